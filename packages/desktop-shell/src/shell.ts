@@ -1,0 +1,111 @@
+// What the application needs of a desktop: written for the application, so that another shell could take its place.
+
+export interface Rectangle {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface ShellOptions {
+  /** Names the per-user folders and the single-instance socket. */
+  applicationName: string
+  version: string
+  /** What this launch was started with, without the program itself. */
+  launchArguments: readonly string[]
+  /** Runs the same window without a display, for tests. */
+  headless: boolean
+  log: ShellLog
+}
+
+export interface ShellLog {
+  warn(context: object, message: string): void
+  error(context: object, message: string): void
+}
+
+/** One running application. `startShell` answers nothing when another instance runs and got the launch arguments. */
+export interface DesktopShell {
+  /** The per-user application data folder; `LOOMDESK_APP_DATA_DIR` chooses another. */
+  readonly appDataDir: string
+  readonly version: string
+  readonly packaged: boolean
+  readonly resourcesDir: string
+  readonly encryption: EncryptionService
+
+  /** Called with the launch arguments of every later launch, also of those that came before this call. */
+  onSecondInstance(listener: (launchArguments: readonly string[]) => void): void
+  displays(): Promise<readonly Rectangle[]>
+  openWindow(options: WindowOptions): Promise<ShellWindow>
+  /** Opens a web address in the default browser. Rejects anything but `http:` and `https:`, and when it cannot open. */
+  openExternal(url: string): Promise<void>
+  /** Closes the windows and ends every process that the shell started. */
+  dispose(): Promise<void>
+}
+
+export interface WindowOptions {
+  title: string
+  /** Without a position the system places the window. */
+  bounds: { width: number; height: number; x?: number; y?: number }
+  maximized: boolean
+  icon?: string
+  /** The folder of the built page, or the address of a development server. */
+  page: { folder: string } | { devServer: string }
+  /** The script that runs before the page's own; see `BridgeScope`. */
+  bridgeScript: string
+  onRequest(channel: string, argument: unknown): Promise<unknown>
+  decideNavigation(url: string): NavigationDecision
+}
+
+export type NavigationDecision =
+  | { action: 'allow' }
+  | { action: 'deny'; openExternal: true; url: string }
+  | { action: 'deny'; openExternal: false }
+
+/** The object `shell` that a bridge script finds in its scope, and that the page itself never sees. */
+export interface BridgeScope {
+  readonly platform: string
+  invoke(channel: string, argument?: unknown): Promise<unknown>
+  onEvent(listener: (event: unknown) => void): () => void
+  /** Defines one frozen global object for the page. */
+  expose(name: string, value: object): void
+}
+
+export interface ShellWindow {
+  readonly page: ShellPage
+  isDestroyed(): boolean
+  isMaximized(): boolean
+  bounds(): Rectangle
+  /** The bounds that the window returns to when it is un-maximised. */
+  normalBounds(): Rectangle
+  show(): void
+  focus(): void
+  restore(): void
+  minimize(): void
+  maximize(): void
+  close(): void
+  /** Sends one event to the page; events arrive in order. */
+  send(event: unknown): void
+  /** Asks in a small window of its own, which works while the page is dead. */
+  ask(question: { title: string; message: string; accept: string; refuse: string }): Promise<boolean>
+  /** "closed" comes once. Answers a function that ends the subscription. */
+  on(event: 'closed' | 'unresponsive' | 'bounds-changed', listener: () => void): () => void
+}
+
+export interface PageGone {
+  reason: 'clean-exit' | 'crashed' | 'killed'
+  exitCode: number
+}
+
+export interface ShellPage {
+  isDestroyed(): boolean
+  reload(): Promise<void>
+  forceCrash(): void
+  on(event: 'render-process-gone', listener: (details: PageGone) => void): () => void
+}
+
+/** Encrypts with one key per person. Synchronous, so that stores can use it inside their file locks. */
+export interface EncryptionService {
+  isAvailable(): boolean
+  encrypt(text: string): Buffer
+  decrypt(data: Buffer): string
+}

@@ -1,0 +1,2 @@
+// The door for the page: only modules that need no Node.js. The type check refuses others.
+

@@ -1,0 +1,96 @@
+import { posix, relative, sep } from 'node:path'
+import { projectRoot } from './process.ts'
+
+/** Which layers a layer may import. A layer is a folder; a package is named as it is imported. */
+const layers: Record<string, readonly string[]> = {
+  'packages/shared': [],
+  'packages/llms': ['packages/shared'],
+  'packages/agents': ['packages/shared', 'packages/llms'],
+  'packages/engine-core': ['packages/shared', 'packages/llms', 'packages/agents'],
+  'packages/access': ['packages/ipc', 'packages/shared/browser'],
+  'packages/ipc': ['packages/access', 'packages/shared/browser'],
+  'packages/desktop-shell': [],
+  'packages/account-service': ['packages/access', 'packages/ipc', 'packages/shared'],
+  'src/shared': ['packages/ipc', 'packages/access'],
+  'src/preload': ['packages/ipc'],
+  'src/renderer': ['packages/ipc', 'packages/access', 'packages/shared/browser', 'src/shared'],
+  'src/main/platform': ['packages'],
+  'src/main': ['packages', 'src/shared', 'src/main'],
+}
+
+const packageFolders: Record<string, string> = {
+  '@loomdesk/engine-shared': 'packages/shared',
+  '@loomdesk/engine-llms': 'packages/llms',
+  '@loomdesk/engine-agents': 'packages/agents',
+  '@loomdesk/engine-core': 'packages/engine-core',
+  '@loomdesk/access': 'packages/access',
+  '@loomdesk/ipc': 'packages/ipc',
+  '@loomdesk/desktop-shell': 'packages/desktop-shell',
+  '@loomdesk/account-service': 'packages/account-service',
+}
+
+/** Answers why `file` may not import `specifier`, or nothing when it may. Paths are relative to the project's root. */
+export function refuseImport(file: string, specifier: string): string | undefined {
+  const from = Object.keys(layers)
+    .filter((layer) => isInside(file, layer))
+    .toSorted((a, b) => b.length - a.length)[0]
+  const target = resolveImport(file, specifier)
+  if (!from || !target || isInside(target, from === 'src/main' ? areaOf(file) : from)) return undefined
+
+  if (specifier.startsWith('.') && target.startsWith('packages/')) {
+    return `Import ${target} by the name of its package.`
+  }
+  if (!layers[from]?.some((allowed) => isInside(target, allowed))) return `${from} may not import ${target}.`
+  if (isInside(target, 'src/main') && posix.basename(target) !== 'index.ts') {
+    return `Import ${areaOf(target)} through its index.ts.`
+  }
+  return undefined
+}
+
+function resolveImport(file: string, specifier: string): string | undefined {
+  if (specifier.startsWith('.')) return posix.join(posix.dirname(file), specifier)
+  const name = specifier.split('/', 2).join('/')
+  const folder = packageFolders[name]
+  return folder && folder + specifier.slice(name.length)
+}
+
+/** The folder directly under src/main, or src/main itself for the start files. */
+function areaOf(file: string): string {
+  const parts = file.split('/')
+  return parts.slice(0, parts.length > 3 ? 3 : 2).join('/')
+}
+
+function isInside(path: string, folder: string): boolean {
+  return path === folder || path.startsWith(`${folder}/`)
+}
+
+interface ImportNode {
+  source?: { value?: unknown } | null
+}
+
+interface RuleContext {
+  filename: string
+  report(finding: { node: unknown; message: string }): void
+}
+
+export default {
+  meta: { name: 'project' },
+  rules: {
+    layers: {
+      create(context: RuleContext) {
+        const file = relative(projectRoot, context.filename).split(sep).join('/')
+        const visit = (node: ImportNode) => {
+          const specifier = node.source?.value
+          const refusal = typeof specifier === 'string' && refuseImport(file, specifier)
+          if (refusal) context.report({ node, message: refusal })
+        }
+        return {
+          ImportDeclaration: visit,
+          ImportExpression: visit,
+          ExportNamedDeclaration: visit,
+          ExportAllDeclaration: visit,
+        }
+      },
+    },
+  },
+}
