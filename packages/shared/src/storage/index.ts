@@ -1,0 +1,2 @@
+export { writeAllSync } from './durable.ts'
+export { hasErrorCode } from './errorCode.ts'

@@ -1,0 +1,1 @@
+export { writeAllSync } from '@loomdesk/engine-shared/storage'
