@@ -1,1 +1,2 @@
+export { findBrowser } from './browser.ts'
 export type * from './shell.ts'
