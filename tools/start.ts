@@ -1,0 +1,6 @@
+import { requireBrowser } from './browser.ts'
+import { buildWhenStale } from './build.ts'
+
+requireBrowser()
+await buildWhenStale()
+await import(new URL('../dist/main/main.js', import.meta.url).href)

@@ -1,0 +1,11 @@
+import tailwind from '@tailwindcss/vite'
+import react from '@vitejs/plugin-react'
+import { defineConfig } from 'vite'
+
+/** The interface. The gallery is a page of the development server only. */
+export default defineConfig({
+  root: 'src/renderer',
+  plugins: [react(), tailwind()],
+  build: { outDir: '../../dist/page', emptyOutDir: true, target: 'chrome120' },
+  server: { host: '127.0.0.1' },
+})
