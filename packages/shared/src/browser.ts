@@ -1,2 +1,3 @@
 // The door for the page: only modules that need no Node.js. The type check refuses others.
 
+export * from './messages/index.ts'

@@ -1,1 +1,1 @@
-
+export * from './messages/index.ts'
