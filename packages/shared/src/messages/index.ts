@@ -1,3 +1,3 @@
-export type * from './agent-message.ts'
-export type * from './agent-model.ts'
-export type * from './provider-message.ts'
+export type * from './agentMessage.ts'
+export type * from './agentModel.ts'
+export type * from './providerMessage.ts'

@@ -1,6 +1,6 @@
 /**
  * The conversation as the agent loop holds it: messages of typed parts, tool results as messages of their own.
- * What is stored and sent to a provider has another shape, see provider-message.ts.
+ * What is stored and sent to a provider has another shape, see providerMessage.ts.
  */
 export interface AgentMessage {
   /** Unique within the conversation and never changed once given. */

@@ -1,4 +1,4 @@
-import type { MessageMetadata, MessageModelInfo } from './agent-message.ts'
+import type { MessageMetadata, MessageModelInfo } from './agentMessage.ts'
 
 /**
  * The conversation as it is stored and sent to providers: messages of content blocks in the vocabulary of the hosted

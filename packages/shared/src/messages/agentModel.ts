@@ -1,4 +1,4 @@
-import type { AgentMessage, ReasoningMetadata, ToolCallMetadata, UsageReport } from './agent-message.ts'
+import type { AgentMessage, ReasoningMetadata, ToolCallMetadata, UsageReport } from './agentMessage.ts'
 
 /** A model as the agent loop sees it. */
 export interface AgentModel {
