@@ -1,1 +1,3 @@
 export * from './messages/index.ts'
+export * from './paths/index.ts'
+export * from './tools/index.ts'

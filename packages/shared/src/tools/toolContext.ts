@@ -1,0 +1,22 @@
+/** What a tool learns of the call it serves. */
+export interface AgentToolContext {
+  /** For a sub-agent, the id of its own session. */
+  sessionId: string
+  agentId: string
+  conversationId?: string
+  runId?: string
+  /** The iteration of the agent loop that made the call; 0 when the call came from outside the loop. */
+  iteration: number
+  toolCallId?: string
+  /** Aborted when the run is stopped or the call's time is up. The tool then stops its own work, child processes too. */
+  signal?: AbortSignal
+  metadata?: ToolContextMetadata
+  /** Someone approved this very call, so that a path which has to be asked for may be opened. */
+  approvalGranted?: boolean
+}
+
+/** Facts of the session that tools read. */
+export interface ToolContextMetadata {
+  modelSupportsImages?: boolean
+  [key: string]: unknown
+}

@@ -1,0 +1,31 @@
+/** Policies by tool name; "*" stands for every tool without an entry of its own. */
+export type ToolPolicies = Record<string, ToolPolicy>
+
+export interface ToolPolicy {
+  enabled?: boolean
+  /** False asks before each call. */
+  autoApprove?: boolean
+}
+
+/** The host's way of asking: a person, or rules in their place. */
+export type RequestToolApproval = (request: ToolApprovalRequest) => Promise<ToolApprovalDecision>
+
+export interface ToolApprovalRequest {
+  sessionId: string
+  agentId: string
+  conversationId: string
+  iteration: number
+  toolCallId: string
+  toolName: string
+  /** The arguments that the tool would receive. */
+  input: unknown
+  /** The policy that asked. */
+  policy: ToolPolicy
+}
+
+/** Hosts may add fields of their own, such as the choice that a person made. */
+export interface ToolApprovalDecision {
+  approved: boolean
+  /** Told to the model when the call is refused. */
+  reason?: string
+}
