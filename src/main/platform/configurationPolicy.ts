@@ -1,0 +1,6 @@
+import { isJsonObject } from './jsonObject.ts'
+
+/** Whether a tool call only reads the configuration, so that it needs no approval as a change does. */
+export function configurationToolReadsOnly(name: string, input: unknown): boolean {
+  return name === 'loom_config' && isJsonObject(input) && input.action === 'inspect'
+}
