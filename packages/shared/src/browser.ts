@@ -1,3 +1,4 @@
 // The door for the page: only modules that need no Node.js. The type check refuses others.
 
 export * from './messages/index.ts'
+export * from './model/index.ts'
