@@ -1,0 +1,53 @@
+import type { z } from 'zod'
+import { configChannels } from './areas/config.ts'
+import { systemChannels } from './areas/system.ts'
+
+/** Every request that an interface can send to the main process, by the channel's name. */
+export const channelContracts = {
+  ...configChannels,
+  ...systemChannels,
+}
+
+/** The names of all channels by their keys. */
+export const Channels = Object.fromEntries(
+  Object.keys(channelContracts).map((name) => [
+    name.replaceAll(/:(.)/g, (_, first: string) => first.toUpperCase()),
+    name,
+  ]),
+) as { readonly [C in ChannelName as ChannelKey<C>]: C }
+
+type Contracts = typeof channelContracts
+
+export type ChannelName = keyof Contracts
+
+/** What a caller passes. */
+export type ChannelInput<C extends ChannelName> = z.input<Contracts[C]['input']>
+
+/** What the handler gets: the input once it is checked, with its defaults filled in. */
+export type ChannelRequest<C extends ChannelName> = z.output<Contracts[C]['input']>
+
+export type ChannelAnswer<C extends ChannelName> = Contracts[C]['answer']
+
+/** The parameters of a typed `invoke` behind the channel's name: none for a channel without input. */
+export type ChannelArguments<C extends ChannelName> =
+  undefined extends ChannelInput<C> ? [input?: ChannelInput<C>] : [input: ChannelInput<C>]
+
+/** One handler for every channel. `Context` says who asks. */
+export type ChannelHandlers<Context> = {
+  [C in ChannelName]: (request: ChannelRequest<C>, context: Context) => ChannelAnswer<C> | Promise<ChannelAnswer<C>>
+}
+
+/** Names from outside may be anything, "toString" included. */
+export function isChannelName(name: string): name is ChannelName {
+  return Object.hasOwn(channelContracts, name)
+}
+
+/** Checks what arrived on a channel. Throws the schema's error when it does not fit. */
+export function parseChannelInput<C extends ChannelName>(channel: C, input: unknown): ChannelRequest<C> {
+  return channelContracts[channel].input.parse(input) as ChannelRequest<C>
+}
+
+/** "session:planUserEdit" has the key `sessionPlanUserEdit`. */
+type ChannelKey<Name extends string> = Name extends `${infer Area}:${infer Rest}`
+  ? `${Area}${Capitalize<ChannelKey<Rest>>}`
+  : Name

@@ -1,0 +1,17 @@
+import type { FolderEvents } from './areas/folder.ts'
+import type { TeamEvents } from './areas/team.ts'
+
+/** Every kind of event that the main process sends, with its payload. */
+export interface EventPayloads extends FolderEvents, TeamEvents {}
+
+export type EventKind = keyof EventPayloads
+
+/** An event on its way to the interfaces. A check of `kind` tells which payload it carries. */
+export type EventEnvelope<Kind extends EventKind = EventKind> = {
+  [K in Kind]: {
+    kind: K
+    /** Absent or empty for an event that belongs to no session. */
+    sessionId?: string
+    payload: EventPayloads[K]
+  }
+}[Kind]
