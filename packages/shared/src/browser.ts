@@ -1,4 +1,6 @@
 // The door for the page: only modules that need no Node.js. The type check refuses others.
 
+export * from './context/index.ts'
+export * from './input/index.ts'
 export * from './messages/index.ts'
 export * from './model/index.ts'

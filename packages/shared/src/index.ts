@@ -1,3 +1,6 @@
+export * from './context/index.ts'
+export * from './input/index.ts'
+export * from './logging/index.ts'
 export * from './messages/index.ts'
 export * from './model/index.ts'
 export * from './paths/index.ts'
