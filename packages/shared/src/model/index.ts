@@ -1,1 +1,3 @@
 export type * from './modelHandler.ts'
+export type * from './modelInfo.ts'
+export type * from './providerConfig.ts'

@@ -1,4 +1,5 @@
 import type { ProviderMessage, ToolDescription } from '../messages/index.ts'
+import type { ModelInfo } from './modelInfo.ts'
 
 /**
  * A connection to one model of one provider. The agent loop reads it through an agent model; summaries and one-shot
@@ -11,6 +12,7 @@ export interface ModelHandler {
     messages: readonly ProviderMessage[],
     tools?: readonly ToolDescription[],
   ): HandlerStream
+  getModel?(): { id: string; info: ModelInfo }
   /** Readies the provider, for example by starting its command-line agent. */
   prepare?(): Promise<void>
   /** Sets the signal that stops later requests. */

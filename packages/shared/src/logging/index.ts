@@ -1,0 +1,2 @@
+export { leveledLog } from './engineLogger.ts'
+export type { EngineLogger, LogLevel } from './engineLogger.ts'
