@@ -1,0 +1,2 @@
+export { AccessLog, type AccessLogEntry } from './accessLog.ts'
+export { ForbiddenError, ORGANIZACION_ACTIVA, PermissionGate, restoreActiveRole, ROL_ACTIVO } from './permissionGate.ts'

@@ -1,0 +1,81 @@
+import {
+  indexCustomRoles,
+  resolvedRoleHasPermission,
+  type CustomRole,
+  type CustomRoleIndex,
+  type PermissionCode,
+} from '@loomdesk/access'
+import type { AccessLog } from './accessLog.ts'
+
+interface Needs {
+  accessLog: Pick<AccessLog, 'record'>
+  /** The id of the signed-in account, when there is one. */
+  resolveActorId: () => string | undefined
+}
+
+/**
+ * Decides what the person's role in the active organization allows. The interface hides what a role cannot do, but
+ * anybody can call a channel by hand, so the handlers ask here. Without a role nothing is allowed.
+ */
+export class PermissionGate {
+  readonly #needs: Needs
+  readonly #customRoles = new Map<string, CustomRoleIndex>()
+  #role: string | undefined
+  #organizationId: string | undefined
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Makes a role the active one: a built-in one, or a custom one of the organization. */
+  setRole(role: string, organizationId?: string): void {
+    this.#role = role
+    this.#organizationId = organizationId
+  }
+
+  /** Replaces the custom roles of one organization. */
+  setCustomRoles(organizationId: string, roles: readonly CustomRole[]): void {
+    this.#customRoles.set(organizationId, indexCustomRoles(roles))
+  }
+
+  /** Resolves when the role allows it, with the check on record; otherwise fails with a `ForbiddenError`. */
+  async requirePermission(permission: PermissionCode, sessionId?: string): Promise<void> {
+    const allowed = this.#allows(permission)
+    await this.#needs.accessLog.record({
+      permission,
+      sessionId: sessionId ?? null,
+      allowed,
+      actorId: this.#needs.resolveActorId() ?? null,
+      role: this.#role ?? null,
+      organizationId: this.#organizationId ?? null,
+    })
+    if (!allowed) throw new ForbiddenError(permission)
+  }
+
+  #allows(permission: PermissionCode): boolean {
+    if (!this.#role) return false
+    return resolvedRoleHasPermission(this.#role, permission, this.#customRoles.get(this.#organizationId ?? ''))
+  }
+}
+
+export class ForbiddenError extends Error {
+  override readonly name = 'ForbiddenError'
+  readonly permission: PermissionCode
+
+  constructor(permission: PermissionCode) {
+    super(`No tienes permiso para: "${permission}".`)
+    this.permission = permission
+  }
+}
+
+/** The settings that hold the active organization's id and the person's role in it. */
+export const ORGANIZACION_ACTIVA = 'team.activeOrganization'
+export const ROL_ACTIVO = 'team.activeRole'
+
+/** Gives the gate the role of the last run, so that the first request does not wait for the account service. */
+export function restoreActiveRole(gate: PermissionGate, getConfig: (key: string) => unknown): void {
+  const role = getConfig(ROL_ACTIVO)
+  const organizationId = getConfig(ORGANIZACION_ACTIVA)
+  if (typeof role !== 'string' || role === '') return
+  gate.setRole(role, typeof organizationId === 'string' ? organizationId : undefined)
+}
