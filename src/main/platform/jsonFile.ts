@@ -1,1 +1,206 @@
-export { writeAllSync } from '@loomdesk/engine-shared/storage'
+import { randomUUID } from 'node:crypto'
+import {
+  closeSync,
+  existsSync,
+  fsyncSync,
+  ftruncateSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+} from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
+import {
+  CorruptFileError,
+  createFlushedFile,
+  hasErrorCode,
+  readJsonPreservingCorrupt,
+  removeQuietly,
+  replaceFile,
+  sincronizarDirectorio,
+  writeAllSync,
+} from '@loomdesk/engine-shared/storage'
+
+export { preserveCorruptFile, sincronizarDirectorio, writeAllSync } from '@loomdesk/engine-shared/storage'
+
+/** The new contents are in place, but a power failure may still bring back the old ones. Repeating the write mends it. */
+export class AtomicWriteDurabilityError extends Error {
+  readonly path: string
+  readonly committed = true
+  override readonly name = 'AtomicWriteDurabilityError'
+
+  constructor(path: string, cause: unknown) {
+    super(`Atomic write for ${path} was renamed but its directory could not be synced.`, { cause })
+    this.path = path
+  }
+}
+
+export interface WriteFileOptions {
+  /** Permission bits of the file, from the moment it is created: 0o600 for credentials. */
+  mode?: number
+  /** Keep the permission bits of the file that is replaced. */
+  preserveMode?: boolean
+  /** Remove what crashed writers of the same file left beside it. */
+  sweepStaleTemporaries?: boolean
+}
+
+/**
+ * Replaces a file in one step and returns when the new contents are in place and on the disk. Readers
+ * and crashes meet the old or the new contents, whole.
+ */
+export function writeFileAtomic(
+  path: string,
+  contents: string | Uint8Array,
+  { mode, preserveMode = false, sweepStaleTemporaries = true }: WriteFileOptions = {},
+): void {
+  const directory = dirname(path)
+  crearDirectorioDurable(directory)
+  if (sweepStaleTemporaries) barrerTemporalesViejos(path)
+  replaceFile(path, temporaryPath(path), contents, mode ?? (preserveMode ? permissionBits(path) : undefined))
+  try {
+    sincronizarDirectorio(directory)
+  } catch (error) {
+    throw new AtomicWriteDurabilityError(path, error)
+  }
+}
+
+export function writeJsonAtomic(path: string, value: unknown, indentation?: number, options?: WriteFileOptions): void {
+  writeFileAtomic(path, JSON.stringify(value, null, indentation), options)
+}
+
+/**
+ * Writes a file of the user's own, which keeps its inode, permissions, hard links and the symbolic
+ * links to it. Such a file cannot be replaced in one step. While it is rewritten, the new contents
+ * also stand whole in a temporary file beside it, and a failure puts the old ones back.
+ */
+export function writeFileAtomicPreservingMode(path: string, contents: string): void {
+  mkdirSync(dirname(path), { recursive: true })
+  if (!existsSync(path)) {
+    replaceFile(path, temporaryPath(path), contents)
+    return
+  }
+  const target = realpathSync(path)
+  const fd = openSync(target, 'r+')
+  try {
+    const previous = readFileSync(fd)
+    const copy = createCopyBeside(target, contents)
+    try {
+      overwrite(fd, Buffer.from(contents))
+    } catch (error) {
+      try {
+        overwrite(fd, previous)
+      } catch {
+        const whereabouts = copy === undefined ? '' : ` Its new contents are in ${copy}.`
+        throw new Error(`${path} could be neither written nor restored.${whereabouts}`, { cause: error })
+      }
+      if (copy !== undefined) removeQuietly(copy)
+      throw error
+    }
+    if (copy !== undefined) removeQuietly(copy)
+  } finally {
+    closeSync(fd)
+  }
+}
+
+export interface JsonCorruption {
+  /** A `SyntaxError` when the text is not JSON, a plain error when `validate` refused the value. */
+  error: Error
+  preservedPath: string | null
+}
+
+interface ReadJsonOptions {
+  /** The answer for a file that does not exist or was moved aside. */
+  fallback?: unknown
+  validate?: (value: unknown) => boolean
+  /** Told of a damaged file. What it throws reaches the caller in place of the fallback. */
+  onCorrupt?: (corruption: JsonCorruption) => void
+}
+
+interface ReadJsonOptionsOf<T> extends ReadJsonOptions {
+  fallback?: T
+  validate: (value: unknown) => value is T
+}
+
+/**
+ * Reads a JSON file. A damaged one is moved aside first, so that the next write destroys nothing; one
+ * that cannot be moved raises `CorruptFileError`. A file that cannot be read raises the reason.
+ */
+export function readJsonFile<T>(path: string, options: ReadJsonOptionsOf<T> & { fallback: T }): T
+export function readJsonFile<T>(path: string, options: ReadJsonOptionsOf<T>): T | undefined
+export function readJsonFile(path: string, options?: ReadJsonOptions): unknown
+export function readJsonFile(path: string, { fallback, validate, onCorrupt }: ReadJsonOptions = {}): unknown {
+  const reading = readJsonPreservingCorrupt(path, validate)
+  if (reading.state === 'missing') return fallback
+  if (reading.state === 'read') return reading.value
+  const { error, preservedPath } = reading
+  onCorrupt?.({ error, preservedPath })
+  if (preservedPath === null) throw new CorruptFileError(path, null, error)
+  return fallback
+}
+
+/** Creates the missing levels one by one, each of them durable before the next. */
+export function crearDirectorioDurable(path: string): void {
+  const missing: string[] = []
+  for (let level = resolve(path); !existsSync(level) && dirname(level) !== level; level = dirname(level)) {
+    missing.push(level)
+  }
+  for (const level of missing.toReversed()) {
+    try {
+      mkdirSync(level)
+    } catch (error) {
+      if (!hasErrorCode(error, 'EEXIST')) throw error
+    }
+    sincronizarDirectorio(dirname(level))
+  }
+}
+
+const TEMPORAL_VIEJO_MS = 60 * 60 * 1000
+
+/** Removes what crashed writers of this file left beside it. A recent temporary may belong to a writer at work. */
+export function barrerTemporalesViejos(path: string): void {
+  const directory = dirname(path)
+  const prefix = `${basename(path)}.`
+  const oldest = Date.now() - TEMPORAL_VIEJO_MS
+  try {
+    for (const name of readdirSync(directory)) {
+      if (!name.startsWith(prefix) || !name.endsWith('.tmp')) continue
+      const temporary = join(directory, name)
+      const entry = lstatSync(temporary, { throwIfNoEntry: false })
+      if (entry?.isFile() && entry.mtimeMs < oldest) rmSync(temporary, { force: true })
+    }
+  } catch {
+    // Rubbish that stays is no reason to refuse a write.
+  }
+}
+
+function temporaryPath(path: string): string {
+  return `${path}.${process.pid}.${randomUUID()}.tmp`
+}
+
+function permissionBits(path: string): number | undefined {
+  const file = statSync(path, { throwIfNoEntry: false })
+  return file && file.mode & 0o7777
+}
+
+function createCopyBeside(target: string, contents: string): string | undefined {
+  const copy = temporaryPath(target)
+  try {
+    createFlushedFile(copy, contents, permissionBits(target))
+    return copy
+  } catch (error) {
+    // A person may be allowed to change the file but not its folder.
+    if (hasErrorCode(error, 'EACCES', 'EPERM')) return undefined
+    throw error
+  }
+}
+
+function overwrite(fd: number, bytes: Uint8Array): void {
+  // Not emptied first: the file keeps its room on the disk, so the old contents fit back in.
+  writeAllSync(fd, bytes, 0)
+  ftruncateSync(fd, bytes.length)
+  fsyncSync(fd)
+}

@@ -1,2 +1,21 @@
-export { writeAllSync } from './durable.ts'
+export { CorruptFileError, type JsonReading, preserveCorruptFile, readJsonPreservingCorrupt } from './corruptFile.ts'
+export {
+  createFlushedFile,
+  removeQuietly,
+  replaceFile,
+  sincronizarDirectorio,
+  sleepSync,
+  writeAllSync,
+} from './durable.ts'
 export { hasErrorCode } from './errorCode.ts'
+export { type FileLockOptions, withFileLock, withFileLockSync } from './fileLock.ts'
+export { readJsonFile, writeFileAtomic, type WriteFileOptions, writeJsonAtomic } from './jsonFile.ts'
+export {
+  getProcessStartIdentity,
+  getProcessStartTimeMs,
+  isLegacyProcessOwnerAlive,
+  isProcessOwnerAlive,
+  type LegacyProcessOwner,
+  processExists,
+  type ProcessOwner,
+} from './processIdentity.ts'

@@ -5,7 +5,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, describe, expect, test } from 'vitest'
 import {
-  getCurrentProcessIdentity,
   getProcessStartIdentity,
   getProcessStartTimeMs,
   isLegacyProcessOwnerAlive,
@@ -19,7 +18,7 @@ function pretend(platform: string): void {
 }
 
 test('an owner is alive only as the run that was recorded', async () => {
-  const processIdentity = getCurrentProcessIdentity()
+  const processIdentity = getProcessStartIdentity(pid)
   expect(isProcessOwnerAlive({ pid })).toBe(true)
   expect(isProcessOwnerAlive({ pid, processIdentity })).toBe(true)
   expect(isProcessOwnerAlive({ pid, processIdentity: 'linux:1' })).toBe(false)

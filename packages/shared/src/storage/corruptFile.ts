@@ -1,0 +1,129 @@
+import {
+  closeSync,
+  existsSync,
+  fstatSync,
+  linkSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs'
+import { removeQuietly } from './durable.ts'
+import { hasErrorCode } from './errorCode.ts'
+
+/** A file that does not parse. Its bytes are kept: moved aside, or where they were when that failed. */
+export class CorruptFileError extends Error {
+  override readonly name = 'CorruptFileError'
+  readonly filePath: string
+  readonly preservedPath: string | null
+
+  constructor(filePath: string, preservedPath: string | null, cause: unknown) {
+    const whereabouts =
+      preservedPath === null
+        ? 'it could not be moved aside and still holds the original bytes'
+        : `its original contents were preserved at "${preservedPath}"`
+    super(`Failed to read JSON file "${filePath}": ${whereabouts}.`, { cause })
+    this.filePath = filePath
+    this.preservedPath = preservedPath
+  }
+}
+
+/** Moves a file to the first free "<name>.corrupt-<n>" beside it. Null: there was none, or it could not be moved. */
+export function preserveCorruptFile(path: string): string | null {
+  if (!existsSync(path)) return null
+  let preservedPath: string | undefined
+  try {
+    preservedPath = reserveGeneration(path)
+    renameSync(path, preservedPath)
+    return preservedPath
+  } catch {
+    if (preservedPath !== undefined) removeQuietly(preservedPath)
+    return null
+  }
+}
+
+/** Creates the name, so that two processes never move different files to the same one. */
+function reserveGeneration(path: string): string {
+  for (let generation = 0; ; generation++) {
+    const name = `${path}.corrupt-${generation}`
+    try {
+      closeSync(openSync(name, 'wx'))
+      return name
+    } catch (error) {
+      if (!hasErrorCode(error, 'EEXIST')) throw error
+    }
+  }
+}
+
+export type JsonReading =
+  | { state: 'missing' }
+  | { state: 'read'; value: unknown }
+  | { state: 'corrupt'; error: Error; preservedPath: string | null }
+
+/**
+ * Reads a JSON file and moves it aside when it does not parse or has the wrong shape. Only the very
+ * file that was read is moved: when another process has replaced it meanwhile, the new one is read.
+ */
+export function readJsonPreservingCorrupt(path: string, validate?: (value: unknown) => boolean): JsonReading {
+  for (let attempt = 1; ; attempt++) {
+    const fd = openIfPresent(path)
+    if (fd === undefined) return { state: 'missing' }
+    try {
+      const parsed = parseJson(path, readFileSync(fd, 'utf8'), validate)
+      if (parsed.state === 'read') return parsed
+
+      // While the file is open, its inode number cannot pass to a newer one.
+      const { ino } = fstatSync(fd, { bigint: true })
+      const preservedPath = isInode(path, ino) ? preserveCorruptFile(path) : null
+      if (isInode(preservedPath ?? path, ino)) return { ...parsed, preservedPath }
+      if (preservedPath !== null) putBack(preservedPath, path)
+      if (attempt === MAX_ATTEMPTS) return parsed
+    } finally {
+      closeSync(fd)
+    }
+  }
+}
+
+// Some network file systems give a file another inode number each time it is asked for.
+const MAX_ATTEMPTS = 10
+
+function openIfPresent(path: string): number | undefined {
+  try {
+    return openSync(path, 'r')
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) return undefined
+    throw error
+  }
+}
+
+function parseJson(
+  path: string,
+  text: string,
+  validate?: (value: unknown) => boolean,
+): Exclude<JsonReading, { state: 'missing' }> {
+  let value: unknown
+  try {
+    value = JSON.parse(text)
+  } catch (error) {
+    if (!(error instanceof SyntaxError)) throw error
+    return { state: 'corrupt', error, preservedPath: null }
+  }
+  if (validate === undefined || validate(value)) return { state: 'read', value }
+  const error = new Error(`${path} is valid JSON but failed shape validation`)
+  return { state: 'corrupt', error, preservedPath: null }
+}
+
+function isInode(path: string, ino: bigint): boolean {
+  return statSync(path, { bigint: true, throwIfNoEntry: false })?.ino === ino
+}
+
+/** Returns a file that was moved by mistake to its name, unless an even newer one stands there. */
+function putBack(movedPath: string, path: string): void {
+  try {
+    linkSync(movedPath, path)
+  } catch (error) {
+    if (!hasErrorCode(error, 'EEXIST')) throw error
+  }
+  rmSync(movedPath)
+}
