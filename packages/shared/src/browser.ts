@@ -1,6 +1,8 @@
 // The door for the page: only modules that need no Node.js. The type check refuses others.
 
 export * from './context/index.ts'
+export * from './errors/index.ts'
 export * from './input/index.ts'
+export * from './json/index.ts'
 export * from './messages/index.ts'
 export * from './model/index.ts'

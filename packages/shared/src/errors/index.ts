@@ -1,0 +1,2 @@
+export { formatError } from './errorMessage.ts'
+export { TimeoutError, withTimeout } from './timeout.ts'
