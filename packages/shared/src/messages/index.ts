@@ -1,3 +1,7 @@
 export type * from './agentMessage.ts'
 export type * from './agentModel.ts'
+export * from './convert.ts'
 export type * from './providerMessage.ts'
+export * from './toolArguments.ts'
+export * from './usage.ts'
+export * from './userContent.ts'

@@ -1,0 +1,118 @@
+import type { JSONValue, LanguageModelV3ToolResultOutput } from '@ai-sdk/provider'
+import { isRecord } from '../json/index.ts'
+import type { ImageBlock, TextBlock } from '../messages/index.ts'
+import { validateAndReserveImageMedia, type ValidatedImage } from './imageMedia.ts'
+import { createMediaBudgetState, mapNewestFirst, type MediaBudgetState } from './mediaBudget.ts'
+
+type ContentOutput = Extract<LanguageModelV3ToolResultOutput, { type: 'content' }>
+type ContentPart = ContentOutput['value'][number]
+
+/** Stands where an image was that the request could not carry. */
+export const IMAGE_OMITTED_PLACEHOLDER = '[Image omitted: too large, or not a readable image]'
+/** Stands in a tool's answer for an image that follows behind it. */
+export const IMAGE_ATTACHED_PLACEHOLDER = '[Image attached]'
+
+/**
+ * Writes what a tool returned in the form of the language model interface. Its images become images wherever they stand
+ * in the output; those of a failed tool are left out.
+ *
+ * Calls that share a state share one limit for all images: convert the newest result first.
+ */
+export function toAiSdkToolResultOutput(
+  output: unknown,
+  isError = false,
+  mediaState = createMediaBudgetState(),
+): LanguageModelV3ToolResultOutput {
+  if (typeof output === 'string') return textOutput(output, isError)
+  if (!isError && isAiSdkContentBlockArray(output)) {
+    return {
+      type: 'content',
+      value: mapNewestFirst(output, (block) =>
+        block.type === 'image' ? toImageDataPart(block, mediaState) : textPart(block.text),
+      ),
+    }
+  }
+  if (
+    output === undefined ||
+    typeof output === 'bigint' ||
+    typeof output === 'function' ||
+    typeof output === 'symbol'
+  ) {
+    return textOutput(String(output), isError)
+  }
+
+  const images: ValidatedImage[] = []
+  const stripped = stripImagesFromOutput(output, (mediaType, data) => {
+    if (isError) return IMAGE_OMITTED_PLACEHOLDER
+    const image = validateAndReserveImageMedia(mediaType, data, {}, mediaState)
+    if (!image.ok) return IMAGE_OMITTED_PLACEHOLDER
+    images.unshift(image)
+    return IMAGE_ATTACHED_PLACEHOLDER
+  })
+  const value = sanitizeDeepStrings(stripped) as JSONValue
+  if (images.length === 0) return { type: isError ? 'error-json' : 'json', value }
+  return {
+    type: 'content',
+    value: [textPart(typeof value === 'string' ? value : JSON.stringify(value)), ...images.map(imageDataPart)],
+  }
+}
+
+/** Whether a list holds nothing but text and image blocks. */
+export function isAiSdkContentBlockArray(value: unknown): value is (TextBlock | ImageBlock)[] {
+  return Array.isArray(value) && value.length > 0 && value.every(isContentBlock)
+}
+
+export function toImageDataPart(image: Pick<ImageBlock, 'data' | 'mediaType'>, state: MediaBudgetState): ContentPart {
+  const validated = validateAndReserveImageMedia(image.mediaType, image.data, {}, state)
+  return validated.ok ? imageDataPart(validated) : imageOmittedTextPart()
+}
+
+export function imageOmittedTextPart(): TextBlock {
+  return { type: 'text', text: IMAGE_OMITTED_PLACEHOLDER }
+}
+
+/** Makes every text in a value valid Unicode. Half a surrogate pair makes some APIs refuse the whole request. */
+export function sanitizeDeepStrings(value: unknown): unknown {
+  if (typeof value === 'string') return value.toWellFormed()
+  if (Array.isArray(value)) return value.map(sanitizeDeepStrings)
+  if (typeof value !== 'object' || value === null) return value
+  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, sanitizeDeepStrings(member)]))
+}
+
+/** Puts a text in the place of every image, at any depth. What holds no image is answered as it came. */
+function stripImagesFromOutput(value: unknown, replace: (mediaType: string, data: string) => string): unknown {
+  if (Array.isArray(value)) {
+    const items = mapNewestFirst(value, (item) => stripImagesFromOutput(item, replace))
+    return items.some((item, index) => item !== value[index]) ? items : value
+  }
+  if (!isRecord(value)) return value
+
+  // Tools of the MCP kind write `mimeType`.
+  const mediaType = value.mediaType ?? value.mimeType
+  if (value.type === 'image' && typeof value.data === 'string' && typeof mediaType === 'string') {
+    return replace(mediaType, value.data)
+  }
+  const members = mapNewestFirst(Object.entries(value), ([key, member]) => [
+    key,
+    stripImagesFromOutput(member, replace),
+  ])
+  return members.some(([key, member]) => member !== value[key as string]) ? Object.fromEntries(members) : value
+}
+
+function isContentBlock(value: unknown): boolean {
+  if (!isRecord(value)) return false
+  if (value.type === 'text') return typeof value.text === 'string'
+  return value.type === 'image' && typeof value.data === 'string' && typeof value.mediaType === 'string'
+}
+
+function textOutput(text: string, isError: boolean): LanguageModelV3ToolResultOutput {
+  return { type: isError ? 'error-text' : 'text', value: text.toWellFormed() }
+}
+
+function textPart(text: string): TextBlock {
+  return { type: 'text', text: text.toWellFormed() }
+}
+
+function imageDataPart(image: ValidatedImage): ContentPart {
+  return { type: 'image-data', data: image.base64, mediaType: image.mediaType }
+}

@@ -1,0 +1,17 @@
+import type { AccumulatedUsage, UsageReport } from './agentMessage.ts'
+
+const OPTIONAL_FIELDS = ['cacheReadTokens', 'cacheWriteTokens', 'reasoningTokenCount', 'totalCost'] as const
+
+/** Adds a request's usage to a running total. What no request has reported stays absent. */
+export function acumularUso(accumulated: AccumulatedUsage, report: UsageReport): AccumulatedUsage {
+  const total = {
+    ...accumulated,
+    inputTokens: accumulated.inputTokens + (report.inputTokens ?? 0),
+    outputTokens: accumulated.outputTokens + (report.outputTokens ?? 0),
+  }
+  for (const field of OPTIONAL_FIELDS) {
+    const value = report[field]
+    if (value !== undefined) total[field] = (total[field] ?? 0) + value
+  }
+  return total
+}
