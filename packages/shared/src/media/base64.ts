@@ -10,20 +10,15 @@ export interface Base64DataUrlRange {
 const DATA_SCHEME = 'data:'
 const BASE64_MARK = ';base64'
 const MAX_METADATA_LENGTH = 128
-const BASE64_ALPHABET = /[A-Za-z0-9+/]/
-const isBase64Code = Uint8Array.from({ length: 128 }, (_, code) =>
-  BASE64_ALPHABET.test(String.fromCharCode(code)) ? 1 : 0,
-)
 
 /** Whether a part of a text is padded base64 and nothing else. It copies nothing, since images are large. */
 export function isCanonicalBase64Range(text: string, start: number, end: number): boolean {
   if ((end - start) % 4 !== 0) return false
   let dataEnd = end
   while (dataEnd > start && end - dataEnd < 2 && text[dataEnd - 1] === '=') dataEnd--
-  for (let index = start; index < dataEnd; index++) {
-    if (isBase64Code[text.charCodeAt(index)] !== 1) return false
-  }
-  return true
+  const foreign = /[^A-Za-z0-9+/]/g
+  foreign.lastIndex = start
+  return (foreign.exec(text)?.index ?? text.length) >= dataEnd
 }
 
 /** Finds the payload of a base64 data URL. Answers nothing for other addresses and for those with parameters. */
