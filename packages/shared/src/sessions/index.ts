@@ -1,0 +1,10 @@
+export { assertSafeSessionId, createSessionId, SessionNotFoundError } from './sessionId.ts'
+export {
+  makeSquadTaskSubSessionId,
+  makeSubSessionId,
+  parseSquadTaskSubSessionId,
+  parseSubSessionId,
+} from './subSessionId.ts'
+export type { SquadTaskSession, SubSession } from './subSessionId.ts'
+export { deriveSubsessionStatus } from './subSessionStatus.ts'
+export type { SubSessionStatus } from './subSessionStatus.ts'
