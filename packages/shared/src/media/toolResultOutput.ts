@@ -32,14 +32,8 @@ export function toAiSdkToolResultOutput(
       ),
     }
   }
-  if (
-    output === undefined ||
-    typeof output === 'bigint' ||
-    typeof output === 'function' ||
-    typeof output === 'symbol'
-  ) {
-    return textOutput(String(output), isError)
-  }
+  // Neither nothing nor a function has a JSON form.
+  if (!['object', 'number', 'boolean'].includes(typeof output)) return textOutput(String(output), isError)
 
   const images: ValidatedImage[] = []
   const stripped = stripImagesFromOutput(output, (mediaType, data) => {
@@ -62,13 +56,9 @@ export function isAiSdkContentBlockArray(value: unknown): value is (TextBlock | 
   return Array.isArray(value) && value.length > 0 && value.every(isContentBlock)
 }
 
-export function toImageDataPart(image: Pick<ImageBlock, 'data' | 'mediaType'>, state: MediaBudgetState): ContentPart {
+function toImageDataPart(image: Pick<ImageBlock, 'data' | 'mediaType'>, state: MediaBudgetState): ContentPart {
   const validated = validateAndReserveImageMedia(image.mediaType, image.data, {}, state)
-  return validated.ok ? imageDataPart(validated) : imageOmittedTextPart()
-}
-
-export function imageOmittedTextPart(): TextBlock {
-  return { type: 'text', text: IMAGE_OMITTED_PLACEHOLDER }
+  return validated.ok ? imageDataPart(validated) : textPart(IMAGE_OMITTED_PLACEHOLDER)
 }
 
 /** Makes every text in a value valid Unicode. Half a surrogate pair makes some APIs refuse the whole request. */
@@ -92,11 +82,10 @@ function stripImagesFromOutput(value: unknown, replace: (mediaType: string, data
   if (value.type === 'image' && typeof value.data === 'string' && typeof mediaType === 'string') {
     return replace(mediaType, value.data)
   }
-  const members = mapNewestFirst(Object.entries(value), ([key, member]) => [
-    key,
-    stripImagesFromOutput(member, replace),
-  ])
-  return members.some(([key, member]) => member !== value[key as string]) ? Object.fromEntries(members) : value
+  const members = Object.values(value)
+  const stripped = stripImagesFromOutput(members, replace)
+  if (!Array.isArray(stripped) || stripped === members) return value
+  return Object.fromEntries(Object.keys(value).map((key, index) => [key, stripped[index]]))
 }
 
 function isContentBlock(value: unknown): boolean {
