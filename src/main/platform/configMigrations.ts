@@ -4,7 +4,7 @@ export const CONFIG_VERSION_KEY = '__loomdeskConfigVersion'
 export const CURRENT_CONFIG_VERSION = 2
 
 /** Brings a configuration as it was read up to the current version. Keys it does not know stay as they are. */
-export function migrateConfig(input: JsonObject): JsonObject {
+export function migrateConfig(input: JsonObject): Record<string, unknown> {
   const version = readVersion(input)
   const migrated = version < 2 ? mergeModeMenus(input) : input
   return { ...migrated, [CONFIG_VERSION_KEY]: CURRENT_CONFIG_VERSION }
