@@ -1,0 +1,93 @@
+// The log of the main process: one JSON object a line in `logs/app.log` of the data directory.
+
+import { appendFileSync, mkdirSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { getConfig } from './configStore.ts'
+import { getDataPath } from './dataDir.ts'
+
+const severity = { debug: 0, info: 1, warn: 2, error: 3 }
+
+export type LogLevel = keyof typeof severity
+
+const MAX_DEPTH = 8
+
+// Libraries hang whole requests on their errors, with the keys in their headers. Only these fields reach the log.
+const errorFields = ['name', 'message', 'stack', 'code', 'cause']
+
+let threshold: LogLevel = 'info'
+
+/** Each call returns when its line is in the file, so that the last words before an exit are kept. */
+export const logger = {
+  debug: (context: object, message: string) => write('debug', context, message),
+  info: (context: object, message: string) => write('info', context, message),
+  warn: (context: object, message: string) => write('warn', context, message),
+  error: (context: object, message: string) => write('error', context, message),
+  isLevelEnabled: (level: LogLevel) => severity[level] >= severity[threshold],
+}
+
+export type Logger = typeof logger
+
+threshold = chooseLevel()
+
+function chooseLevel(): LogLevel {
+  try {
+    const chosen = process.env.LOOMDESK_LOG_LEVEL || getConfig('logLevel')
+    if (typeof chosen === 'string' && Object.hasOwn(severity, chosen)) return chosen as LogLevel
+    if (chosen) logger.warn({ logLevel: chosen }, 'Unknown log level; "info" is used')
+  } catch (error) {
+    // The log is needed most when the configuration is unusable.
+    logger.error({ err: error }, 'The configuration cannot be read')
+    process.emitWarning(`The configuration cannot be read: ${String(error)}`)
+  }
+  return 'info'
+}
+
+function write(level: LogLevel, context: object, message: string): void {
+  if (!logger.isLevelEnabled(level)) return
+  const entry = { level, time: new Date().toISOString(), pid: process.pid, msg: message }
+  const fields = context instanceof Error ? { err: context } : context
+  const line = JSON.stringify({ ...entry, ...pick(fields, Object.keys(fields), [fields]), ...entry })
+  try {
+    appendLine(getDataPath('logs', 'app.log'), `${line}\n`)
+  } catch {
+    // On a full disk, reporting a failure must not become one.
+    console.error(line)
+  }
+}
+
+function appendLine(file: string, line: string): void {
+  try {
+    appendFileSync(file, line)
+  } catch (error) {
+    if (!hasErrorCode(error, 'ENOENT')) throw error
+    mkdirSync(dirname(file), { recursive: true })
+    appendFileSync(file, line)
+  }
+}
+
+/** Turns any value into one that JSON can hold. `around` are the objects that it lies in. */
+function toPlain(value: unknown, around: readonly object[], partOfError: boolean): unknown {
+  if (typeof value === 'bigint') return String(value)
+  if (typeof value !== 'object' || value === null) return value
+  if (around.includes(value)) return '[circular]'
+  if (around.length > MAX_DEPTH) return '[nested too deeply]'
+  if (ArrayBuffer.isView(value)) return `[${value.byteLength} bytes]`
+
+  const within = [...around, value]
+  if (partOfError || value instanceof Error) return pick(value, errorFields, within, true)
+  if (Array.isArray(value)) return value.map((item) => toPlain(item, within, false))
+  if ('toJSON' in value && typeof value.toJSON === 'function') return toPlain(value.toJSON(), within, false)
+  return pick(value, Object.keys(value), within)
+}
+
+function pick(value: object, keys: readonly string[], within: readonly object[], partOfError = false): object {
+  const read = (key: string) => {
+    try {
+      return toPlain(Reflect.get(value, key), within, partOfError)
+    } catch {
+      return '[unreadable]'
+    }
+  }
+  return Object.fromEntries(keys.map((key) => [key, read(key)]))
+}
