@@ -8,9 +8,9 @@ import { isJsonObject, type JsonObject } from './jsonObject.ts'
 /** From the weakest to the strongest. */
 const policyLayerNames = ['device', 'user', 'project', 'organization', 'server'] as const
 
-export type PolicyLayerName = (typeof policyLayerNames)[number]
+type PolicyLayerName = (typeof policyLayerNames)[number]
 
-export interface EffectiveSetting {
+interface EffectiveSetting {
   value: unknown
   source: PolicyLayerName
 }
