@@ -1,4 +1,5 @@
 import type { EngineLogger } from '../logging/index.ts'
+import type { TelemetryService } from '../telemetry/index.ts'
 import type { ModelInfo } from './modelInfo.ts'
 
 /** Everything that it takes to reach one model of one provider for one session. */
@@ -59,7 +60,7 @@ export interface ProviderConfig {
 /** What the host hands to providers. */
 export interface ProviderExtensionContext {
   logger?: EngineLogger
-  telemetry?: unknown
+  telemetry?: TelemetryService
   [key: string]: unknown
 }
 
