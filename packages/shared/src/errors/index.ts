@@ -1,2 +1,7 @@
 export { formatError } from './errorMessage.ts'
+export { sanitizeMetadata } from './metadata.ts'
+export type { MetadataLimits } from './metadata.ts'
+export type { ErrorCause, ErrorReason } from './reasons.ts'
+export { createStructuredError, deserializeStructuredError } from './structuredError.ts'
+export type { ErrorScope, StructuredError, StructuredErrorOverrides } from './structuredError.ts'
 export { TimeoutError, withTimeout } from './timeout.ts'

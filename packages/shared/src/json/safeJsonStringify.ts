@@ -1,3 +1,5 @@
+import { plainText } from './plainText.ts'
+
 /** JSON text of any value. Big integers become their digits, and an object inside itself becomes "[Circular]". */
 export function safeJsonStringify(input: unknown): string {
   try {
@@ -8,7 +10,7 @@ export function safeJsonStringify(input: unknown): string {
   try {
     return toText(JSON.stringify(input, createReplacer()))
   } catch {
-    return describe(input)
+    return plainText(input)
   }
 }
 
@@ -26,13 +28,5 @@ function createReplacer(): (this: unknown, key: string, value: unknown) => unkno
     if (ancestors.includes(value)) return '[Circular]'
     ancestors.push(value)
     return value
-  }
-}
-
-function describe(input: unknown): string {
-  try {
-    return String(input)
-  } catch {
-    return '[object Object]'
   }
 }

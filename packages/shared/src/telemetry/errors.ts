@@ -1,0 +1,57 @@
+import { isRecord } from '../json/index.ts'
+import { plainText } from '../json/plainText.ts'
+import { maskCredentials } from '../redaction/secrets.ts'
+
+const DEFAULT_ERROR_MESSAGE_LIMIT = 500
+const MASK = '[redacted]'
+
+/** The fields by which telemetry events describe an error. */
+export interface TelemetryErrorFields {
+  error_type: string
+  error_message: string
+  error_code?: string | number
+  error_status?: number
+}
+
+export function normalizeSdkError(error: unknown, messageLimit = DEFAULT_ERROR_MESSAGE_LIMIT): TelemetryErrorFields {
+  const fields = isRecord(error) ? error : {}
+  const status = [fields.status, fields.statusCode, fields.responseStatus].find((value) => typeof value === 'number')
+  const { code, message } = fields
+  const text = typeof message === 'string' ? message : plainText(error)
+  return {
+    error_type: errorType(error),
+    error_message: truncateTelemetryString(sanitizeTelemetryErrorMessage(text), messageLimit),
+    ...((typeof code === 'string' || typeof code === 'number') && { error_code: code }),
+    ...(status !== undefined && { error_status: status }),
+  }
+}
+
+const SECRET_NAME = 'api[_-]?key|access[_-]?token|refresh[_-]?token|authorization|password|secret'
+
+/** "Authorization: Digest a=1, b=2": the word names the scheme, the credentials follow, perhaps as a list. */
+const SCHEME_CREDENTIALS = /(authorization\s*[:=]\s*[a-z][\w-]*\s+)[^&\s]+(?:(?<=,)\s+[^&\s]+)*/gi
+
+/** Name and value, each with or without quotes, also as they stand in JSON inside JSON. */
+const SECRET_ASSIGNMENT = new RegExp(
+  String.raw`((?:${SECRET_NAME})(?:\\*["'])?)\s*[:=]\s*` +
+    String.raw`(?:\\+"(?:(?!\\+")[^\n])*(?:\\+")?|"(?:[^"\\\n]|\\.)*"?|'(?:[^'\\\n]|\\.)*'?|[^&\s]+)`,
+  'gi',
+)
+
+/** Takes credentials and the names of people's home folders out of a message. */
+export function sanitizeTelemetryErrorMessage(message: string): string {
+  const withoutSchemes = message.replaceAll(SCHEME_CREDENTIALS, `$1${MASK}`)
+  return maskCredentials(withoutSchemes, MASK)
+    .replaceAll(SECRET_ASSIGNMENT, `$1=${MASK}`)
+    .replaceAll(/(\/(?:Users|home)\/)[^/\s]+/g, `$1${MASK}`)
+    .replaceAll(/([A-Za-z]:[\\/]+Users[\\/]+)[^\\/\s]+/g, `$1${MASK}`)
+}
+
+function truncateTelemetryString(text: string, limit: number): string {
+  return text.length <= limit ? text : `${text.slice(0, Math.max(0, limit - 1))}…`
+}
+
+function errorType(error: unknown): string {
+  const name = isRecord(error) && typeof error.name === 'string' ? error.name.trim() : ''
+  return name || (error instanceof Error && error.constructor.name) || 'Error'
+}

@@ -1,0 +1,136 @@
+import { normalizeSdkError } from './errors.ts'
+import { sanitizeTelemetryProperties } from './properties.ts'
+import type { TelemetryProperties, TelemetryService } from './service.ts'
+
+type TelemetrySink = Pick<TelemetryService, 'capture'> | undefined
+
+const CORE_TELEMETRY_EVENTS = {
+  AGENT: { UNEXPECTED_REASONING_TOKENS: 'agent.unexpected_reasoning_tokens' },
+  ENGINE: { ERROR: 'engine.error' },
+  TOOL: { RUN_COMMANDS_TIMEOUT: 'tool.run_commands_timeout' },
+  USER: { OPTED_OUT: 'user.opted_out' },
+  WORKSPACE: { INITIALIZED: 'workspace.initialized', INIT_ERROR: 'workspace.init_error' },
+}
+
+export interface UnexpectedReasoning {
+  sessionId?: string
+  agentId?: string
+  runId?: string
+  iteration?: number
+  providerId?: string
+  modelId?: string
+  requestedThinking?: boolean
+  reasoningTokenCount?: number
+}
+
+/** A model reasoned although it was told not to. */
+export function captureAgentUnexpectedReasoningTokens(telemetry: TelemetrySink, input: UnexpectedReasoning): void {
+  telemetry?.capture({
+    event: CORE_TELEMETRY_EVENTS.AGENT.UNEXPECTED_REASONING_TOKENS,
+    properties: withoutAbsent({ ...input }),
+  })
+}
+
+export interface WorkspaceFacts {
+  root_count: number
+  /** Such as "git". */
+  vcs_types: readonly string[]
+  init_duration_ms?: number
+  feature_flag_enabled?: boolean
+  is_remote_workspace?: boolean
+}
+
+export function captureWorkspaceInitialized(telemetry: TelemetrySink, properties: WorkspaceFacts): void {
+  const { root_count, vcs_types, init_duration_ms, feature_flag_enabled, is_remote_workspace } = properties
+  telemetry?.capture({
+    event: CORE_TELEMETRY_EVENTS.WORKSPACE.INITIALIZED,
+    properties: {
+      root_count,
+      vcs_types: [...vcs_types],
+      is_multi_root: root_count > 1,
+      has_git: vcs_types.includes('git'),
+      has_mercurial: vcs_types.includes('mercurial') || vcs_types.includes('hg'),
+      ...withoutAbsent({ init_duration_ms, feature_flag_enabled, is_remote_workspace }),
+    },
+  })
+}
+
+export function captureWorkspaceInitError(
+  telemetry: TelemetrySink,
+  error: unknown,
+  properties: { fallback_to_single_root: boolean; workspace_count?: number },
+): void {
+  const { error_type, error_message } = normalizeSdkError(error)
+  telemetry?.capture({
+    event: CORE_TELEMETRY_EVENTS.WORKSPACE.INIT_ERROR,
+    properties: {
+      error_type,
+      error_message,
+      fallback_to_single_root: properties.fallback_to_single_root,
+      workspace_count: properties.workspace_count ?? 0,
+    },
+  })
+}
+
+export interface EngineErrorReport {
+  component: 'agents' | 'core'
+  /** What failed, as "session.start_rollback". */
+  operation: string
+  error: unknown
+  severity: 'error' | 'warn'
+  /** False when the failure ended the run. */
+  handled: boolean
+  /** Ids that tell where it happened. */
+  context?: TelemetryProperties
+}
+
+/** Reports a failure that nobody else may ever see. */
+export function captureSdkError(telemetry: TelemetrySink, input: EngineErrorReport): void {
+  const { component, operation, error, severity, handled, context } = input
+  telemetry?.capture({
+    event: CORE_TELEMETRY_EVENTS.ENGINE.ERROR,
+    properties: {
+      component,
+      operation,
+      severity,
+      handled,
+      ...normalizeSdkError(error),
+      ...withoutAbsent({ context: sanitizeTelemetryProperties(context) }),
+    },
+  })
+}
+
+export function captureRunCommandsTimeout(telemetry: TelemetrySink, properties: TelemetryProperties): void {
+  telemetry?.capture({ event: CORE_TELEMETRY_EVENTS.TOOL.RUN_COMMANDS_TIMEOUT, properties })
+}
+
+/** The user turned telemetry off. */
+export function captureTelemetryOptOut(telemetry: TelemetrySink): void {
+  telemetry?.capture({ event: CORE_TELEMETRY_EVENTS.USER.OPTED_OUT, properties: {} })
+}
+
+export interface TelemetryAccount {
+  id?: string
+  email?: string
+  provider?: string
+  organizationId?: string
+  organizationName?: string
+  memberId?: string
+}
+
+/** Records later events under the account. */
+export function identifyAccount(telemetry: TelemetryService | undefined, account: TelemetryAccount): void {
+  if (account.id?.trim()) telemetry?.setDistinctId(account.id.trim())
+  telemetry?.updateCommonProperties({
+    account_id: account.id,
+    account_email: account.email,
+    provider: account.provider,
+    organization_id: account.organizationId,
+    organization_name: account.organizationName,
+    member_id: account.memberId,
+  })
+}
+
+function withoutAbsent(properties: TelemetryProperties): TelemetryProperties {
+  return Object.fromEntries(Object.entries(properties).filter(([, value]) => value !== undefined))
+}
