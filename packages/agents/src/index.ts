@@ -1,0 +1,1 @@
+// The door of the agent loop and the session runtime.
