@@ -2,7 +2,6 @@ import { getProcessStartIdentity } from '@loomdesk/engine-shared/storage'
 
 export {
   getProcessStartIdentity,
-  getProcessStartTimeMs,
   isLegacyProcessOwnerAlive,
   isProcessOwnerAlive,
   processExists,
