@@ -17,10 +17,6 @@ export function maskCredentials(text: string, marker: string): string {
     )
 }
 
-export function removeUrlCredentials(text: string): string {
-  return text.replaceAll(new RegExp(`${URL_CREDENTIALS.source}@`, 'gi'), '')
-}
-
 /** Tells a token from a word, as in "Basic authentication". */
 function looksGenerated(token: string): boolean {
   return token.length >= 8 && /[\d=]|[a-z][A-Z]/.test(token)

@@ -1,0 +1,2 @@
+export { parseMarkdownFrontmatter } from './frontmatter.ts'
+export type { MarkdownFrontmatter } from './frontmatter.ts'
