@@ -1,0 +1,33 @@
+export { publicConfig } from './configMigrations.ts'
+export { getConfig, mutateConfig, setConfig } from './configStore.ts'
+export { configurationToolReadsOnly } from './configurationPolicy.ts'
+export { getDataDir, getDataPath } from './dataDir.ts'
+export { LOCK_STALE_MS, withFileLock, withFileLockSync, type FileLockOptions } from './fileLock.ts'
+export {
+  AtomicWriteDurabilityError,
+  barrerTemporalesViejos,
+  crearDirectorioDurable,
+  preserveCorruptFile,
+  readJsonFile,
+  sincronizarDirectorio,
+  writeAllSync,
+  writeFileAtomic,
+  writeFileAtomicPreservingMode,
+  writeJsonAtomic,
+  type JsonCorruption,
+  type WriteFileOptions,
+} from './jsonFile.ts'
+export { isJsonObject, type JsonObject } from './jsonObject.ts'
+export { logger, type Logger } from './logger.ts'
+export { hostCliPath } from './macCliPath.ts'
+export {
+  effectiveManagedGatewayPolicy,
+  effectiveManagedIdentityGrants,
+  effectiveManagedPluginTrustPolicy,
+  effectiveManagedSettings,
+  effectiveMcpServerPolicy,
+  managedSettings,
+  resolveManagedModelRoute,
+} from './managedPolicy.ts'
+export { getCurrentProcessIdentity, getProcessStartIdentity, isProcessOwnerAlive } from './processIdentity.ts'
+export { isPathWithinWorkspace } from './workspacePath.ts'
