@@ -1,0 +1,20 @@
+import type { EventEnvelope } from '@loomdesk/ipc'
+
+/** The page's way into the main process. A page without it is a remote client. */
+export interface LoomDesk {
+  /** Resolves with the answer of the channel's handler or rejects with its error. */
+  invoke(channel: string, argument?: unknown): Promise<unknown>
+  /** Answers a function that ends the subscription. */
+  onEvent(listener: (event: EventEnvelope) => void): () => void
+  /** "darwin", "win32" or "linux". */
+  readonly platform: string
+  readonly protocolVersion: number
+  /** How many window pixels a CSS pixel measures. */
+  readonly uiZoom: number
+}
+
+declare global {
+  interface Window {
+    readonly loomDesk?: LoomDesk
+  }
+}
