@@ -36,7 +36,7 @@ const BARE_OBJECT_RE = /^\{\s*"((?:[^"\\]|\\.)*)"\s*:(?!\s*(?:['`‘’“”]|(
 const FURTHER_MEMBER = /(?:,|^(?:-?[\d.]+|true|false|null))\s*"(?:[^"\\]|\\.)*"\s*:/
 
 /** Mends `{"command": ls -la}`. Throws when the name is no JSON string. */
-export function repairBareObjectValue(text: string): Record<string, string> | undefined {
+function repairBareObjectValue(text: string): Record<string, string> | undefined {
   const [, name, rawValue = ''] = BARE_OBJECT_RE.exec(text) ?? []
   const value = withoutTrailingComma(rawValue.trim())
   if (name === undefined || value === '' || readsAsJson(value) || FURTHER_MEMBER.test(value)) return undefined
