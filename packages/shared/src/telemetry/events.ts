@@ -4,8 +4,9 @@ import type { TelemetryProperties, TelemetryService } from './service.ts'
 
 type TelemetrySink = Pick<TelemetryService, 'capture'> | undefined
 
+const AGENT_UNEXPECTED_REASONING_TOKENS_EVENT = 'agent.unexpected_reasoning_tokens'
+
 const CORE_TELEMETRY_EVENTS = {
-  AGENT: { UNEXPECTED_REASONING_TOKENS: 'agent.unexpected_reasoning_tokens' },
   ENGINE: { ERROR: 'engine.error' },
   TOOL: { RUN_COMMANDS_TIMEOUT: 'tool.run_commands_timeout' },
   USER: { OPTED_OUT: 'user.opted_out' },
@@ -26,7 +27,7 @@ export interface UnexpectedReasoning {
 /** A model reasoned although it was told not to. */
 export function captureAgentUnexpectedReasoningTokens(telemetry: TelemetrySink, input: UnexpectedReasoning): void {
   telemetry?.capture({
-    event: CORE_TELEMETRY_EVENTS.AGENT.UNEXPECTED_REASONING_TOKENS,
+    event: AGENT_UNEXPECTED_REASONING_TOKENS_EVENT,
     properties: withoutAbsent({ ...input }),
   })
 }
