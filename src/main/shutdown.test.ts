@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { runShutdown, type ShutdownInput } from './shutdown.ts'
+import { runShutdown, SHUTDOWN_GUARD_TIMEOUT_MS, type ShutdownInput } from './shutdown.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -37,7 +37,7 @@ test('what throws, rejects or hangs keeps nothing else from closing and is named
     disposeEngine,
   })
 
-  await vi.advanceTimersByTimeAsync(4999)
+  await vi.advanceTimersByTimeAsync(SHUTDOWN_GUARD_TIMEOUT_MS - 1)
   expect(disposeEngine).toHaveBeenCalledOnce()
   expect(shutdown.completed).toBe(false)
 

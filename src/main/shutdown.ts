@@ -1,5 +1,5 @@
 /** One thing to close when the application quits. The label names it in the log. */
-export interface Disposer {
+interface Disposer {
   label: string
   dispose(): unknown
 }

@@ -1,0 +1,1 @@
+export { openMainWindow, type MainWindowNeeds } from './mainWindow.ts'
