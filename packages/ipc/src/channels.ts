@@ -2,7 +2,10 @@ import type { z } from 'zod'
 import { configChannels } from './areas/config.ts'
 import { systemChannels } from './areas/system.ts'
 
-/** Every request that an interface can send to the main process, by the channel's name. */
+/**
+ * Every request that an interface can send to the main process, by the channel's name. Each area describes its channels
+ * and events in a file of its own in `areas`; only a new area needs a line here, in `events.ts` and in `index.ts`.
+ */
 export const channelContracts = {
   ...configChannels,
   ...systemChannels,

@@ -61,8 +61,7 @@ export class AccessLog {
     return this.#needs.readJsonFile(path, {
       fallback: { entries: [] },
       validate: isAccessLogFile,
-      onCorrupt: (corruption) =>
-        this.#needs.logger.error(corruption, 'The access log was unreadable; it is kept aside and a new one begins'),
+      onCorrupt: (corruption) => this.#needs.logger.error(corruption, 'The access log is unreadable; a new one begins'),
     })
   }
 }
