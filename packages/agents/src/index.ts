@@ -1,1 +1,2 @@
 // The door of the agent loop and the session runtime.
+export type * from './runtime/types.ts'

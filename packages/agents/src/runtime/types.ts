@@ -1,0 +1,331 @@
+import type {
+  AccumulatedUsage,
+  AgentMessage,
+  AgentModel,
+  AgentModelOptions,
+  AgentModelRequest,
+  AgentTool,
+  EngineLogger,
+  FinishReason,
+  MessageModelInfo,
+  ReasoningMetadata,
+  RequestToolApproval,
+  TelemetryService,
+  ToolCallPart,
+  ToolContextMetadata,
+  ToolDescription,
+  ToolPolicies,
+  ToolResultPart,
+  UsageReport,
+} from '@loomdesk/engine-shared'
+
+/** What one agent works with: its model, its tools, its limits, and who is asked on the way. */
+export interface AgentRuntimeConfig {
+  sessionId?: string
+  /** A new one when absent. */
+  agentId?: string
+  conversationId?: string
+  /** The agent that delegated to this one. */
+  parentAgentId?: string
+  agentRole?: string
+
+  systemPrompt?: string
+  model: AgentModel
+  /** Recorded on every answer. */
+  messageModelInfo?: MessageModelInfo
+  /** Goes with every model request. */
+  modelOptions?: AgentModelOptions
+  /** The conversation so far, the user's new message included. */
+  initialMessages?: readonly AgentMessage[]
+
+  /** Of two tools with one name, the later one counts. */
+  tools?: readonly AgentTool[]
+  toolPolicies?: ToolPolicies
+  /** Without it, every call that needs approval is refused. */
+  requestToolApproval?: RequestToolApproval
+  /** Whether the calls of one answer run one after the other (when absent) or at the same time. */
+  toolExecution?: ToolExecutionMode
+  /** Facts of the session that every tool can read. */
+  toolContextMetadata?: ToolContextMetadata
+
+  /** Without it, a run has as many iterations as the work takes. */
+  maxIterations?: number
+  completionPolicy?: CompletionPolicy
+
+  hooks?: AgentRuntimeHooks
+  plugins?: readonly AgentRuntimePlugin[]
+  /** Called before each model request, for example to compact a conversation that has become too long. */
+  prepareTurn?: PrepareTurn
+  /** Hands over what the user typed while the agent works: text, a message, or nothing. Each is asked for once. */
+  consumePendingUserMessage?: () => Promise<string | AgentMessage | undefined>
+
+  logger?: EngineLogger
+  telemetry?: TelemetryService
+}
+
+export type ToolExecutionMode = 'sequential' | 'parallel'
+
+export interface CompletionPolicy {
+  /** The run ends only when a tool with `lifecycle.completesRun` has succeeded. An agent that forgets it is reminded. */
+  requireCompletionTool?: boolean
+}
+
+export type AgentRunStatus = 'idle' | 'running' | AgentRunEndStatus
+export type AgentRunEndStatus = 'completed' | 'failed' | 'aborted' | 'max_iterations'
+
+/**
+ * The agent at one moment. Nothing in it changes later, and neighbouring snapshots share what is the same in both, the
+ * messages too. So copy before you change anything.
+ */
+export interface AgentRuntimeSnapshot {
+  readonly agentId: string
+  readonly agentRole?: string
+  readonly parentAgentId?: string
+  readonly conversationId?: string
+  /** The current or last run; absent before the first. */
+  readonly runId?: string
+  readonly status: AgentRunStatus
+  /** Iterations begun in this run. */
+  readonly iteration: number
+  readonly messages: readonly AgentMessage[]
+  /** The calls of the latest answer that have no result yet. */
+  readonly pendingToolCalls: readonly ToolCallPart[]
+  /** Of this run. */
+  readonly usage: Readonly<AccumulatedUsage>
+  /** What failed the last run. */
+  readonly lastError?: Error
+}
+
+/** How a run ended. A failed or aborted run has a result too: it never rejects. */
+export interface AgentRunResult {
+  agentId: string
+  agentRole?: string
+  runId: string
+  status: AgentRunEndStatus
+  iterations: number
+  /** The agent's answer: its last text, or what the tool returned that completed the run. */
+  outputText: string
+  /** The whole conversation, a copy. */
+  messages: AgentMessage[]
+  usage: AccumulatedUsage
+  /** Why the run failed or was aborted. */
+  error?: Error
+}
+
+// Events
+
+/**
+ * What an agent does, as it happens. Listeners are called without waiting, `onEvent` hooks are waited for. An error that
+ * one of them throws fails the run, so catch your own.
+ */
+export type AgentRuntimeEvent =
+  | RunStartedEvent
+  | IterationStartedEvent
+  | AssistantTextDeltaEvent
+  | AssistantReasoningDeltaEvent
+  | UsageUpdatedEvent
+  | AssistantMessageEvent
+  | MessageAddedEvent
+  | ToolStartedEvent
+  | ToolFinishedEvent
+  | IterationFinishedEvent
+  | StatusNoticeEvent
+  | RunFailedEvent
+  | RunFinishedEvent
+
+export type AgentRuntimeListener = (event: AgentRuntimeEvent) => void
+
+interface EventOf<Type extends string> {
+  type: Type
+  snapshot: AgentRuntimeSnapshot
+}
+
+export type RunStartedEvent = EventOf<'run-started'>
+
+/** An iteration is one model request and the tool calls of its answer. */
+export interface IterationStartedEvent extends EventOf<'iteration-started'> {
+  iteration: number
+}
+
+export interface AssistantTextDeltaEvent extends EventOf<'assistant-text-delta'> {
+  iteration: number
+  /** The new piece. */
+  text: string
+  /** All text of this answer so far. */
+  accumulatedText: string
+}
+
+export interface AssistantReasoningDeltaEvent extends EventOf<'assistant-reasoning-delta'> {
+  iteration: number
+  /** The new piece. It is empty when only a signature came. */
+  text: string
+  accumulatedText: string
+  metadata?: ReasoningMetadata
+}
+
+export interface UsageUpdatedEvent extends EventOf<'usage-updated'> {
+  iteration: number
+  /** The run's total, this report included. */
+  usage: Readonly<AccumulatedUsage>
+  report: UsageReport
+}
+
+/** An answer is part of the conversation now, whole or cut short. */
+export interface AssistantMessageEvent extends EventOf<'assistant-message'> {
+  iteration: number
+  message: AgentMessage
+  finishReason: FinishReason
+}
+
+/** Every message that joins the conversation is announced once, tool results included. */
+export interface MessageAddedEvent extends EventOf<'message-added'> {
+  message: AgentMessage
+}
+
+export interface ToolStartedEvent extends EventOf<'tool-started'> {
+  toolCall: ToolCallPart
+}
+
+/** Follows every "tool-started", also for a call that was refused or stopped. */
+export interface ToolFinishedEvent extends EventOf<'tool-finished'> {
+  toolCall: ToolCallPart
+  /** Holds the result. */
+  message: AgentMessage
+}
+
+export interface IterationFinishedEvent extends EventOf<'iteration-finished'> {
+  iteration: number
+  toolCallCount: number
+}
+
+/** Progress of the preparation of a turn, such as a compaction. */
+export interface StatusNoticeEvent extends EventOf<'status-notice'> {
+  message: string
+  metadata?: Record<string, unknown>
+}
+
+/** Comes before "run-finished". */
+export interface RunFailedEvent extends EventOf<'run-failed'> {
+  error: Error
+}
+
+/** The last event of every run. */
+export interface RunFinishedEvent extends EventOf<'run-finished'> {
+  result: AgentRunResult
+}
+
+// Hooks
+
+/**
+ * Functions that take part in a run. The run waits for each of them, though not beyond a stop. Several of one kind are
+ * called in the order in which they were registered, and an error that one throws fails the run.
+ */
+export interface AgentRuntimeHooks {
+  beforeRun?: (context: RunHookContext) => Promise<unknown>
+  afterRun?: (context: AfterRunContext) => Promise<unknown>
+  beforeModel?: (context: BeforeModelContext) => Promise<BeforeModelControl | void>
+  afterModel?: (context: RunHookContext) => Promise<unknown>
+  beforeTool?: (context: BeforeToolContext) => Promise<BeforeToolControl | void>
+  afterTool?: (context: AfterToolContext) => Promise<unknown>
+  onEvent?: (event: AgentRuntimeEvent) => Promise<unknown>
+}
+
+export interface RunHookContext {
+  snapshot: AgentRuntimeSnapshot
+}
+
+export interface AfterRunContext extends RunHookContext {
+  result: AgentRunResult
+}
+
+export interface BeforeModelContext extends RunHookContext {
+  /** The request about to be sent, as earlier hooks left it. */
+  request: AgentModelRequest
+}
+
+/** Changes one model request. The conversation itself stays as it is. */
+export interface BeforeModelControl {
+  /** Ends the run, as completed, without this request. */
+  stop?: boolean
+  /** Sent in place of the request's messages. */
+  messages?: readonly AgentMessage[]
+  /** Laid over the request's options. */
+  options?: AgentModelOptions
+}
+
+export interface BeforeToolContext extends RunHookContext {
+  toolCall: ToolCallPart
+  /** What the tool would receive. */
+  input: unknown
+  /** Aborted when the run is stopped. */
+  signal?: AbortSignal
+}
+
+/** Changes one tool call. */
+export interface BeforeToolControl {
+  /** The tool is not run, and the model reads `context` as the reason. */
+  cancel?: boolean
+  /** The call is run only if it is approved, whatever the tool's policy says. */
+  review?: boolean
+  /** Takes the place of the input, also when it is null. What someone approved before has to be approved anew. */
+  overrideInput?: unknown
+  /** Tells the model something, behind the results of this answer's calls. */
+  context?: string
+  /** Messages of the user, put behind the results as well. Others are left out. */
+  appendMessages?: readonly unknown[]
+}
+
+export interface AfterToolContext extends RunHookContext {
+  toolCall: ToolCallPart
+  /** What the tool received. */
+  input: unknown
+  result: ToolResultPart
+  durationMs: number
+  /** Milliseconds since the epoch. */
+  startedAt: number
+  endedAt: number
+}
+
+/** Brings tools and hooks of its own to an agent. */
+export interface AgentRuntimePlugin {
+  setup?: (agent: AgentRuntimePluginContext) => Promise<AgentRuntimeContribution | void>
+}
+
+export interface AgentRuntimePluginContext {
+  agentId: string
+  agentRole?: string
+  systemPrompt?: string
+}
+
+export interface AgentRuntimeContribution {
+  tools?: readonly AgentTool[]
+  hooks?: AgentRuntimeHooks
+}
+
+// Turn preparation
+
+/** Answers nothing when the request can go out as it is. */
+export type PrepareTurn = (context: PrepareTurnContext) => Promise<PreparedTurn | undefined>
+
+export interface PrepareTurnContext {
+  agentId: string
+  conversationId?: string
+  parentAgentId: string | null
+  iteration: number
+  messages: readonly AgentMessage[]
+  systemPrompt?: string
+  tools: readonly ToolDescription[]
+  model?: Pick<MessageModelInfo, 'id' | 'provider'>
+  signal?: AbortSignal
+  /** The model has just refused the conversation because it is too long. */
+  forceCompaction?: true
+  /** Tells people how the preparation goes. It never fails. */
+  emitStatusNotice: (message: string, metadata?: Record<string, unknown>) => void
+}
+
+export interface PreparedTurn {
+  /** Becomes the conversation, for good. */
+  messages?: readonly AgentMessage[]
+  /** For this request only. Empty text counts. */
+  systemPrompt?: string
+}
