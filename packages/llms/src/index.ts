@@ -1,1 +1,2 @@
 // The door of the model gateway.
+export type * from './request/index.ts'

@@ -1,0 +1,2 @@
+export type * from './gatewayRequest.ts'
+export type * from './providerManifest.ts'
