@@ -2,6 +2,7 @@
 
 export * from './context/index.ts'
 export * from './errors/index.ts'
+export type * from './events/index.ts'
 export * from './input/index.ts'
 export * from './json/index.ts'
 export * from './messages/index.ts'

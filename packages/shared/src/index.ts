@@ -1,5 +1,6 @@
 export * from './context/index.ts'
 export * from './errors/index.ts'
+export type * from './events/index.ts'
 export * from './input/index.ts'
 export * from './json/index.ts'
 export * from './logging/index.ts'
