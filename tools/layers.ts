@@ -35,7 +35,8 @@ export function refuseImport(file: string, specifier: string): string | undefine
     .filter((layer) => isInside(file, layer))
     .toSorted((a, b) => b.length - a.length)[0]
   const target = resolveImport(file, specifier)
-  if (!from || !target || isInside(target, from === 'src/main' ? areaOf(file) : from)) return undefined
+  // Files at the project's root, such as package.json, belong to no layer.
+  if (!from || !target?.includes('/') || isInside(target, from === 'src/main' ? areaOf(file) : from)) return undefined
 
   if (specifier.startsWith('.') && target.startsWith('packages/')) {
     return `Import ${target} by the name of its package.`

@@ -1,14 +1,15 @@
 /** One thing to close when the application quits. The label names it in the log. */
 interface Disposer {
   label: string
-  dispose(): unknown
+  /** Absent for a service that was never started. */
+  dispose: (() => unknown) | undefined
 }
 
 export interface ShutdownInput {
   stopServices?: readonly Disposer[]
-  disposeGateway(): unknown
-  stopStaticServer(): unknown
-  disposeEngine(): unknown
+  disposeGateway?: () => unknown
+  stopStaticServer?: () => unknown
+  disposeEngine?: () => unknown
 }
 
 /** The longest time that any one disposer is waited for. */
@@ -42,7 +43,7 @@ async function disposeInTime(disposer: Disposer): Promise<void> {
   }, SHUTDOWN_GUARD_TIMEOUT_MS)
   guard.unref()
   try {
-    await Promise.race([Promise.resolve().then(() => disposer.dispose()), expired])
+    await Promise.race([Promise.resolve().then(() => disposer.dispose?.()), expired])
   } finally {
     clearTimeout(guard)
   }

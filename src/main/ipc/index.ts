@@ -1,0 +1,2 @@
+export { dispatch, LOCAL_DEVICE_ID, type HandlerTable, type RequestContext } from './dispatch.ts'
+export { buildHandlers, type HandlerNeeds } from './handlers.ts'
