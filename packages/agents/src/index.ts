@@ -1,2 +1,3 @@
 // The door of the agent loop and the session runtime.
+export * from './model/index.ts'
 export type * from './runtime/types.ts'

@@ -1,0 +1,141 @@
+import type { AgentModel, MessageModelInfo, ModelInfo, ProviderConfig, TelemetryService } from '@loomdesk/engine-shared'
+
+/** A runtime configuration that may name a model of a provider in place of holding one. */
+export interface ModelSelection {
+  model?: AgentModel
+  messageModelInfo?: MessageModelInfo
+  providerId?: string
+  modelId?: string
+  apiKey?: string
+  baseUrl?: string
+  headers?: Record<string, string>
+  /** What only this provider understands, see `buildGatewayProviderOptions`. */
+  options?: Record<string, unknown>
+  telemetry?: TelemetryService
+}
+
+type ConnectionField = 'providerId' | 'modelId' | 'apiKey' | 'baseUrl' | 'headers' | 'options'
+type WithModel<Config> = Omit<Config, ConnectionField | 'model'> & { model: AgentModel }
+
+/** The gateway as far as a runtime configuration needs it. */
+export type GatewayFactory = (options: {
+  providerConfigs: (Pick<ModelSelection, 'apiKey' | 'baseUrl' | 'headers' | 'options'> & { providerId: string })[]
+  telemetry?: TelemetryService
+}) => { createAgentModel(selection: { providerId: string; modelId: string }): AgentModel }
+
+/** Answers a configuration that holds its model. One that names a model loses its key and address on the way. */
+export function resolveRuntimeConfig<Config extends ModelSelection>(
+  config: Config,
+  createGateway: GatewayFactory,
+): WithModel<Config> {
+  if (hasModel(config)) return config
+  const { model: _, providerId, modelId, apiKey, baseUrl, headers, options, ...rest } = config
+  if (!providerId || !modelId) throw new Error('An agent needs a model, or the names of a provider and its model.')
+  const gateway = createGateway({
+    providerConfigs: [{ providerId, apiKey, baseUrl, headers, options }],
+    telemetry: config.telemetry,
+  })
+  return {
+    ...rest,
+    model: gateway.createAgentModel({ providerId, modelId }),
+    messageModelInfo: config.messageModelInfo ?? { id: modelId, provider: providerId },
+  }
+}
+
+function hasModel<Config extends ModelSelection>(config: Config): config is Config & { model: AgentModel } {
+  return config.model !== undefined
+}
+
+/** The settings of a connection that only its provider understands. */
+export function buildGatewayProviderOptions(config: ProviderConfig): Record<string, unknown> {
+  const { region, apiLine, openRouterProviderSorting, modelCatalog } = config
+  return compactOptions({
+    region,
+    apiLine,
+    openRouterProviderSorting,
+    modelCatalog,
+    ...(config.clientType === 'openai-compatible' && {
+      apiVersion: config.azure?.apiVersion,
+      useIdentity: config.azure?.useIdentity,
+    }),
+    ...providerSettings(config),
+  })
+}
+
+function providerSettings(config: ProviderConfig): Record<string, unknown> | undefined {
+  const { aws, gcp } = config
+  switch (config.providerId) {
+    case 'bedrock':
+      return {
+        authentication: aws?.authentication,
+        profile: aws?.profile,
+        accessKeyId: aws?.accessKey,
+        secretAccessKey: aws?.secretKey,
+        sessionToken: aws?.sessionToken,
+        usePromptCache: aws?.usePromptCache,
+        endpoint: aws?.endpoint,
+        customModelBaseId: aws?.customModelBaseId,
+        useCrossRegionInference: config.useCrossRegionInference,
+        useGlobalInference: config.useGlobalInference,
+      }
+    case 'vertex': {
+      const region = gcp?.region ?? config.region
+      return { project: gcp?.projectId, projectId: gcp?.projectId, location: region, region }
+    }
+    case 'sapaicore':
+      return config.sap
+    case 'antigravity':
+      return config.antigravity
+    case 'claude-code':
+      return config.claudeCode
+    case 'openai-codex-cli':
+      return config.codex
+    default:
+      return undefined
+  }
+}
+
+function compactOptions(options: Record<string, unknown>): Record<string, unknown> {
+  return Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined && value !== null))
+}
+
+/** A model as the gateway wants to be told of it. */
+export interface GatewayConfiguredModel {
+  id: string
+  name: string
+  description?: string
+  contextWindow?: number
+  maxInputTokens?: number
+  maxOutputTokens?: number
+  capabilities?: string[]
+  /** The price windows go with the price, since a turn costs what its hour costs. */
+  metadata: Pick<ModelInfo, 'family' | 'pricing' | 'pricingWindows' | 'status' | 'releaseDate'>
+}
+
+export function toGatewayConfiguredModel(id: string, model: Omit<ModelInfo, 'id'>): GatewayConfiguredModel {
+  const { family, pricing, pricingWindows, status, releaseDate } = model
+  return {
+    id,
+    name: model.name ?? id,
+    description: model.description,
+    contextWindow: model.contextWindow,
+    maxInputTokens: model.maxInputTokens,
+    maxOutputTokens: model.maxTokens,
+    capabilities: toGatewayCapabilities(model.capabilities),
+    metadata: { family, pricing, pricingWindows, status, releaseDate },
+  }
+}
+
+const GATEWAY_CAPABILITIES = new Map([
+  ['tools', 'tools'],
+  ['reasoning', 'reasoning'],
+  ['prompt-cache', 'prompt-cache'],
+  ['images', 'images'],
+  ['structured_output', 'structured-output'],
+])
+
+/** Every model with known capabilities can do text. Without any, nothing is known. */
+export function toGatewayCapabilities(capabilities: readonly string[] = []): string[] | undefined {
+  if (capabilities.length === 0) return undefined
+  return [...new Set([...capabilities.map((name) => GATEWAY_CAPABILITIES.get(name) ?? 'text'), 'text'])]
+}

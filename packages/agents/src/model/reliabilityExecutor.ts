@@ -1,0 +1,179 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { createIdempotencyKey, createStructuredError } from '@loomdesk/engine-shared'
+import { AuthRefreshCoordinator, type CredentialRefresh } from './authRefreshCoordinator.ts'
+import { type CircuitSnapshot, ProviderCircuitBreaker } from './providerCircuitBreaker.ts'
+import { isAuthenticationFailure, normalizeProviderError } from './providerFailure.ts'
+import { raceWithAbort } from './raceWithAbort.ts'
+import { ReliabilityError, type ReliabilityEvent, type ReliabilityTarget } from './reliabilityError.ts'
+import {
+  canFallback,
+  computeRetryDelay,
+  type Criticality,
+  isRetryableFailure,
+  resolveRetryPolicy,
+  type RetryPolicy,
+} from './retryPolicy.ts'
+
+export interface ReliabilityClock {
+  /** Milliseconds since the epoch. */
+  now(): number
+  /** From 0 up to, but not including, 1. */
+  random(): number
+  wait(delayMs: number, signal?: AbortSignal): Promise<unknown>
+}
+
+export interface ExecutionRequest<Result> {
+  criticality: Criticality
+  target: ReliabilityTarget
+  /** Tried in this order when the target fails for good. */
+  fallbackTargets?: readonly ReliabilityTarget[]
+  /** What every fallback must be able to do. */
+  requiredCapabilities?: readonly string[]
+  /** True when absent. */
+  allowFallback?: boolean
+  policy?: Partial<RetryPolicy>
+  /** Lets the provider recognise a repeated change. A "mutation" needs it. */
+  idempotencyKey?: string
+  signal?: AbortSignal
+  operation: (target: ReliabilityTarget) => Promise<Result>
+  /** Called when the provider refuses the credentials. The operation has to use the new ones by itself. */
+  refreshCredentials?: CredentialRefresh
+  onEvent?: (event: ReliabilityEvent) => void
+}
+
+const systemClock: ReliabilityClock = {
+  now: Date.now,
+  random: Math.random,
+  wait: (delayMs, signal) => wait(delayMs, undefined, { signal }),
+}
+
+/** Runs operations against model providers, which fail in passing: it tries again and moves on to other models. */
+export class ReliabilityExecutor {
+  readonly #clock: ReliabilityClock
+  readonly #circuits: ProviderCircuitBreaker
+  readonly #authRefresh: AuthRefreshCoordinator
+
+  constructor(
+    services: {
+      clock?: ReliabilityClock
+      circuits?: ProviderCircuitBreaker
+      authRefresh?: AuthRefreshCoordinator
+    } = {},
+  ) {
+    this.#clock = services.clock ?? systemClock
+    this.#circuits = services.circuits ?? new ProviderCircuitBreaker(this.#clock.now)
+    this.#authRefresh = services.authRefresh ?? new AuthRefreshCoordinator()
+  }
+
+  getCircuit(providerId: string): CircuitSnapshot {
+    return this.#circuits.snapshot(providerId)
+  }
+
+  /** Answers what the operation answers, or throws a `ReliabilityError` that holds everything that was tried. */
+  async execute<Result>(request: ExecutionRequest<Result>): Promise<Result> {
+    const { criticality, idempotencyKey, allowFallback = true, fallbackTargets = [] } = request
+    const policy = resolveRetryPolicy(criticality, request.policy)
+    if (idempotencyKey !== undefined) createIdempotencyKey(idempotencyKey)
+    else if (criticality === 'mutation') throw missingIdempotencyKey()
+
+    const events: ReliabilityEvent[] = []
+    const emit = (event: ReliabilityEvent) => {
+      events.push(event)
+      request.onEvent?.(event)
+    }
+    let failure = createStructuredError('No eligible reliability target.', { scope: 'provider' })
+    let previous: ReliabilityTarget | undefined
+    for (const target of [request.target, ...fallbackTargets]) {
+      const from = previous
+      previous = target
+      if (from) {
+        const rejection = validateFallback(from, target, request.requiredCapabilities)
+        if (rejection) {
+          emit({ type: 'fallback_rejected', from, to: target, reason: rejection })
+          continue
+        }
+        emit({ type: 'fallback', from, to: target, reason: failure })
+      }
+      try {
+        return await this.#executeTarget(request, target, policy, emit)
+      } catch (error) {
+        if (error instanceof ReliabilityError) events.push(...error.events)
+        failure = normalizeProviderError(error)
+        if (request.signal?.aborted || !canFallback(failure, criticality, allowFallback)) break
+      }
+    }
+    throw new ReliabilityError(failure, events)
+  }
+
+  async #executeTarget<Result>(
+    request: ExecutionRequest<Result>,
+    target: ReliabilityTarget,
+    policy: RetryPolicy,
+    emit: (event: ReliabilityEvent) => void,
+  ): Promise<Result> {
+    const { criticality, signal, refreshCredentials } = request
+    const { providerId } = target
+    const { maxAttempts } = policy
+    let attempt = 1
+    let reconnects = 0
+    let authRefreshes = 0
+    while (true) {
+      try {
+        const result = await request.operation(target)
+        this.#circuits.recordSuccess(providerId)
+        return result
+      } catch (error) {
+        if (signal?.aborted) throw error
+        const failure = normalizeProviderError(error)
+        if (refreshCredentials && isAuthenticationFailure(failure) && authRefreshes < policy.maxAuthRefreshes) {
+          authRefreshes += 1
+          await this.#authRefresh.refresh(providerId, refreshCredentials, signal)
+          continue
+        }
+        // Mostly a connection kept from the last request, which the server has closed meanwhile.
+        if (failure.reasonCode === 'connection_closed' && reconnects < policy.maxReconnectsPerAttempt) {
+          reconnects += 1
+          continue
+        }
+
+        if (failure.recoverable) this.#circuits.recordFailure(providerId)
+        const isRetryable = isRetryableFailure(
+          failure,
+          criticality,
+          attempt,
+          policy,
+          request.idempotencyKey !== undefined,
+        )
+        if (!isRetryable || this.getCircuit(providerId).state === 'open') throw error
+        const delayMs = computeRetryDelay(failure, attempt - 1, policy, this.#clock)
+        emit({ type: 'retry_scheduled', attempt: { attempt, maxAttempts, error: failure }, delayMs })
+        await raceWithAbort(this.#clock.wait(delayMs, signal), signal)
+        attempt += 1
+        reconnects = 0
+      }
+    }
+  }
+}
+
+/** Answers why the work may not move on to the next target, or nothing when it may. */
+export function validateFallback(
+  from: ReliabilityTarget,
+  to: ReliabilityTarget,
+  requiredCapabilities: readonly string[] = [],
+): string | undefined {
+  if (from.effort !== to.effort) return 'fallback changes effort'
+  const isCapable = requiredCapabilities.every((capability) => to.capabilities.includes(capability))
+  return isCapable ? undefined : 'fallback lacks required capability'
+}
+
+function missingIdempotencyKey(): ReliabilityError {
+  return new ReliabilityError(
+    createStructuredError('Mutation requires an idempotency key.', {
+      scope: 'provider',
+      reasonCode: 'invalid_input',
+      recoverable: false,
+      userAction: 'Provide an idempotency key before executing a mutation.',
+      safeMetadata: { operationCriticality: 'mutation', retryable: false },
+    }),
+  )
+}
