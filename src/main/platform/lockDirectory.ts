@@ -266,25 +266,26 @@ function removeIfEmpty(lockPath: string): void {
   }
 }
 
-function isOwnerAlive(owner: LockOwner): boolean {
-  return isStillAlive(owner.token, owner.pid, () => isProcessOwnerAlive(owner))
+function isOwnerAlive({ pid, processIdentity }: LockOwner): boolean {
+  return isStillAlive(pid, `${processIdentity}`, () => isProcessOwnerAlive({ pid, processIdentity }))
 }
 
-function isLegacyOwnerAlive(owner: LegacyLockOwner): boolean {
-  return isStillAlive(`${owner.pid} ${owner.at}`, owner.pid, () => isLegacyProcessOwnerAlive(owner))
+function isLegacyOwnerAlive({ pid, at }: LegacyLockOwner): boolean {
+  return isStillAlive(pid, `${at}`, () => isLegacyProcessOwnerAlive({ pid, at }))
 }
 
 const ALIVE_FOR_MS = 3_000
-let lastAlive = { owner: '', askedAt: 0 }
+let lastAlive = { run: '', askedAt: 0 }
 
 /**
- * Asking for the start of a process runs a program on some platforms, too slow for each attempt of a waiting process.
- * Within moments after an answer it is enough that the process id exists.
+ * Asking for the start of a process runs a program on some platforms, too slow for every attempt of a waiting process.
+ * For a moment after the answer it is enough that the process id exists.
  */
-function isStillAlive(owner: string, pid: number, ask: () => boolean): boolean {
+function isStillAlive(pid: number, start: string, ask: () => boolean): boolean {
+  const run = `${pid} ${start}`
   const now = performance.now()
-  if (lastAlive.owner === owner && now - lastAlive.askedAt < ALIVE_FOR_MS) return processExists(pid)
+  if (lastAlive.run === run && now - lastAlive.askedAt < ALIVE_FOR_MS) return processExists(pid)
   const isAlive = ask()
-  if (isAlive) lastAlive = { owner, askedAt: now }
+  if (isAlive) lastAlive = { run, askedAt: now }
   return isAlive
 }
