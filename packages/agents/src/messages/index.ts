@@ -1,0 +1,2 @@
+export { MessageBuilder } from './messageBuilder.ts'
+export type { MessageBuilderOptions } from './messageBuilder.ts'
