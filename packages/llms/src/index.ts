@@ -1,2 +1,3 @@
 // The door of the model gateway.
+export * from './catalog/index.ts'
 export type * from './request/index.ts'

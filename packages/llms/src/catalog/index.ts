@@ -1,0 +1,2 @@
+export * from './generatedCatalog.ts'
+export * from './modelInfo.ts'

@@ -1,0 +1,189 @@
+// Writes the table of known models that the engine brings along. Run it with `node tools/run.mjs modelTable` after
+// updating llm-zoo, and look at the difference before committing it.
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { ModelInfo, ModelPricing, PricingWindow } from '@loomdesk/engine-shared'
+import { ModelProvider, where, type ModelConfig } from 'llm-zoo'
+import { projectRoot, run } from './process.ts'
+
+type Models = Record<string, ModelInfo>
+
+/** Release dates that the id does not hold. Only the month stands where the day is not known. */
+const releaseDates: Record<string, string> = {
+  'claude-fable-5-1': '2026-09-02',
+  'claude-fable-5': '2026-06-09',
+  'claude-mythos-5-1': '2026-09-02',
+  'claude-mythos-5': '2026-06-09',
+  'claude-opus-5-5': '2026-09-22',
+  'claude-opus-5': '2026-07-24',
+  'claude-opus-4-8': '2026-05-28',
+  'claude-opus-4-7': '2026-04-16',
+  'claude-opus-4-6': '2026-02-05',
+  'claude-opus-4-5': '2025-11-24',
+  'claude-sonnet-5': '2026-06-30',
+  'claude-sonnet-4-6': '2026-02-17',
+  'claude-sonnet-4-5': '2025-09-29',
+  'gpt-6-sol': '2026-09-22',
+  'gpt-6-luna': '2026-09-22',
+  'gpt-6-astra': '2026-09-04',
+  'gpt-5.6-sol': '2026-07-09',
+  'gpt-5.6-terra': '2026-07-09',
+  'gpt-5.6-luna': '2026-07-09',
+  'gpt-5.3-codex': '2026-02-24',
+  'deepseek-flash': '2026-09-10',
+  'deepseek-v4-flash-vision-exp': '2026-08-21',
+  'deepseek-v4-pro': '2026-08-13',
+  'deepseek-v4-flash': '2026-07-31',
+  'glm-5.3-flash': '2026-08-26',
+  'glm-5.3': '2026-08-14',
+  'kimi-k2.7-code': '2026-06-12',
+}
+
+/** US dollars per million tokens of prompt and answer, where llm-zoo still has the price of a launch that is over. */
+const currentPrices: Record<string, [number, number]> = {
+  'claude-sonnet-5': [3, 15],
+  'glm-5.3-flash': [0.15, 0.5],
+}
+
+/** Models that came out after the data, as far as their makers' libraries tell of them. */
+const newerModels: Record<string, Models> = {
+  anthropic: {
+    ...newClaude('claude-fable-5-2', 'Claude Fable 5.2', '2026-11'),
+    ...newClaude('claude-haiku-5-5', 'Claude Haiku 5.5', '2026-10-07'),
+    ...newClaude('claude-sonnet-5-5', 'Claude Sonnet 5.5', '2026-09-28'),
+  },
+  openai: {
+    ...newGpt('gpt-6.2-astra', 'GPT-6.2 Astra', '2026-11'),
+    ...newGpt('gpt-6.2-sol', 'GPT-6.2 Sol', '2026-11'),
+    ...newGpt('gpt-6.1-terra', 'GPT-6.1 Terra', '2026-10'),
+    ...newGpt('gpt-6.1-sol', 'GPT-6.1 Sol', '2026-10'),
+  },
+}
+
+const served = where((capabilities) => capabilities.supportsFunctionCalling).filter((model) => !model.retired)
+const providers: Record<string, Models> = {
+  anthropic: { ...newerModels.anthropic, ...modelsOf(ModelProvider.ANTHROPIC) },
+  deepseek: modelsOf(ModelProvider.DEEPSEEK),
+  openai: { ...newerModels.openai, ...modelsOf(ModelProvider.OPENAI) },
+  openrouter: openRouterModels(),
+}
+
+const file = join(projectRoot, 'packages/llms/src/catalog/generatedModels.ts')
+writeFileSync(
+  file,
+  `// Written by tools/modelTable.ts. Make changes there.
+import type { ModelInfo } from '@loomdesk/engine-shared'
+
+type ProviderModels = Readonly<Record<string, Readonly<Record<string, ModelInfo>>>>
+
+/** The models that the engine knows without asking anyone. */
+export const GENERATED_PROVIDER_MODELS: { readonly providers: ProviderModels } = ${JSON.stringify({ providers })}
+`,
+)
+process.exitCode = await run('oxfmt', [file])
+
+function modelsOf(provider: ModelProvider): Models {
+  const models = served.filter((model) => model.provider === provider && !model.openRouterOnly)
+  return byId(models, (model) => model.shortName)
+}
+
+/** Without models that have a successor: people who want one of those enter its id. */
+function openRouterModels(): Models {
+  return byId(
+    served.filter((model) => !model.deprecated),
+    (model) => model.openrouterFullName,
+  )
+}
+
+/** llm-zoo lists a model once for each way to call it: thinking or not, faster for more money. */
+function byId(models: readonly ModelConfig[], idOf: (model: ModelConfig) => string | undefined): Models {
+  const result: Models = {}
+  for (const model of models) {
+    const id = idOf(model)
+    if (!id || model.serviceTier || model.capabilities.reasoningMode) continue
+    if (!result[id] || model.capabilities.supportsReasoning) result[id] = toModelInfo(id, model)
+  }
+  return result
+}
+
+function toModelInfo(id: string, model: ModelConfig): ModelInfo {
+  const { capabilities, shortName, fullName } = model
+  const [input, output] = currentPrices[shortName] ?? [model.inputPrice, model.outputPrice]
+  const isCached = capabilities.supportsPromptCaching || capabilities.supportsAutoPromptCaching
+  const cacheRead = isCached ? round(input * capabilities.cacheDiscountFactor) : undefined
+  const pricing = { input, output, cacheRead }
+  return {
+    id,
+    name: nameOf(model),
+    contextWindow: model.contextWindow,
+    maxTokens: model.maxOutputTokens,
+    capabilities: [
+      capabilities.supportsVision && 'images',
+      capabilities.supportsNativePdf && 'files',
+      'tools',
+      capabilities.supportsReasoning && 'reasoning',
+      isCached && 'prompt-cache',
+    ].filter((capability) => capability !== false),
+    pricing,
+    pricingWindows: /^deepseek-.*flash/.test(id) ? peakWindows(pricing) : undefined,
+    status: model.deprecated ? 'deprecated' : undefined,
+    releaseDate: releaseDates[fullName] ?? dateIn(fullName),
+    family: familyOf(model),
+  }
+}
+
+/** Without notes such as "(Thinking)", and with Claude's first name everywhere. */
+function nameOf({ provider, label }: ModelConfig): string {
+  const name = label.replace(/ \(.*\)$/, '')
+  return provider === ModelProvider.ANTHROPIC && !name.startsWith('Claude') ? `Claude ${name}` : name
+}
+
+function familyOf({ provider, shortName }: ModelConfig): string | undefined {
+  switch (provider) {
+    case ModelProvider.ANTHROPIC:
+      return /^claude-[a-z]+/.exec(shortName)?.[0]
+    case ModelProvider.OPENAI:
+      return shortName.startsWith('gpt') ? 'gpt' : 'o'
+    case ModelProvider.GOOGLE:
+      return 'gemini'
+    case ModelProvider.XAI:
+      return 'grok'
+    case ModelProvider.MOONSHOT:
+      return 'kimi'
+    case ModelProvider.DASHSCOPE:
+      return 'qwen'
+    default:
+      return provider
+  }
+}
+
+/** Dated ids end in the day of their release. */
+function dateIn(id: string): string | undefined {
+  const [, year, month, day] = /-(\d{4})-?(\d\d)-?(\d\d)$/.exec(id) ?? []
+  return year && `${year}-${month}-${day}`
+}
+
+/** DeepSeek's Flash models cost twice as much in the office hours of Beijing. */
+function peakWindows({ input = 0, output = 0, cacheRead = 0 }: ModelPricing): PricingWindow[] {
+  const pricing = { input: round(input * 2), output: round(output * 2), cacheRead: round(cacheRead * 2) }
+  const peak = { days: [1, 2, 3, 4, 5], pricing }
+  return [
+    { ...peak, startUtc: '01:00', endUtc: '04:00' },
+    { ...peak, startUtc: '06:00', endUtc: '10:00' },
+  ]
+}
+
+function newClaude(id: string, name: string, releaseDate: string): Models {
+  const capabilities = ['images', 'files', 'tools', 'reasoning', 'prompt-cache']
+  return { [id]: { id, name, maxTokens: 128000, capabilities, releaseDate, family: /^claude-[a-z]+/.exec(id)?.[0] } }
+}
+
+function newGpt(id: string, name: string, releaseDate: string): Models {
+  const capabilities = ['images', 'tools', 'reasoning', 'prompt-cache']
+  return { [id]: { id, name, capabilities, releaseDate, family: 'gpt' } }
+}
+
+/** Without the rounding errors of a product: 0.30000000000000004 is 0.3. */
+function round(price: number): number {
+  return Number(price.toPrecision(6))
+}
