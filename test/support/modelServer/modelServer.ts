@@ -1,0 +1,154 @@
+import { once } from 'node:events'
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { text } from 'node:stream/consumers'
+import { isRecord } from '@loomdesk/engine-shared'
+import { AnswerStream, refuse } from './answerStream.ts'
+import { type JsonObject, type ModelApi, parseInput } from './api.ts'
+import { chatCompletions } from './chatCompletions.ts'
+import { checkToolResults, findScript, RequestFault, type Turn } from './conversation.ts'
+import { messages } from './messages.ts'
+import { responses } from './responses.ts'
+import { answersAt, type AnswerPart, partsOf, type Script, type Scripts } from './script.ts'
+
+const APIS: Record<string, ModelApi> = {
+  '/v1/chat/completions': chatCompletions,
+  '/v1/responses': responses,
+  '/v1/messages': messages,
+}
+
+const MODELS = ['pretend-large', 'pretend-small']
+
+/** A request as it arrived. */
+export interface ModelRequest {
+  method: string
+  path: string
+  headers: IncomingHttpHeaders
+  /** Empty for a request without JSON. */
+  body: JsonObject
+  /** The conversation, the same for every kind of API. */
+  turns: readonly Turn[]
+  /** Whether the whole response was sent, or the connection broke before, by the script or by the client. */
+  ended: Promise<'whole' | 'broken'>
+}
+
+export interface ModelServer extends AsyncDisposable {
+  /** The address with "/v1", as most clients want it. */
+  url: string
+  /** The address without a path. */
+  origin: string
+  /** All requests since the script was chosen, those for the list of models included. */
+  requests: ModelRequest[]
+  /**
+   * Chooses what the model says from now on. A single script is played by every conversation; of several, the message
+   * of the user names the one to play.
+   */
+  play(scripts: Script | Scripts): void
+  close(): Promise<void>
+}
+
+/**
+ * Starts a pretend model provider on this machine. It speaks the APIs of OpenAI-compatible endpoints, of OpenAI and of
+ * Anthropic, takes any key, and refuses broken conversations as the real ones do.
+ */
+export async function startModelServer(options: { port?: number; pace?: number } = {}): Promise<ModelServer> {
+  const requests: ModelRequest[] = []
+  const attempts = new Map<string, number>()
+  let scripts: Script | Scripts = []
+
+  const server = createServer((incoming, response) => {
+    // A client that hangs up is a part of many scripts.
+    respond(incoming, response).catch((error: Error) => response.destroy(error))
+  })
+
+  async function respond(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    const request = await readRequest(incoming, response)
+    requests.push(request)
+    const api = APIS[request.path]
+    if (request.path === '/v1/models') {
+      listModels(response)
+    } else if (!api) {
+      refuse(response, chatCompletions, 404, `There is nothing at ${request.path}.`)
+    } else {
+      await answer(api, request, response)
+    }
+  }
+
+  async function answer(api: ModelApi, request: ModelRequest, response: ServerResponse): Promise<void> {
+    try {
+      request.turns = api.readTurns(request.body)
+      checkToolResults(request.turns)
+      if (!request.body.stream) throw new RequestFault('This server only streams.')
+      const parts = nextParts(request)
+      await new AnswerStream({ api, request, response, pace: options.pace ?? 0 }).play(parts)
+    } catch (error) {
+      if (!(error instanceof RequestFault)) throw error
+      refuse(response, api, 400, error.message)
+    }
+  }
+
+  function nextParts(request: ModelRequest): readonly AnswerPart[] {
+    const { script = [], given } = findScript(scripts, request.turns)
+    const { failures, answer } = answersAt(script, given)
+    const conversation = JSON.stringify(request.turns)
+    const attempt = attempts.get(conversation) ?? 0
+    // Whoever starts the same conversation anew sees the same failures.
+    if (attempt < failures.length) attempts.set(conversation, attempt + 1)
+    else attempts.delete(conversation)
+    const next = failures[attempt] ?? answer ?? failures.at(-1)
+    if (next === undefined) throw new RequestFault('The script has no further answer.')
+    return partsOf(next, request)
+  }
+
+  server.listen(options.port ?? 0, '127.0.0.1')
+  await once(server, 'listening')
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+
+  async function close(): Promise<void> {
+    const closed = once(server, 'close')
+    server.close()
+    server.closeAllConnections()
+    await closed
+  }
+
+  return {
+    origin,
+    url: `${origin}/v1`,
+    requests,
+    play(next) {
+      scripts = next
+      requests.length = 0
+      attempts.clear()
+    },
+    close,
+    [Symbol.asyncDispose]: close,
+  }
+}
+
+async function readRequest(incoming: IncomingMessage, response: ServerResponse): Promise<ModelRequest> {
+  const ended = once(response, 'close').then(() => (response.writableFinished ? 'whole' : 'broken'))
+  const { method = 'GET', headers, url = '/' } = incoming
+  const { pathname: path } = new URL(url, 'http://localhost')
+  const body = await text(incoming)
+  return { method, path, headers, body: parseObject(body), turns: [], ended }
+}
+
+function parseObject(json: string): JsonObject {
+  const value = parseInput(json)
+  return isRecord(value) ? value : {}
+}
+
+/** In the words of all three APIs at once. */
+function listModels(response: ServerResponse): void {
+  const data = MODELS.map((id) => ({
+    id,
+    object: 'model',
+    created: 1_767_225_600,
+    owned_by: 'pretend',
+    type: 'model',
+    display_name: id,
+    created_at: '2026-01-01T00:00:00Z',
+  }))
+  response.writeHead(200, { 'content-type': 'application/json' })
+  response.end(JSON.stringify({ object: 'list', has_more: false, data }))
+}
