@@ -1,0 +1,352 @@
+import {
+  acumularUso,
+  captureAgentUnexpectedReasoningTokens,
+  cloneMessages,
+  createMessageId,
+  mergeModelOptions,
+  textFromToolMessage,
+  type AgentMessage,
+  type AgentModelEvent,
+  type AgentModelRequest,
+  type FinishEvent,
+  type FinishReason,
+  type UsageReport,
+} from '@loomdesk/engine-shared'
+import { AgentRuntimeAbortError } from './abortError.ts'
+import { Answer, type RequestedToolCall } from './answer.ts'
+import type { RunScope } from './runScope.ts'
+import { ToolExecution } from './toolExecution.ts'
+import type { AgentRunEndStatus, AgentRunResult } from './types.ts'
+import { createUserMessage } from './userMessage.ts'
+
+interface RunEnd {
+  status: AgentRunEndStatus
+  /** The text of the last answer when absent. */
+  outputText?: string
+}
+
+/** An agent that never calls the tool which ends its run would go on, and cost money, for ever. */
+const MAX_REMINDERS_IN_A_ROW = 5
+
+/** One run: asks the model, runs the tools that it calls, and goes on until the work is done, stopped or failed. */
+export class AgentLoop {
+  readonly #scope: RunScope
+  readonly #tools: ToolExecution
+  #lastAnswerText = ''
+  #remindersInARow = 0
+
+  constructor(scope: RunScope) {
+    this.#scope = scope
+    this.#tools = new ToolExecution(scope)
+  }
+
+  /** Never rejects. The run begins with what `initialize` has to do. */
+  async run(initialize: () => Promise<void>): Promise<AgentRunResult> {
+    const scope = this.#scope
+    let end: RunEnd | undefined
+    try {
+      await scope.raceAbort(initialize())
+      await scope.emit({ type: 'run-started' })
+      await scope.runHooks((hooks) => hooks.beforeRun?.({ snapshot: scope.state.snapshot }))
+      while (!end) end = this.#hasIterationsLeft() ? await this.#iterate() : { status: 'max_iterations' }
+    } catch (error) {
+      scope.stop(error)
+    }
+    return this.#finish(end)
+  }
+
+  /** One model request and the tool calls of its answer. Answers nothing when the run goes on. */
+  async #iterate(): Promise<RunEnd | undefined> {
+    const scope = this.#scope
+    scope.signal.throwIfAborted()
+    const iteration = scope.state.snapshot.iteration + 1
+    scope.state.update({ iteration })
+    await scope.emit({ type: 'iteration-started', iteration })
+
+    const requestedCalls = await this.#askModel()
+    if (!requestedCalls) return { status: 'completed' }
+    const toolCalls = requestedCalls.map((call) => call.toolCall)
+    const toolMessages = await this.#tools.executeToolCalls(requestedCalls)
+    for (const message of scope.takeQueuedMessages()) await scope.addMessage(message)
+    await scope.emit({ type: 'iteration-finished', iteration, toolCallCount: toolCalls.length })
+
+    const completing = this.#tools.findCompletingToolMessage(toolCalls, toolMessages)
+    if (completing) return { status: 'completed', outputText: textFromToolMessage(completing) }
+    if (toolCalls.length > 0) {
+      this.#remindersInARow = 0
+      await this.consumePendingUserMessage()
+      return undefined
+    }
+    const reminder = this.getCompletionToolReminderMessage()
+    if (reminder) {
+      await this.addUserReminderMessage(reminder)
+      return undefined
+    }
+    return (await this.consumePendingUserMessage()) ? undefined : { status: 'completed' }
+  }
+
+  /** Answers the tool calls of the model's answer, or nothing when a hook ended the run instead. */
+  async #askModel(): Promise<RequestedToolCall[] | undefined> {
+    for (let forceCompaction = false; ; forceCompaction = true) {
+      const request = await this.#createRequest(forceCompaction)
+      if (!request) return undefined
+      const answer = new Answer()
+      const finish = await this.#readAnswer(request, answer)
+      const isTooLong = answer.isEmpty && isContextOverflow(finish)
+      if (isTooLong && !forceCompaction && this.#scope.agent.config.prepareTurn) continue
+      return this.#takeAnswer(answer, finish)
+    }
+  }
+
+  async #createRequest(forceCompaction: boolean): Promise<AgentModelRequest | undefined> {
+    const { agent, state, signal } = this.#scope
+    let request = await this.prepareTurnForModelRequest(
+      {
+        systemPrompt: agent.config.systemPrompt,
+        messages: cloneMessages(state.snapshot.messages),
+        tools: this.#tools
+          .getAvailableTools()
+          .map(({ name, description, inputSchema }) => ({ name, description, inputSchema })),
+        options: agent.config.modelOptions,
+        signal,
+      },
+      forceCompaction,
+    )
+    for (const hooks of agent.hooks) {
+      const answer = hooks.beforeModel?.({ snapshot: state.snapshot, request })
+      const control = answer && (await this.#scope.raceAbort(answer))
+      if (control?.stop) return undefined
+      if (control) {
+        const { messages = request.messages } = control
+        request = { ...request, messages, options: mergeModelOptions(request.options, control.options) }
+      }
+    }
+    return request
+  }
+
+  /** Lets the host prepare the conversation, for example by compacting it. */
+  async prepareTurnForModelRequest(request: AgentModelRequest, forceCompaction: boolean): Promise<AgentModelRequest> {
+    const scope = this.#scope
+    const { prepareTurn, messageModelInfo } = scope.agent.config
+    if (!prepareTurn) return request
+    const { agentId, conversationId, parentAgentId = null, iteration } = scope.state.snapshot
+    const prepared = await scope.raceAbort(
+      prepareTurn({
+        agentId,
+        conversationId,
+        parentAgentId,
+        iteration,
+        messages: request.messages,
+        systemPrompt: request.systemPrompt,
+        tools: request.tools,
+        model: messageModelInfo && { id: messageModelInfo.id, provider: messageModelInfo.provider },
+        signal: request.signal,
+        ...(forceCompaction && { forceCompaction }),
+        emitStatusNotice: (message, metadata) => {
+          scope.emit({ type: 'status-notice', message, metadata }).catch((error) => scope.logFailure(error))
+        },
+      }),
+    )
+    if (!prepared) return request
+    const { messages, systemPrompt = request.systemPrompt } = prepared
+    if (!messages) return { ...request, systemPrompt }
+    scope.state.update({ messages: cloneMessages(messages) })
+    return { ...request, systemPrompt, messages: cloneMessages(messages) }
+  }
+
+  /** Fills the answer piece by piece. What goes wrong ends the run, but not before the answer was taken. */
+  async #readAnswer(request: AgentModelRequest, answer: Answer): Promise<FinishEvent> {
+    const scope = this.#scope
+    try {
+      const events = scope.agent.config.model.stream(request)[Symbol.asyncIterator]()
+      try {
+        for (;;) {
+          const next = await scope.raceAbort(events.next())
+          if (next.done) return { type: 'finish', reason: answer.hasToolCalls ? 'tool-calls' : 'stop' }
+          if (next.value.type === 'finish') return next.value
+          await this.#takePiece(next.value, request, answer)
+        }
+      } finally {
+        // The answer is complete, or nobody wants the rest: what closing the stream says has no meaning any more.
+        await scope.raceAbort(Promise.resolve(events.return?.())).catch(() => {})
+      }
+    } catch (error) {
+      scope.stop(error)
+      return { type: 'finish', reason: scope.isAborted ? 'aborted' : 'error' }
+    }
+  }
+
+  async #takePiece(
+    piece: Exclude<AgentModelEvent, FinishEvent>,
+    request: AgentModelRequest,
+    answer: Answer,
+  ): Promise<void> {
+    const scope = this.#scope
+    const { iteration, usage: usageSoFar } = scope.state.snapshot
+    switch (piece.type) {
+      case 'text-delta': {
+        const { text } = piece
+        answer.addText(text)
+        await scope.emit({ type: 'assistant-text-delta', iteration, text, accumulatedText: answer.text })
+        break
+      }
+      case 'reasoning-delta': {
+        const { text, metadata } = piece
+        answer.addReasoning(piece)
+        const accumulatedText = answer.reasoning
+        await scope.emit({ type: 'assistant-reasoning-delta', iteration, text, accumulatedText, metadata })
+        break
+      }
+      case 'tool-call-delta':
+        answer.addToolCallPiece(piece)
+        break
+      case 'usage': {
+        const { usage: report } = piece
+        answer.addUsage(report)
+        const usage = acumularUso(usageSoFar, report)
+        scope.state.update({ usage })
+        this.captureUnexpectedReasoningTokens(request, report)
+        await scope.emit({ type: 'usage-updated', iteration, usage, report })
+        break
+      }
+      case 'provider-tool':
+        break
+    }
+  }
+
+  /** Records an answer, whole or not, and throws when the run cannot go on after it. */
+  async #takeAnswer(answer: Answer, finish: FinishEvent): Promise<RequestedToolCall[]> {
+    const scope = this.#scope
+    const { content, toolCalls } = answer.finish(finish.reason)
+    this.#lastAnswerText = answer.text
+    if (content.length > 0) {
+      scope.state.update({ pendingToolCalls: toolCalls.map((call) => call.toolCall) })
+      const message: AgentMessage = {
+        id: createMessageId(),
+        role: 'assistant',
+        content,
+        createdAt: Date.now(),
+        modelInfo: scope.agent.config.messageModelInfo,
+        metrics: answer.usage,
+      }
+      await this.guardarRespuesta(message, finish.reason)
+    }
+    scope.signal.throwIfAborted()
+    await scope.runHooks((hooks) => hooks.afterModel?.({ snapshot: scope.state.snapshot }))
+    if (finish.reason === 'aborted') throw new AgentRuntimeAbortError(finish.error)
+    if (finish.reason === 'error') {
+      throw new Error(finish.error || 'The model failed without giving a reason.', { cause: finish })
+    }
+    return toolCalls
+  }
+
+  async guardarRespuesta(message: AgentMessage, finishReason: FinishReason): Promise<void> {
+    const scope = this.#scope
+    const answer =
+      finishReason === 'aborted' ? { ...message, metadata: { ...message.metadata, interrupted: true } } : message
+    await scope.addMessage(answer)
+    const { iteration } = scope.state.snapshot
+    await scope.emit({ type: 'assistant-message', iteration, message: answer, finishReason })
+  }
+
+  captureUnexpectedReasoningTokens({ options }: AgentModelRequest, { reasoningTokenCount = 0 }: UsageReport): void {
+    const isReasoningOff = options?.thinking === false || options?.reasoning?.enabled === false
+    if (!isReasoningOff || reasoningTokenCount <= 0) return
+    const { agent, state } = this.#scope
+    const { sessionId, telemetry, messageModelInfo } = agent.config
+    const { agentId, runId, iteration } = state.snapshot
+    captureAgentUnexpectedReasoningTokens(telemetry, {
+      sessionId,
+      agentId,
+      runId,
+      iteration,
+      providerId: messageModelInfo?.provider,
+      modelId: messageModelInfo?.id,
+      requestedThinking: false,
+      reasoningTokenCount,
+    })
+  }
+
+  /** Takes what the user typed in the meantime. Answers whether there was something. */
+  async consumePendingUserMessage(): Promise<boolean> {
+    const scope = this.#scope
+    const { consumePendingUserMessage } = scope.agent.config
+    // Without a request to carry it, the message is better left to the next turn.
+    if (!consumePendingUserMessage || !this.#hasIterationsLeft()) return false
+    const message = toMessage(await scope.letFinish(consumePendingUserMessage()))
+    if (!message) return false
+    if (message.role !== 'user') throw new Error('Pending input must be a user message')
+    await scope.addMessage(message)
+    return true
+  }
+
+  async addUserReminderMessage(text: string): Promise<void> {
+    await this.#scope.addMessage(createUserMessage(text, { internal: true }))
+  }
+
+  /** What to tell an agent that stopped without calling the tool which has to end its run. */
+  getCompletionToolReminderMessage(): string | undefined {
+    const names = this.getRequiredCompletionToolNames().join(', ')
+    if (names === '') return undefined
+    this.#remindersInARow += 1
+    if (this.#remindersInARow > MAX_REMINDERS_IN_A_ROW) {
+      throw new Error(`The agent was reminded ${MAX_REMINDERS_IN_A_ROW} times to finish with ${names}, and did not.`)
+    }
+    return `[SYSTEM] This run is not complete until you call one of these terminal completion tools: ${names}. Continue working if requirements are not met. If the task is complete, call the appropriate terminal completion tool now.`
+  }
+
+  getRequiredCompletionToolNames(): string[] {
+    if (!this.#scope.agent.config.completionPolicy?.requireCompletionTool) return []
+    const completionTools = this.#tools.getAvailableTools().filter((tool) => tool.lifecycle?.completesRun)
+    return completionTools.map((tool) => tool.name)
+  }
+
+  #hasIterationsLeft(): boolean {
+    const { agent, state } = this.#scope
+    return state.snapshot.iteration < (agent.config.maxIterations ?? Infinity)
+  }
+
+  async #finish(end: RunEnd | undefined): Promise<AgentRunResult> {
+    const scope = this.#scope
+    const error = scope.signal.aborted ? (scope.signal.reason as Error) : undefined
+    const status = scope.isAborted ? 'aborted' : error ? 'failed' : (end?.status ?? 'failed')
+    const result = this.finishRun(status, end?.outputText, error)
+    if (status === 'failed' && error) {
+      scope.state.update({ lastError: error })
+      await scope.emit({ type: 'run-failed', error })
+    }
+    await scope.runHooks((hooks) => hooks.afterRun?.({ snapshot: scope.state.snapshot, result }))
+    await scope.emit({ type: 'run-finished', result })
+    return result
+  }
+
+  finishRun(status: AgentRunEndStatus, outputText = this.#lastAnswerText, error?: Error): AgentRunResult {
+    const { state } = this.#scope
+    state.update({ status })
+    const { agentId, agentRole, runId = `run_${crypto.randomUUID()}`, iteration, messages, usage } = state.snapshot
+    return {
+      agentId,
+      agentRole,
+      runId,
+      status,
+      iterations: iteration,
+      outputText,
+      messages: cloneMessages(messages),
+      usage: { ...usage },
+      error,
+    }
+  }
+}
+
+function toMessage(pending: string | AgentMessage | undefined): AgentMessage | undefined {
+  if (typeof pending !== 'string') return pending && cloneMessages([pending])[0]
+  const text = pending.trim()
+  return text === '' ? undefined : createUserMessage(text)
+}
+
+/** Providers have no common code for a conversation that is too long, only similar sentences. */
+function isContextOverflow({ reason, error = '' }: FinishEvent): boolean {
+  return (
+    reason === 'error' && /context[ _-](?:window|length|limit)|prompt is too long|token count .*exceeds/i.test(error)
+  )
+}

@@ -1,0 +1,118 @@
+import {
+  acumularUso,
+  EMPTY_CONTENT_TEXT,
+  parseToolInput,
+  type AgentMessagePart,
+  type FinishReason,
+  type ReasoningDeltaEvent,
+  type ReasoningPart,
+  type TextPart,
+  type ToolCallAssembly,
+  type ToolCallDeltaEvent,
+  type ToolCallMetadata,
+  type ToolCallPart,
+  type UsageReport,
+} from '@loomdesk/engine-shared'
+
+/** A call as it stands in an answer. */
+export interface RequestedToolCall {
+  toolCall: ToolCallPart
+  /** Why it must not be run, for the model to read. */
+  refusal?: string
+}
+
+interface ToolCallInProgress extends ToolCallAssembly {
+  type: 'tool-call'
+  metadata?: ToolCallMetadata
+}
+
+const NO_USAGE = { inputTokens: 0, outputTokens: 0 }
+
+/** Gathers the pieces of one answer. */
+export class Answer {
+  /** All text so far. */
+  text = ''
+  reasoning = ''
+  usage: UsageReport | undefined
+  readonly #parts: (TextPart | ReasoningPart | ToolCallInProgress)[] = []
+  readonly #toolCalls = new Map<string, ToolCallInProgress>()
+
+  get isEmpty(): boolean {
+    return this.#parts.length === 0
+  }
+
+  get hasToolCalls(): boolean {
+    return this.#toolCalls.size > 0
+  }
+
+  addText(text: string): void {
+    this.text += text
+    const last = this.#parts.at(-1)
+    if (last?.type === 'text') last.text += text
+    else this.#parts.push({ type: 'text', text })
+  }
+
+  addReasoning({ text, metadata }: ReasoningDeltaEvent): void {
+    this.reasoning += text
+    const signature = metadata?.signature ?? metadata?.thoughtSignature
+    const last = this.#parts.at(-1)
+    // A signature covers the text up to it, so what comes after one is a part of its own.
+    const continues = last?.type === 'reasoning' && [undefined, signature].includes(last.metadata?.signature)
+    const part: ReasoningPart = continues ? last : { type: 'reasoning', text: '' }
+    if (!continues) this.#parts.push(part)
+    part.text += text
+    if (signature) part.metadata = { ...part.metadata, signature }
+    if (metadata?.details !== undefined) part.metadata = { ...part.metadata, details: metadata.details }
+  }
+
+  addToolCallPiece({ toolCallId, toolName, inputText = '', input, metadata }: ToolCallDeltaEvent): void {
+    let call = this.#toolCalls.get(toolCallId)
+    if (!call) {
+      call = { type: 'tool-call', toolCallId, inputText: '' }
+      this.#toolCalls.set(toolCallId, call)
+      this.#parts.push(call)
+    }
+    call.toolName ||= toolName
+    call.inputText += inputText
+    call.inputValue = input ?? call.inputValue
+    if (metadata) call.metadata = { ...call.metadata, ...metadata }
+  }
+
+  addUsage(report: UsageReport): void {
+    this.usage = this.usage ? acumularUso(acumularUso(NO_USAGE, this.usage), report) : report
+  }
+
+  /**
+   * The answer as the conversation keeps it: only what every model API takes back. So a call that will never have a
+   * result is left out, and so is blank text.
+   */
+  finish(reason: FinishReason): { content: AgentMessagePart[]; toolCalls: RequestedToolCall[] } {
+    const isCutShort = reason === 'aborted' || reason === 'error'
+    const lastCall = reason === 'max-tokens' ? [...this.#toolCalls.values()].at(-1) : undefined
+    const content: AgentMessagePart[] = []
+    const toolCalls: RequestedToolCall[] = []
+    for (const part of this.#parts) {
+      if (part.type !== 'tool-call') {
+        if (part.text.trim() !== '' || (part.type === 'reasoning' && part.metadata)) content.push(part)
+      } else if (!isCutShort) {
+        const call = finishToolCall(part, part === lastCall)
+        content.push(call.toolCall)
+        toolCalls.push(call)
+      }
+    }
+    if (content.some((part) => part.type !== 'reasoning')) return { content, toolCalls }
+    return { content: isCutShort ? [] : [...content, { type: 'text', text: EMPTY_CONTENT_TEXT }], toolCalls }
+  }
+}
+
+function finishToolCall(call: ToolCallInProgress, isCutOff: boolean): RequestedToolCall {
+  const { toolCallId, toolName = '', metadata } = call
+  const { input, invalidInput, parseError } = parseToolInput(call)
+  return {
+    toolCall: { type: 'tool-call', toolCallId, toolName, input: parseError ? invalidInput : input, metadata },
+    // The arguments may well read as JSON, since providers complete what was cut off. Half a command is no command.
+    refusal: isCutOff
+      ? `Tool call ${toolName} was not run: the answer reached its output limit, so the arguments may be incomplete. Call the tool again with shorter arguments, in several steps if need be.`
+      : parseError,
+  }
+}

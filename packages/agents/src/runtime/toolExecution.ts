@@ -1,0 +1,278 @@
+import {
+  formatError,
+  isReadOnlyAgentTool,
+  isRecord,
+  safeJsonStringify,
+  TimeoutError,
+  withTimeout,
+  type AgentMessage,
+  type AgentTool,
+  type ToolApprovalDecision,
+  type ToolCallPart,
+  type ToolPolicy,
+  type ToolResultPart,
+} from '@loomdesk/engine-shared'
+import type { RequestedToolCall } from './answer.ts'
+import type { RunScope } from './runScope.ts'
+import { createToolMessage, ToolResults } from './toolResults.ts'
+import type { BeforeToolControl } from './types.ts'
+import { createUserMessage } from './userMessage.ts'
+
+/** A call that may be run, or the reason why not. */
+type PreparedToolCall =
+  | { toolCall: ToolCallPart; tool: AgentTool; approvalGranted: boolean }
+  | { toolCall: ToolCallPart; refusal: string }
+
+/** How many tools are named to a model that called one which does not exist. */
+const UNKNOWN_TOOL_SUGGESTION_LIMIT = 20
+
+/** Tools keep their time limit themselves and say more about it. This is for those that fail to. */
+const TIMEOUT_GRACE_MS = 1_000
+
+/** Checks, approves and runs tool calls. */
+export class ToolExecution {
+  readonly #scope: RunScope
+
+  constructor(scope: RunScope) {
+    this.#scope = scope
+  }
+
+  /** The tools that the model may call. */
+  getAvailableTools(): AgentTool[] {
+    return [...this.#scope.agent.tools.values()].filter((tool) => this.#policyOf(tool.name).enabled !== false)
+  }
+
+  /**
+   * Runs the calls of one answer and answers their tool messages in call order. Whatever happens on the way, each call
+   * has exactly one result in the conversation afterwards.
+   */
+  async executeToolCalls(requested: readonly RequestedToolCall[]): Promise<AgentMessage[]> {
+    const scope = this.#scope
+    const results = new ToolResults(
+      scope,
+      requested.map(({ toolCall }) => toolCall),
+    )
+    const run = async (prepared: PreparedToolCall, index: number) => {
+      if (scope.signal.aborted) return
+      try {
+        await this.executePreparedTool(prepared, (message) => results.add(index, message))
+      } catch (error) {
+        scope.stop(error)
+      }
+    }
+    try {
+      const prepared: PreparedToolCall[] = []
+      for (const { toolCall, refusal } of requested) {
+        prepared.push(refusal === undefined ? await this.prepareToolExecution(toolCall) : { toolCall, refusal })
+      }
+      if (scope.agent.config.toolExecution === 'parallel') await Promise.all(prepared.map(run))
+      else for (const [index, call] of prepared.entries()) await run(call, index)
+    } catch (error) {
+      scope.stop(error)
+    }
+    const messages = await results.complete()
+    scope.signal.throwIfAborted()
+    return messages
+  }
+
+  /** Finds the tool, asks for approval where the policy wants it, and lets hooks change or cancel the call. */
+  async prepareToolExecution(toolCall: ToolCallPart, implementation?: AgentTool): Promise<PreparedToolCall> {
+    const { toolName } = toolCall
+    const tool = implementation ?? this.#scope.agent.tools.get(toolName)
+    if (!tool) return { toolCall, refusal: this.getUnknownToolErrorMessage(toolName) }
+    const policy = this.#policyOf(toolName)
+    if (policy.enabled === false) return { toolCall, refusal: `Tool "${toolName}" is disabled.` }
+
+    const needsApproval = policy.autoApprove === false
+    if (needsApproval) {
+      const decision = await this.requestToolApproval(toolCall, toolCall.input, policy)
+      if (!decision.approved) return refuse(toolCall, decision)
+    }
+    const control = await this.#askHooks(toolCall)
+    if (control.cancel) {
+      return { toolCall, refusal: control.context ?? `Tool "${toolName}" was cancelled by a hook.` }
+    }
+    const isChanged = control.overrideInput !== undefined
+    const finalCall = isChanged ? { ...toolCall, input: control.overrideInput } : toolCall
+    // An approval holds for the input that was shown, not for what a hook made of it.
+    if (needsApproval ? isChanged : control.review) {
+      const decision = await this.requestToolApproval(finalCall, finalCall.input, policy)
+      if (!decision.approved) return refuse(finalCall, decision)
+    }
+    return { toolCall: finalCall, tool, approvalGranted: needsApproval || control.review === true }
+  }
+
+  /** Runs one prepared call and answers its tool message. */
+  async executePreparedTool(
+    prepared: PreparedToolCall,
+    record?: (message: AgentMessage) => Promise<void>,
+  ): Promise<AgentMessage> {
+    const scope = this.#scope
+    const { toolCall } = prepared
+    const { toolCallId, toolName, input } = toolCall
+    await scope.emit({ type: 'tool-started', toolCall })
+
+    const startedAt = Date.now()
+    const outcome =
+      'tool' in prepared
+        ? await this.#run(prepared.tool, toolCall, prepared.approvalGranted)
+        : { output: prepared.refusal, isError: true }
+    const endedAt = Date.now()
+
+    const result: ToolResultPart = { type: 'tool-result', toolCallId, toolName, ...outcome }
+    const message = createToolMessage(result)
+    await record?.(message)
+    await scope.emit({ type: 'tool-finished', toolCall, message })
+    if ('tool' in prepared) {
+      const { snapshot } = scope.state
+      const durationMs = endedAt - startedAt
+      await scope.runHooks((hooks) =>
+        hooks.afterTool?.({ snapshot, toolCall, input, result, durationMs, startedAt, endedAt }),
+      )
+    }
+    return message
+  }
+
+  /** Asks the host. Whatever is no clear consent is a refusal. */
+  async requestToolApproval(toolCall: ToolCallPart, input: unknown, policy: ToolPolicy): Promise<ToolApprovalDecision> {
+    const { toolCallId, toolName } = toolCall
+    const { requestToolApproval } = this.#scope.agent.config
+    if (!requestToolApproval) {
+      const reason = `Tool "${toolName}" requires approval but no approval callback is configured`
+      return { approved: false, reason }
+    }
+    try {
+      const request = { ...this.#getIdentity(), toolCallId, toolName, input, policy }
+      const { approved, reason } = await this.#scope.raceAbort(requestToolApproval(request))
+      return { approved, reason }
+    } catch (error) {
+      this.#scope.signal.throwIfAborted()
+      return { approved: false, reason: `Tool "${toolName}" approval request failed: ${formatError(error)}` }
+    }
+  }
+
+  getUnknownToolErrorMessage(toolName: string): string {
+    const names = this.getAvailableTools()
+      .map((tool) => tool.name)
+      .toSorted()
+    if (names.length === 0) {
+      return `Unknown tool: ${toolName}. No tools are available in this run; answer directly instead of calling tools.`
+    }
+    const hiddenCount = names.length - UNKNOWN_TOOL_SUGGESTION_LIMIT
+    const list =
+      names.slice(0, UNKNOWN_TOOL_SUGGESTION_LIMIT).join(', ') + (hiddenCount > 0 ? ` and ${hiddenCount} more` : '')
+    return `Unknown tool: ${toolName}. Available tools: ${list}. Do not call "${toolName}" again; pick one of the available tools or answer without tools.`
+  }
+
+  /** The result that ends the run: that of the first successful call of a tool that completes runs. */
+  findCompletingToolMessage(
+    toolCalls: readonly ToolCallPart[],
+    toolMessages: readonly AgentMessage[],
+  ): AgentMessage | undefined {
+    return toolMessages.find((message, index) => {
+      const call = toolCalls[index]
+      if (!call || !this.#scope.agent.tools.get(call.toolName)?.lifecycle?.completesRun) return false
+      return message.content.some(
+        (part) => part.type === 'tool-result' && part.toolCallId === call.toolCallId && part.isError !== true,
+      )
+    })
+  }
+
+  /** Lets the hooks look at a call, one after the other. */
+  async #askHooks(toolCall: ToolCallPart): Promise<BeforeToolControl> {
+    const scope = this.#scope
+    const merged: BeforeToolControl = {}
+    for (const hooks of scope.agent.hooks) {
+      const { signal, state } = scope
+      const input = merged.overrideInput === undefined ? toolCall.input : merged.overrideInput
+      const answer = hooks.beforeTool?.({ snapshot: state.snapshot, toolCall, input, signal })
+      const control = answer && (await scope.raceAbort(answer))
+      if (!control) continue
+      if (control.cancel) return control
+      if (control.overrideInput !== undefined) merged.overrideInput = control.overrideInput
+      merged.review ||= control.review
+      for (const text of [control.context, ...(control.appendMessages ?? []).map(textFromUser)]) {
+        if (text) scope.queueMessage(createUserMessage(text, { internal: true }))
+      }
+    }
+    return merged
+  }
+
+  async #run(tool: AgentTool, toolCall: ToolCallPart, approvalGranted: boolean): Promise<ToolOutcome> {
+    // Only what merely reads can be done twice without harm, and what took too long would do so again.
+    const retries = isReadOnlyAgentTool(tool.name) && tool.retryable ? (tool.maxRetries ?? 0) : 0
+    for (let attempt = 0; ; attempt += 1) {
+      try {
+        return { output: toPlainJson(await this.#runOnce(tool, toolCall, approvalGranted)) }
+      } catch (error) {
+        if (this.#scope.signal.aborted) {
+          const output = `Tool "${tool.name}" was stopped before it finished. What it did until then is not undone.`
+          return { output, isError: true }
+        }
+        if (attempt >= retries || error instanceof TimeoutError) return { output: formatError(error), isError: true }
+      }
+    }
+  }
+
+  async #runOnce(tool: AgentTool, toolCall: ToolCallPart, approvalGranted: boolean): Promise<unknown> {
+    const scope = this.#scope
+    const { timeoutMs } = tool
+    const timeout = new AbortController()
+    const work = tool.execute(toolCall.input, {
+      ...this.#getIdentity(),
+      runId: scope.state.snapshot.runId,
+      toolCallId: toolCall.toolCallId,
+      signal: AbortSignal.any([scope.signal, timeout.signal]),
+      metadata: scope.agent.config.toolContextMetadata,
+      approvalGranted,
+    })
+    if (timeoutMs === undefined) return scope.raceAbort(work)
+    try {
+      const message = `Tool "${tool.name}" did not finish within ${timeoutMs / 1_000} seconds and was stopped.`
+      return await withTimeout(scope.raceAbort(work), timeoutMs + TIMEOUT_GRACE_MS, message)
+    } catch (error) {
+      if (error instanceof TimeoutError) timeout.abort(error)
+      throw error
+    }
+  }
+
+  /** Who calls, for those who are asked and for tools. There is always a session to name, if only a made-up one. */
+  #getIdentity(): { sessionId: string; agentId: string; conversationId: string; iteration: number } {
+    const { agentId, conversationId, runId, iteration } = this.#scope.state.snapshot
+    const conversation = conversationId ?? runId ?? agentId
+    const sessionId = this.#scope.agent.config.sessionId?.trim() || conversation
+    return { sessionId, agentId, conversationId: conversation, iteration }
+  }
+
+  #policyOf(toolName: string): ToolPolicy {
+    const { toolPolicies = {} } = this.#scope.agent.config
+    // The model chooses the name, and every object has a "constructor".
+    return (Object.hasOwn(toolPolicies, toolName) ? toolPolicies[toolName] : toolPolicies['*']) ?? {}
+  }
+}
+
+type ToolOutcome = Pick<ToolResultPart, 'output' | 'isError'>
+
+function refuse(toolCall: ToolCallPart, { reason }: ToolApprovalDecision): PreparedToolCall {
+  return { toolCall, refusal: reason || `Tool "${toolCall.toolName}" was not approved.` }
+}
+
+/** Hook scripts answer JSON of any shape. Only what reads as a user's message counts. */
+function textFromUser(message: unknown): string | undefined {
+  if (!isRecord(message) || message.role !== 'user') return undefined
+  const { content } = message
+  if (typeof content === 'string') return content
+  if (!Array.isArray(content)) return undefined
+  return content.map((block) => (isRecord(block) && typeof block.text === 'string' ? block.text : '')).join('\n')
+}
+
+/** A cyclic value or a big integer would break every later request. */
+function toPlainJson(value: unknown): unknown {
+  if (typeof value === 'string') return value
+  const text = safeJsonStringify(value)
+  try {
+    return JSON.parse(text)
+  } catch {
+    return text
+  }
+}
