@@ -245,15 +245,13 @@ describe('within a process', () => {
         order.push(number)
         if (number === 1) throw new Error('broken')
       })
-    const calls = [0, 1, 2, 3].map(run)
+    const calls = [0, 1, 2, 3, 4].map(run)
     await calls[0]
-    await expect(Promise.allSettled([...calls, run(4)])).resolves.toMatchObject([
-      {},
-      { status: 'rejected' },
-      {},
-      {},
-      {},
-    ])
+    expect(() => withFileLockSync(file, () => {})).toThrow(
+      `Cannot synchronously acquire the file lock on ${file} while an asynchronous section is active in this process.`,
+    )
+    const outcomes = (await Promise.allSettled(calls)).map(({ status }) => status)
+    expect(outcomes).toEqual(['fulfilled', 'rejected', 'fulfilled', 'fulfilled', 'fulfilled'])
     expect(order).toEqual([0, 1, 2, 3, 4])
     // The path is free as soon as the last call has its answer.
     expect(withFileLockSync(file, () => 'done')).toBe('done')
@@ -281,14 +279,6 @@ describe('within a process', () => {
     })
     const [error] = (await once(worker, 'error')) as [Error]
     expect(error.message).toBe('Cannot take the file lock on file in a worker thread.')
-  })
-
-  test('the thread is not stopped for a section that needs it', async () => {
-    const section = withFileLock(file, () => sleep(5))
-    expect(() => withFileLockSync(file, () => {})).toThrow(
-      `Cannot synchronously acquire the file lock on ${file} while an asynchronous section is active in this process.`,
-    )
-    await section
   })
 
   test('a section that goes on after a synchronous lock keeps it until it ends', async () => {

@@ -79,52 +79,48 @@ export function withFileLockSync<T>(
 }
 
 function refuseUnsafeUse(path: string): void {
-  if (currentTurn.getStore()?.holds(resolve(path))) {
+  const key = resolve(path)
+  if (turnsAround.getStore()?.some((turn) => turn.isRunning && turn.path === key)) {
     throw new Error(`Reentrant file lock on ${path}. Take the lock once at the outermost operation.`)
   }
   // Each thread has its own copy of this module, which would take the locks of the others for leftovers.
   if (!isMainThread) throw new Error(`Cannot take the file lock on ${path} in a worker thread.`)
 }
 
-/** The turn that the running code belongs to. It follows a section through everything that the section awaits. */
-const currentTurn = new AsyncLocalStorage<Turn>()
+/**
+ * The sections that the running code is part of, also after it has awaited something. Work that a section leaves
+ * behind still finds it here, but no longer running.
+ */
+const turnsAround = new AsyncLocalStorage<readonly Turn[]>()
 
-/** The latest turn on each path that has one waiting or running. */
+/** The latest turn on each path where a section waits or runs. */
 const lastTurns = new Map<string, Turn>()
 
-/** A section's place among those of this process. Only the first in the queue tries to take the lock on disk. */
+/** A section's place in the queue of this process for its path. Only the first tries to take the lock on disk. */
 class Turn {
+  readonly path: string
   /** Settles when the section before this one has ended. */
   readonly earlier: Promise<void> | undefined
-  readonly #path: string
-  readonly #enclosing = currentTurn.getStore()
-  readonly #end = Promise.withResolvers<void>()
-  #isRunning = false
+  isRunning = false
+  readonly #ended = Promise.withResolvers<void>()
 
   constructor(path: string) {
-    this.#path = resolve(path)
-    this.earlier = lastTurns.get(this.#path)?.ended
-    lastTurns.set(this.#path, this)
-  }
-
-  get ended(): Promise<void> {
-    return this.#end.promise
+    this.path = resolve(path)
+    const last = lastTurns.get(this.path)
+    this.earlier = last && last.#ended.promise
+    lastTurns.set(this.path, this)
   }
 
   run<T>(section: () => T): T {
-    this.#isRunning = true
-    return currentTurn.run(this, section)
-  }
-
-  /** Whether this section or one around it has the path. Work that a section left behind outlives it, but not its locks. */
-  holds(path: string): boolean {
-    return (this.#isRunning && this.#path === path) || (this.#enclosing?.holds(path) ?? false)
+    this.isRunning = true
+    const around = turnsAround.getStore()?.filter((turn) => turn.isRunning) ?? []
+    return turnsAround.run([...around, this], section)
   }
 
   end(): void {
-    this.#isRunning = false
-    if (lastTurns.get(this.#path) === this) lastTurns.delete(this.#path)
-    this.#end.resolve()
+    this.isRunning = false
+    if (lastTurns.get(this.path) === this) lastTurns.delete(this.path)
+    this.#ended.resolve()
   }
 }
 
