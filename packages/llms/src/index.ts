@@ -1,3 +1,4 @@
 // The door of the model gateway.
 export * from './catalog/index.ts'
+export * from './providers/index.ts'
 export type * from './request/index.ts'

@@ -1,0 +1,3 @@
+export * from './reasoningMetadata.ts'
+export * from './toAiSdkMessages.ts'
+export * from './wireToolName.ts'

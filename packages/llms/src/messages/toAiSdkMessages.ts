@@ -1,0 +1,127 @@
+import {
+  createMediaBudgetState,
+  IMAGE_OMITTED_PLACEHOLDER,
+  isRecord,
+  mapNewestFirst,
+  toAiSdkToolResultOutput,
+  validateAndReserveImageMedia,
+  type AgentMessage,
+  type AgentMessagePart,
+  type ImagePart,
+  type MediaBudgetState,
+} from '@loomdesk/engine-shared'
+import type { ModelMessage } from 'ai'
+import { toReasoningProviderOptions } from './reasoningMetadata.ts'
+import { toWireToolName } from './wireToolName.ts'
+
+type UserPart = Exclude<Extract<ModelMessage, { role: 'user' }>['content'], string>[number]
+type ToolPart = Extract<ModelMessage, { role: 'tool' }>['content'][number]
+type AssistantPart = Exclude<Extract<ModelMessage, { role: 'assistant' }>['content'], string>[number]
+
+export interface AiSdkMessageOptions {
+  providerId: string
+  /** Whether the model sees what it thought before. */
+  includeReasoning: boolean
+}
+
+/**
+ * Writes a conversation for the language model interface, the system prompt first. All images together stay within one
+ * limit, the newest before the others.
+ */
+export function toAiSdkMessages(
+  messages: readonly AgentMessage[],
+  systemPrompt: string | undefined,
+  options: AiSdkMessageOptions,
+): ModelMessage[] {
+  const media = createMediaBudgetState()
+  const conversation = mapNewestFirst(messages, (message) => toAiSdkMessage(message, options, media))
+  const system: ModelMessage[] = systemPrompt ? [{ role: 'system', content: systemPrompt.toWellFormed() }] : []
+  return [...system, ...conversation.filter((message) => message !== undefined)]
+}
+
+/** Answers nothing for a message of which nothing is left. */
+function toAiSdkMessage(
+  message: AgentMessage,
+  options: AiSdkMessageOptions,
+  media: MediaBudgetState,
+): ModelMessage | undefined {
+  if (message.role === 'tool') return { role: 'tool', content: toToolResults(message.content, options, media) }
+  if (message.role === 'user') {
+    const content = mapNewestFirst(message.content, (part) => toUserPart(part, media)).filter(isPresent)
+    return content.length > 0 ? { role: 'user', content } : undefined
+  }
+  const content = message.content.map((part) => toAssistantPart(part, options)).filter(isPresent)
+  return content.length > 0 ? { role: 'assistant', content } : undefined
+}
+
+function toToolResults(
+  parts: readonly AgentMessagePart[],
+  options: AiSdkMessageOptions,
+  media: MediaBudgetState,
+): ToolPart[] {
+  const results = parts.filter((part) => part.type === 'tool-result')
+  return mapNewestFirst(results, ({ toolCallId, toolName, output, isError }) => ({
+    type: 'tool-result',
+    toolCallId,
+    toolName: toWireToolName(toolName, options.providerId),
+    output: toAiSdkToolResultOutput(output, isError, media),
+  }))
+}
+
+function toUserPart(part: AgentMessagePart, media: MediaBudgetState): UserPart | undefined {
+  switch (part.type) {
+    case 'text':
+      return textPart(part.text)
+    case 'file':
+      return textPart(`<file_content path="${part.path}">\n${part.content}\n</file_content>`)
+    case 'image':
+      return toImagePart(part, media)
+    case 'reasoning':
+    case 'tool-call':
+    case 'tool-result':
+    default:
+      return undefined
+  }
+}
+
+function toImagePart({ image, mediaType = 'image/png' }: ImagePart, media: MediaBudgetState): UserPart {
+  if (typeof image !== 'string') return textPart(IMAGE_OMITTED_PLACEHOLDER)
+  const validated = validateAndReserveImageMedia(mediaType, image, {}, media)
+  if (!validated.ok) return textPart(IMAGE_OMITTED_PLACEHOLDER)
+  return { type: 'image', image: validated.base64, mediaType: validated.mediaType }
+}
+
+function toAssistantPart(part: AgentMessagePart, options: AiSdkMessageOptions): AssistantPart | undefined {
+  switch (part.type) {
+    case 'text':
+      return textPart(part.text)
+    case 'reasoning': {
+      if (!options.includeReasoning) return undefined
+      return { type: 'reasoning', text: part.text, providerOptions: toReasoningProviderOptions(part.metadata) }
+    }
+    case 'tool-call': {
+      const thoughtSignature = part.metadata?.thoughtSignature ?? part.metadata?.signature
+      return {
+        type: 'tool-call',
+        toolCallId: part.toolCallId,
+        toolName: toWireToolName(part.toolName, options.providerId),
+        // Some APIs refuse the whole conversation for arguments that are no object.
+        input: isRecord(part.input) ? part.input : {},
+        providerOptions: thoughtSignature ? { google: { thoughtSignature } } : undefined,
+      }
+    }
+    case 'file':
+    case 'image':
+    case 'tool-result':
+    default:
+      return undefined
+  }
+}
+
+function textPart(text: string): { type: 'text'; text: string } {
+  return { type: 'text', text: text.toWellFormed() }
+}
+
+function isPresent<T>(value: T | undefined): value is T {
+  return value !== undefined
+}

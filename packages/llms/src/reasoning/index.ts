@@ -1,0 +1,2 @@
+export { buildRequestMessages } from './requestMessages.ts'
+export * from './routingMetadata.ts'
