@@ -59,6 +59,7 @@ export class AgentLoop {
   async #iterate(): Promise<RunEnd | undefined> {
     const scope = this.#scope
     scope.signal.throwIfAborted()
+    await scope.addQueuedMessages()
     const iteration = scope.state.snapshot.iteration + 1
     scope.state.update({ iteration })
     await scope.emit({ type: 'iteration-started', iteration })
@@ -67,7 +68,7 @@ export class AgentLoop {
     if (!requestedCalls) return { status: 'completed' }
     const toolCalls = requestedCalls.map((call) => call.toolCall)
     const toolMessages = await this.#tools.executeToolCalls(requestedCalls)
-    for (const message of scope.takeQueuedMessages()) await scope.addMessage(message)
+    await scope.addQueuedMessages()
     await scope.emit({ type: 'iteration-finished', iteration, toolCallCount: toolCalls.length })
 
     const completing = this.#tools.findCompletingToolMessage(toolCalls, toolMessages)
@@ -79,6 +80,10 @@ export class AgentLoop {
     }
     const reminder = this.getCompletionToolReminderMessage()
     if (reminder) {
+      if (this.#remindersInARow === MAX_REMINDERS_IN_A_ROW) {
+        throw new Error('The agent stopped working again and again without calling the tool that completes its run.')
+      }
+      this.#remindersInARow += 1
       await this.addUserReminderMessage(reminder)
       return undefined
     }
@@ -100,14 +105,16 @@ export class AgentLoop {
 
   async #createRequest(forceCompaction: boolean): Promise<AgentModelRequest | undefined> {
     const { agent, state, signal } = this.#scope
+    const { systemPrompt, modelOptions } = agent.config
     let request = await this.prepareTurnForModelRequest(
       {
-        systemPrompt: agent.config.systemPrompt,
+        systemPrompt,
         messages: cloneMessages(state.snapshot.messages),
         tools: this.#tools
           .getAvailableTools()
           .map(({ name, description, inputSchema }) => ({ name, description, inputSchema })),
-        options: agent.config.modelOptions,
+        // Sessions and the gateway name the limit of an answer differently.
+        options: modelOptions && { maxTokens: modelOptions.maxTokensPerTurn, ...modelOptions },
         signal,
       },
       forceCompaction,
@@ -143,6 +150,8 @@ export class AgentLoop {
         signal: request.signal,
         ...(forceCompaction && { forceCompaction }),
         emitStatusNotice: (message, metadata) => {
+          // A preparation that nobody waits for any more may still talk.
+          if (!scope.isRunning) return
           scope.emit({ type: 'status-notice', message, metadata }).catch((error) => scope.logFailure(error))
         },
       }),
@@ -154,25 +163,23 @@ export class AgentLoop {
     return { ...request, systemPrompt, messages: cloneMessages(messages) }
   }
 
-  /** Fills the answer piece by piece. What goes wrong ends the run, but not before the answer was taken. */
+  /** Fills the answer piece by piece. What goes wrong ends the run, but what has arrived is not lost. */
   async #readAnswer(request: AgentModelRequest, answer: Answer): Promise<FinishEvent> {
     const scope = this.#scope
+    const events = scope.agent.config.model.stream(request)[Symbol.asyncIterator]()
     try {
-      const events = scope.agent.config.model.stream(request)[Symbol.asyncIterator]()
-      try {
-        for (;;) {
-          const next = await scope.raceAbort(events.next())
-          if (next.done) return { type: 'finish', reason: answer.hasToolCalls ? 'tool-calls' : 'stop' }
-          if (next.value.type === 'finish') return next.value
-          await this.#takePiece(next.value, request, answer)
-        }
-      } finally {
-        // The answer is complete, or nobody wants the rest: what closing the stream says has no meaning any more.
-        await scope.raceAbort(Promise.resolve(events.return?.())).catch(() => {})
+      for (;;) {
+        const next = await scope.raceAbort(events.next())
+        if (next.done) return { type: 'finish', reason: answer.hasToolCalls ? 'tool-calls' : 'stop' }
+        if (next.value.type === 'finish') return next.value
+        await this.#takePiece(next.value, request, answer)
       }
     } catch (error) {
       scope.stop(error)
       return { type: 'finish', reason: scope.isAborted ? 'aborted' : 'error' }
+    } finally {
+      // Whatever closing the stream says comes after the answer, and changes nothing.
+      await scope.raceAbort(Promise.resolve(events.return?.())).catch(() => {})
     }
   }
 
@@ -288,10 +295,6 @@ export class AgentLoop {
   getCompletionToolReminderMessage(): string | undefined {
     const names = this.getRequiredCompletionToolNames().join(', ')
     if (names === '') return undefined
-    this.#remindersInARow += 1
-    if (this.#remindersInARow > MAX_REMINDERS_IN_A_ROW) {
-      throw new Error(`The agent was reminded ${MAX_REMINDERS_IN_A_ROW} times to finish with ${names}, and did not.`)
-    }
     return `[SYSTEM] This run is not complete until you call one of these terminal completion tools: ${names}. Continue working if requirements are not met. If the task is complete, call the appropriate terminal completion tool now.`
   }
 

@@ -28,7 +28,7 @@ export class RunScope {
   readonly state: AgentState
   readonly #controller = new AbortController()
   #windUpEnd: number | undefined
-  #waitingMessages: AgentMessage[] = []
+  readonly #waitingMessages: AgentMessage[] = []
 
   constructor(agent: AgentParts, state: AgentState) {
     this.agent = agent
@@ -38,6 +38,11 @@ export class RunScope {
   /** Aborted as soon as the run is stopped or has failed. Its reason is the error that the run ends with. */
   get signal(): AbortSignal {
     return this.#controller.signal
+  }
+
+  /** False as soon as the run only winds up. */
+  get isRunning(): boolean {
+    return this.state.snapshot.status === 'running' && !this.signal.aborted
   }
 
   /** Whether someone stopped the run, and not a failure. */
@@ -71,8 +76,8 @@ export class RunScope {
     this.#waitingMessages.push(message)
   }
 
-  takeQueuedMessages(): AgentMessage[] {
-    return this.#waitingMessages.splice(0)
+  async addQueuedMessages(): Promise<void> {
+    for (const message of this.#waitingMessages.splice(0)) await this.addMessage(message)
   }
 
   async addMessage(message: AgentMessage): Promise<void> {
@@ -82,7 +87,7 @@ export class RunScope {
 
   /** Tells every listener and hook. */
   async emit(body: EventBody): Promise<void> {
-    const isRunning = this.#isRunning()
+    const { isRunning } = this
     const event: AgentRuntimeEvent = { ...body, snapshot: this.state.snapshot }
     reportEvent(event, this.agent.config)
     const errors: unknown[] = []
@@ -102,7 +107,7 @@ export class RunScope {
     call: (hooks: AgentRuntimeHooks) => Promise<unknown> | undefined,
     errors: unknown[] = [],
   ): Promise<void> {
-    const isRunning = this.#isRunning()
+    const { isRunning } = this
     for (const hooks of this.agent.hooks) {
       try {
         const work = call(hooks)
@@ -118,9 +123,5 @@ export class RunScope {
   /** For a failure that changes nothing any more. */
   logFailure(error: unknown): void {
     leveledLog(this.agent.config.logger, 'error', 'Agent hook or listener failed', { error: formatError(error) })
-  }
-
-  #isRunning(): boolean {
-    return this.state.snapshot.status === 'running' && !this.signal.aborted
   }
 }

@@ -90,7 +90,7 @@ export class ToolExecution {
     }
     const control = await this.#askHooks(toolCall)
     if (control.cancel) {
-      return { toolCall, refusal: control.context ?? `Tool "${toolName}" was cancelled by a hook.` }
+      return { toolCall, refusal: control.context || `Tool "${toolName}" was cancelled by a hook.` }
     }
     const isChanged = control.overrideInput !== undefined
     const finalCall = isChanged ? { ...toolCall, input: control.overrideInput } : toolCall

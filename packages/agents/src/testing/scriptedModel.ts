@@ -33,7 +33,7 @@ export class ScriptedModel implements AgentModel {
   }
 }
 
-/** A whole tool call. The id only matters where one answer calls a tool twice. */
+/** A whole tool call. Give it an id where a conversation calls the same tool twice. */
 export function callTool(toolName: string, input: unknown = {}, toolCallId = `call_${toolName}`): ToolCallDeltaEvent {
   return { type: 'tool-call-delta', toolCallId, toolName, inputText: JSON.stringify(input) }
 }
