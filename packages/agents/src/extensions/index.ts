@@ -1,0 +1,3 @@
+export { ContributionRegistry } from './contributionRegistry.ts'
+export type { RegistrySnapshot } from './contributionRegistry.ts'
+export type * from './types.ts'

@@ -1,0 +1,114 @@
+import type {
+  AgentTool,
+  EngineLogger,
+  ModelInfo,
+  ProviderConfig,
+  ProviderMessage,
+  RequestToolApproval,
+  TelemetryService,
+  ToolContextMetadata,
+  ToolDescription,
+  ToolPolicies,
+  UserFileContentLoader,
+} from '@loomdesk/engine-shared'
+import type { SessionExtension } from '../extensions/types.ts'
+import type { AgentRuntimeHooks, CompletionPolicy } from '../runtime/types.ts'
+import type { LoopDetectionConfig } from './loopDetection.ts'
+import type { DecideOnMistakes } from './mistakeTracker.ts'
+
+/** How a session reaches its model, and what it asks of it. */
+export interface ConnectionConfig {
+  providerId: string
+  modelId: string
+  apiKey?: string
+  baseUrl?: string
+  headers?: Record<string, string>
+  /** The rest of the connection. It counts only for the provider that it names. */
+  providerConfig?: ProviderConfig
+  /** By model id. */
+  knownModels?: Record<string, ModelInfo>
+
+  thinking?: boolean
+  reasoningEffort?: string
+  thinkingBudgetTokens?: number
+  fastMode?: boolean
+  temperature?: number
+  maxTokensPerTurn?: number
+  apiTimeoutMs?: number
+}
+
+/** Everything that a session's agent works with. It is replaced as a whole, never changed in place. */
+export interface AgentConfig extends ConnectionConfig {
+  sessionId?: string
+  /** Set for an agent that another one has started. */
+  parentAgentId?: string
+  role?: string
+  /** Stops this agent together with its parent. */
+  abortSignal?: AbortSignal
+
+  systemPrompt?: string
+  /** Their names are unique. */
+  tools?: readonly AgentTool[]
+  toolPolicies?: ToolPolicies
+  requestToolApproval?: RequestToolApproval
+  /** Facts of the session that every tool can read. */
+  toolContextMetadata?: ToolContextMetadata
+  /** More than 1 lets the calls of one answer run at the same time. */
+  maxParallelToolCalls?: number
+
+  maxIterations?: number
+  completionPolicy?: CompletionPolicy
+  /** Turned off, or with other thresholds than usual. */
+  loopDetection?: false | Partial<LoopDetectionConfig>
+  /** After so many failures in a row, the agent is stopped. */
+  maxConsecutiveMistakes?: number
+  /** Asked before that stop. */
+  onMistakeLimit?: DecideOnMistakes
+
+  extensions?: readonly SessionExtension[]
+  hooks?: AgentRuntimeHooks
+  /** Whether a failing extension fails the run ("throw") or is reported while the session goes on without it. */
+  hookErrorMode?: 'throw' | 'ignore'
+  /** Prepares the conversation before each model request, for example by compacting it. */
+  prepareTurn?: SessionPrepareTurn
+  /** Hands over what the user typed while the agent works, each message once. */
+  consumePendingUserMessage?: () => Promise<string | ProviderMessage | undefined>
+  /** Told of the whole conversation when the session itself has added to it. A failure fails the run. */
+  onMessagesChanged?: (messages: ProviderMessage[]) => Promise<void>
+  userFileContentLoader?: UserFileContentLoader
+
+  logger?: EngineLogger
+  telemetry?: TelemetryService
+}
+
+/** Answers nothing when the request can go out as it is. */
+export type SessionPrepareTurn = (input: SessionPrepareTurnInput) => Promise<SessionPreparedTurn | undefined>
+
+export interface SessionPrepareTurnInput {
+  agentId: string
+  conversationId: string
+  parentAgentId: string | null
+  iteration: number
+  /** The conversation in the stored form. */
+  messages: ProviderMessage[]
+  /** The same as the model would read it. */
+  apiMessages: ProviderMessage[]
+  /** Describes images in words. Present when the model cannot see them. */
+  prepareSummaryMessages?: SummaryPreparer
+  abortSignal: AbortSignal
+  systemPrompt: string
+  tools: readonly ToolDescription[]
+  model: { id: string; provider: string; info?: ModelInfo }
+  /** The model has just refused the conversation because it is too long. */
+  forceCompaction?: true
+  emitStatusNotice: (message: string, metadata?: Record<string, unknown>) => void
+}
+
+export type SummaryPreparer = (messages: ProviderMessage[], signal?: AbortSignal) => Promise<ProviderMessage[]>
+
+export interface SessionPreparedTurn {
+  /** Becomes the conversation, for good. */
+  messages?: readonly ProviderMessage[]
+  /** For this request only. Empty text counts. */
+  systemPrompt?: string
+}

@@ -1,0 +1,216 @@
+import { type AgentMessage, type AgentTool, type ModelInfo, type ProviderMessage } from '@loomdesk/engine-shared'
+import { ContributionRegistry } from '../extensions/contributionRegistry.ts'
+import type { ExtensionCommand, MessageBuildContext, MessageBuilderContribution } from '../extensions/types.ts'
+import { getMessageBuilderOptionsFromEnv, MessageBuilder } from '../messages/index.ts'
+import type { AgentRuntimeHooks, PrepareTurn } from '../runtime/types.ts'
+import type { AgentConfig, SummaryPreparer } from './agentConfig.ts'
+import type { ConversationStore } from './conversationStore.ts'
+import { fromStoredMessages, toStoredMessages } from './storedMessages.ts'
+import { mergeSystemPromptRules } from './systemPromptRules.ts'
+
+/** The extension that describes images in words for a model that cannot see them, and its message builder. */
+export const VISION_IMAGE_DESCRIPTION_EXTENSION_NAME = 'vision-image-description'
+
+/** A tool that the model learns of only once it is loaded. */
+export interface DeferredExtensionTool {
+  name: string
+  description: string
+  category: 'integration'
+  availability: 'available' | 'unavailable'
+  permissions: readonly string[]
+  source: 'plugin'
+  identity: string
+}
+
+interface SessionExtensionsOptions {
+  /** Reads the session's configuration as it is now. */
+  getConfig: () => AgentConfig
+  conversation: ConversationStore
+  /** Told of a failure that the session lives with. */
+  onError: (error: unknown) => void
+}
+
+/** What a session's extensions add to its runs, and the last step before a conversation goes to the model. */
+export class SessionExtensions {
+  readonly #getConfig: () => AgentConfig
+  readonly #conversation: ConversationStore
+  readonly #onError: (error: unknown) => void
+  readonly #contributionRegistry: ContributionRegistry
+  readonly #messageBuilder = new MessageBuilder(getMessageBuilderOptionsFromEnv())
+  #initialization: Promise<void> | undefined
+
+  constructor({ getConfig, conversation, onError }: SessionExtensionsOptions) {
+    const { extensions = [], sessionId, logger, telemetry } = getConfig()
+    this.#getConfig = getConfig
+    this.#conversation = conversation
+    this.#onError = onError
+    this.#contributionRegistry = new ContributionRegistry(extensions, { session: { sessionId }, logger, telemetry })
+  }
+
+  /** Sets the extensions up, once. After a failure, the next call tries again. */
+  async ensureExtensionsInitialized(): Promise<void> {
+    const initialization = (this.#initialization ??= this.#initialize())
+    try {
+      await initialization
+    } catch (error) {
+      if (this.#initialization === initialization) this.#initialization = undefined
+      throw error
+    }
+  }
+
+  async listDeferredExtensionTools(): Promise<DeferredExtensionTool[]> {
+    await this.ensureExtensionsInitialized()
+    const availability = this.#contributionRegistry.isReady() ? 'available' : 'unavailable'
+    return this.#contributionRegistry.getRegisteredToolContributions().map(({ tool, permissions, identity }) => ({
+      name: tool.name,
+      description: tool.description,
+      category: 'integration',
+      availability,
+      permissions,
+      source: 'plugin',
+      identity,
+    }))
+  }
+
+  async findExtensionTool(name: string): Promise<AgentTool> {
+    await this.ensureExtensionsInitialized()
+    const tool = this.#contributionRegistry.getRegisteredTools().find((registered) => registered.name === name)
+    if (!tool) throw new Error(`Plugin tool "${name}" is unavailable or disabled.`)
+    return tool
+  }
+
+  findCommand(name: string): ExtensionCommand | undefined {
+    return this.#contributionRegistry.getRegistrySnapshot().commands.find((command) => command.name === name)
+  }
+
+  /** The session's system prompt with the rules of its extensions. */
+  async buildSystemPrompt(): Promise<string> {
+    const { systemPrompt = '', hookErrorMode } = this.#getConfig()
+    const rules = this.#contributionRegistry.getRegistrySnapshot().rules.map(async ({ content }) => {
+      try {
+        return typeof content === 'string' ? content : await content()
+      } catch (error) {
+        if (hookErrorMode === 'throw') throw error
+        this.#onError(error)
+        return ''
+      }
+    })
+    return mergeSystemPromptRules(systemPrompt, await Promise.all(rules))
+  }
+
+  /**
+   * The hooks of one run, in the order in which they take part: the session's, those of its extensions, and last the
+   * preparation of the messages, so that every request passes through it unless a hook has stopped it.
+   */
+  createRuntimeHooks(): AgentRuntimeHooks[] {
+    const layers = [
+      this.#getConfig().hooks,
+      ...this.#contributionRegistry.getValidatedExtensions().map(({ hooks }) => hooks),
+    ]
+    const preparation: AgentRuntimeHooks = {
+      beforeModel: async ({ request: { messages, signal } }) => ({
+        messages: await this.#prepareMessagesForModelRequest(messages, signal),
+      }),
+    }
+    return [...layers.filter((hooks) => hooks !== undefined), preparation]
+  }
+
+  /** Bridges the turn preparation of a run to the session's own, which works on the stored form. */
+  createRuntimePrepareTurn(modelInfo: ModelInfo | undefined, tools: readonly AgentTool[]): PrepareTurn | undefined {
+    const { prepareTurn, modelId, providerId } = this.#getConfig()
+    if (!prepareTurn) return undefined
+    const prepareSummaryMessages = this.getVisionSummaryPreparer()
+
+    return async (turn) => {
+      const messages = toStoredMessages(turn.messages)
+      const abortSignal = turn.signal ?? new AbortController().signal
+      const userMessageId = findLastUserMessageId(turn.messages)
+      const apiMessages = await this.prepareProviderMessagesForApi(messages, {
+        phase: 'preflight',
+        signal: abortSignal,
+        userMessageId,
+      })
+      const prepared = await prepareTurn({
+        agentId: turn.agentId,
+        conversationId: turn.conversationId ?? this.#conversation.getConversationId(),
+        parentAgentId: turn.parentAgentId,
+        iteration: turn.iteration,
+        messages,
+        apiMessages,
+        ...(prepareSummaryMessages && { prepareSummaryMessages }),
+        abortSignal,
+        systemPrompt: turn.systemPrompt ?? '',
+        tools,
+        model: { id: modelId, provider: providerId, info: modelInfo },
+        ...(turn.forceCompaction && { forceCompaction: true }),
+        emitStatusNotice: turn.emitStatusNotice,
+      })
+      return (
+        prepared && {
+          ...(prepared.messages && { messages: fromStoredMessages(prepared.messages) }),
+          ...(prepared.systemPrompt !== undefined && { systemPrompt: prepared.systemPrompt }),
+        }
+      )
+    }
+  }
+
+  /** What the model reads of the messages: as the extensions change them, within the limits of a request. */
+  async prepareProviderMessagesForApi(
+    messages: readonly ProviderMessage[],
+    context: MessageBuildContext,
+  ): Promise<ProviderMessage[]> {
+    let built = [...messages]
+    for (const builder of this.#contributionRegistry.getRegistrySnapshot().messageBuilder) {
+      // Each works on what the one before it has built.
+      // oxlint-disable-next-line no-await-in-loop
+      built = await builder.build(built, context)
+    }
+    return this.#messageBuilder.buildForApi(built)
+  }
+
+  /** Describes the images of messages that are to be summed up. Absent when the model sees images itself. */
+  getVisionSummaryPreparer(): SummaryPreparer | undefined {
+    if (!this.#hasVisionImageDescription()) return undefined
+    return async (messages, signal) => {
+      await this.ensureExtensionsInitialized()
+      return this.constructorDeDescripcionVisual().build(messages, { phase: 'preflight', signal })
+    }
+  }
+
+  constructorDeDescripcionVisual(): MessageBuilderContribution {
+    const [builder, ...others] = this.#contributionRegistry
+      .getRegistrySnapshot()
+      .messageBuilder.filter(({ name }) => name === VISION_IMAGE_DESCRIPTION_EXTENSION_NAME)
+    if (!builder || others.length > 0) throw new Error('Image description extension is unavailable or ambiguous.')
+    return builder
+  }
+
+  async #initialize(): Promise<void> {
+    const mustSucceed = this.#getConfig().hookErrorMode === 'throw'
+    try {
+      await this.#contributionRegistry.initialize({ tolerateSetupErrors: !mustSucceed })
+    } catch (error) {
+      if (mustSucceed) throw error
+      this.#onError(error)
+    }
+    if (this.#hasVisionImageDescription()) this.constructorDeDescripcionVisual()
+  }
+
+  #hasVisionImageDescription(): boolean {
+    const { extensions = [] } = this.#getConfig()
+    return extensions.some(({ name }) => name === VISION_IMAGE_DESCRIPTION_EXTENSION_NAME)
+  }
+
+  async #prepareMessagesForModelRequest(
+    messages: readonly AgentMessage[],
+    signal: AbortSignal | undefined,
+  ): Promise<AgentMessage[]> {
+    const userMessageId = findLastUserMessageId(messages)
+    const context: MessageBuildContext = { phase: 'request', signal, userMessageId }
+    return fromStoredMessages(await this.prepareProviderMessagesForApi(toStoredMessages(messages), context))
+  }
+}
+
+function findLastUserMessageId(messages: readonly AgentMessage[]): string | undefined {
+  return messages.findLast(({ role }) => role === 'user')?.id
+}

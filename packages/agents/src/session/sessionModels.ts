@@ -1,0 +1,119 @@
+import type { AgentModel, ModelHandler, ModelInfo, ProviderConfig, StructuredError } from '@loomdesk/engine-shared'
+import { createAgentModelFromApiHandler, wrapAgentModelWithReliability } from '../model/index.ts'
+import type { AgentConfig } from './agentConfig.ts'
+import { settleAll, throwFailures } from './failures.ts'
+
+/** Connects to the model of a provider configuration. */
+export type CreateModelHandler = (config: ProviderConfig) => Promise<ModelHandler>
+
+export interface RetryNotice {
+  attempt: number
+  maxAttempts: number
+  delayMs: number
+  error: StructuredError
+}
+
+/** A session's connection to its model, with what the provider knows of that model. */
+export interface SessionModel extends AgentModel {
+  readInfo(): Promise<ModelInfo | undefined>
+  dispose(): Promise<void>
+}
+
+/** The models that a session has opened. Each stays open until the session closes, since a run may still use it. */
+export class SessionModels {
+  readonly #createHandler: CreateModelHandler
+  readonly #onRetry: (notice: RetryNotice) => void
+  readonly #modelosPorCerrar = new Set<SessionModel>()
+  #current: SessionModel | undefined
+
+  constructor(createHandler: CreateModelHandler, onRetry: (notice: RetryNotice) => void) {
+    this.#createHandler = createHandler
+    this.#onRetry = onRetry
+  }
+
+  /** The model of the current connection. */
+  open(config: AgentConfig): SessionModel {
+    if (!this.#current) {
+      this.#current = this.#connect(config)
+      this.#modelosPorCerrar.add(this.#current)
+    }
+    return this.#current
+  }
+
+  /** The connection has changed, so the next run gets another model. */
+  invalidarModelo(): void {
+    this.#current = undefined
+  }
+
+  /** Models that could not be closed are tried again the next time. */
+  async cerrarModelos(): Promise<void> {
+    const closings = [...this.#modelosPorCerrar].map(async (model) => {
+      await model.dispose()
+      this.#modelosPorCerrar.delete(model)
+    })
+    throwFailures(await settleAll(closings), 'Failed to dispose session models.')
+  }
+
+  #connect(config: AgentConfig): SessionModel {
+    const { providerId, modelId, knownModels } = config
+    const handlerConfig = buildHandlerConfig(config)
+    let handler: Promise<ModelHandler> | undefined
+
+    const openHandler = async () => {
+      handler ??= this.#createHandler(handlerConfig)
+      try {
+        return await handler
+      } catch (error) {
+        handler = undefined
+        throw error
+      }
+    }
+    const model = wrapAgentModelWithReliability(createAgentModelFromApiHandler(openHandler), {
+      providerId,
+      modelId,
+      effort: config.reasoningEffort,
+      onRetryAttempt: (attempt, maxAttempts, delayMs, error) => {
+        this.#onRetry({ attempt, maxAttempts, delayMs, error })
+      },
+    })
+    return {
+      stream: (request) => model.stream(request),
+      async readInfo() {
+        if (knownModels?.[modelId]) return knownModels[modelId]
+        // A connection that fails says so at the first request.
+        const opened = await openHandler().catch(() => undefined)
+        return opened?.getModel?.().info
+      },
+      async dispose() {
+        const opened = await handler?.catch(() => undefined)
+        await opened?.dispose?.()
+      },
+    }
+  }
+}
+
+/** The session's own choices, laid over the rest of the connection. */
+function buildHandlerConfig(config: AgentConfig): ProviderConfig {
+  const { providerId, providerConfig, logger, telemetry } = config
+  const base = providerConfig?.providerId === providerId ? providerConfig : undefined
+  const choices: ProviderConfig = {
+    providerId,
+    modelId: config.modelId,
+    apiKey: config.apiKey,
+    baseUrl: config.baseUrl,
+    headers: config.headers,
+    knownModels: config.knownModels,
+    thinking: config.thinking,
+    reasoningEffort: config.reasoningEffort,
+    thinkingBudgetTokens: config.thinkingBudgetTokens,
+    fastMode: config.fastMode,
+    temperature: config.temperature,
+    maxOutputTokens: config.maxTokensPerTurn,
+    timeoutMs: config.apiTimeoutMs,
+    cacheScopeId: config.sessionId,
+    logger,
+    extensionContext: (logger || telemetry) && { ...base?.extensionContext, logger, telemetry },
+  }
+  const set = Object.entries(choices).filter(([, value]) => value !== undefined)
+  return { ...base, ...(Object.fromEntries(set) as unknown as ProviderConfig) }
+}

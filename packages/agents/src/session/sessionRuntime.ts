@@ -1,0 +1,472 @@
+import {
+  type AgentTool,
+  buildInitialUserContent,
+  formatDisplayUserInput,
+  formatError,
+  leveledLog,
+  messageToAgentMessages,
+  type ModelInfo,
+  type ProviderMessage,
+  type RunFinishReason,
+  type SessionStreamEvent,
+  type ToolDescription,
+} from '@loomdesk/engine-shared'
+import type { MessageBuildContext, SessionExtension } from '../extensions/types.ts'
+import { raceWithAbort } from '../model/index.ts'
+import { AgentRuntime } from '../runtime/agentRuntime.ts'
+import type { AgentRunResult, AgentRuntimeConfig, AgentRuntimeEvent } from '../runtime/types.ts'
+import type { AgentConfig, ConnectionConfig, SummaryPreparer } from './agentConfig.ts'
+import { type AgentResult, deriveFinishReason, findMistakeStop, type ToolCallRecord } from './agentResult.ts'
+import { ConversationStore } from './conversationStore.ts'
+import { settleAll, throwFailures } from './failures.ts'
+import { RunGuard } from './runGuard.ts'
+import { createAgentRuntimeConfig } from './runtimeConfig.ts'
+import { RuntimeEventAdapter, toRunUsage } from './runtimeEventAdapter.ts'
+import { type DeferredExtensionTool, SessionExtensions } from './sessionExtensions.ts'
+import { type CreateModelHandler, type RetryNotice, SessionModels } from './sessionModels.ts'
+import { fromStoredMessages, toStoredMessages } from './storedMessages.ts'
+
+export interface SessionRuntimeOptions {
+  createHandler: CreateModelHandler
+  /** False for an agent that shares the extensions of its parent, which disposes of them itself. */
+  ownsExtensions?: boolean
+}
+
+/** What a person sends in one go. */
+export interface HumanTurn {
+  userMessage: string
+  /** Data URLs or bare base64. */
+  userImages?: readonly string[]
+  /** Paths. */
+  userFiles?: readonly string[]
+  /** The identifier that the user interface chose for the message. */
+  clientMessageId?: string
+}
+
+export type SessionStreamListener = (event: SessionStreamEvent) => void
+
+/** The run in progress. */
+interface ActiveRun {
+  readonly startedAt: Date
+  readonly toolCalls: ToolCallRecord[]
+  /** Aborted with the run, also while there is no runtime yet. */
+  readonly controller: AbortController
+  runtime?: AgentRuntime
+  result?: Promise<AgentResult>
+}
+
+/** The fields of a connection that `updateConnection` changes one by one. */
+const MERGED_FIELDS = [
+  'providerId',
+  'modelId',
+  'apiKey',
+  'baseUrl',
+  'headers',
+  'providerConfig',
+  'reasoningEffort',
+  'thinking',
+  'thinkingBudgetTokens',
+] as const
+
+/**
+ * The agent of one session. It keeps the conversation, the tools, the extensions and the connection to the model, and
+ * gives each run an agent runtime of its own.
+ */
+export class SessionRuntime {
+  readonly #agentId = `agent_${crypto.randomUUID()}`
+  readonly #conversation = new ConversationStore()
+  readonly #adapter = new RuntimeEventAdapter()
+  readonly #listeners = new Set<SessionStreamListener>()
+  readonly #extensions: SessionExtensions
+  readonly #models: SessionModels
+  readonly #poseeExtensiones: boolean
+  readonly #extensionesCerradas = new Set<SessionExtension>()
+  readonly #retirarAbortPadre: () => void
+  #config: AgentConfig
+  #run: ActiveRun | undefined
+  #shutdownCalled = false
+  #cierreEnCurso: Promise<void> | undefined
+  #cierreConfirmado = false
+
+  constructor(config: AgentConfig, { createHandler, ownsExtensions = true }: SessionRuntimeOptions) {
+    this.#config = config
+    this.#poseeExtensiones = ownsExtensions
+    this.#models = new SessionModels(createHandler, (notice) => this.#announceRetry(notice))
+    this.#extensions = new SessionExtensions({
+      getConfig: () => this.#config,
+      conversation: this.#conversation,
+      onError: (error) => this.#reportExtensionError(error),
+    })
+    const { abortSignal } = config
+    const abortWithParent = () => this.abort(abortSignal?.reason)
+    abortSignal?.addEventListener('abort', abortWithParent)
+    this.#retirarAbortPadre = () => abortSignal?.removeEventListener('abort', abortWithParent)
+  }
+
+  /** Gives the agent a task. A conversation that an earlier run has left is put away first. */
+  run(task: string | HumanTurn): Promise<AgentResult> {
+    if (!this.#refuseRun() && this.#conversation.isSessionStarted()) this.#conversation.resetForRun()
+    return this.executeRun(task)
+  }
+
+  /** Sends the next message of the conversation, or the first. */
+  continue(turn: string | HumanTurn): Promise<AgentResult> {
+    return this.executeRun(turn)
+  }
+
+  /**
+   * Goes on with the conversation until there is an end. A run that fails or is stopped has a result as well: it
+   * rejects only when the session itself could not do its part.
+   */
+  executeRun(input: string | HumanTurn): Promise<AgentResult> {
+    const refusal = this.#refuseRun()
+    if (refusal) return Promise.reject(refusal)
+
+    const run: ActiveRun = { startedAt: new Date(), toolCalls: [], controller: new AbortController() }
+    this.#run = run
+    run.result = this.#execute(run, typeof input === 'string' ? { userMessage: input } : input).finally(() => {
+      this.#run = undefined
+    })
+    return run.result
+  }
+
+  canStartRun(): boolean {
+    return !this.#run
+  }
+
+  /** Stops the run in progress, if there is one. The next run is not affected. */
+  abort(reason?: unknown): void {
+    if (!this.#run) return
+    // Whoever waits for the run hears of its failure. Nobody has to.
+    this.#run.result?.catch(() => {})
+    this.#stop(this.#run, reason === undefined || reason === null ? undefined : formatError(reason))
+  }
+
+  /** Closes the models and the extensions, once. What could not be closed is tried again by the next call. */
+  async shutdown(_reason?: unknown, _timeoutMs?: number): Promise<void> {
+    if (this.#cierreConfirmado) return
+    if (!this.#cierreEnCurso) {
+      if (this.#run && !this.#run.controller.signal.aborted) {
+        throw new Error(`SessionRuntime.shutdown called while a run is in progress (agentId=${this.#agentId})`)
+      }
+      this.#shutdownCalled = true
+      this.#retirarAbortPadre()
+      this.#cierreEnCurso = this.#cerrarSesion(this.#run?.result).finally(() => {
+        this.#cierreEnCurso = undefined
+      })
+    }
+    await this.#cierreEnCurso
+  }
+
+  /** Answers how to stop listening. */
+  subscribeEvents(listener: SessionStreamListener): () => void {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  getAgentId(): string {
+    return this.#agentId
+  }
+
+  getConversationId(): string {
+    return this.#conversation.getConversationId()
+  }
+
+  /** The conversation as it is stored: without what the loop has written for the model only. */
+  getMessages(): ProviderMessage[] {
+    return this.#conversation.getMessages()
+  }
+
+  /** Replaces the conversation. It fails during a run, whose agent works on the old one. */
+  restore(messages: readonly ProviderMessage[]): void {
+    if (this.#run) throw this.#busyError()
+    this.#conversation.restore(messages)
+  }
+
+  listTools(): ToolDescription[] {
+    const { tools = [] } = this.#config
+    return tools.map(({ name, description, inputSchema }) => ({ name, description, inputSchema }))
+  }
+
+  /** Offers more tools, at once and in later runs. A name that is taken keeps its tool. */
+  addTools(tools: readonly AgentTool[]): void {
+    if (tools.length === 0) return
+    const byName = new Map((this.#config.tools ?? []).map((tool) => [tool.name, tool]))
+    for (const tool of tools) if (!byName.has(tool.name)) byName.set(tool.name, tool)
+    this.#config = { ...this.#config, tools: [...byName.values()] }
+    this.#run?.runtime?.addTools(tools)
+  }
+
+  /** Answers the names that were there to remove. */
+  removeTools(names: readonly string[]): string[] {
+    const { tools = [] } = this.#config
+    const removed = tools.filter(({ name }) => names.includes(name))
+    this.#config = { ...this.#config, tools: tools.filter((tool) => !removed.includes(tool)) }
+    this.#run?.runtime?.removeTools(names)
+    return removed.map(({ name }) => name)
+  }
+
+  /**
+   * Changes the connection of later runs. With `replace`, every given field counts, also one that is given as absent;
+   * without it, only the fields that have a value.
+   */
+  updateConnection(overrides: Partial<ConnectionConfig>, replace = false): void {
+    if (replace) {
+      this.#models.invalidarModelo()
+      this.#config = { ...this.#config, ...overrides }
+      return
+    }
+    const fields = Object.keys(overrides) as (keyof ConnectionConfig)[]
+    if (fields.some((field) => overrides[field] !== undefined && overrides[field] !== this.#config[field])) {
+      this.#models.invalidarModelo()
+    }
+    const changes = MERGED_FIELDS.filter((field) => overrides[field] !== undefined)
+    this.#config = { ...this.#config, ...Object.fromEntries(changes.map((field) => [field, overrides[field]])) }
+  }
+
+  /** Runs a tool for whoever calls tools beside the model, under the same approval and with the same events. */
+  async executeExternalTool(toolName: string, input: unknown, tool?: AgentTool): Promise<unknown> {
+    let runtime = this.#run?.runtime
+    if (!runtime) {
+      await this.#extensions.ensureExtensionsInitialized()
+      runtime = this.#createRuntime()
+      runtime.subscribe((event) => this.#adapter.translate(event).forEach((translated) => this.#emit(translated)))
+    }
+    return runtime.executeExternalTool(toolName, input, tool)
+  }
+
+  listDeferredExtensionTools(): Promise<DeferredExtensionTool[]> {
+    return this.#extensions.listDeferredExtensionTools()
+  }
+
+  /** Lets the agent have a tool of its extensions from now on. */
+  async loadDeferredExtensionTool(name: string): Promise<AgentTool[]> {
+    const tool = await this.#extensions.findExtensionTool(name)
+    this.addTools([tool])
+    return [tool]
+  }
+
+  prepareProviderMessagesForApi(
+    messages: readonly ProviderMessage[],
+    context: MessageBuildContext,
+  ): Promise<ProviderMessage[]> {
+    return this.#extensions.prepareProviderMessagesForApi(messages, context)
+  }
+
+  getVisionSummaryPreparer(): SummaryPreparer | undefined {
+    return this.#extensions.getVisionSummaryPreparer()
+  }
+
+  async #execute(run: ActiveRun, typed: HumanTurn): Promise<AgentResult> {
+    const { signal } = run.controller
+    const { abortSignal } = this.#config
+    this.#conversation.markSessionStarted()
+    this.#adapter.reset()
+    if (abortSignal?.aborted) this.abort(abortSignal.reason)
+    try {
+      // A stop ends the waiting, but what the person wrote is kept.
+      const answered = await raceWithAbort(this.#runCommand(typed), signal).catch((error: unknown) => {
+        if (!signal.aborted) throw error
+        return { turn: typed }
+      })
+      if ('reply' in answered) return await this.#buildCommandReplyResult(run, typed, answered.reply)
+      await this.#guardarTurnoHumano(answered.turn, signal)
+      return await this.#askAgent(run)
+    } catch (error) {
+      // A runtime reports its own stop. This one came before there was any.
+      if (!signal.aborted || run.runtime) throw error
+      return this.#finishWithoutModel(run, 'aborted', '')
+    }
+  }
+
+  /** A message that begins with a command of an extension gets its answer there, or another text to ask the agent. */
+  async #runCommand(turn: HumanTurn): Promise<{ reply: string } | { turn: HumanTurn }> {
+    await this.#extensions.ensureExtensionsInitialized()
+    const typed = formatDisplayUserInput(turn.userMessage)
+    const [, name = '', input = ''] = /^\/(\S+)\s*([\s\S]*)$/.exec(typed) ?? []
+    const command = this.#extensions.findCommand(name)
+    if (!command) return { turn }
+
+    const result = await command.handler(input)
+    if (typeof result === 'string') return { reply: result }
+    if ('reply' in result) return result
+    // What the message says of its mode stays around the new text.
+    const userMessage = turn.userMessage.includes(typed)
+      ? turn.userMessage.replace(typed, () => result.submitPrompt)
+      : result.submitPrompt
+    return { turn: { ...turn, userMessage } }
+  }
+
+  async #guardarTurnoHumano(turn: HumanTurn, signal: AbortSignal): Promise<void> {
+    const { userMessage, userImages, userFiles, clientMessageId } = turn
+    const content = await raceWithAbort(
+      buildInitialUserContent(userMessage, userImages, userFiles, this.#config.userFileContentLoader),
+      signal,
+    ).catch(() => userMessage)
+    const metadata = clientMessageId ? { clientMessageId } : undefined
+    await this.#addMessage({ role: 'user', content, metadata }, signal)
+  }
+
+  async #addMessage(message: ProviderMessage, signal: AbortSignal): Promise<void> {
+    this.#append(message)
+    const { onMessagesChanged } = this.#config
+    if (onMessagesChanged) await raceWithAbort(onMessagesChanged(this.getMessages()), signal)
+  }
+
+  #append(message: ProviderMessage): void {
+    this.#conversation.appendMessages(toStoredMessages(messageToAgentMessages(message)))
+  }
+
+  async #askAgent(run: ActiveRun): Promise<AgentResult> {
+    const { signal } = run.controller
+    const config = this.#config
+    const [info, systemPrompt] = await raceWithAbort(
+      Promise.all([this.#models.open(config).readInfo(), this.#extensions.buildSystemPrompt()]),
+      signal,
+    )
+    const guard = new RunGuard(config, signal, (reason) => this.#stop(run, reason))
+    const prepareTurn = this.#extensions.createRuntimePrepareTurn(info, config.tools ?? [])
+    const runtime = this.#createRuntime({ systemPrompt, prepareTurn, hooks: guard.hooks })
+    runtime.subscribe((event) => this.#observe(run, guard, event))
+    run.runtime = runtime
+    return this.#buildLegacyResult(run, await runtime.run(), info)
+  }
+
+  /** `hooks` take part before all others. */
+  #createRuntime(options: Pick<AgentRuntimeConfig, 'systemPrompt' | 'prepareTurn' | 'hooks'> = {}): AgentRuntime {
+    const config = this.#config
+    const runtime = new AgentRuntime(
+      createAgentRuntimeConfig({
+        ...options,
+        agentConfig: config,
+        agentId: this.#agentId,
+        conversationId: this.#conversation.getConversationId(),
+        parentAgentId: config.parentAgentId,
+        agentRole: config.role,
+        model: this.#models.open(config),
+        tools: config.tools,
+        toolContextMetadata: config.toolContextMetadata,
+        initialMessages: fromStoredMessages(this.getMessages()),
+      }),
+    )
+    for (const hooks of this.#extensions.createRuntimeHooks()) runtime.registerHooks(hooks)
+    return runtime
+  }
+
+  #observe(run: ActiveRun, guard: RunGuard, event: AgentRuntimeEvent): void {
+    // Listeners come before hooks, and the host's hook stores what `getMessages` answers.
+    this.#conversation.syncConversationFromRuntimeMessage(event.snapshot.messages)
+    for (const translated of this.#adapter.translate(event)) {
+      if (event.type === 'tool-finished' && translated.type === 'content_end' && translated.contentType === 'tool') {
+        const { toolName: name, output, error, durationMs } = translated
+        run.toolCalls.push({ name, input: event.toolCall.input, output, error, durationMs })
+        guard.noteToolResult(event.snapshot.iteration, error)
+      }
+      this.#emit(translated)
+    }
+  }
+
+  #buildLegacyResult(run: ActiveRun, result: AgentRunResult, info: ModelInfo | undefined): AgentResult {
+    const mistakeStop = findMistakeStop(result)
+    // It opens no run of its own, and checkpoints count the runs.
+    const metadata = { kind: 'recovery_notice' }
+    if (mistakeStop) this.#append({ role: 'user', content: mistakeStop.stopMessage, metadata })
+
+    const failure = result.status === 'failed' ? result.error?.message : undefined
+    return this.#createResult(run, {
+      text: failure || result.outputText,
+      usage: toRunUsage(result.usage),
+      iterations: result.iterations,
+      finishReason: deriveFinishReason(result),
+      model: this.#describeModel(info),
+    })
+  }
+
+  async #buildCommandReplyResult(run: ActiveRun, turn: HumanTurn, reply: string): Promise<AgentResult> {
+    const { signal } = run.controller
+    await this.#guardarTurnoHumano(turn, signal)
+    await this.#addMessage({ role: 'assistant', content: reply }, signal)
+    return this.#finishWithoutModel(run, 'completed', reply)
+  }
+
+  #finishWithoutModel(run: ActiveRun, finishReason: RunFinishReason, text: string): AgentResult {
+    const usage = { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0, totalCost: 0 }
+    this.#emit({ type: 'done', reason: finishReason, text, iterations: 0, usage })
+    return this.#createResult(run, { text, usage, iterations: 0, finishReason, model: this.#describeModel() })
+  }
+
+  #createResult(
+    { startedAt, toolCalls }: ActiveRun,
+    end: Pick<AgentResult, 'text' | 'usage' | 'iterations' | 'finishReason' | 'model'>,
+  ): AgentResult {
+    const endedAt = new Date()
+    const durationMs = endedAt.getTime() - startedAt.getTime()
+    return { ...end, messages: this.getMessages(), toolCalls, startedAt, endedAt, durationMs }
+  }
+
+  #describeModel(info?: ModelInfo): AgentResult['model'] {
+    const { modelId, providerId, knownModels } = this.#config
+    return { id: modelId, provider: providerId, info: info ?? knownModels?.[modelId] }
+  }
+
+  #stop(run: ActiveRun, reason: unknown): void {
+    run.controller.abort(reason)
+    run.runtime?.abort(reason)
+  }
+
+  async #cerrarSesion(turn: Promise<AgentResult> | undefined): Promise<void> {
+    const failures = await settleAll(turn ? [turn] : [])
+    this.#listeners.clear()
+    this.#models.invalidarModelo()
+    const extensions = this.#poseeExtensiones ? new Set(this.#config.extensions) : []
+    const closings = [...extensions]
+      .filter((extension) => !this.#extensionesCerradas.has(extension))
+      .map(async (extension) => {
+        await extension.dispose?.()
+        this.#extensionesCerradas.add(extension)
+      })
+    const closingFailures = await settleAll([this.#models.cerrarModelos(), ...closings])
+    this.#cierreConfirmado = closingFailures.length === 0
+    throwFailures([...failures, ...closingFailures], 'Session shutdown encountered multiple failures.')
+  }
+
+  /** Why no run can start now. */
+  #refuseRun(): Error | undefined {
+    if (this.#shutdownCalled) {
+      return new Error(`SessionRuntime.run called after shutdown (agentId=${this.#agentId})`)
+    }
+    return this.canStartRun() ? undefined : this.#busyError()
+  }
+
+  #busyError(): Error {
+    return new Error(`SessionRuntime state is "running"; call canStartRun() first (agentId=${this.#agentId})`)
+  }
+
+  #announceRetry({ attempt, maxAttempts, delayMs, error }: RetryNotice): void {
+    const { providerId } = this.#config
+    this.#emit({
+      type: 'notice',
+      noticeType: 'status',
+      displayRole: 'status',
+      message: 'provider-retrying',
+      metadata: { kind: 'provider_retry', attempt, maxAttempts, delayMs, providerId, error: error.message },
+    })
+  }
+
+  #reportExtensionError(error: unknown): void {
+    const { name, message } = error instanceof Error ? error : new Error(formatError(error))
+    leveledLog(this.#config.logger, 'error', 'An extension of the session failed', { error: message })
+    this.#emit({ type: 'error', error: { name, message }, recoverable: true, iteration: 0 })
+  }
+
+  /** A listener that fails harms neither the run nor the other listeners. */
+  #emit(event: SessionStreamEvent): void {
+    for (const listener of this.#listeners) {
+      try {
+        listener(event)
+      } catch (error) {
+        leveledLog(this.#config.logger, 'error', 'A listener of the session failed', { error: formatError(error) })
+      }
+    }
+  }
+}
