@@ -1,27 +1,60 @@
-import type { MediaBudget, ProviderMessage } from '@loomdesk/engine-shared'
+import { type ContentBlock, normalizeUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
+import { truncateAssistantText } from './assistantText.ts'
+import { type MessageBuilderOptions, resolveMessageBuilderOptions } from './messageBuilderOptions.ts'
+import { rewriteTexts, type TextKind } from './messageTexts.ts'
+import { OutdatedReads } from './outdatedReads.ts'
+import { applyMediaBudget, retainRecentDesktopScreenshots } from './requestImages.ts'
+import { mapUnlessSame, rewriteBlocks } from './rewrite.ts'
+import { truncateToTotalTextBudget } from './textBudget.ts'
 import { addMissingToolResults } from './toolResultPairing.ts'
+import { TRUNCATE_MARKER_DEFAULT, truncateMiddleByChars } from './truncateMiddle.ts'
 
-export interface MessageBuilderOptions {
-  /** The longest text inside a tool result, in characters. */
-  maxToolResultChars?: number
-  /** The longest attached file, in characters. */
-  maxFileContentChars?: number
-  /** All text of one request, in bytes. */
-  maxTotalTextBytes?: number
-  mediaBudget?: Partial<MediaBudget>
-  maxAssistantTextChars?: number
-  /** Above this length, an answer is looked through for tool calls that a model wrote as text again and again. */
-  maxAssistantToolMarkupChars?: number
-  /** How much outdated file content is replaced at once, see `OutdatedReads`. Infinity leaves all of it. */
-  minOutdatedRewriteBytes?: number
-  maxDesktopScreenshots?: number
-}
-
-/** Makes the conversation that goes to the model from the one that is stored. It changes no message that it is given. */
+/**
+ * Makes the conversation that goes to the model from the one that is stored: valid for the model APIs, and within the
+ * limits of one request. It changes no message that it is given.
+ *
+ * Providers keep what they have read of a conversation and charge little for reading it again, up to the first change.
+ * So what has been sent once is sent in the same words as long as possible.
+ */
 export class MessageBuilder {
-  constructor(_options: MessageBuilderOptions = {}) {}
+  readonly #options: Required<MessageBuilderOptions>
+  readonly #outdatedReads: OutdatedReads
+
+  constructor(options: MessageBuilderOptions = {}) {
+    this.#options = resolveMessageBuilderOptions(options)
+    this.#outdatedReads = new OutdatedReads(this.#options.minOutdatedRewriteBytes)
+  }
 
   buildForApi(messages: ProviderMessage[]): ProviderMessage[] {
-    return addMissingToolResults(messages)
+    const { maxDesktopScreenshots, mediaBudget, maxTotalTextBytes } = this.#options
+    this.#outdatedReads.reindex(messages)
+
+    let request = addMissingToolResults(messages)
+    request = mapUnlessSame(request, (message) => rewriteBlocks(message, (block) => this.#replaceOutdatedReads(block)))
+    request = rewriteTexts(request, (text, kind) => this.#shapeText(text, kind))
+    request = retainRecentDesktopScreenshots(request, maxDesktopScreenshots)
+    request = applyMediaBudget(request, mediaBudget)
+    return truncateToTotalTextBudget(request, maxTotalTextBytes)
+  }
+
+  #replaceOutdatedReads(block: ContentBlock): ContentBlock {
+    return block.type === 'tool_result' ? this.#outdatedReads.replaceIn(block) : block
+  }
+
+  #shapeText(text: string, kind: TextKind): string {
+    switch (kind) {
+      case 'user':
+        return normalizeUserInput(text)
+      case 'assistant':
+        return truncateAssistantText(text, this.#options)
+      case 'file':
+        return truncateMiddleByChars(text, this.#options.maxFileContentChars, TRUNCATE_MARKER_DEFAULT)
+      case 'tool-result':
+        return truncateMiddleByChars(text, this.#options.maxToolResultChars, TRUNCATE_MARKER_DEFAULT)
+      case 'thinking':
+      case 'tool-input':
+      default:
+        return text
+    }
   }
 }
