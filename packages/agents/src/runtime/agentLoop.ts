@@ -221,28 +221,36 @@ export class AgentLoop {
     }
   }
 
-  /** Records an answer, whole or not, and throws when the run cannot go on after it. */
+  /**
+   * Records an answer, whole or not, and answers its tool calls. They need their results from then on, so whatever goes
+   * wrong here only marks the run as ended.
+   */
   async #takeAnswer(answer: Answer, finish: FinishEvent): Promise<RequestedToolCall[]> {
     const scope = this.#scope
     const { content, toolCalls } = answer.finish(finish.reason)
     this.#lastAnswerText = answer.text
-    if (content.length > 0) {
-      scope.state.update({ pendingToolCalls: toolCalls.map((call) => call.toolCall) })
-      const message: AgentMessage = {
-        id: createMessageId(),
-        role: 'assistant',
-        content,
-        createdAt: Date.now(),
-        modelInfo: scope.agent.config.messageModelInfo,
-        metrics: answer.usage,
+    try {
+      if (content.length > 0) {
+        scope.state.update({ pendingToolCalls: toolCalls.map((call) => call.toolCall) })
+        const { messageModelInfo: modelInfo } = scope.agent.config
+        const message: AgentMessage = {
+          id: createMessageId(),
+          role: 'assistant',
+          content,
+          createdAt: Date.now(),
+          modelInfo,
+          metrics: answer.usage,
+        }
+        await this.guardarRespuesta(message, finish.reason)
       }
-      await this.guardarRespuesta(message, finish.reason)
-    }
-    scope.signal.throwIfAborted()
-    await scope.runHooks((hooks) => hooks.afterModel?.({ snapshot: scope.state.snapshot }))
-    if (finish.reason === 'aborted') throw new AgentRuntimeAbortError(finish.error)
-    if (finish.reason === 'error') {
-      throw new Error(finish.error || 'The model failed without giving a reason.', { cause: finish })
+      scope.signal.throwIfAborted()
+      await scope.runHooks((hooks) => hooks.afterModel?.({ snapshot: scope.state.snapshot }))
+      if (finish.reason === 'aborted') throw new AgentRuntimeAbortError(finish.error)
+      if (finish.reason === 'error') {
+        throw new Error(finish.error || 'The model failed without giving a reason.', { cause: finish })
+      }
+    } catch (error) {
+      scope.stop(error)
     }
     return toolCalls
   }

@@ -63,6 +63,7 @@ export class ToolExecution {
     try {
       const prepared: PreparedToolCall[] = []
       for (const { toolCall, refusal } of requested) {
+        scope.signal.throwIfAborted()
         prepared.push(refusal === undefined ? await this.prepareToolExecution(toolCall) : { toolCall, refusal })
       }
       if (scope.agent.config.toolExecution === 'parallel') await Promise.all(prepared.map(run))
