@@ -18,10 +18,12 @@ type UserPart = Exclude<Extract<ModelMessage, { role: 'user' }>['content'], stri
 type ToolPart = Extract<ModelMessage, { role: 'tool' }>['content'][number]
 type AssistantPart = Exclude<Extract<ModelMessage, { role: 'assistant' }>['content'], string>[number]
 
+/** Which earlier thoughts a model sees: none, those that carry a provider's proof of their origin, or all. */
+export type ReasoningHistory = 'none' | 'signed' | 'all'
+
 export interface AiSdkMessageOptions {
   providerId: string
-  /** Whether the model sees what it thought before. */
-  includeReasoning: boolean
+  reasoningHistory: ReasoningHistory
 }
 
 /**
@@ -96,8 +98,10 @@ function toAssistantPart(part: AgentMessagePart, options: AiSdkMessageOptions): 
     case 'text':
       return textPart(part.text)
     case 'reasoning': {
-      if (!options.includeReasoning) return undefined
-      return { type: 'reasoning', text: part.text, providerOptions: toReasoningProviderOptions(part.metadata) }
+      const providerOptions = toReasoningProviderOptions(part.metadata)
+      const isSigned = Object.keys(providerOptions).length > 0
+      const isIncluded = options.reasoningHistory === 'all' || (options.reasoningHistory === 'signed' && isSigned)
+      return isIncluded ? { type: 'reasoning', text: part.text, providerOptions } : undefined
     }
     case 'tool-call': {
       const thoughtSignature = part.metadata?.thoughtSignature ?? part.metadata?.signature

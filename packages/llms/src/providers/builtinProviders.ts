@@ -69,6 +69,7 @@ export function toManifest(spec: ProviderSpec): ProviderManifest {
     models: definitions.length > 0 ? definitions : [anyModel],
     capabilities: spec.capabilities,
     env: spec.env ?? ['browser', 'node'],
+    client: provider.client,
     api: spec.defaults?.baseUrl,
     apiKeyEnv: spec.apiKeyEnv,
     docsUrl: spec.docsUrl,

@@ -1,2 +1,7 @@
-export { buildRequestMessages } from './requestMessages.ts'
+export * from './anthropicThinking.ts'
+export * from './modelFamilies.ts'
+export * from './promptCache.ts'
+export * from './providerBuckets.ts'
+export * from './routes.ts'
 export * from './routingMetadata.ts'
+export * from './vendorThinking.ts'

@@ -11,6 +11,8 @@ export interface ProviderManifest {
   capabilities?: string[]
   /** Where the provider works: "browser", "node". */
   env?: string[]
+  /** The adapter that speaks to the provider: "openai", "anthropic", "openai-compatible" and others. */
+  client?: string
   /** The default endpoint. */
   api?: string
   /** Environment variables that may hold the key. */
@@ -46,6 +48,8 @@ export interface GatewayModelMetadata {
 export interface ProviderMetadata {
   routing?: RoutingMetadata
   stickySession?: StickySessionSetting
+  /** "anthropic-automatic" for a provider that works like Anthropic's API. `routing` counts more. */
+  promptCacheStrategy?: string
   [key: string]: unknown
 }
 

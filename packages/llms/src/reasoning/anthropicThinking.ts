@@ -1,0 +1,130 @@
+import type { JSONObject } from '@ai-sdk/provider'
+import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
+import {
+  bindsThinkingToConversation,
+  isAnthropicCompatibleModel,
+  resolveModelFamily,
+  supportsAnthropicAdaptiveThinkingPolicy,
+  type ModelIdentity,
+} from './modelFamilies.ts'
+import { createEphemeralCacheControl } from './promptCache.ts'
+import { isProviderBaseOrigin, resolveReasoningRoute, shouldApplyPromptCache } from './routes.ts'
+
+/** The least that the API accepts, and what a model gets when nothing says more. */
+export const ANTHROPIC_DEFAULT_THINKING_BUDGET_TOKENS = 1024
+/** Above this an answer can take so long that connections break. */
+export const ANTHROPIC_MAX_THINKING_BUDGET_TOKENS = 32_000
+/** The share of an answer's tokens that may go into thinking. */
+export const ANTHROPIC_REASONING_EFFORT_BUDGET_RATIOS: Readonly<Record<string, number>> = {
+  low: 0.2,
+  medium: 0.5,
+  high: 0.8,
+  xhigh: 0.95,
+  max: 1,
+}
+
+/** The levels that the adapter lets through. For any other it refuses the request. */
+const ANTHROPIC_EFFORTS = ['low', 'medium', 'high', 'xhigh', 'max']
+
+export interface AnthropicReasoningRequestPolicy {
+  kind: 'none' | 'anthropic-adaptive' | 'anthropic-manual'
+}
+
+/** How a request may ask for thinking: not at all, with an effort, or with a budget of tokens. */
+export function resolveAnthropicReasoningRequestPolicy(
+  request: GatewayRequest,
+  context: ProviderCallContext,
+): AnthropicReasoningRequestPolicy {
+  if (!resolveReasoningRoute(request, context)) return { kind: 'none' }
+  const isAdaptive = supportsAnthropicAdaptiveThinkingPolicy(identify(request, context))
+  return { kind: isAdaptive ? 'anthropic-adaptive' : 'anthropic-manual' }
+}
+
+/** How many tokens a model may think, or nothing for a model without such a budget. */
+export function resolveAnthropicCompatibleReasoningBudget({
+  modelId,
+  family,
+  effort,
+  maxTokens,
+  explicitBudgetTokens,
+}: ModelIdentity & { effort?: string; maxTokens?: number; explicitBudgetTokens?: number }): number | undefined {
+  if (explicitBudgetTokens !== undefined && explicitBudgetTokens > 0) return explicitBudgetTokens
+  if (!isAnthropicCompatibleModel({ modelId, family })) return undefined
+
+  const ratio = ANTHROPIC_REASONING_EFFORT_BUDGET_RATIOS[effort ?? '']
+  if (!ratio || maxTokens === undefined || maxTokens <= ANTHROPIC_DEFAULT_THINKING_BUDGET_TOKENS) {
+    return ANTHROPIC_DEFAULT_THINKING_BUDGET_TOKENS
+  }
+  const ceiling = Math.min(maxTokens - 1, ANTHROPIC_MAX_THINKING_BUDGET_TOKENS)
+  return Math.max(ANTHROPIC_DEFAULT_THINKING_BUDGET_TOKENS, Math.floor(ceiling * ratio))
+}
+
+/** What the Anthropic adapter is told beside the messages. */
+export function buildAnthropicProviderOptions(request: GatewayRequest, context: ProviderCallContext): JSONObject {
+  const { kind } = resolveAnthropicReasoningRequestPolicy(request, context)
+  const { enabled, effort, budgetTokens = 0 } = request.reasoning ?? {}
+  const asksForThinking = enabled === true || (effort !== undefined && effort !== 'none') || budgetTokens > 0
+
+  const options: JSONObject = {}
+  if (kind === 'anthropic-adaptive') {
+    if (effort && ANTHROPIC_EFFORTS.includes(effort)) options.effort = effort
+    const thinking: JSONObject = {
+      // Without this the newest models think, but answer their thoughts as empty text.
+      ...(asksForThinking && { type: 'adaptive', display: 'summarized' }),
+      // Long conversations are shortened on their way, which must not end them.
+      ...(bindsThinkingToConversation(request.modelId) && {
+        blockBinding: { prefixMismatchBehavior: 'drop_block' },
+      }),
+    }
+    if (Object.keys(thinking).length > 0) options.thinking = thinking
+  }
+  if (kind === 'anthropic-manual' && asksForThinking) {
+    options.thinking = { type: 'enabled', budgetTokens: resolveBudget(request, context) }
+  }
+  if (shouldApplyAnthropicCacheBucket(request, context)) {
+    options.cacheControl = createEphemeralCacheControl().cache_control
+  }
+  return options
+}
+
+/** The same wish in the form that compatible endpoints understand for their Claude models. */
+export function buildAnthropicCompatibleReasoningOptions(
+  request: GatewayRequest,
+  context: ProviderCallContext,
+): JSONObject | undefined {
+  const { kind } = resolveAnthropicReasoningRequestPolicy(request, context)
+  const { enabled, effort, budgetTokens } = request.reasoning ?? {}
+  if (kind === 'none' || (enabled !== true && !effort && budgetTokens === undefined)) return undefined
+
+  const budget = budgetTokens ?? (kind === 'anthropic-manual' ? resolveBudget(request, context) : undefined)
+  const reasoning: JSONObject = {}
+  if (enabled) reasoning.enabled = true
+  if (effort && kind === 'anthropic-adaptive') reasoning.effort = effort
+  if (budget !== undefined) reasoning.max_tokens = budget
+  return Object.keys(reasoning).length > 0 ? reasoning : undefined
+}
+
+/**
+ * Whether the API itself may move the end of the cached part along with the conversation, also past tool results. Only
+ * Anthropic's own API is known to do it: others may refuse the request.
+ */
+function shouldApplyAnthropicCacheBucket(request: GatewayRequest, context: ProviderCallContext): boolean {
+  return (
+    shouldApplyPromptCache(request, context) &&
+    isAnthropicCompatibleModel(identify(request, context)) &&
+    isProviderBaseOrigin(context, 'https://api.anthropic.com')
+  )
+}
+
+function resolveBudget(request: GatewayRequest, context: ProviderCallContext): number | undefined {
+  return resolveAnthropicCompatibleReasoningBudget({
+    ...identify(request, context),
+    effort: request.reasoning?.effort,
+    maxTokens: request.maxTokens,
+    explicitBudgetTokens: request.reasoning?.budgetTokens,
+  })
+}
+
+function identify({ modelId }: GatewayRequest, context: ProviderCallContext): ModelIdentity {
+  return { modelId, family: resolveModelFamily(context) }
+}

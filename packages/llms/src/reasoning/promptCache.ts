@@ -1,0 +1,82 @@
+import type { SharedV3ProviderOptions } from '@ai-sdk/provider'
+import type { ModelMessage } from 'ai'
+import { toAiSdkMessages } from '../messages/index.ts'
+import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
+import { isAnthropicCompatibleModel, resolveModelFamily } from './modelFamilies.ts'
+import { toProviderOptionsKey } from './providerBuckets.ts'
+import { resolveReasoningHistory } from './reasoningHistory.ts'
+import { shouldApplyPromptCache } from './routes.ts'
+
+/** The mark at which a provider's prompt cache ends. Both kinds of adapters know it by this name. */
+export function createEphemeralCacheControl() {
+  return { cache_control: { type: 'ephemeral' } }
+}
+
+/** The messages of a request, the system prompt first, marked for the prompt cache where the model has one to mark. */
+export function buildRequestMessages(request: GatewayRequest, context: ProviderCallContext): ModelMessage[] {
+  return shouldApplyPromptCache(request, context)
+    ? buildCachedAiSdkMessages(request, context, request.systemPrompt)
+    : convertMessages(request, context, request.systemPrompt)
+}
+
+/** Marks two places: the system prompt and the newest words of the user. */
+export function buildCachedAiSdkMessages(
+  request: GatewayRequest,
+  context: ProviderCallContext,
+  systemPrompt: string | undefined,
+): ModelMessage[] {
+  const messages = convertMessages(request, context, systemPrompt)
+  const { providerId, modelId } = request
+  const includeAnthropic = isAnthropicCompatibleModel({ modelId, family: resolveModelFamily(context) })
+  const system = messages[0]?.role === 'system' ? messages[0] : undefined
+  applyPromptCacheToLastTextPart(system, providerId, includeAnthropic)
+  const newestUserMessage = messages.findLast((message) => message.role === 'user')
+  applyPromptCacheToLastTextPart(newestUserMessage, providerId, includeAnthropic)
+  return messages
+}
+
+/** Changes the message in place. */
+export function applyPromptCacheToLastTextPart(
+  message: ModelMessage | undefined,
+  providerId: string,
+  includeAnthropic: boolean,
+): void {
+  const providerOptions = createPromptCacheProviderOptions(providerId, includeAnthropic)
+  // The library takes a system prompt only as plain text, with the mark beside it.
+  if (message?.role === 'system') message.providerOptions = providerOptions
+  if (message?.role !== 'user') return
+
+  const content = typeof message.content === 'string' ? [textPart(message.content)] : [...message.content]
+  const index = content.findLastIndex((part) => part.type === 'text')
+  const part = content[index]
+  if (!part) return
+  content[index] = { ...part, providerOptions }
+  // A message of one text part loses the mark of the part on its way to a compatible endpoint.
+  const isOnlyText = content.filter(({ type }) => type === 'text').length === 1
+  if (isOnlyText && !includeAnthropic) content.push(textPart(' '))
+  message.content = content
+}
+
+export function createPromptCacheProviderOptions(
+  providerId: string,
+  includeAnthropic: boolean,
+): SharedV3ProviderOptions {
+  const buckets = ['openaiCompatible', providerId, toProviderOptionsKey(providerId)]
+  if (includeAnthropic) buckets.push('anthropic')
+  return Object.fromEntries(buckets.map((bucket) => [bucket, createEphemeralCacheControl()]))
+}
+
+function convertMessages(
+  request: GatewayRequest,
+  context: ProviderCallContext,
+  systemPrompt: string | undefined,
+): ModelMessage[] {
+  return toAiSdkMessages(request.messages, systemPrompt, {
+    providerId: request.providerId,
+    reasoningHistory: resolveReasoningHistory(request, context),
+  })
+}
+
+function textPart(text: string): { type: 'text'; text: string } {
+  return { type: 'text', text }
+}

@@ -1,0 +1,27 @@
+import type { GatewayRequest, ProviderCallContext, ProviderManifest } from '../request/index.ts'
+
+/** A request and its context, for tests: what matters is given, the rest is empty. */
+export function testCall({
+  provider,
+  baseUrl,
+  family,
+  capabilities,
+  reasoningDefaultOn,
+  ...request
+}: Partial<GatewayRequest> & {
+  provider?: Partial<ProviderManifest>
+  baseUrl?: string
+  family?: string
+  capabilities?: string[]
+  reasoningDefaultOn?: boolean
+}): [GatewayRequest, ProviderCallContext] {
+  const { providerId = 'router', modelId = 'm' } = request
+  return [
+    { messages: [], ...request, providerId, modelId },
+    {
+      provider: { id: providerId, name: providerId, defaultModelId: modelId, models: [], ...provider },
+      config: { providerId, baseUrl },
+      model: { id: modelId, name: modelId, providerId, capabilities, metadata: { family, reasoningDefaultOn } },
+    },
+  ]
+}
