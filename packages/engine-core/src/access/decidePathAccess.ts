@@ -1,0 +1,126 @@
+import { dirname } from 'node:path'
+import { isPathInside } from '@loomdesk/engine-shared'
+import { parsePathPattern, type PathPattern } from './pathRules.ts'
+import type { AccessAction, AccessKind, PathRule, PathScope, ScopeRoot } from './pathScope.ts'
+import { resolveRealPath } from './realPath.ts'
+import type { ToolTarget } from './toolTargets.ts'
+
+export type PathDecision = {
+  action: AccessAction
+  kind: AccessKind
+  /** The real path that was judged. */
+  path: string
+} & (
+  | { reason: 'locked_rule' | 'rule'; rule: PathRule }
+  | { reason: 'inside_root'; root: ScopeRoot }
+  | { reason: 'outside_scope' | 'narrower_read' }
+)
+
+/** From the weakest to the strongest, which is the most restrictive one. */
+const actionsByStrength: readonly AccessAction[] = ['allow', 'ask', 'deny']
+
+/** Decides whether an agent may read or write a path, which need not exist. */
+export function decidePathAccess(path: string, kind: AccessKind, scope: PathScope, cwd?: string): PathDecision {
+  return createPathJudge(scope)(resolveRealPath(path, cwd), kind)
+}
+
+/** For many paths under one scope: resolves the scope's own paths once. It is given real paths only. */
+export function createPathJudge(scope: PathScope): (realPath: string, kind: AccessKind) => PathDecision {
+  const rules = scope.rules.map((rule) => ({ rule, pattern: parsePathPattern(rule.pattern) }))
+  const readRoots = resolveRoots(scope.readRoots)
+  const writeRoots = resolveRoots(scope.writeRoots)
+
+  function decideKind(path: string, kind: AccessKind): PathDecision {
+    const matching = rules
+      .filter(({ rule }) => rule.kind === kind || rule.kind === 'Todo')
+      .filter(({ rule, pattern }) => isCovered(path, pattern, rule.action))
+      .map(({ rule }) => rule)
+    const lockedRule = strongest(matching.filter((rule) => rule.locked))
+    if (lockedRule) return { action: lockedRule.action, kind, path, reason: 'locked_rule', rule: lockedRule }
+    const rule = strongest(matching)
+    if (rule) return { action: rule.action, kind, path, reason: 'rule', rule }
+
+    const root = findRoot(path, kind === 'read' ? readRoots : writeRoots)
+    if (root) return { action: 'allow', kind, path, reason: 'inside_root', root }
+    return { action: scope.outsideRootsAction ?? 'ask', kind, path, reason: 'outside_scope' }
+  }
+
+  return (path, kind) => {
+    const decision = decideKind(path, kind)
+    if (kind === 'read') return decision
+    const { action } = decideKind(path, 'read')
+    return isStronger(action, decision.action) ? { action, kind, path, reason: 'narrower_read' } : decision
+  }
+}
+
+/** The first root that holds a real path. */
+export function matchingRoot(realPath: string, roots: readonly ScopeRoot[]): ScopeRoot | undefined {
+  return findRoot(realPath, resolveRoots(roots))
+}
+
+/** One decision for each path that a tool call touches. */
+export function decideToolAccess(targets: readonly ToolTarget[], scope: PathScope, cwd?: string): PathDecision[] {
+  const judge = createPathJudge(scope)
+  return targets.map(({ path, kind }) => judge(resolveRealPath(path, cwd), kind))
+}
+
+/** The most restrictive decision; nothing for an empty list. */
+export function aggregateDecision(decisions: readonly PathDecision[]): PathDecision | undefined {
+  return strongest(decisions)
+}
+
+/** The text for a person whose agent was not let through. */
+export function explainDecision(decision: PathDecision, scope: PathScope): string {
+  const refused = `No se puede ${decision.kind === 'read' ? 'leer' : 'escribir'} "${decision.path}"`
+  switch (decision.reason) {
+    case 'locked_rule':
+      return `${refused}: lo prohíbe una regla del proyecto (${decision.rule.pattern}), que esta sesión no puede soltar.`
+    case 'rule': {
+      const { action, pattern, origin } = decision.rule
+      return `${refused}: lo impide la regla ${action} sobre "${pattern}" (origen: ${origin}).`
+    }
+    case 'narrower_read':
+      return `${refused}: la escritura nunca llega más lejos que la lectura, y esa ruta está fuera del alcance de lectura. Amplía primero la lectura.`
+    case 'inside_root':
+    case 'outside_scope':
+      break
+  }
+  const roots = decision.kind === 'read' ? scope.readRoots : scope.writeRoots
+  const folders = roots.map((root) => root.path).join(', ') || '(ninguna carpeta)'
+  return `${refused}: está fuera del alcance de la sesión (${folders}). Concede esa carpeta para ampliarlo.`
+}
+
+interface ResolvedRoot {
+  root: ScopeRoot
+  realPath: string
+}
+
+function resolveRoots(roots: readonly ScopeRoot[]): ResolvedRoot[] {
+  return roots.map((root) => ({ root, realPath: resolveRealPath(root.path) }))
+}
+
+function findRoot(path: string, roots: readonly ResolvedRoot[]): ScopeRoot | undefined {
+  return roots.find(({ root, realPath }) => (root.fileOnly ? path === realPath : isPathInside(realPath, path)))?.root
+}
+
+function isCovered(path: string, { root, depth }: PathPattern, action: AccessAction): boolean {
+  // A Mac takes ".ENV" for ".env". The real path tells them apart only until the file exists, and a rule that
+  // restricts must hold before.
+  const spell = action !== 'allow' && process.platform === 'darwin' ? foldCase : String
+  if (depth === 'children') return spell(dirname(path)) === spell(root)
+  return root === '/' || isPathInside(spell(root), spell(path))
+}
+
+function foldCase(path: string): string {
+  return path.normalize('NFD').toLowerCase()
+}
+
+function strongest<T extends { action: AccessAction }>(items: readonly T[]): T | undefined {
+  let best: T | undefined
+  for (const item of items) if (!best || isStronger(item.action, best.action)) best = item
+  return best
+}
+
+function isStronger(action: AccessAction, than: AccessAction): boolean {
+  return actionsByStrength.indexOf(action) > actionsByStrength.indexOf(than)
+}

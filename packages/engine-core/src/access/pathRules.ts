@@ -1,0 +1,85 @@
+import { isAbsolute } from 'node:path'
+import { formatError } from '@loomdesk/engine-shared'
+import type { AccessAction, PathRule, ScopeOrigin } from './pathScope.ts'
+import { resolveRealPath } from './realPath.ts'
+
+export interface PathPattern {
+  /** A real path, or "/" for the whole file system, which has several roots on Windows. */
+  root: string
+  /** The root with everything below it, or only the entries directly inside it. */
+  depth: 'subtree' | 'children'
+}
+
+export interface PathRuleError {
+  text: string
+  message: string
+}
+
+const kindWords: ReadonlyMap<string, PathRule['kind']> = new Map([
+  ['leer', 'read'],
+  ['escribir', 'write'],
+  ['todo', 'Todo'],
+])
+
+const actionWords: ReadonlyMap<string, AccessAction> = new Map([
+  ['permitir', 'allow'],
+  ['preguntar', 'ask'],
+  ['denegar', 'deny'],
+])
+
+/** Reads every rule that it can. Blank texts are skipped. */
+export function parsePathRules(
+  texts: readonly string[],
+  origin: ScopeOrigin,
+  defaultAction?: AccessAction,
+): { rules: PathRule[]; errors: PathRuleError[] } {
+  const rules: PathRule[] = []
+  const errors: PathRuleError[] = []
+  for (const text of texts) {
+    if (text.trim() === '') continue
+    try {
+      rules.push(parsePathRule(text, origin, defaultAction))
+    } catch (error) {
+      errors.push({ text, message: formatError(error) })
+    }
+  }
+  return { rules, errors }
+}
+
+/** Reads a rule such as "denegar Escribir(/etc/*)". */
+export function parsePathRule(text: string, origin: ScopeOrigin, defaultAction: AccessAction = 'allow'): PathRule {
+  const rule = text.trim()
+  const [, actionWord, kindWord, pattern] = /^(?:(\w+)\s+)?(\w+)\s*\((.+)\)$/.exec(rule) ?? []
+  if (kindWord === undefined || pattern === undefined) {
+    throw new Error(`Regla de ruta no reconocida: "${rule}". Forma esperada: [denegar] Leer(/ruta/**)`)
+  }
+  const kind = kindWords.get(kindWord.toLowerCase())
+  if (!kind) throw new Error(`Tipo de acceso no reconocido en "${rule}": usa Leer, Escribir o Todo`)
+  const action = actionWord === undefined ? defaultAction : actionWords.get(actionWord.toLowerCase())
+  if (!action) throw new Error(`Acción no reconocida en "${rule}": usa permitir, preguntar o denegar`)
+  parsePathPattern(pattern)
+  return { kind, pattern: pattern.trim(), action, origin }
+}
+
+/** An absolute path, or one that ends in "/**" or "/*". Anywhere else a star is an ordinary character. */
+export function parsePathPattern(pattern: string): PathPattern {
+  const text = process.platform === 'win32' ? pattern.trim().replaceAll('\\', '/') : pattern.trim()
+  if (text === '') throw new Error('Un patrón de ruta no puede estar vacío')
+  // The slash stays: "C:" alone would not be absolute.
+  const path = text.replace(/(?<=\/)\*\*?$/, '')
+  if (!isAbsolute(path)) throw new Error(`Un patrón de ruta debe ser absoluto: "${pattern}"`)
+  return {
+    root: path === '/' ? path : resolveRealPath(path),
+    depth: text.endsWith('/*') ? 'children' : 'subtree',
+  }
+}
+
+const lockedOrigins: ReadonlySet<ScopeOrigin> = new Set(['project', 'system'])
+const originsByPrecedence: readonly ScopeOrigin[] = ['system', 'project', 'profile', 'user', 'grant']
+
+/** Joins the rules of several origins. Those of the project and the host are locked: a session cannot loosen them. */
+export function mergeRuleLayers(layers: readonly { origin: ScopeOrigin; rules: readonly PathRule[] }[]): PathRule[] {
+  return originsByPrecedence
+    .flatMap((origin) => layers.filter((layer) => layer.origin === origin))
+    .flatMap(({ origin, rules }) => rules.map((rule) => ({ ...rule, origin, locked: lockedOrigins.has(origin) })))
+}
