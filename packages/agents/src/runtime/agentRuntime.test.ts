@@ -191,3 +191,19 @@ test('reasoning that was switched off but came all the same is reported', async 
   const reports = capture.mock.calls.filter(([{ event }]) => event === 'agent.unexpected_reasoning_tokens')
   expect(reports).toMatchObject([[{ properties: { reasoningTokenCount: 7, requestedThinking: false } }]])
 })
+
+test('log and telemetry tell what happened, and nothing of what was said', async () => {
+  const lines: unknown[][] = []
+  const write = (...line: unknown[]) => void lines.push(line)
+  const { agent } = createAgent([[callTool('look', 'password')], ['In a forest.']], {
+    sessionId: 's1',
+    logger: { debug: write, log: write },
+    telemetry: { capture: write, setDistinctId: write, updateCommonProperties: write },
+  })
+  const { runId } = await agent.run()
+  expect(lines).toContainEqual(['Agent run started', expect.objectContaining({ runId, severity: 'info' })])
+  expect(lines).toContainEqual([
+    expect.objectContaining({ event: 'agent.tool-finished', correlation: { sessionId: 's1', runId } }),
+  ])
+  expect(JSON.stringify(lines)).not.toMatch(/password|Trees|forest|Where am I/)
+})

@@ -56,7 +56,7 @@ export interface AgentRuntimeConfig {
   plugins?: readonly AgentRuntimePlugin[]
   /** Called before each model request, for example to compact a conversation that has become too long. */
   prepareTurn?: PrepareTurn
-  /** Hands over what the user typed while the agent works: text, a message, or nothing. Each is asked for once. */
+  /** Hands over what the user typed while the agent works, if anything. It is part of the conversation from then on. */
   consumePendingUserMessage?: () => Promise<string | AgentMessage | undefined>
 
   logger?: EngineLogger
@@ -177,7 +177,7 @@ export interface AssistantMessageEvent extends EventOf<'assistant-message'> {
   finishReason: FinishReason
 }
 
-/** Every message that joins the conversation is announced once, tool results included. */
+/** Every message that joins the conversation is announced once, tool results too. Those join in the order of the calls. */
 export interface MessageAddedEvent extends EventOf<'message-added'> {
   message: AgentMessage
 }
@@ -186,7 +186,7 @@ export interface ToolStartedEvent extends EventOf<'tool-started'> {
   toolCall: ToolCallPart
 }
 
-/** Follows every "tool-started", also for a call that was refused or stopped. */
+/** Comes as soon as the call has ended, also for one that was turned down or stopped. */
 export interface ToolFinishedEvent extends EventOf<'tool-finished'> {
   toolCall: ToolCallPart
   /** Holds the result. */
@@ -217,8 +217,8 @@ export interface RunFinishedEvent extends EventOf<'run-finished'> {
 // Hooks
 
 /**
- * Functions that take part in a run. The run waits for each of them, though not beyond a stop. Several of one kind are
- * called in the order in which they were registered, and an error that one throws fails the run.
+ * Functions that take part in a run. The run waits for each of them, but once it is stopped, for a second at most.
+ * Several of one kind are called in the order in which they were registered, and an error that one throws fails the run.
  */
 export interface AgentRuntimeHooks {
   beforeRun?: (context: RunHookContext) => Promise<unknown>
@@ -226,6 +226,7 @@ export interface AgentRuntimeHooks {
   beforeModel?: (context: BeforeModelContext) => Promise<BeforeModelControl | void>
   afterModel?: (context: RunHookContext) => Promise<unknown>
   beforeTool?: (context: BeforeToolContext) => Promise<BeforeToolControl | void>
+  /** Not called for a call that was turned down. */
   afterTool?: (context: AfterToolContext) => Promise<unknown>
   onEvent?: (event: AgentRuntimeEvent) => Promise<unknown>
 }
