@@ -1,5 +1,17 @@
-import type { SharedV3ProviderOptions } from '@ai-sdk/provider'
+import type { JSONObject, JSONValue, SharedV3ProviderOptions } from '@ai-sdk/provider'
+import { isRecord } from '@loomdesk/engine-shared'
+import {
+  buildAnthropicProviderOptions,
+  buildCompatiblePatch,
+  isAnthropicCompatibleModel,
+  resolveAnthropicReasoningRequestPolicy,
+  resolveModelFamily,
+  resolveReasoningRoute,
+  toProviderOptionsKey,
+} from '../reasoning/index.ts'
 import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
+import { buildCompatibleProviderOptions } from './compatibleOptions.ts'
+import { matchProviderOptionRules, resolveProviderOptionSuppressions, type RuleBuildInput } from './rules.ts'
 import { inferProviderOptionsTarget, type ProviderOptionsTarget } from './target.ts'
 
 /**
@@ -8,8 +20,89 @@ import { inferProviderOptionsTarget, type ProviderOptionsTarget } from './target
  */
 export function composeAiSdkProviderOptions(
   request: GatewayRequest,
-  _context: ProviderCallContext,
-  _target: ProviderOptionsTarget = inferProviderOptionsTarget(request.providerId),
+  context: ProviderCallContext,
+  target: ProviderOptionsTarget = resolveTarget(request, context),
 ): SharedV3ProviderOptions {
-  return {}
+  const isClaude = isAnthropicCompatibleModel({ modelId: request.modelId, family: resolveModelFamily(context) })
+  const matchInput = {
+    request,
+    context,
+    target,
+    providerOptionsKey: toProviderOptionsKey(request.providerId),
+    isAnthropicCompatibleModelId: isClaude,
+    anthropicReasoningPolicyKind: isClaude ? resolveAnthropicReasoningRequestPolicy(request, context).kind : undefined,
+  }
+  const rules = matchProviderOptionRules(matchInput)
+  const suppressions = resolveProviderOptionSuppressions(rules)
+  const buildInput: RuleBuildInput = {
+    ...matchInput,
+    suppressions,
+    compatibleOptions: buildCompatibleProviderOptions({ request, context, target, suppressions }),
+    anthropicOptions: buildAnthropicProviderOptions(request, context),
+  }
+  return mergeProviderOptionPatches([
+    buildBaseProviderOptionsPatch(buildInput),
+    ...rules.map((rule) => rule.build(buildInput)),
+    buildSessionPatch(request, target),
+  ])
+}
+
+/** People's own providers are known by their adapter, not by their id. */
+function resolveTarget({ providerId }: GatewayRequest, { provider }: ProviderCallContext): ProviderOptionsTarget {
+  const { client } = provider
+  return client === 'anthropic' || client === 'openai' ? client : inferProviderOptionsTarget(providerId)
+}
+
+function buildBaseProviderOptionsPatch(input: RuleBuildInput): SharedV3ProviderOptions {
+  const { request, target, providerOptionsKey, compatibleOptions, anthropicOptions, suppressions } = input
+  if (target === 'anthropic') return { anthropic: anthropicOptions }
+  if (target === 'openai') return { openai: compatibleOptions }
+  const options = keepWhatEndpointsKnow(input)
+  if (suppressions.genericFanout) return { openaiCompatible: options }
+  return buildCompatiblePatch(request.providerId, providerOptionsKey, options)
+}
+
+/**
+ * The adapter for compatible endpoints writes options that it does not know into the request, and strict endpoints
+ * refuse a request with a field that they do not know.
+ */
+function keepWhatEndpointsKnow(input: RuleBuildInput): JSONObject {
+  const { request, context, compatibleOptions, isAnthropicCompatibleModelId } = input
+  const unknown = resolveReasoningRoute(request, context) ? [] : ['thinking', 'effort', 'reasoningSummary']
+  // Beside the messages this mark is only for Claude. Others have it in their messages.
+  if (!isAnthropicCompatibleModelId) unknown.push('cache_control')
+  return Object.fromEntries(Object.entries(compatibleOptions).filter(([name]) => !unknown.includes(name)))
+}
+
+function buildSessionPatch(request: GatewayRequest, target: ProviderOptionsTarget): SharedV3ProviderOptions {
+  const sessionId = request.metadata?.sessionId
+  if (target === 'openai' && typeof sessionId === 'string') {
+    const options = { promptCacheKey: sessionId }
+    return { openai: options, [request.providerId]: options }
+  }
+  if (target !== 'openai-codex') return {}
+  const options: JSONObject = {}
+  if (request.fastMode) options.configOverrides = { service_tier: 'fast' }
+  if (request.reasoning?.effort) options.effort = request.reasoning.effort
+  return { 'codex-app-server': options }
+}
+
+/** Joins what stands under the same names, at any depth. Where two differ, the later one counts. */
+function mergeProviderOptionPatches(
+  patches: readonly (SharedV3ProviderOptions | undefined)[],
+): SharedV3ProviderOptions {
+  return patches.reduce<JSONObject>((merged, patch) => mergeObjects(merged, patch ?? {}), {}) as SharedV3ProviderOptions
+}
+
+function mergeObjects(base: JSONObject, next: JSONObject): JSONObject {
+  const merged = { ...base }
+  for (const [name, value] of Object.entries(next)) {
+    const existing = merged[name]
+    merged[name] = isObject(existing) && isObject(value) ? mergeObjects(existing, value) : value
+  }
+  return merged
+}
+
+function isObject(value: JSONValue | undefined): value is JSONObject {
+  return isRecord(value)
 }

@@ -39,11 +39,15 @@ export const BUILTIN_SPECS: readonly ProviderSpec[] = [
     apiKeyEnv: ['OPENROUTER_API_KEY'],
     docsUrl: 'https://openrouter.ai/docs',
     defaults: { baseUrl: 'https://openrouter.ai/api/v1' },
-    // Reasoning has one form there for all models, see the rule for OpenRouter.
-    metadata: createAnthropicRoutingMetadata({
-      promptCacheRoutes: [ANTHROPIC_COMPATIBLE_ROUTE, { matcher: 'model-family', family: 'qwen' }],
-      reasoningRoutes: [],
-    }),
+    metadata: {
+      ...createAnthropicRoutingMetadata({
+        promptCacheRoutes: [ANTHROPIC_COMPATIBLE_ROUTE, { matcher: 'model-family', family: 'qwen' }],
+        // Reasoning has one form there for the models of all makers.
+        reasoningRoutes: [],
+      }),
+      // A session that stays with one host finds its prompt cache there.
+      stickySession: { metadataKey: 'sessionId', transport: 'json-body', field: 'session_id' },
+    },
   },
   {
     id: 'deepseek',

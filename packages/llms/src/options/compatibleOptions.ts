@@ -1,0 +1,92 @@
+import type { JSONObject } from '@ai-sdk/provider'
+import type { ReasoningRequest } from '@loomdesk/engine-shared'
+import {
+  buildAnthropicCompatibleReasoningOptions,
+  createEphemeralCacheControl,
+  isAnthropicCompatibleModel,
+  isQwenModel,
+  resolveAnthropicReasoningRequestPolicy,
+  resolveModelFamily,
+  resolveReasoningRoute,
+  shouldApplyPromptCache,
+  type AnthropicReasoningRequestPolicy,
+} from '../reasoning/index.ts'
+import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
+import type { ProviderOptionsTarget } from './target.ts'
+
+/** What a rule takes over from the options that every provider gets. */
+export interface Suppressions {
+  genericThinking?: boolean
+  genericEffort?: boolean
+  /** The options then stand only where all adapters for compatible endpoints look. */
+  genericFanout?: boolean
+}
+
+interface CompatibleInput {
+  request: GatewayRequest
+  context: ProviderCallContext
+  suppressions: Suppressions
+}
+
+/** What any provider may be told, each in the words of all adapters: they take what they know. */
+export function buildCompatibleProviderOptions({
+  request,
+  context,
+  target,
+  suppressions,
+}: CompatibleInput & { target: ProviderOptionsTarget }): JSONObject {
+  const reasoning = buildAnthropicCompatibleReasoningOptions(request, context)
+  return {
+    ...(target === 'openai-compatible' && { strictJsonSchema: false }),
+    ...buildCompatibleThinkingOptions({ request, context, suppressions }),
+    ...buildCompatibleEffortOptions({
+      reasoning: request.reasoning,
+      usesAnthropicReasoningRoute: resolveReasoningRoute(request, context) !== undefined,
+      suppressEffortOptions: holdsBackReasoning(request, context),
+      suppressions,
+      anthropicReasoningPolicyKind: resolveAnthropicReasoningRequestPolicy(request, context).kind,
+    }),
+    ...(reasoning && { reasoning }),
+    ...(shouldApplyPromptCache(request, context) && createEphemeralCacheControl()),
+    ...buildOpenAINativeProviderOptions(target),
+  }
+}
+
+export function buildCompatibleThinkingOptions({ request, context, suppressions }: CompatibleInput): JSONObject {
+  if (suppressions.genericThinking || request.reasoning?.enabled !== true) return {}
+  if (holdsBackReasoning(request, context)) return {}
+  const hasRoute = resolveReasoningRoute(request, context) !== undefined
+  const { kind } = resolveAnthropicReasoningRequestPolicy(request, context)
+  return hasRoute && kind !== 'anthropic-adaptive' ? {} : { thinking: { type: 'adaptive' } }
+}
+
+export function buildCompatibleEffortOptions({
+  reasoning,
+  usesAnthropicReasoningRoute,
+  suppressEffortOptions,
+  suppressions,
+  anthropicReasoningPolicyKind,
+}: {
+  reasoning: ReasoningRequest | undefined
+  usesAnthropicReasoningRoute: boolean
+  suppressEffortOptions: boolean
+  suppressions: Suppressions
+  anthropicReasoningPolicyKind: AnthropicReasoningRequestPolicy['kind'] | undefined
+}): JSONObject {
+  const effort = reasoning?.effort
+  if (!effort || reasoning.enabled === false || suppressEffortOptions || suppressions.genericEffort) return {}
+  if (!usesAnthropicReasoningRoute) return { effort, reasoningEffort: effort, reasoningSummary: 'auto' }
+  return anthropicReasoningPolicyKind === 'anthropic-adaptive' ? { effort, reasoningEffort: effort } : {}
+}
+
+/** Claude and Qwen models know other controls, so without a route for those they get none. */
+function holdsBackReasoning(request: GatewayRequest, context: ProviderCallContext): boolean {
+  if (resolveReasoningRoute(request, context)) return false
+  const model = { modelId: request.modelId, family: resolveModelFamily(context) }
+  return shouldApplyPromptCache(request, context) || isAnthropicCompatibleModel(model) || isQwenModel(model)
+}
+
+/** Conversations are not left with OpenAI: the model's thoughts come back encrypted instead, to be sent again. */
+function buildOpenAINativeProviderOptions(target: ProviderOptionsTarget): JSONObject {
+  return target === 'openai' ? { store: false } : {}
+}

@@ -1,0 +1,136 @@
+import { createAnthropic } from '@ai-sdk/anthropic'
+import { createOpenAI } from '@ai-sdk/openai'
+import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
+import { isRecord } from '@loomdesk/engine-shared'
+import { expect, test } from 'vitest'
+import { BUILTIN_PROVIDER_MAP } from '../providers/index.ts'
+import { testCall } from '../reasoning/testCall.ts'
+import { composeAiSdkProviderOptions } from './index.ts'
+
+type Call = Parameters<typeof testCall>[0]
+
+const thinking = { enabled: true, effort: 'high' }
+const off = { enabled: false, effort: 'high' }
+
+/** What stands in every request. */
+const ORDINARY = ['model', 'messages', 'input', 'max_tokens', 'max_output_tokens', 'stream']
+
+test.each<[string, Call, object]>([
+  [
+    'an adaptive Claude thinks with an effort',
+    { providerId: 'anthropic', modelId: 'claude-sonnet-5', reasoning: thinking },
+    {
+      thinking: { type: 'adaptive', display: 'summarized' },
+      output_config: { effort: 'high' },
+      cache_control: { type: 'ephemeral' },
+    },
+  ],
+  [
+    'an older Claude thinks with a budget',
+    { providerId: 'anthropic', modelId: 'claude-haiku-4-5', maxTokens: 10_001, reasoning: thinking },
+    { thinking: { type: 'enabled', budget_tokens: 8000 }, cache_control: { type: 'ephemeral' } },
+  ],
+  [
+    'OpenAI gets its effort and the session, and keeps nothing',
+    { providerId: 'openai-native', modelId: 'gpt-6-sol', reasoning: thinking, metadata: { sessionId: 's1' } },
+    {
+      reasoning: { effort: 'high', summary: 'auto' },
+      store: false,
+      include: ['reasoning.encrypted_content'],
+      prompt_cache_key: 's1',
+    },
+  ],
+  [
+    'OpenRouter has one form for all makers',
+    { providerId: 'openrouter', modelId: 'anthropic/claude-sonnet-5', reasoning: thinking },
+    { reasoning: { effort: 'high' }, cache_control: { type: 'ephemeral' } },
+  ],
+  [
+    'also for a budget',
+    { providerId: 'openrouter', modelId: 'x-ai/grok-4.7', reasoning: { ...thinking, budgetTokens: 2048 } },
+    { reasoning: { max_tokens: 2048 } },
+  ],
+  [
+    'and for none',
+    { providerId: 'openrouter', modelId: 'x-ai/grok-4.7', reasoning: off },
+    { reasoning: { effort: 'none' } },
+  ],
+  [
+    'Qwen is cached by marks in its messages',
+    { providerId: 'openrouter', modelId: 'qwen/qwen-plus', family: 'qwen' },
+    {},
+  ],
+  [
+    'any other endpoint gets the effort alone',
+    { providerId: 'openai-compatible', reasoning: thinking },
+    { reasoning_effort: 'high' },
+  ],
+  ['DeepSeek too', { providerId: 'deepseek', reasoning: thinking }, { reasoning_effort: 'high' }],
+  [
+    'Claude behind any endpoint gets nothing it may refuse',
+    { providerId: 'litellm', modelId: 'claude-x', reasoning: thinking },
+    {},
+  ],
+  [
+    'Ollama stops a model that thinks by itself',
+    { providerId: 'ollama', reasoningDefaultOn: true, reasoning: off },
+    { reasoning_effort: 'none', reasoning: { effort: 'none' } },
+  ],
+  [
+    "GLM has a switch at its maker's endpoint",
+    { providerId: 'openai-compatible', modelId: 'glm-5.3', baseUrl: 'https://api.z.ai/api/paas/v4', reasoning: off },
+    { thinking: { type: 'disabled' } },
+  ],
+  [
+    'and another behind OpenRouter',
+    { providerId: 'openrouter', modelId: 'z-ai/glm-5.3', reasoning: thinking },
+    { reasoning: { effort: 'high', enabled: true } },
+  ],
+])('%s', async (_name, call, expected) => {
+  const body = await sendThroughAdapter(call)
+  const extra = Object.entries(body).filter(([name]) => !ORDINARY.includes(name))
+  expect(Object.fromEntries(extra)).toEqual(expected)
+})
+
+test('a provider that people added is told the options of its adapter', () => {
+  const provider = { client: 'anthropic' }
+  const [request, context] = testCall({ providerId: 'mine', modelId: 'claude-sonnet-5', reasoning: thinking, provider })
+  expect(composeAiSdkProviderOptions(request, context)).toEqual({
+    anthropic: { effort: 'high', thinking: { type: 'adaptive', display: 'summarized' } },
+  })
+})
+
+test('the Codex server gets its instructions and its speed', () => {
+  const call = testCall({ providerId: 'openai-codex', systemPrompt: 'Be kind.', fastMode: true, reasoning: thinking })
+  const options = composeAiSdkProviderOptions(...call)
+  expect(options['codex-app-server']).toEqual({ configOverrides: { service_tier: 'fast' }, effort: 'high' })
+  expect(options.openai).toMatchObject({ instructions: 'Be kind.', store: false, systemMessageMode: 'remove' })
+})
+
+/** The body that the provider's real adapter makes of the options. */
+async function sendThroughAdapter(call: Call): Promise<Record<string, unknown>> {
+  const builtin = BUILTIN_PROVIDER_MAP.get(call.providerId ?? '')
+  const [request, context] = testCall({ ...call, provider: builtin?.manifest })
+  let body: unknown
+  const settings = {
+    apiKey: 'k',
+    baseURL: 'https://api.invalid',
+    fetch: async (_input: unknown, init?: RequestInit) => {
+      if (typeof init?.body === 'string') body = JSON.parse(init.body)
+      return new Response('{}', { status: 400 })
+    },
+  }
+  const { modelId } = request
+  const model = {
+    anthropic: () => createAnthropic(settings).languageModel(modelId),
+    openai: () => createOpenAI(settings).responses(modelId),
+  }[builtin?.client ?? '']
+  const { chatModel } = createOpenAICompatible({ ...settings, name: request.providerId })
+  await (model?.() ?? chatModel(modelId))
+    .doGenerate({
+      prompt: [{ role: 'user', content: [{ type: 'text', text: 'Hi' }] }],
+      providerOptions: composeAiSdkProviderOptions(request, context),
+    })
+    .catch(() => undefined)
+  return isRecord(body) ? body : {}
+}

@@ -1,0 +1,153 @@
+import type { JSONObject, SharedV3ProviderOptions } from '@ai-sdk/provider'
+import {
+  buildCompatiblePatch,
+  buildMiniMaxThinkingProviderOptionsPatch,
+  buildNativeGlmThinkingProviderOptionsPatch,
+  buildProviderAndAliasPatch,
+  buildRoutedGlmReasoningProviderOptionsPatch,
+  isGlmModel,
+  isMiniMaxModel,
+  isProviderBaseOrigin,
+  resolveModelFamily,
+  type AnthropicReasoningRequestPolicy,
+} from '../reasoning/index.ts'
+import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
+import type { Suppressions } from './compatibleOptions.ts'
+import { buildGeminiThinkingConfig } from './geminiThinking.ts'
+import type { ProviderOptionsTarget } from './target.ts'
+
+export interface RuleMatchInput {
+  request: GatewayRequest
+  context: ProviderCallContext
+  /** The key that the adapter makes from the provider's id. */
+  providerOptionsKey: string
+  target: ProviderOptionsTarget
+  isAnthropicCompatibleModelId: boolean
+  /** Only for Claude models. */
+  anthropicReasoningPolicyKind?: AnthropicReasoningRequestPolicy['kind']
+}
+
+export interface RuleBuildInput extends RuleMatchInput {
+  compatibleOptions: JSONObject
+  anthropicOptions: JSONObject
+  suppressions: Suppressions
+}
+
+/** What one provider or one make of models wants to be told in a way of its own. */
+export interface ProviderOptionRule {
+  matches(input: RuleMatchInput): boolean
+  suppresses?: Suppressions
+  build(input: RuleBuildInput): SharedV3ProviderOptions | undefined
+}
+
+export const openAiCodexRule: ProviderOptionRule = {
+  matches: ({ target }) => target === 'openai-codex',
+  suppresses: { genericFanout: true },
+  build({ request, providerOptionsKey, compatibleOptions }) {
+    const { providerId, systemPrompt } = request
+    const bucketOptions = {
+      ...compatibleOptions,
+      instructions: systemPrompt,
+      store: false,
+      strictJsonSchema: false,
+      systemMessageMode: 'remove',
+    }
+    return { openai: bucketOptions, ...buildProviderAndAliasPatch({ providerId, providerOptionsKey, bucketOptions }) }
+  },
+}
+
+export const ollamaReasoningDefaultOnDisableRule: ProviderOptionRule = {
+  matches: ({ request, context }) =>
+    request.providerId === 'ollama' &&
+    context.model.metadata?.reasoningDefaultOn === true &&
+    request.reasoning?.enabled === false,
+  build: ({ request, providerOptionsKey }) =>
+    buildCompatiblePatch(request.providerId, providerOptionsKey, {
+      reasoningEffort: 'none',
+      reasoning: { effort: 'none' },
+    }),
+}
+
+const openRouterRule: ProviderOptionRule = {
+  matches: isOpenRouterRequest,
+  suppresses: { genericThinking: true, genericEffort: true },
+  build({ request, providerOptionsKey }) {
+    const reasoning = buildOpenRouterReasoningOptions(request)
+    return reasoning && buildCompatiblePatch(request.providerId, providerOptionsKey, { reasoning })
+  },
+}
+
+const geminiRule: ProviderOptionRule = {
+  matches: ({ target }) => target === 'google' || target === 'vertex',
+  suppresses: { genericThinking: true, genericEffort: true },
+  build({ request, context, target }) {
+    const thinkingConfig = buildGeminiThinkingConfig({ request, family: resolveModelFamily(context) })
+    return thinkingConfig && { [target]: { thinkingConfig } }
+  },
+}
+
+const glmRule: ProviderOptionRule = {
+  matches: (input) =>
+    isGlmModel(identify(input)) &&
+    (isOpenRouterRequest(input) || isServedAt(input, ['https://api.z.ai', 'https://open.bigmodel.cn'])),
+  suppresses: { genericThinking: true },
+  build(input) {
+    const { request, context, providerOptionsKey } = input
+    return isOpenRouterRequest(input)
+      ? buildRoutedGlmReasoningProviderOptionsPatch(request, context, providerOptionsKey)
+      : buildNativeGlmThinkingProviderOptionsPatch(request, providerOptionsKey)
+  },
+}
+
+const miniMaxRule: ProviderOptionRule = {
+  matches: (input) =>
+    isMiniMaxModel(identify(input)) && isServedAt(input, ['https://api.minimax.io', 'https://api.minimaxi.com']),
+  suppresses: { genericThinking: true, genericEffort: true },
+  build: ({ request, providerOptionsKey }) => buildMiniMaxThinkingProviderOptionsPatch(request, providerOptionsKey),
+}
+
+const PROVIDER_OPTION_RULES: readonly ProviderOptionRule[] = [
+  openAiCodexRule,
+  ollamaReasoningDefaultOnDisableRule,
+  openRouterRule,
+  geminiRule,
+  glmRule,
+  miniMaxRule,
+]
+
+/** The rules that apply to a request, in the order in which their options are laid over each other. */
+export function matchProviderOptionRules(input: RuleMatchInput): ProviderOptionRule[] {
+  return PROVIDER_OPTION_RULES.filter((rule) => rule.matches(input))
+}
+
+export function resolveProviderOptionSuppressions(
+  matchedRules: readonly Pick<ProviderOptionRule, 'suppresses'>[],
+): Suppressions {
+  const suppressions: Suppressions = {}
+  for (const { suppresses } of matchedRules) {
+    if (suppresses?.genericThinking) suppressions.genericThinking = true
+    if (suppresses?.genericEffort) suppressions.genericEffort = true
+    if (suppresses?.genericFanout) suppressions.genericFanout = true
+  }
+  return suppressions
+}
+
+/** OpenRouter has one form of reasoning for the models of all makers. */
+export function buildOpenRouterReasoningOptions({ reasoning }: GatewayRequest): JSONObject | undefined {
+  if (reasoning?.enabled === false) return { effort: 'none' }
+  if (reasoning?.budgetTokens !== undefined) return { max_tokens: reasoning.budgetTokens }
+  if (reasoning?.effort) return { effort: reasoning.effort }
+  return reasoning?.enabled ? { enabled: true } : undefined
+}
+
+function isOpenRouterRequest({ request, context }: RuleMatchInput): boolean {
+  return request.providerId === 'openrouter' || isProviderBaseOrigin(context, 'https://openrouter.ai')
+}
+
+function isServedAt({ context }: RuleMatchInput, origins: readonly string[]): boolean {
+  return origins.some((origin) => isProviderBaseOrigin(context, origin))
+}
+
+function identify({ request, context }: RuleMatchInput) {
+  return { modelId: request.modelId, family: resolveModelFamily(context) }
+}
