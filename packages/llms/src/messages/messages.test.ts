@@ -19,7 +19,7 @@ test('a conversation keeps its order and its calls in the form of the model inte
     message('tool', [{ type: 'tool-result', toolCallId: 'c1', toolName: 'read', output: 'gone', isError: true }]),
     message('assistant', []),
   ]
-  expect(convert(messages, 'none')).toEqual([
+  expect(convert(messages, 'all')).toEqual([
     { role: 'system', content: 'Be kind.' },
     {
       role: 'user',
@@ -67,10 +67,11 @@ test('thoughts go back to the provider with all that it gave along', () => {
     },
   ]
   const messages = [message('assistant', content)]
-  expect(convert(messages, 'signed')[1]).toEqual({ role: 'assistant', content: signed })
-  const all = [...signed, { type: 'reasoning', text: 'Hm', providerOptions: {} }]
-  expect(convert(messages, 'all')[1]).toEqual({ role: 'assistant', content: all })
-  expect(convert(messages, 'none')).toHaveLength(1)
+  expect(convert(messages, 'anthropic')[1]?.content).toEqual(signed.slice(0, 2))
+  expect(convert(messages, 'openai')[1]?.content).toEqual(signed.slice(2))
+  expect(convert(messages, 'openaiCompatible')).toHaveLength(1)
+  const unsigned = { type: 'reasoning', text: 'Hm', providerOptions: {} }
+  expect(convert(messages, 'all')[1]?.content).toEqual([...signed, unsigned])
 })
 
 test('every tool has a name that the model APIs accept, and its own', () => {

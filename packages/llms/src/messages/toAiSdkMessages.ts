@@ -18,8 +18,8 @@ type UserPart = Exclude<Extract<ModelMessage, { role: 'user' }>['content'], stri
 type ToolPart = Extract<ModelMessage, { role: 'tool' }>['content'][number]
 type AssistantPart = Exclude<Extract<ModelMessage, { role: 'assistant' }>['content'], string>[number]
 
-/** Which earlier thoughts a model sees: none, those that carry a provider's proof of their origin, or all. */
-export type ReasoningHistory = 'none' | 'signed' | 'all'
+/** Which earlier thoughts a model sees: all, or only those that carry what one kind of adapter asks for. */
+export type ReasoningHistory = 'all' | 'anthropic' | 'openai' | 'openaiCompatible'
 
 export interface AiSdkMessageOptions {
   providerId: string
@@ -99,8 +99,8 @@ function toAssistantPart(part: AgentMessagePart, options: AiSdkMessageOptions): 
       return textPart(part.text)
     case 'reasoning': {
       const providerOptions = toReasoningProviderOptions(part.metadata)
-      const isSigned = Object.keys(providerOptions).length > 0
-      const isIncluded = options.reasoningHistory === 'all' || (options.reasoningHistory === 'signed' && isSigned)
+      const { reasoningHistory } = options
+      const isIncluded = reasoningHistory === 'all' || providerOptions[reasoningHistory] !== undefined
       return isIncluded ? { type: 'reasoning', text: part.text, providerOptions } : undefined
     }
     case 'tool-call': {
