@@ -44,7 +44,8 @@ export class MessageBuilder {
   #shapeText(text: string, kind: TextKind): string {
     switch (kind) {
       case 'user':
-        return normalizeUserInput(text)
+        // Taking an envelope apart is slow, and in a long conversation most texts have none.
+        return text.includes('<user_') ? normalizeUserInput(text) : text.trim()
       case 'assistant':
         return truncateAssistantText(text, this.#options)
       case 'file':

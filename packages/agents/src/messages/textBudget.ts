@@ -39,7 +39,7 @@ export function truncateToTotalTextBudget(messages: ProviderMessage[], maxBytes:
   })
 }
 
-export function countMessageTextBytes(messages: ProviderMessage[]): number {
+function countMessageTextBytes(messages: ProviderMessage[]): number {
   let total = 0
   rewriteTexts(messages, (text) => {
     total += Buffer.byteLength(text)

@@ -32,7 +32,7 @@ export function normalizeProviderError(error: unknown): StructuredError {
   const code = CONNECTION_CODE.exec(message)?.[0]
   return createStructuredError(
     { message, status, code, cause: error },
-    { scope: 'provider', retryAfterMs, safeMetadata: { httpStatus: status } },
+    { scope: 'provider', message, retryAfterMs, safeMetadata: { httpStatus: status } },
   )
 }
 
