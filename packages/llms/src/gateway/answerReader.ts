@@ -1,0 +1,102 @@
+import { type AgentModelEvent, type FinishEvent, formatError } from '@loomdesk/engine-shared'
+import type { ProviderMetadata, TextStreamPart, ToolSet } from 'ai'
+import { toReasoningMetadata, toWireToolName } from '../messages/index.ts'
+import type { GatewayRequest } from '../request/index.ts'
+import { joinReasoningDetails } from './modules/index.ts'
+import { buildRecoverableToolErrorMetadata, buildToolCallMetadata } from './tools.ts'
+
+type AnswerPart = TextStreamPart<ToolSet>
+type StepEnd = Extract<AnswerPart, { type: 'finish-step' }>
+
+/** Turns the parts of a provider's answer into the events of the agent loop. */
+export class AnswerReader {
+  /** What went wrong first. */
+  failure: unknown
+  /** Absent when the answer broke off. */
+  end: StepEnd | undefined
+  readonly #toolNames: ReadonlyMap<string, string>
+  readonly #reasoningMetadata = new Map<string, ProviderMetadata>()
+  #reasoningDetails: unknown[] = []
+  #hasText = false
+  #hasToolCall = false
+
+  constructor({ tools = [], providerId }: Pick<GatewayRequest, 'tools' | 'providerId'>) {
+    this.#toolNames = new Map(tools.map(({ name }) => [toWireToolName(name, providerId), name]))
+  }
+
+  addReasoningDetails(details: readonly unknown[]): void {
+    this.#reasoningDetails.push(...details)
+  }
+
+  *read(part: AnswerPart): Generator<AgentModelEvent> {
+    if (part.type === 'text-delta') {
+      this.#hasText = true
+      yield { type: 'text-delta', text: part.text }
+    } else if (part.type === 'reasoning-start' || part.type === 'reasoning-delta' || part.type === 'reasoning-end') {
+      yield* this.#readReasoning(part)
+    } else if (part.type === 'tool-call') {
+      yield* this.#takeReasoningDetails()
+      yield this.#readToolCall(part)
+    } else if (part.type === 'finish-step') {
+      yield* this.#takeReasoningDetails()
+      this.end = part
+    } else if (part.type === 'error') {
+      this.failure ??= part.error
+    }
+  }
+
+  /** How the answer ended, if not with a failure. */
+  finish(): FinishEvent {
+    const { finishReason, rawFinishReason } = this.end ?? {}
+    if (finishReason === 'length') return { type: 'finish', reason: 'max-tokens' }
+    if (finishReason === 'content-filter' && !this.#hasText) {
+      return {
+        type: 'finish',
+        reason: 'error',
+        error: 'The provider withheld the answer: its content filter refused it.',
+      }
+    }
+    // An answer that is whole says why it ended.
+    if (!finishReason || ((finishReason === 'other' || finishReason === 'error') && !rawFinishReason)) {
+      return { type: 'finish', reason: 'error', error: 'The connection was closed before the answer was complete.' }
+    }
+    return { type: 'finish', reason: this.#hasToolCall ? 'tool-calls' : 'stop' }
+  }
+
+  /** Signatures and encrypted reasoning arrive in any piece. They are passed on in one of their own, after the text. */
+  *#readReasoning(
+    part: Extract<AnswerPart, { type: 'reasoning-start' | 'reasoning-delta' | 'reasoning-end' }>,
+  ): Generator<AgentModelEvent> {
+    if (part.type === 'reasoning-delta' && part.text) yield { type: 'reasoning-delta', text: part.text }
+    if (part.providerMetadata) {
+      const metadata = { ...this.#reasoningMetadata.get(part.id) }
+      for (const [name, bucket] of Object.entries(part.providerMetadata))
+        metadata[name] = { ...metadata[name], ...bucket }
+      this.#reasoningMetadata.set(part.id, metadata)
+    }
+    if (part.type !== 'reasoning-end') return
+    const metadata = toReasoningMetadata(this.#reasoningMetadata.get(part.id))
+    if (metadata) yield { type: 'reasoning-delta', text: '', metadata }
+    yield* this.#takeReasoningDetails()
+  }
+
+  *#takeReasoningDetails(): Generator<AgentModelEvent> {
+    if (this.#reasoningDetails.length === 0) return
+    const details = { openaiCompatible: { reasoning_details: joinReasoningDetails(this.#reasoningDetails) } }
+    this.#reasoningDetails = []
+    yield { type: 'reasoning-delta', text: '', metadata: { details } }
+  }
+
+  #readToolCall(part: Extract<AnswerPart, { type: 'tool-call' }>): AgentModelEvent {
+    const { toolCallId, input } = part
+    const toolName = this.#toolNames.get(part.toolName) ?? part.toolName
+    if (part.providerExecuted) return { type: 'provider-tool', toolName, input }
+    this.#hasToolCall = true
+    if (!part.invalid)
+      return { type: 'tool-call-delta', toolCallId, toolName, input, metadata: buildToolCallMetadata(part) }
+    // Arguments that are no JSON reach the agent as they are: it tells the model what was wrong with them.
+    const asWritten = typeof input === 'string' ? { inputText: input } : { input }
+    const metadata = buildRecoverableToolErrorMetadata({ part, toolName, errorMessage: formatError(part.error) })
+    return { type: 'tool-call-delta', toolCallId, toolName, ...asWritten, metadata }
+  }
+}

@@ -1,0 +1,94 @@
+import { type FinishEvent, formatError, isRecord, sanitizeTelemetryErrorMessage } from '@loomdesk/engine-shared'
+
+/** Statuses of the failures that a provider reports inside a stream, where only their type is named. */
+const STATUS_OF_TYPE: Readonly<Record<string, number>> = {
+  invalid_request_error: 400,
+  authentication_error: 401,
+  permission_error: 403,
+  not_found_error: 404,
+  rate_limit_error: 429,
+  api_error: 500,
+  overloaded_error: 529,
+}
+
+const AUTHENTICATION_FAILURE =
+  /\bHTTP 401\b|\b(?:authentication_error|invalid_api_key)\b|\bunauthori[sz]ed\b|\b(?:invalid|incorrect) api key\b/i
+
+/** Says in one line what went wrong with an HTTP request, or nothing when it was something else. */
+export function describeHttpFailure(error: unknown): string | undefined {
+  if (!isRecord(error)) return undefined
+  const type = extractErrorType(error)
+  const { statusCode, url } = error
+  if (typeof statusCode !== 'number' || !Number.isFinite(statusCode)) return type
+  const host = typeof url === 'string' && URL.canParse(url) ? new URL(url).host : ''
+  return `HTTP ${statusCode}${type ? ` (${type})` : ''}${host ? ` from ${host}` : ''}`
+}
+
+/** What the provider calls the failure. */
+export function extractErrorType(error: unknown): string | undefined {
+  const body = isRecord(error) ? readBody(error.responseBody) : undefined
+  for (const source of [error, body]) {
+    const type = isRecord(source) && isRecord(source.error) ? source.error.type : undefined
+    if (typeof type === 'string' && type.trim() !== '') return type
+  }
+  return undefined
+}
+
+/** The end of an answer that failed, without what must stay secret. */
+export function describeFailure(error: unknown, secrets: readonly string[]): FinishEvent {
+  const fields = isRecord(error) ? error : {}
+  const status = [fields.statusCode, fields.code, STATUS_OF_TYPE[String(fields.type)]].find(isFailureStatus)
+  const text = fields.statusCode === undefined ? describeOtherFailure(error) : describeHttpFailure(error)
+  return {
+    type: 'finish',
+    reason: 'error',
+    error: maskSecrets(text ?? formatError(error), secrets),
+    status,
+    retryAfterMs: readRetryAfter(fields.responseHeaders, Date.now()),
+  }
+}
+
+/** What the provider itself said, for the log. */
+export function readProviderMessage(error: unknown, secrets: readonly string[]): string {
+  const body = isRecord(error) && typeof error.responseBody === 'string' ? error.responseBody : undefined
+  return sanitizeTelemetryErrorMessage(maskSecrets(body ?? formatError(error), secrets)).slice(0, 2_000)
+}
+
+function maskSecrets(text: string, secrets: readonly string[]): string {
+  return secrets.reduce((masked, secret) => masked.replaceAll(secret, '[redacted]'), text)
+}
+
+/** Whether a run failed because the provider refused its credentials. */
+export function isLikelyAuthError(error: unknown): boolean {
+  const fields = isRecord(error) ? error : {}
+  return [fields.status, fields.statusCode].includes(401) || AUTHENTICATION_FAILURE.test(formatError(error))
+}
+
+/** "fetch failed" alone tells neither a person what is wrong nor the retry rules whether it passes. */
+function describeOtherFailure(error: unknown): string {
+  const message = formatError(error)
+  const cause = isRecord(error) && isRecord(error.cause) ? error.cause.code : undefined
+  return typeof cause === 'string' && !message.includes(cause) ? `${message} (${cause})` : message
+}
+
+function isFailureStatus(status: unknown): status is number {
+  return typeof status === 'number' && status >= 400 && status < 600
+}
+
+function readBody(body: unknown): unknown {
+  if (typeof body !== 'string') return body
+  try {
+    return JSON.parse(body)
+  } catch {
+    return undefined
+  }
+}
+
+/** Milliseconds, from a number of seconds or a date. */
+function readRetryAfter(headers: unknown, now: number): number | undefined {
+  const value = isRecord(headers) ? headers['retry-after'] : undefined
+  if (typeof value !== 'string' || value.trim() === '') return undefined
+  const seconds = Number(value)
+  const milliseconds = Number.isFinite(seconds) ? seconds * 1_000 : Date.parse(value) - now
+  return Number.isNaN(milliseconds) ? undefined : Math.max(0, Math.ceil(milliseconds))
+}

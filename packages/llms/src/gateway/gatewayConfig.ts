@@ -1,0 +1,126 @@
+import {
+  type AgentMessage,
+  messagesToAgentMessages,
+  type ModelInfo,
+  type ProviderConfig,
+  type ProviderMessage,
+  type ReasoningRequest,
+  type ToolDescription,
+} from '@loomdesk/engine-shared'
+import { getProviderCollectionSync } from '../providers/index.ts'
+import type { GatewayProviderConfig, GatewayRequest } from '../request/index.ts'
+import { normalizeProviderId } from './providerId.ts'
+import { toGatewayModelDefinition } from './registration.ts'
+
+/** Spells the provider ids of a configuration as the engine does. */
+export function withNormalizedProviderId(config: ProviderConfig): ProviderConfig {
+  const providerId = normalizeProviderId(config.providerId)
+  const routingProviderId = config.routingProviderId && normalizeProviderId(config.routingProviderId)
+  if (providerId === config.providerId && routingProviderId === config.routingProviderId) return config
+  return { ...config, providerId, ...(routingProviderId && { routingProviderId }) }
+}
+
+/** The connection of a provider configuration, as the gateway takes it. */
+export function buildGatewayConfig(config: ProviderConfig): GatewayProviderConfig {
+  const providerId = normalizeProviderId(config.providerId)
+  const { apiKey, accessToken, baseUrl, headers, timeoutMs, fetch, modelId, knownModels } = config
+  return {
+    providerId,
+    apiKey: apiKey ?? accessToken,
+    baseUrl,
+    headers,
+    timeoutMs,
+    fetch,
+    defaultModelId: modelId,
+    models:
+      knownModels &&
+      Object.values(knownModels).map((known) => {
+        const { providerId: _, ...model } = toGatewayModelDefinition(providerId, completeModelInfo(providerId, known))
+        return model
+      }),
+    options: buildProviderOptions(config),
+  }
+}
+
+/** One call of a model handler, as the gateway takes it. */
+export function buildGatewayRequest(
+  config: ProviderConfig,
+  systemPrompt: string,
+  messages: readonly ProviderMessage[],
+  tools: readonly ToolDescription[] | undefined,
+  signal: AbortSignal | undefined,
+): GatewayRequest {
+  const { modelId = '', maxOutputTokens, temperature, responseFormat, fastMode, cacheScopeId } = config
+  return {
+    providerId: normalizeProviderId(config.providerId),
+    modelId,
+    systemPrompt,
+    messages: toGatewayRequestMessages(messages),
+    tools: tools?.map(({ name, description, inputSchema }) => ({ name, description, inputSchema })),
+    maxTokens: maxOutputTokens,
+    temperature,
+    responseFormat,
+    fastMode,
+    metadata: cacheScopeId ? { sessionId: cacheScopeId } : undefined,
+    reasoning: readReasoning(config),
+    signal,
+  }
+}
+
+/** What is known of the configured model. */
+export function resolveModelInfo(config: ProviderConfig): ModelInfo {
+  const { modelId = '', knownModels = {} } = config
+  const known = knownModels[modelId] ?? Object.values(knownModels).find(({ id }) => id === modelId)
+  return completeModelInfo(normalizeProviderId(config.providerId), { ...known, id: modelId })
+}
+
+/** Fills up what a session says of a model from the catalogue. The session's window and price stay in force. */
+function completeModelInfo(providerId: string, known: ModelInfo): ModelInfo {
+  const listed = getProviderCollectionSync(providerId)?.models[known.id]
+  const said = Object.fromEntries(Object.entries(known).filter(([, value]) => value !== undefined))
+  const price = known.pricing && { pricingWindows: known.pricingWindows }
+  return { ...listed, ...said, ...price, id: known.id }
+}
+
+function toGatewayRequestMessages(messages: readonly ProviderMessage[]): AgentMessage[] {
+  return messagesToAgentMessages(messages)
+}
+
+function readReasoning({
+  thinking,
+  reasoningEffort,
+  thinkingBudgetTokens,
+}: ProviderConfig): ReasoningRequest | undefined {
+  if (thinking === undefined && !reasoningEffort && thinkingBudgetTokens === undefined) return undefined
+  return { enabled: thinking, effort: reasoningEffort, budgetTokens: thinkingBudgetTokens }
+}
+
+/** What only one kind of provider reads. */
+function buildProviderOptions(config: ProviderConfig): Record<string, unknown> {
+  const { aws, azure, gcp, oca } = config
+  const region = config.region ?? gcp?.region
+  const options = {
+    region,
+    project: gcp?.projectId,
+    projectId: gcp?.projectId,
+    location: region,
+    accessKeyId: aws?.accessKey,
+    secretAccessKey: aws?.secretKey,
+    sessionToken: aws?.sessionToken,
+    authentication: aws?.authentication,
+    profile: aws?.profile,
+    endpoint: aws?.endpoint,
+    customModelBaseId: aws?.customModelBaseId,
+    apiVersion: azure?.apiVersion,
+    useIdentity: azure?.useIdentity,
+    mode: oca?.mode,
+    usePromptCache: aws?.usePromptCache ?? oca?.usePromptCache,
+    ...config.codex,
+    ...config.claudeCode,
+    ...config.opencode,
+    ...config.geminiCli,
+    ...config.antigravity,
+    ...config.sap,
+  }
+  return Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined))
+}

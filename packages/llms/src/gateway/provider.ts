@@ -1,0 +1,54 @@
+import type { GatewayModelDefinition, GatewayProviderConfig, ProviderManifest } from '../request/index.ts'
+import { cloneManifest, mergeModels } from './manifests.ts'
+import { type ProviderModule, resolveApiKey } from './modules/index.ts'
+import type { ProviderRegistration } from './registration.ts'
+
+/** Headers in which keys travel. */
+const SECRET_HEADER = /auth|key|token|secret|cookie/i
+
+/** A provider as one gateway reaches it. Its module is loaded for the first request. */
+export class Provider {
+  /** With the configured models. */
+  readonly manifest: ProviderManifest
+  readonly config: GatewayProviderConfig
+  /** What no event and no log may hold. */
+  readonly secrets: readonly string[]
+  readonly #load: () => Promise<ProviderModule>
+  #module: Promise<ProviderModule> | undefined
+
+  constructor({ manifest, defaults, createProvider }: ProviderRegistration, config: GatewayProviderConfig) {
+    const models = mergeModels(manifest, config)
+    const settings = { ...defaults, ...config, baseUrl: config.baseUrl || defaults.baseUrl }
+    const headers = Object.entries(config.headers ?? {}).filter(([name]) => SECRET_HEADER.test(name))
+    this.manifest = { ...cloneManifest(manifest), models }
+    this.config = settings
+    this.secrets = [resolveApiKey(settings), ...headers.map(([, value]) => value.split(' ').at(-1))].filter(isSecret)
+    this.#load = async () => createProvider(settings, { provider: this.manifest })
+  }
+
+  /** The model of an id, the provider's default one for none. Little is known of a model that no list holds. */
+  findModel(modelId: string): GatewayModelDefinition {
+    const id = modelId || this.config.defaultModelId || this.manifest.defaultModelId
+    return this.manifest.models.find((model) => model.id === id) ?? { id, name: id, providerId: this.manifest.id }
+  }
+
+  async open(): Promise<ProviderModule> {
+    const opening = (this.#module ??= this.#load())
+    try {
+      return await opening
+    } catch (error) {
+      if (this.#module === opening) this.#module = undefined
+      throw error
+    }
+  }
+
+  async dispose(): Promise<void> {
+    const module = await this.#module?.catch(() => undefined)
+    this.#module = undefined
+    await module?.dispose?.()
+  }
+}
+
+function isSecret(text: string | undefined): text is string {
+  return text !== undefined && text.length > 3
+}

@@ -1,0 +1,83 @@
+import { estimateTokens, isRecord } from '@loomdesk/engine-shared'
+import type { GatewayModelDefinition, GatewayRequest } from '../request/index.ts'
+import { safeStringify } from './safeStringify.ts'
+
+/** Room for the answer, without which a request is not worth sending. */
+export const GATEWAY_OUTPUT_RESERVE_TOKENS = 1_024
+
+/** About what the providers charge for the largest picture that they do not shrink. */
+const IMAGE_TOKENS = 1_600
+
+/** How many tokens a request will have, from its length. An image counts the same whatever its size. */
+export function estimateRequestInputTokens(
+  request: Pick<GatewayRequest, 'systemPrompt' | 'messages' | 'tools'>,
+): number {
+  const { systemPrompt, tools } = request
+  let imageCount = 0
+  const messages = withoutImages(request.messages, () => (imageCount += 1))
+  return estimateTokens(toText({ systemPrompt, messages, tools }).length) + imageCount * IMAGE_TOKENS
+}
+
+export interface OutputLimitInput {
+  requestedMaxTokens?: number
+  model: Pick<GatewayModelDefinition, 'maxOutputTokens' | 'contextWindow'>
+  estimatedInputTokens: number
+  reserveTokens?: number
+  onOverflow?: (overflow: ContextOverflow) => void
+}
+
+export interface ContextOverflow {
+  contextWindow: number
+  estimatedInputTokens: number
+  reserveTokens: number
+}
+
+/**
+ * The output limit to send, if any: what was asked for, within what the model can write and what its window has left.
+ * The room that is left is no limit by itself, since many endpoints refuse one above their own.
+ */
+export function resolveGatewayRequestMaxTokens(input: OutputLimitInput): number | undefined {
+  const { estimatedInputTokens, reserveTokens = GATEWAY_OUTPUT_RESERVE_TOKENS, model, onOverflow } = input
+  const limits = [input.requestedMaxTokens, model.maxOutputTokens].filter(isPositive)
+  if (isPositive(model.contextWindow)) {
+    const { contextWindow } = model
+    const room = contextWindow - estimatedInputTokens - reserveTokens
+    if (room <= 0) {
+      onOverflow?.({ contextWindow, estimatedInputTokens, reserveTokens })
+      throw new Error(
+        `Gateway request exceeds model context window: estimated ${estimatedInputTokens} tokens, reserve ${reserveTokens}, context ${contextWindow}.`,
+      )
+    }
+    if (limits.length > 0) limits.push(room)
+  }
+  return limits.length > 0 ? Math.max(1, Math.floor(Math.min(...limits))) : undefined
+}
+
+function isPositive(value: number | undefined): value is number {
+  return value !== undefined && Number.isFinite(value) && value > 0
+}
+
+function toText(request: Pick<GatewayRequest, 'systemPrompt' | 'tools'> & { messages: unknown }): string {
+  try {
+    return JSON.stringify(request)
+  } catch {
+    return [request.systemPrompt, request.messages, request.tools].map(safeStringify).join('\n')
+  }
+}
+
+/** Leaves out the data of every image, wherever a message or a tool's answer holds one. */
+function withoutImages(value: unknown, onImage: () => void, ancestors: readonly object[] = []): unknown {
+  if (typeof value !== 'object' || value === null || ancestors.includes(value)) return value
+  if (isRecord(value) && value.type === 'image' && typeof (value.image ?? value.data) === 'string') {
+    onImage()
+    return { type: 'image' }
+  }
+  const inside = [...ancestors, value]
+  if (Array.isArray(value)) {
+    const items = value.map((item) => withoutImages(item, onImage, inside))
+    return items.some((item, index) => item !== value[index]) ? items : value
+  }
+  const members = Object.entries(value)
+  const kept = members.map(([name, member]) => [name, withoutImages(member, onImage, inside)] as const)
+  return kept.some(([, member], index) => member !== members[index]?.[1]) ? Object.fromEntries(kept) : value
+}

@@ -1,0 +1,139 @@
+import type { LanguageModelV3Middleware } from '@ai-sdk/provider'
+import {
+  type AgentModelEvent,
+  type EngineLogger,
+  type FinishEvent,
+  leveledLog,
+  type TelemetryService,
+  withTimeout,
+} from '@loomdesk/engine-shared'
+import { streamText, wrapLanguageModel } from 'ai'
+import { composeAiSdkProviderOptions, wrapFetchForStickySession } from '../options/index.ts'
+import { buildRequestMessages } from '../reasoning/index.ts'
+import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
+import { AnswerReader } from './answerReader.ts'
+import { describeFailure, readProviderMessage } from './failure.ts'
+import type { ProviderModule } from './modules/index.ts'
+import { normalizeGatewayTelemetryCorrelation } from './telemetry.ts'
+import { repairMalformedToolCall, toAiSdkTools } from './tools.ts'
+import { pricingInEffect, readUsage } from './usage.ts'
+
+// The library writes its warnings to the console unless told otherwise.
+globalThis.AI_SDK_LOG_WARNINGS = false
+
+export interface ModelCall {
+  module: ProviderModule
+  /** With the output limit that is really sent. */
+  request: GatewayRequest
+  context: ProviderCallContext
+  /** What no event and no log may hold. */
+  secrets: readonly string[]
+  logger?: EngineLogger
+  telemetry?: TelemetryService
+}
+
+/** Sends a request and hands on the answer, the "finish" event last. Whoever stops reading closes the connection. */
+export async function* streamAnswer(call: ModelCall): AsyncGenerator<AgentModelEvent, void> {
+  const { request, context, logger } = call
+  const startedAt = new Date()
+  const reader = new AnswerReader(request)
+  const connection = new AbortController()
+  let result: ReturnType<typeof askModel> | undefined
+  try {
+    result = askModel(call, reader, connection.signal)
+    for await (const part of limitSilence(result.fullStream, context.config.timeoutMs)) {
+      if (part.type === 'start-step' && part.warnings.length > 0) {
+        logger?.debug('The provider does not take all of a request', { warnings: part.warnings })
+      }
+      yield* reader.read(part)
+    }
+  } catch (error) {
+    reader.failure ??= error
+  } finally {
+    connection.abort()
+  }
+
+  const { end, failure } = reader
+  const usage = end && readUsage(end.usage, end.providerMetadata, pricingInEffect(context.model.metadata, startedAt))
+  if (usage) yield { type: 'usage', usage }
+  if (result && failure !== undefined) suppressDanglingStreamPromises(result)
+  const finish = finishAnswer(reader, call)
+  reportAnswer(finish, Date.now() - startedAt.getTime(), call)
+  yield finish
+}
+
+function finishAnswer(reader: AnswerReader, { request, secrets, logger }: ModelCall): FinishEvent {
+  if (request.signal?.aborted) return { type: 'finish', reason: 'aborted' }
+  if (reader.failure === undefined) return reader.finish()
+  const finish = describeFailure(reader.failure, secrets)
+  leveledLog(logger, 'error', 'A model request has failed', {
+    providerId: request.providerId,
+    modelId: request.modelId,
+    error: finish.error,
+    providerMessage: readProviderMessage(reader.failure, secrets),
+  })
+  return finish
+}
+
+function reportAnswer({ reason, status }: FinishEvent, durationMs: number, { request, telemetry }: ModelCall): void {
+  const { providerId, modelId, attribution, metadata } = request
+  telemetry?.capture({
+    event: 'gateway.request_finished',
+    properties: { provider_id: providerId, model_id: modelId, outcome: reason, status, duration_ms: durationMs },
+    correlation: normalizeGatewayTelemetryCorrelation(attribution, metadata),
+  })
+}
+
+function askModel({ module, request, context }: ModelCall, reader: AnswerReader, connection: AbortSignal) {
+  const model = module.model(request.modelId, {
+    fetch: wrapFetchForStickySession(context.config.fetch, request, context),
+    onReasoningDetails: (details) => reader.addReasoningDetails(details),
+  })
+  return streamText({
+    model: request.responseFormat === 'json' ? wrapLanguageModel({ model, middleware: jsonAnswer }) : model,
+    messages: buildRequestMessages(request, context),
+    allowSystemInMessages: true,
+    tools: toAiSdkTools(request),
+    maxOutputTokens: request.maxTokens,
+    temperature: request.temperature,
+    providerOptions: composeAiSdkProviderOptions(request, context),
+    abortSignal: request.signal ? AbortSignal.any([request.signal, connection]) : connection,
+    // Whoever uses the gateway decides about further attempts.
+    maxRetries: 0,
+    // Failures are a part of the stream; the default would print them as well.
+    onError() {},
+    experimental_repairToolCall: repairMalformedToolCall,
+    experimental_include: { requestBody: false },
+  })
+}
+
+const jsonAnswer: LanguageModelV3Middleware = {
+  specificationVersion: 'v3',
+  async transformParams({ params }) {
+    return { ...params, responseFormat: { type: 'json' } }
+  },
+}
+
+/** Limits how long the provider may say nothing. A long answer is no failure, and a slow reader is not its fault. */
+function limitSilence<Part>(parts: AsyncIterable<Part>, limitMs: number | undefined): AsyncIterable<Part> {
+  if (limitMs === undefined) return parts
+  const message = `The request timed out: the provider said nothing for ${limitMs / 1_000} seconds.`
+  const iterator = parts[Symbol.asyncIterator]()
+  return {
+    [Symbol.asyncIterator]: () => ({ next: () => withTimeout(iterator.next(), limitMs, message) }),
+  }
+}
+
+/** Keeps a failed answer's promises, which nobody waits for, from ending the process. */
+export function suppressDanglingStreamPromises(result: object | undefined): void {
+  if (!result) return
+  const keys = ['steps', 'totalUsage', 'finishReason', 'rawFinishReason', 'usage', 'providerMetadata']
+  for (const key of [...keys, ...Object.keys(result)]) {
+    try {
+      const value: unknown = Reflect.get(result, key)
+      if (value instanceof Promise) value.catch(() => {})
+    } catch {
+      // A value that cannot be read leaves nothing behind.
+    }
+  }
+}
