@@ -1,4 +1,4 @@
-import { TRUNCATE_MARKER_DEFAULT, truncateMiddleByChars } from './truncateMiddle.ts'
+import { TRUNCATE_MARKER_DEFAULT, truncateMiddleByChars } from '@loomdesk/engine-shared'
 
 export interface AssistantTextLimits {
   maxAssistantTextChars: number

@@ -1,4 +1,10 @@
-import { type ContentBlock, normalizeUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
+import {
+  type ContentBlock,
+  normalizeUserInput,
+  type ProviderMessage,
+  TRUNCATE_MARKER_DEFAULT,
+  truncateMiddleByChars,
+} from '@loomdesk/engine-shared'
 import { truncateAssistantText } from './assistantText.ts'
 import { type MessageBuilderOptions, resolveMessageBuilderOptions } from './messageBuilderOptions.ts'
 import { rewriteTexts, type TextKind } from './messageTexts.ts'
@@ -7,7 +13,6 @@ import { applyMediaBudget, retainRecentDesktopScreenshots } from './requestImage
 import { mapUnlessSame, rewriteBlocks } from './rewrite.ts'
 import { truncateToTotalTextBudget } from './textBudget.ts'
 import { addMissingToolResults } from './toolResultPairing.ts'
-import { TRUNCATE_MARKER_DEFAULT, truncateMiddleByChars } from './truncateMiddle.ts'
 
 /**
  * Makes the conversation that goes to the model from the one that is stored: valid for the model APIs, and within the

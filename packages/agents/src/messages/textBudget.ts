@@ -1,18 +1,30 @@
-import type { ProviderMessage } from '@loomdesk/engine-shared'
+import { type MarkerMaker, type ProviderMessage, truncateMiddleToBytes, utf8ByteLength } from '@loomdesk/engine-shared'
 import { rewriteTexts, type TextKind } from './messageTexts.ts'
-import { TRUNCATE_MARKER_BUDGET, truncateMiddleToBytes } from './truncateMiddle.ts'
 
-/** No text is cut below this. */
+const TRUNCATE_MARKER_BUDGET: MarkerMaker = (removedChars) =>
+  `\n[... ${removedChars} characters left out, since the conversation is very long ...]\n`
+
 const MIN_TOTAL_BUDGET_TOOL_RESULT_BYTES = 2_000
+const MIN_TOTAL_BUDGET_MESSAGE_BYTES = 20_000
 
-/** What goes first comes first. A provider refuses its own reasoning when it was changed, so that is left alone. */
-const CUTTING_ORDER: readonly TextKind[] = ['tool-result', 'tool-input', 'file', 'assistant', 'user']
+/**
+ * What is cut first, and how much stays of each text. What the user and the model said to each other goes last. A
+ * provider refuses its own reasoning when it was changed, so that is left alone.
+ */
+const CUTTING_ORDER: readonly { kind: TextKind; minBytes: number }[] = [
+  { kind: 'tool-result', minBytes: MIN_TOTAL_BUDGET_TOOL_RESULT_BYTES },
+  { kind: 'tool-input', minBytes: MIN_TOTAL_BUDGET_TOOL_RESULT_BYTES },
+  { kind: 'file', minBytes: MIN_TOTAL_BUDGET_TOOL_RESULT_BYTES },
+  { kind: 'assistant', minBytes: MIN_TOTAL_BUDGET_MESSAGE_BYTES },
+  { kind: 'user', minBytes: MIN_TOTAL_BUDGET_MESSAGE_BYTES },
+]
 
 interface TruncationCandidate {
   /** Its place among all texts, counted from the end of the conversation. */
   index: number
   text: string
   byteLength: number
+  minBytes: number
   rank: number
 }
 
@@ -22,15 +34,15 @@ export function truncateToTotalTextBudget(messages: ProviderMessage[], maxBytes:
   if (total <= maxBytes) return messages
 
   // In large steps, so that the cuts stay as they are for many requests and the provider's prompt cache holds.
-  const step = maxBytes / 8
+  const step = Math.max(1, maxBytes / 8)
   let overflow = Math.ceil((total - maxBytes) / step) * step
   const cuts = new Map<number, string>()
-  for (const { index, text, byteLength } of collectTruncationCandidates(messages)) {
+  for (const { index, text, byteLength, minBytes } of collectTruncationCandidates(messages)) {
     if (overflow <= 0) break
-    const target = Math.max(MIN_TOTAL_BUDGET_TOOL_RESULT_BYTES, byteLength - overflow)
+    const target = Math.max(minBytes, byteLength - overflow)
     const cut = truncateMiddleToBytes(text, target, TRUNCATE_MARKER_BUDGET)
     cuts.set(index, cut)
-    overflow -= byteLength - Buffer.byteLength(cut)
+    overflow -= byteLength - utf8ByteLength(cut)
   }
   let index = -1
   return rewriteTexts(messages, (text) => {
@@ -39,10 +51,10 @@ export function truncateToTotalTextBudget(messages: ProviderMessage[], maxBytes:
   })
 }
 
-function countMessageTextBytes(messages: ProviderMessage[]): number {
+export function countMessageTextBytes(messages: ProviderMessage[]): number {
   let total = 0
   rewriteTexts(messages, (text) => {
-    total += Buffer.byteLength(text)
+    total += utf8ByteLength(text)
     return text
   })
   return total
@@ -53,9 +65,10 @@ function collectTruncationCandidates(messages: ProviderMessage[]): TruncationCan
   let index = -1
   rewriteTexts(messages, (text, kind) => {
     index += 1
-    const rank = CUTTING_ORDER.indexOf(kind)
-    const byteLength = Buffer.byteLength(text)
-    if (rank >= 0 && byteLength > MIN_TOTAL_BUDGET_TOOL_RESULT_BYTES) candidates.push({ index, text, byteLength, rank })
+    const rank = CUTTING_ORDER.findIndex((step) => step.kind === kind)
+    const minBytes = CUTTING_ORDER[rank]?.minBytes ?? Infinity
+    const byteLength = utf8ByteLength(text)
+    if (byteLength > minBytes) candidates.push({ index, text, byteLength, minBytes, rank })
     return text
   })
   return candidates.toSorted((a, b) => a.rank - b.rank || b.index - a.index)

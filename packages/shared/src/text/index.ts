@@ -1,8 +1,2 @@
 export { TRUNCATE_MARKER_DEFAULT, truncateMiddleByChars, truncateMiddleToBytes, utf8ByteLength } from './middleCut.ts'
 export type { MarkerMaker } from './middleCut.ts'
-export {
-  countMessageTextBytes,
-  isBinaryContentLike,
-  isStructuredToolResultEntry,
-  truncateToTotalTextBudget,
-} from './textBudget.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { ProviderMessage } from '../messages/index.ts'
-import { countMessageTextBytes, truncateToTotalTextBudget } from './index.ts'
+import type { ProviderMessage } from '@loomdesk/engine-shared'
+import { countMessageTextBytes, truncateToTotalTextBudget } from './textBudget.ts'
 
 const long = 'x'.repeat(10_000)
 
@@ -38,12 +38,12 @@ test('a conversation within its budget is not copied', () => {
   expect(truncateToTotalTextBudget(conversation, 50_002)).toBe(conversation)
 })
 
-test('tool results give way first, and only as far as needed', () => {
+test('tool results give way first, in steps that keep the rest as it was sent', () => {
   const before = structuredClone(conversation)
   const shaped = truncateToTotalTextBudget(conversation, 40_000)
 
   expect(countMessageTextBytes(shaped)).toBeLessThanOrEqual(40_000)
-  expect(countMessageTextBytes(shaped)).toBeGreaterThan(39_900)
+  expect(countMessageTextBytes(shaped)).toBeGreaterThan(34_900)
   expect(shaped.slice(0, 2)).toEqual(conversation.slice(0, 2))
   expect(JSON.stringify(shaped[2])).toContain(JSON.stringify({ type: 'image', data: long, mediaType: 'image/png' }))
   expect(conversation).toEqual(before)
