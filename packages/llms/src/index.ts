@@ -1,5 +1,6 @@
 // The door of the model gateway.
 export * from './catalog/index.ts'
+export * from './config/index.ts'
 export * from './gateway/index.ts'
 export * from './providers/index.ts'
 export type * from './request/index.ts'

@@ -52,7 +52,7 @@ export function buildCompatibleProviderOptions({
   }
 }
 
-export function buildCompatibleThinkingOptions({ request, context, suppressions }: CompatibleInput): JSONObject {
+function buildCompatibleThinkingOptions({ request, context, suppressions }: CompatibleInput): JSONObject {
   if (suppressions.genericThinking || request.reasoning?.enabled !== true) return {}
   if (holdsBackReasoning(request, context)) return {}
   const hasRoute = resolveReasoningRoute(request, context) !== undefined
@@ -60,7 +60,7 @@ export function buildCompatibleThinkingOptions({ request, context, suppressions 
   return hasRoute && kind !== 'anthropic-adaptive' ? {} : { thinking: { type: 'adaptive' } }
 }
 
-export function buildCompatibleEffortOptions({
+function buildCompatibleEffortOptions({
   reasoning,
   usesAnthropicReasoningRoute,
   suppressEffortOptions,

@@ -1,9 +1,11 @@
 import { createAnthropic } from '@ai-sdk/anthropic'
 import { createOpenAI } from '@ai-sdk/openai'
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
+import type { LanguageModelV3, LanguageModelV3Prompt } from '@ai-sdk/provider'
 import { isRecord } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
-import { BUILTIN_PROVIDER_MAP } from '../providers/index.ts'
+import { BUILTIN_PROVIDER_MAP, type ProviderClient } from '../providers/index.ts'
+import type { GatewayRequest } from '../request/index.ts'
 import { testCall } from '../reasoning/testCall.ts'
 import { composeAiSdkProviderOptions } from './index.ts'
 
@@ -117,20 +119,23 @@ async function sendThroughAdapter(call: Call): Promise<Record<string, unknown>> 
     baseURL: 'https://api.invalid',
     fetch: async (_input: unknown, init?: RequestInit) => {
       if (typeof init?.body === 'string') body = JSON.parse(init.body)
-      return new Response('{}', { status: 400 })
+      return new Response('{}', { status: 400, statusText: 'Refused' })
     },
   }
-  const { modelId } = request
-  const model = {
-    anthropic: () => createAnthropic(settings).languageModel(modelId),
-    openai: () => createOpenAI(settings).responses(modelId),
-  }[builtin?.client ?? '']
-  const { chatModel } = createOpenAICompatible({ ...settings, name: request.providerId })
-  await (model?.() ?? chatModel(modelId))
-    .doGenerate({
-      prompt: [{ role: 'user', content: [{ type: 'text', text: 'Hi' }] }],
-      providerOptions: composeAiSdkProviderOptions(request, context),
-    })
-    .catch(() => undefined)
+  const providerOptions = composeAiSdkProviderOptions(request, context)
+  const prompt: LanguageModelV3Prompt = [{ role: 'user', content: [{ type: 'text', text: 'Hi' }] }]
+  await expect(adapterFor(request, builtin?.client, settings).doGenerate({ prompt, providerOptions })).rejects.toThrow(
+    'Refused',
+  )
   return isRecord(body) ? body : {}
+}
+
+function adapterFor(
+  { providerId, modelId }: GatewayRequest,
+  client: ProviderClient | undefined,
+  settings: { apiKey: string; baseURL: string; fetch: typeof fetch },
+): LanguageModelV3 {
+  if (client === 'anthropic') return createAnthropic(settings).languageModel(modelId)
+  if (client === 'openai') return createOpenAI(settings).responses(modelId)
+  return createOpenAICompatible({ ...settings, name: providerId }).chatModel(modelId)
 }

@@ -40,7 +40,7 @@ export interface ProviderOptionRule {
   build(input: RuleBuildInput): SharedV3ProviderOptions | undefined
 }
 
-export const openAiCodexRule: ProviderOptionRule = {
+const openAiCodexRule: ProviderOptionRule = {
   matches: ({ target }) => target === 'openai-codex',
   suppresses: { genericFanout: true },
   build({ request, providerOptionsKey, compatibleOptions }) {
@@ -56,7 +56,7 @@ export const openAiCodexRule: ProviderOptionRule = {
   },
 }
 
-export const ollamaReasoningDefaultOnDisableRule: ProviderOptionRule = {
+const ollamaReasoningDefaultOnDisableRule: ProviderOptionRule = {
   matches: ({ request, context }) =>
     request.providerId === 'ollama' &&
     context.model.metadata?.reasoningDefaultOn === true &&
@@ -133,7 +133,7 @@ export function resolveProviderOptionSuppressions(
 }
 
 /** OpenRouter has one form of reasoning for the models of all makers. */
-export function buildOpenRouterReasoningOptions({ reasoning }: GatewayRequest): JSONObject | undefined {
+function buildOpenRouterReasoningOptions({ reasoning }: GatewayRequest): JSONObject | undefined {
   if (reasoning?.enabled === false) return { effort: 'none' }
   if (reasoning?.budgetTokens !== undefined) return { max_tokens: reasoning.budgetTokens }
   if (reasoning?.effort) return { effort: reasoning.effort }

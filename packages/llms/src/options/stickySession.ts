@@ -5,7 +5,7 @@ type FetchInput = Parameters<typeof fetch>[0]
 type FetchCall = [input: FetchInput, init?: RequestInit]
 
 /** What every HTTP request of a session carries, so that the provider sends them all to the same place. */
-export interface StickySession extends Pick<StickySessionSetting, 'transport' | 'field'> {
+interface StickySession extends Pick<StickySessionSetting, 'transport' | 'field'> {
   value: string
 }
 
@@ -26,18 +26,19 @@ export function wrapFetchForStickySession(
   return wrapped
 }
 
-export function resolveStickySession(
+function resolveStickySession(
   { metadata }: GatewayRequest,
   { provider }: ProviderCallContext,
 ): StickySession | undefined {
   const setting = provider.metadata?.stickySession
-  const value = setting && metadata?.[setting.metadataKey]
+  if (!setting) return undefined
+  const value = metadata?.[setting.metadataKey]
   if (typeof value !== 'string' || !value.trim()) return undefined
   return { transport: setting.transport, field: setting.field, value: value.trim() }
 }
 
 /** A field that already holds text stays as it is, and so does a body that is no JSON object. */
-export async function injectJsonBodyStickySession(
+async function injectJsonBodyStickySession(
   input: FetchInput,
   init: RequestInit | undefined,
   { field, value }: StickySession,
@@ -54,7 +55,7 @@ export async function injectJsonBodyStickySession(
 }
 
 /** A header that already holds text stays as it is. */
-export function injectHeaderStickySession(
+function injectHeaderStickySession(
   input: FetchInput,
   init: RequestInit | undefined,
   { field, value }: StickySession,
@@ -66,7 +67,7 @@ export function injectHeaderStickySession(
 }
 
 /** The body of a call as text, with the request object that holds it, if one does. Nothing for streams and forms. */
-export async function bodyTextFromFetchInput(
+async function bodyTextFromFetchInput(
   input: FetchInput,
   init: RequestInit | undefined,
 ): Promise<{ text: string; request?: Request } | undefined> {

@@ -11,11 +11,11 @@ import { createEphemeralCacheControl } from './promptCache.ts'
 import { isProviderBaseOrigin, resolveReasoningRoute, shouldApplyPromptCache } from './routes.ts'
 
 /** The least that the API accepts, and what a model gets when nothing says more. */
-export const ANTHROPIC_DEFAULT_THINKING_BUDGET_TOKENS = 1024
+const ANTHROPIC_DEFAULT_THINKING_BUDGET_TOKENS = 1024
 /** Above this an answer can take so long that connections break. */
-export const ANTHROPIC_MAX_THINKING_BUDGET_TOKENS = 32_000
+const ANTHROPIC_MAX_THINKING_BUDGET_TOKENS = 32_000
 /** The share of an answer's tokens that may go into thinking. */
-export const ANTHROPIC_REASONING_EFFORT_BUDGET_RATIOS: Readonly<Record<string, number>> = {
+const ANTHROPIC_REASONING_EFFORT_BUDGET_RATIOS: Readonly<Record<string, number>> = {
   low: 0.2,
   medium: 0.5,
   high: 0.8,

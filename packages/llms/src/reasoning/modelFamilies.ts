@@ -6,9 +6,9 @@ export interface ModelIdentity {
   family?: string
 }
 
-export type ClaudeLine = 'opus' | 'sonnet' | 'haiku'
+type ClaudeLine = 'opus' | 'sonnet' | 'haiku'
 
-export interface ClaudeVersion {
+interface ClaudeVersion {
   major: number
   minor: number
 }
@@ -39,7 +39,7 @@ export function isMiniMaxModel({ modelId = '', family = '' }: ModelIdentity): bo
   return /minimax/i.test(`${modelId} ${family}`)
 }
 
-export function resolveClaudeLine(modelId = '', family = ''): ClaudeLine | undefined {
+function resolveClaudeLine(modelId = '', family = ''): ClaudeLine | undefined {
   const names = `${modelId} ${family}`.toLowerCase()
   return (['opus', 'sonnet', 'haiku'] as const).find((line) => names.includes(line))
 }

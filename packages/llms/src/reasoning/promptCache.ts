@@ -20,7 +20,7 @@ export function buildRequestMessages(request: GatewayRequest, context: ProviderC
 }
 
 /** Marks two places: the system prompt and the newest words of the user. */
-export function buildCachedAiSdkMessages(
+function buildCachedAiSdkMessages(
   request: GatewayRequest,
   context: ProviderCallContext,
   systemPrompt: string | undefined,
@@ -57,10 +57,7 @@ export function applyPromptCacheToLastTextPart(
   message.content = content
 }
 
-export function createPromptCacheProviderOptions(
-  providerId: string,
-  includeAnthropic: boolean,
-): SharedV3ProviderOptions {
+function createPromptCacheProviderOptions(providerId: string, includeAnthropic: boolean): SharedV3ProviderOptions {
   const buckets = ['openaiCompatible', providerId, toProviderOptionsKey(providerId)]
   if (includeAnthropic) buckets.push('anthropic')
   return Object.fromEntries(buckets.map((bucket) => [bucket, createEphemeralCacheControl()]))

@@ -63,7 +63,7 @@ export function modelRouteMatches(route: ModelRoute, model: RoutedModel): boolea
   }
 }
 
-export function modelFamilyMatches(family: string | undefined, routeFamily: string | undefined): boolean {
+function modelFamilyMatches(family: string | undefined, routeFamily: string | undefined): boolean {
   const own = normalizeRoutingValue(family)
   const wanted = normalizeRoutingValue(routeFamily)
   if (!own || !wanted) return false

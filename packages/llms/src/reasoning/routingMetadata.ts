@@ -2,11 +2,6 @@ import type { ModelRoute, ProviderMetadata, RoutingMetadata } from '../request/i
 
 export const ANTHROPIC_COMPATIBLE_ROUTE: ModelRoute = { matcher: 'anthropic-compatible' }
 
-/** For endpoints that serve Claude and Qwen beside others. */
-export const ANTHROPIC_AND_QWEN_CACHE_ROUTING_METADATA: ProviderMetadata = createAnthropicRoutingMetadata({
-  promptCacheRoutes: [ANTHROPIC_COMPATIBLE_ROUTE, { matcher: 'model-family', family: 'qwen' }],
-})
-
 /** Says which models of a provider take Anthropic's controls: Claude, if nothing else is given. */
 export function createAnthropicRoutingMetadata({
   promptCacheRoutes = [ANTHROPIC_COMPATIBLE_ROUTE],
