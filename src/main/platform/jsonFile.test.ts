@@ -4,8 +4,6 @@ import {
   chmodSync,
   fstatSync,
   fsyncSync,
-  ftruncateSync,
-  linkSync,
   mkdtempSync,
   openSync,
   readdirSync,
@@ -13,7 +11,6 @@ import {
   renameSync,
   rmSync,
   statSync,
-  symlinkSync,
   utimesSync,
   writeFileSync,
   writeSync,
@@ -27,7 +24,6 @@ import {
   preserveCorruptFile,
   readJsonFile,
   writeFileAtomic,
-  writeFileAtomicPreservingMode,
   writeJsonAtomic,
 } from './jsonFile.ts'
 import { isJsonObject } from './jsonObject.ts'
@@ -149,40 +145,6 @@ describe('writeFileAtomic', () => {
     }
     expect(readFileSync(file, 'utf8')).toBe('new')
     expect(vi.mocked(openSync).mock.calls.map(([path]) => path)).not.toContain(folder)
-  })
-})
-
-describe('writeFileAtomicPreservingMode', () => {
-  test("a person's file keeps its identity, links and permissions", () => {
-    const script = join(folder, 'script.sh')
-    const hardLink = join(folder, 'hard')
-    const symbolicLink = join(folder, 'symbolic')
-    writeFileAtomicPreservingMode(script, 'a long first version')
-    chmodSync(script, 0o755)
-    linkSync(script, hardLink)
-    symlinkSync('script.sh', symbolicLink)
-    writeFileAtomicPreservingMode(symbolicLink, 'short')
-    expect([script, hardLink, symbolicLink].map((path) => readFileSync(path, 'utf8'))).toEqual(Array(3).fill('short'))
-    expect(modeOf(script)).toBe(0o755)
-    expect(readdirSync(folder)).toEqual(['hard', 'script.sh', 'symbolic'])
-  })
-
-  test('the old contents survive a full disk, before and during the rewrite', () => {
-    writeFileSync(file, 'old')
-    vi.mocked(writeSync).mockImplementationOnce(fail('ENOSPC'))
-    expect(() => writeFileAtomicPreservingMode(file, 'longer')).toThrow('ENOSPC')
-    vi.mocked(ftruncateSync).mockImplementationOnce(fail('ENOSPC'))
-    expect(() => writeFileAtomicPreservingMode(file, 'longer')).toThrow('ENOSPC')
-    expect(readFileSync(file, 'utf8')).toBe('old')
-    expect(readdirSync(folder)).toEqual(['config.json'])
-  })
-
-  test('when even the old contents cannot be put back, the new ones are kept whole beside the file', () => {
-    writeFileSync(file, 'old')
-    vi.mocked(ftruncateSync).mockImplementation(fail('EIO'))
-    expect(() => writeFileAtomicPreservingMode(file, 'longer')).toThrow(/neither written nor restored/)
-    const copy = readdirSync(folder).find((name) => name.endsWith('.tmp'))!
-    expect(readFileSync(join(folder, copy), 'utf8')).toBe('longer')
   })
 })
 

@@ -1,31 +1,21 @@
-import { randomUUID } from 'node:crypto'
-import {
-  closeSync,
-  existsSync,
-  fsyncSync,
-  ftruncateSync,
-  lstatSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  statSync,
-} from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import {
   CorruptFileError,
-  createFlushedFile,
   hasErrorCode,
+  permissionBits,
   readJsonPreservingCorrupt,
-  removeQuietly,
   replaceFile,
   sincronizarDirectorio,
-  writeAllSync,
+  temporaryPath,
 } from '@loomdesk/engine-shared/storage'
 
-export { preserveCorruptFile, sincronizarDirectorio, writeAllSync } from '@loomdesk/engine-shared/storage'
+export {
+  preserveCorruptFile,
+  sincronizarDirectorio,
+  writeAllSync,
+  writeFileAtomicPreservingMode,
+} from '@loomdesk/engine-shared/storage'
 
 /** The new contents are in place, but a power failure may still bring back the old ones. Repeating the write mends it. */
 export class AtomicWriteDurabilityError extends Error {
@@ -70,40 +60,6 @@ export function writeFileAtomic(
 
 export function writeJsonAtomic(path: string, value: unknown, indentation?: number, options?: WriteFileOptions): void {
   writeFileAtomic(path, JSON.stringify(value, null, indentation), options)
-}
-
-/**
- * Writes a file of the user's own, which keeps its inode, permissions, hard links and the symbolic
- * links to it. Such a file cannot be replaced in one step. While it is rewritten, the new contents
- * also stand whole in a temporary file beside it, and a failure puts the old ones back.
- */
-export function writeFileAtomicPreservingMode(path: string, contents: string): void {
-  mkdirSync(dirname(path), { recursive: true })
-  if (!existsSync(path)) {
-    replaceFile(path, temporaryPath(path), contents)
-    return
-  }
-  const target = realpathSync(path)
-  const fd = openSync(target, 'r+')
-  try {
-    const previous = readFileSync(fd)
-    const copy = createCopyBeside(target, contents)
-    try {
-      overwrite(fd, Buffer.from(contents))
-    } catch (error) {
-      try {
-        overwrite(fd, previous)
-      } catch {
-        const whereabouts = copy === undefined ? '' : ` Its new contents are in ${copy}.`
-        throw new Error(`${path} could be neither written nor restored.${whereabouts}`, { cause: error })
-      }
-      if (copy !== undefined) removeQuietly(copy)
-      throw error
-    }
-    if (copy !== undefined) removeQuietly(copy)
-  } finally {
-    closeSync(fd)
-  }
 }
 
 export interface JsonCorruption {
@@ -175,32 +131,4 @@ export function barrerTemporalesViejos(path: string): void {
   } catch {
     // Rubbish that stays is no reason to refuse a write.
   }
-}
-
-function temporaryPath(path: string): string {
-  return `${path}.${process.pid}.${randomUUID()}.tmp`
-}
-
-function permissionBits(path: string): number | undefined {
-  const file = statSync(path, { throwIfNoEntry: false })
-  return file && file.mode & 0o7777
-}
-
-function createCopyBeside(target: string, contents: string): string | undefined {
-  const copy = temporaryPath(target)
-  try {
-    createFlushedFile(copy, contents, permissionBits(target))
-    return copy
-  } catch (error) {
-    // A person may be allowed to change the file but not its folder.
-    if (hasErrorCode(error, 'EACCES', 'EPERM')) return undefined
-    throw error
-  }
-}
-
-function overwrite(fd: number, bytes: Uint8Array): void {
-  // Not emptied first: the file keeps its room on the disk, so the old contents fit back in.
-  writeAllSync(fd, bytes, 0)
-  ftruncateSync(fd, bytes.length)
-  fsyncSync(fd)
 }

@@ -1,4 +1,5 @@
-import { closeSync, fchmodSync, fsyncSync, openSync, renameSync, rmSync, writeSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { closeSync, fchmodSync, fsyncSync, openSync, renameSync, rmSync, statSync, writeSync } from 'node:fs'
 import { hasErrorCode } from './errorCode.ts'
 
 /**
@@ -53,6 +54,17 @@ export function replaceFile(path: string, temporary: string, contents: string | 
     removeQuietly(temporary)
     throw error
   }
+}
+
+/** A free name beside a file, for its next contents. */
+export function temporaryPath(path: string): string {
+  return `${path}.${process.pid}.${randomUUID()}.tmp`
+}
+
+/** Undefined when there is no such file. */
+export function permissionBits(path: string): number | undefined {
+  const file = statSync(path, { throwIfNoEntry: false })
+  return file && file.mode & 0o7777
 }
 
 /** Makes the names in a directory as durable as the files behind them. */

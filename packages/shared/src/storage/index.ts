@@ -1,10 +1,12 @@
 export { CorruptFileError, type JsonReading, preserveCorruptFile, readJsonPreservingCorrupt } from './corruptFile.ts'
 export {
   createFlushedFile,
+  permissionBits,
   removeQuietly,
   replaceFile,
   sincronizarDirectorio,
   sleepSync,
+  temporaryPath,
   writeAllSync,
 } from './durable.ts'
 export { hasErrorCode } from './errorCode.ts'
@@ -19,3 +21,4 @@ export {
   processExists,
   type ProcessOwner,
 } from './processIdentity.ts'
+export { writeFileAtomicPreservingMode } from './userFile.ts'
