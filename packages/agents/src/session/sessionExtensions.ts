@@ -1,11 +1,18 @@
-import { type AgentMessage, type AgentTool, type ModelInfo, type ProviderMessage } from '@loomdesk/engine-shared'
+import {
+  type AgentMessage,
+  agentMessagesToMessagesWithMetadata,
+  type AgentTool,
+  formatDisplayUserInput,
+  messagesToAgentMessages,
+  type ModelInfo,
+  type ProviderMessage,
+} from '@loomdesk/engine-shared'
 import { ContributionRegistry } from '../extensions/contributionRegistry.ts'
-import type { ExtensionCommand, MessageBuildContext, MessageBuilderContribution } from '../extensions/types.ts'
+import type { MessageBuildContext, MessageBuilderContribution } from '../extensions/types.ts'
 import { getMessageBuilderOptionsFromEnv, MessageBuilder } from '../messages/index.ts'
 import type { AgentRuntimeHooks, PrepareTurn } from '../runtime/types.ts'
 import type { AgentConfig, SummaryPreparer } from './agentConfig.ts'
 import type { ConversationStore } from './conversationStore.ts'
-import { fromStoredMessages, toStoredMessages } from './storedMessages.ts'
 import { mergeSystemPromptRules } from './systemPromptRules.ts'
 
 /** The extension that describes images in words for a model that cannot see them, and its message builder. */
@@ -79,8 +86,25 @@ export class SessionExtensions {
     return tool
   }
 
-  findCommand(name: string): ExtensionCommand | undefined {
-    return this.#contributionRegistry.getRegistrySnapshot().commands.find((command) => command.name === name)
+  /**
+   * Lets a command of an extension take up the message that begins with it. Answers the reply, or the text that the
+   * agent is asked: the message itself where there is no such command.
+   */
+  async runCommand(userMessage: string, signal: AbortSignal): Promise<{ reply: string } | { prompt: string }> {
+    await this.ensureExtensionsInitialized()
+    signal.throwIfAborted()
+    const typed = formatDisplayUserInput(userMessage)
+    const [, name, input = ''] = /^\/(\S+)\s*([\s\S]*)$/.exec(typed) ?? []
+    const { commands } = this.#contributionRegistry.getRegistrySnapshot()
+    const command = commands.find((registered) => registered.name === name)
+    if (!command) return { prompt: userMessage }
+
+    const result = await command.handler(input)
+    if (typeof result === 'string') return { reply: result }
+    if ('reply' in result) return result
+    // What the message says of its mode stays around the new text.
+    const { submitPrompt } = result
+    return { prompt: userMessage.includes(typed) ? userMessage.replace(typed, () => submitPrompt) : submitPrompt }
   }
 
   /** The session's system prompt with the rules of its extensions. */
@@ -122,7 +146,7 @@ export class SessionExtensions {
     const prepareSummaryMessages = this.getVisionSummaryPreparer()
 
     return async (turn) => {
-      const messages = toStoredMessages(turn.messages)
+      const messages = agentMessagesToMessagesWithMetadata(turn.messages)
       const abortSignal = turn.signal ?? new AbortController().signal
       const userMessageId = findLastUserMessageId(turn.messages)
       const apiMessages = await this.prepareProviderMessagesForApi(messages, {
@@ -147,7 +171,7 @@ export class SessionExtensions {
       })
       return (
         prepared && {
-          ...(prepared.messages && { messages: fromStoredMessages(prepared.messages) }),
+          ...(prepared.messages && { messages: messagesToAgentMessages(prepared.messages) }),
           ...(prepared.systemPrompt !== undefined && { systemPrompt: prepared.systemPrompt }),
         }
       )
@@ -207,7 +231,9 @@ export class SessionExtensions {
   ): Promise<AgentMessage[]> {
     const userMessageId = findLastUserMessageId(messages)
     const context: MessageBuildContext = { phase: 'request', signal, userMessageId }
-    return fromStoredMessages(await this.prepareProviderMessagesForApi(toStoredMessages(messages), context))
+    return messagesToAgentMessages(
+      await this.prepareProviderMessagesForApi(agentMessagesToMessagesWithMetadata(messages), context),
+    )
   }
 }
 

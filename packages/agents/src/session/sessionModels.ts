@@ -1,5 +1,5 @@
 import type { AgentModel, ModelHandler, ModelInfo, ProviderConfig, StructuredError } from '@loomdesk/engine-shared'
-import { createAgentModelFromApiHandler, wrapAgentModelWithReliability } from '../model/index.ts'
+import { createAgentModelFromApiHandler, ReliabilityExecutor, wrapAgentModelWithReliability } from '../model/index.ts'
 import type { AgentConfig } from './agentConfig.ts'
 import { settleAll, throwFailures } from './failures.ts'
 
@@ -19,15 +19,24 @@ export interface SessionModel extends AgentModel {
   dispose(): Promise<void>
 }
 
+interface SessionModelsOptions {
+  createHandler: CreateModelHandler
+  executor?: ReliabilityExecutor
+  /** Told of every request that will be made again. */
+  onRetry: (notice: RetryNotice) => void
+}
+
 /** The models that a session has opened. Each stays open until the session closes, since a run may still use it. */
 export class SessionModels {
   readonly #createHandler: CreateModelHandler
+  readonly #executor: ReliabilityExecutor
   readonly #onRetry: (notice: RetryNotice) => void
   readonly #modelosPorCerrar = new Set<SessionModel>()
   #current: SessionModel | undefined
 
-  constructor(createHandler: CreateModelHandler, onRetry: (notice: RetryNotice) => void) {
+  constructor({ createHandler, executor = new ReliabilityExecutor(), onRetry }: SessionModelsOptions) {
     this.#createHandler = createHandler
+    this.#executor = executor
     this.#onRetry = onRetry
   }
 
@@ -72,6 +81,7 @@ export class SessionModels {
       providerId,
       modelId,
       effort: config.reasoningEffort,
+      executor: this.#executor,
       onRetryAttempt: (attempt, maxAttempts, delayMs, error) => {
         this.#onRetry({ attempt, maxAttempts, delayMs, error })
       },

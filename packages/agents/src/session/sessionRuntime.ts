@@ -1,9 +1,10 @@
 import {
+  agentMessagesToMessagesWithMetadata,
   type AgentTool,
   buildInitialUserContent,
-  formatDisplayUserInput,
   formatError,
   leveledLog,
+  messagesToAgentMessages,
   messageToAgentMessages,
   type ModelInfo,
   type ProviderMessage,
@@ -12,7 +13,7 @@ import {
   type ToolDescription,
 } from '@loomdesk/engine-shared'
 import type { MessageBuildContext, SessionExtension } from '../extensions/types.ts'
-import { raceWithAbort } from '../model/index.ts'
+import { raceWithAbort, type ReliabilityExecutor } from '../model/index.ts'
 import { AgentRuntime } from '../runtime/agentRuntime.ts'
 import type { AgentRunResult, AgentRuntimeConfig, AgentRuntimeEvent } from '../runtime/types.ts'
 import type { AgentConfig, ConnectionConfig, SummaryPreparer } from './agentConfig.ts'
@@ -24,10 +25,11 @@ import { createAgentRuntimeConfig } from './runtimeConfig.ts'
 import { RuntimeEventAdapter, toRunUsage } from './runtimeEventAdapter.ts'
 import { type DeferredExtensionTool, SessionExtensions } from './sessionExtensions.ts'
 import { type CreateModelHandler, type RetryNotice, SessionModels } from './sessionModels.ts'
-import { fromStoredMessages, toStoredMessages } from './storedMessages.ts'
 
 export interface SessionRuntimeOptions {
   createHandler: CreateModelHandler
+  /** Sessions that share one also share what it knows of the providers' troubles. */
+  executor?: ReliabilityExecutor
   /** False for an agent that shares the extensions of its parent, which disposes of them itself. */
   ownsExtensions?: boolean
 }
@@ -88,10 +90,14 @@ export class SessionRuntime {
   #cierreEnCurso: Promise<void> | undefined
   #cierreConfirmado = false
 
-  constructor(config: AgentConfig, { createHandler, ownsExtensions = true }: SessionRuntimeOptions) {
+  constructor(config: AgentConfig, { createHandler, executor, ownsExtensions = true }: SessionRuntimeOptions) {
     this.#config = config
     this.#poseeExtensiones = ownsExtensions
-    this.#models = new SessionModels(createHandler, (notice) => this.#announceRetry(notice))
+    this.#models = new SessionModels({
+      createHandler,
+      executor,
+      onRetry: (notice) => this.#announceRetry(notice),
+    })
     this.#extensions = new SessionExtensions({
       getConfig: () => this.#config,
       conversation: this.#conversation,
@@ -257,7 +263,7 @@ export class SessionRuntime {
     return this.#extensions.getVisionSummaryPreparer()
   }
 
-  async #execute(run: ActiveRun, typed: HumanTurn): Promise<AgentResult> {
+  async #execute(run: ActiveRun, turn: HumanTurn): Promise<AgentResult> {
     const { signal } = run.controller
     const { abortSignal } = this.#config
     this.#conversation.markSessionStarted()
@@ -265,36 +271,20 @@ export class SessionRuntime {
     if (abortSignal?.aborted) this.abort(abortSignal.reason)
     try {
       // A stop ends the waiting, but what the person wrote is kept.
-      const answered = await raceWithAbort(this.#runCommand(typed), signal).catch((error: unknown) => {
-        if (!signal.aborted) throw error
-        return { turn: typed }
-      })
-      if ('reply' in answered) return await this.#buildCommandReplyResult(run, typed, answered.reply)
-      await this.#guardarTurnoHumano(answered.turn, signal)
+      const answered = await raceWithAbort(this.#extensions.runCommand(turn.userMessage, signal), signal).catch(
+        (error: unknown) => {
+          if (!signal.aborted) throw error
+          return { prompt: turn.userMessage }
+        },
+      )
+      if ('reply' in answered) return await this.#buildCommandReplyResult(run, turn, answered.reply)
+      await this.#guardarTurnoHumano({ ...turn, userMessage: answered.prompt }, signal)
       return await this.#askAgent(run)
     } catch (error) {
       // A runtime reports its own stop. This one came before there was any.
       if (!signal.aborted || run.runtime) throw error
       return this.#finishWithoutModel(run, 'aborted', '')
     }
-  }
-
-  /** A message that begins with a command of an extension gets its answer there, or another text to ask the agent. */
-  async #runCommand(turn: HumanTurn): Promise<{ reply: string } | { turn: HumanTurn }> {
-    await this.#extensions.ensureExtensionsInitialized()
-    const typed = formatDisplayUserInput(turn.userMessage)
-    const [, name = '', input = ''] = /^\/(\S+)\s*([\s\S]*)$/.exec(typed) ?? []
-    const command = this.#extensions.findCommand(name)
-    if (!command) return { turn }
-
-    const result = await command.handler(input)
-    if (typeof result === 'string') return { reply: result }
-    if ('reply' in result) return result
-    // What the message says of its mode stays around the new text.
-    const userMessage = turn.userMessage.includes(typed)
-      ? turn.userMessage.replace(typed, () => result.submitPrompt)
-      : result.submitPrompt
-    return { turn: { ...turn, userMessage } }
   }
 
   async #guardarTurnoHumano(turn: HumanTurn, signal: AbortSignal): Promise<void> {
@@ -314,7 +304,7 @@ export class SessionRuntime {
   }
 
   #append(message: ProviderMessage): void {
-    this.#conversation.appendMessages(toStoredMessages(messageToAgentMessages(message)))
+    this.#conversation.appendMessages(agentMessagesToMessagesWithMetadata(messageToAgentMessages(message)))
   }
 
   async #askAgent(run: ActiveRun): Promise<AgentResult> {
@@ -346,7 +336,7 @@ export class SessionRuntime {
         model: this.#models.open(config),
         tools: config.tools,
         toolContextMetadata: config.toolContextMetadata,
-        initialMessages: fromStoredMessages(this.getMessages()),
+        initialMessages: messagesToAgentMessages(this.getMessages()),
       }),
     )
     for (const hooks of this.#extensions.createRuntimeHooks()) runtime.registerHooks(hooks)
@@ -354,8 +344,9 @@ export class SessionRuntime {
   }
 
   #observe(run: ActiveRun, guard: RunGuard, event: AgentRuntimeEvent): void {
-    // Listeners come before hooks, and the host's hook stores what `getMessages` answers.
-    this.#conversation.syncConversationFromRuntimeMessage(event.snapshot.messages)
+    // Listeners come before hooks, and the host's hook stores what `getMessages` answers. A tool that outlives its run
+    // still has events, but their conversation is of the past.
+    if (this.#run === run) this.#conversation.syncConversationFromRuntimeMessage(event.snapshot.messages)
     for (const translated of this.#adapter.translate(event)) {
       if (event.type === 'tool-finished' && translated.type === 'content_end' && translated.contentType === 'tool') {
         const { toolName: name, output, error, durationMs } = translated
