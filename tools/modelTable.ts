@@ -45,6 +45,14 @@ const currentPrices: Record<string, [number, number]> = {
   'glm-5.3-flash': [0.15, 0.5],
 }
 
+/** The families of makers whose models have a name of their own. */
+const families: Partial<Record<ModelProvider, string>> = {
+  [ModelProvider.GOOGLE]: 'gemini',
+  [ModelProvider.XAI]: 'grok',
+  [ModelProvider.MOONSHOT]: 'kimi',
+  [ModelProvider.DASHSCOPE]: 'qwen',
+}
+
 /** Models that came out after the data, as far as their makers' libraries tell of them. */
 const newerModels: Record<string, Models> = {
   anthropic: {
@@ -138,23 +146,15 @@ function nameOf({ provider, label }: ModelConfig): string {
   return provider === ModelProvider.ANTHROPIC && !name.startsWith('Claude') ? `Claude ${name}` : name
 }
 
-function familyOf({ provider, shortName }: ModelConfig): string | undefined {
-  switch (provider) {
-    case ModelProvider.ANTHROPIC:
-      return /^claude-[a-z]+/.exec(shortName)?.[0]
-    case ModelProvider.OPENAI:
-      return shortName.startsWith('gpt') ? 'gpt' : 'o'
-    case ModelProvider.GOOGLE:
-      return 'gemini'
-    case ModelProvider.XAI:
-      return 'grok'
-    case ModelProvider.MOONSHOT:
-      return 'kimi'
-    case ModelProvider.DASHSCOPE:
-      return 'qwen'
-    default:
-      return provider
-  }
+function familyOf({ provider, shortName }: ModelConfig): string {
+  if (provider === ModelProvider.ANTHROPIC) return claudeLine(shortName)
+  if (provider === ModelProvider.OPENAI) return shortName.startsWith('gpt') ? 'gpt' : 'o'
+  return families[provider] ?? provider
+}
+
+/** The line of a Claude model, as "claude-opus". */
+function claudeLine(id: string): string {
+  return id.split('-', 2).join('-')
 }
 
 /** Dated ids end in the day of their release. */
@@ -175,7 +175,7 @@ function peakWindows({ input = 0, output = 0, cacheRead = 0 }: ModelPricing): Pr
 
 function newClaude(id: string, name: string, releaseDate: string): Models {
   const capabilities = ['images', 'files', 'tools', 'reasoning', 'prompt-cache']
-  return { [id]: { id, name, maxTokens: 128000, capabilities, releaseDate, family: /^claude-[a-z]+/.exec(id)?.[0] } }
+  return { [id]: { id, name, maxTokens: 128000, capabilities, releaseDate, family: claudeLine(id) } }
 }
 
 function newGpt(id: string, name: string, releaseDate: string): Models {

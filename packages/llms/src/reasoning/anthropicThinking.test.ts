@@ -72,6 +72,15 @@ test.each([undefined, { enabled: false }, { effort: 'none' }])(
   },
 )
 
+test.each([
+  ['claude-sonnet-4-6', 'xhigh', undefined],
+  ['claude-sonnet-4-6', 'max', 'max'],
+  ['claude-sonnet-5', 'xhigh', 'xhigh'],
+  ['claude-sonnet-5', 'minimal', undefined],
+])('%s asked for effort %s is told %s', (modelId, effort, expected) => {
+  expect(buildAnthropicProviderOptions(...testCall({ modelId, reasoning: { effort }, provider })).effort).toBe(expected)
+})
+
 test('a shortened conversation does not fail on thoughts that no longer fit', () => {
   const options = buildAnthropicProviderOptions(...testCall({ modelId: 'claude-opus-5-5', provider }))
   expect(options).toEqual({ thinking: { blockBinding: { prefixMismatchBehavior: 'drop_block' } } })

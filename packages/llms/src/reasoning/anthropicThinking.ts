@@ -3,6 +3,7 @@ import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
 import {
   bindsThinkingToConversation,
   isAnthropicCompatibleModel,
+  resolveClaudeVersion,
   resolveModelFamily,
   supportsAnthropicAdaptiveThinkingPolicy,
   type ModelIdentity,
@@ -23,7 +24,6 @@ const ANTHROPIC_REASONING_EFFORT_BUDGET_RATIOS: Readonly<Record<string, number>>
   max: 1,
 }
 
-/** The levels that the adapter lets through. For any other it refuses the request. */
 const ANTHROPIC_EFFORTS = ['low', 'medium', 'high', 'xhigh', 'max']
 
 export interface AnthropicReasoningRequestPolicy {
@@ -67,7 +67,7 @@ export function buildAnthropicProviderOptions(request: GatewayRequest, context: 
 
   const options: JSONObject = {}
   if (kind === 'anthropic-adaptive') {
-    if (effort && ANTHROPIC_EFFORTS.includes(effort)) options.effort = effort
+    if (effort && acceptsEffort(request.modelId, effort)) options.effort = effort
     const thinking: JSONObject = {
       // Without this the newest models think, but answer their thoughts as empty text.
       ...(asksForThinking && { type: 'adaptive', display: 'summarized' }),
@@ -114,6 +114,13 @@ function shouldApplyAnthropicCacheBucket(request: GatewayRequest, context: Provi
     isAnthropicCompatibleModel(identify(request, context)) &&
     isProviderBaseOrigin(context, 'https://api.anthropic.com')
   )
+}
+
+/** A level that the model does not know would fail the request. Without one it thinks as much as it usually does. */
+function acceptsEffort(modelId: string, effort: string): boolean {
+  const version = resolveClaudeVersion(modelId)
+  const isFirstAdaptive = version?.major === 4 && version.minor === 6
+  return ANTHROPIC_EFFORTS.includes(effort) && !(isFirstAdaptive && effort === 'xhigh')
 }
 
 function resolveBudget(request: GatewayRequest, context: ProviderCallContext): number | undefined {
