@@ -140,7 +140,10 @@ export class SessionExtensions {
   }
 
   /** Bridges the turn preparation of a run to the session's own, which works on the stored form. */
-  createRuntimePrepareTurn(modelInfo: ModelInfo | undefined, tools: readonly AgentTool[]): PrepareTurn | undefined {
+  createRuntimePrepareTurn(
+    readModelInfo: () => Promise<ModelInfo | undefined>,
+    tools: readonly AgentTool[],
+  ): PrepareTurn | undefined {
     const { prepareTurn, modelId, providerId } = this.#getConfig()
     if (!prepareTurn) return undefined
     const prepareSummaryMessages = this.getVisionSummaryPreparer()
@@ -165,7 +168,7 @@ export class SessionExtensions {
         abortSignal,
         systemPrompt: turn.systemPrompt ?? '',
         tools,
-        model: { id: modelId, provider: providerId, info: modelInfo },
+        model: { id: modelId, provider: providerId, info: await readModelInfo() },
         ...(turn.forceCompaction && { forceCompaction: true }),
         emitStatusNotice: turn.emitStatusNotice,
       })

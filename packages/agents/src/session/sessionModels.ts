@@ -13,8 +13,11 @@ export interface RetryNotice {
   error: StructuredError
 }
 
-/** A session's connection to its model, with what the provider knows of that model. */
+/** A session's connection to its model. */
 export interface SessionModel extends AgentModel {
+  /** What is known of the model. The provider may tell it only once it is connected. */
+  getInfo(): ModelInfo | undefined
+  /** The same, connected if need be. A connection that fails says so at the first request. */
   readInfo(): Promise<ModelInfo | undefined>
   dispose(): Promise<void>
 }
@@ -66,12 +69,15 @@ export class SessionModels {
   #connect(config: AgentConfig): SessionModel {
     const { providerId, modelId, knownModels } = config
     const handlerConfig = buildHandlerConfig(config)
+    let info = knownModels?.[modelId]
     let handler: Promise<ModelHandler> | undefined
 
     const openHandler = async () => {
       handler ??= this.#createHandler(handlerConfig)
       try {
-        return await handler
+        const opened = await handler
+        info ??= opened.getModel?.().info
+        return opened
       } catch (error) {
         handler = undefined
         throw error
@@ -88,11 +94,10 @@ export class SessionModels {
     })
     return {
       stream: (request) => model.stream(request),
+      getInfo: () => info,
       async readInfo() {
-        if (knownModels?.[modelId]) return knownModels[modelId]
-        // A connection that fails says so at the first request.
-        const opened = await openHandler().catch(() => undefined)
-        return opened?.getModel?.().info
+        if (!info) await openHandler().catch(() => {})
+        return info
       },
       async dispose() {
         const opened = await handler?.catch(() => undefined)

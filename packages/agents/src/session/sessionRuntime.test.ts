@@ -1,19 +1,12 @@
-import {
-  type AgentTool,
-  createTool,
-  formatModePrompt,
-  type ProviderConfig,
-  type ProviderMessage,
-  type SessionStreamEvent,
-} from '@loomdesk/engine-shared'
+import { type AgentTool, formatModePrompt, type ProviderConfig, type ProviderMessage } from '@loomdesk/engine-shared'
 import { expect, test, vi } from 'vitest'
 import type { SessionExtension } from '../extensions/types.ts'
 import { ReliabilityExecutor } from '../model/index.ts'
 import type { AgentRuntimeHooks } from '../runtime/types.ts'
+import { openSession, outline, tool } from '../testing/openSession.ts'
 import { fail, requestTool, type ScriptedChunks, ScriptedHandler } from '../testing/scriptedHandler.ts'
-import type { AgentConfig } from './agentConfig.ts'
 import type { DecideOnMistakes } from './mistakeTracker.ts'
-import { SessionRuntime, type SessionRuntimeOptions, type SessionStreamListener } from './sessionRuntime.ts'
+import type { SessionStreamListener } from './sessionRuntime.ts'
 
 const forever = new Promise<never>(() => {})
 const look = tool('look', async () => 'seen')
@@ -165,7 +158,9 @@ test('a listener that fails harms neither the run nor the other listeners', asyn
 
 test('an agent that repeats itself is told so, then stopped, and both it and people learn why', async () => {
   const execute = vi.fn<AgentTool['execute']>()
-  const repeated = Array.from({ length: 4 }, (_, index) => [requestTool('look', { at: 1 }, `call_${index}`)])
+  const repeated = Array.from({ length: 4 }, (_, index) => [
+    requestTool('look', index % 2 ? { a: 1, b: 2 } : { b: 2, a: 1 }, `call_${index}`),
+  ])
   const { session, handler, events } = openSession([...repeated, ['Sorry.']], {
     tools: [tool('look', execute)],
     loopDetection: { softThreshold: 2, hardThreshold: 4 },
@@ -194,7 +189,7 @@ test('an agent whose calls fail again and again is stopped, unless someone decid
   const onMistakeLimit = vi
     .fn<DecideOnMistakes>()
     .mockResolvedValueOnce({ action: 'continue' })
-    .mockResolvedValue({ reason: 'Give up' })
+    .mockRejectedValue(new Error('Give up'))
   const { session } = openSession([...failing, ['Done.']], {
     tools: [broken],
     maxConsecutiveMistakes: 2,
@@ -210,8 +205,10 @@ test('a run begins a new conversation, a further message goes on with the old on
   await session.run('a')
   await session.continue('b')
   expect(handler.requests[1]?.messages).toHaveLength(3)
+  const conversationId = session.getConversationId()
   await session.run('c')
   expect(outline(handler.requests[2]?.messages)).toEqual(['user: c'])
+  expect(session.getConversationId()).not.toBe(conversationId)
 })
 
 test('a session has one run at a time and closes once, after a stopped run', async () => {
@@ -324,41 +321,3 @@ test('a command of an extension answers by itself or asks the agent something el
   await session.continue(formatModePrompt('/ask $&', 'plan'))
   expect(outline(handler.requests[0]?.messages).at(-1)).toMatch(/^user: Explain \$&\n<mode_notice>Plan mode/)
 })
-
-interface OpenSession {
-  session: SessionRuntime
-  handler: ScriptedHandler
-  events: SessionStreamEvent[]
-}
-
-function openSession(
-  answers: readonly ScriptedChunks[],
-  config: Partial<AgentConfig> = {},
-  options: Partial<SessionRuntimeOptions> = {},
-): OpenSession {
-  const handler = new ScriptedHandler(...answers)
-  const session = new SessionRuntime(
-    { providerId: 'provider', modelId: 'model', ...config },
-    { createHandler: async () => handler, ...options },
-  )
-  const events: SessionStreamEvent[] = []
-  session.subscribeEvents((event) => events.push(event))
-  return { session, handler, events }
-}
-
-function tool(name: string, execute: AgentTool['execute']): AgentTool {
-  return createTool({ name, description: name, inputSchema: { type: 'object' }, execute })
-}
-
-/** One line for each message: who says what. */
-function outline(messages: readonly ProviderMessage[] = []): string[] {
-  return messages.map(({ role, content }) => {
-    const blocks = typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content
-    const texts = blocks.map((block) => {
-      if (block.type === 'text') return block.text
-      if (block.type === 'tool_use') return `${block.id}()`
-      return block.type === 'tool_result' ? `${block.tool_use_id}${block.is_error ? ' failed' : ''}` : block.type
-    })
-    return `${role}: ${texts.join(', ')}`
-  })
-}

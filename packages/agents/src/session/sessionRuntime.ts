@@ -6,7 +6,6 @@ import {
   leveledLog,
   messagesToAgentMessages,
   messageToAgentMessages,
-  type ModelInfo,
   type ProviderMessage,
   type RunFinishReason,
   type SessionStreamEvent,
@@ -232,6 +231,7 @@ export class SessionRuntime {
 
   /** Runs a tool for whoever calls tools beside the model, under the same approval and with the same events. */
   async executeExternalTool(toolName: string, input: unknown, tool?: AgentTool): Promise<unknown> {
+    if (this.#shutdownCalled) throw this.#closedError()
     let runtime = this.#run?.runtime
     if (!runtime) {
       await this.#extensions.ensureExtensionsInitialized()
@@ -289,6 +289,7 @@ export class SessionRuntime {
 
   async #guardarTurnoHumano(turn: HumanTurn, signal: AbortSignal): Promise<void> {
     const { userMessage, userImages, userFiles, clientMessageId } = turn
+    // Only a stop can fail it. The text is kept then, without waiting for the files.
     const content = await raceWithAbort(
       buildInitialUserContent(userMessage, userImages, userFiles, this.#config.userFileContentLoader),
       signal,
@@ -309,17 +310,21 @@ export class SessionRuntime {
 
   async #askAgent(run: ActiveRun): Promise<AgentResult> {
     const { signal } = run.controller
+    const systemPrompt = await raceWithAbort(this.#extensions.buildSystemPrompt(), signal)
+    signal.throwIfAborted()
+
     const config = this.#config
-    const [info, systemPrompt] = await raceWithAbort(
-      Promise.all([this.#models.open(config).readInfo(), this.#extensions.buildSystemPrompt()]),
-      signal,
-    )
+    const model = this.#models.open(config)
     const guard = new RunGuard(config, signal, (reason) => this.#stop(run, reason))
-    const prepareTurn = this.#extensions.createRuntimePrepareTurn(info, config.tools ?? [])
-    const runtime = this.#createRuntime({ systemPrompt, prepareTurn, hooks: guard.hooks })
+    const runtime = this.#createRuntime({
+      systemPrompt,
+      prepareTurn: this.#extensions.createRuntimePrepareTurn(() => model.readInfo(), config.tools ?? []),
+      hooks: guard.hooks,
+    })
     runtime.subscribe((event) => this.#observe(run, guard, event))
     run.runtime = runtime
-    return this.#buildLegacyResult(run, await runtime.run(), info)
+    const result = await runtime.run()
+    return this.#buildLegacyResult(run, result, describeModel(config, model.getInfo()))
   }
 
   /** `hooks` take part before all others. */
@@ -357,7 +362,7 @@ export class SessionRuntime {
     }
   }
 
-  #buildLegacyResult(run: ActiveRun, result: AgentRunResult, info: ModelInfo | undefined): AgentResult {
+  #buildLegacyResult(run: ActiveRun, result: AgentRunResult, model: AgentResult['model']): AgentResult {
     const mistakeStop = findMistakeStop(result)
     // It opens no run of its own, and checkpoints count the runs.
     const metadata = { kind: 'recovery_notice' }
@@ -369,7 +374,7 @@ export class SessionRuntime {
       usage: toRunUsage(result.usage),
       iterations: result.iterations,
       finishReason: deriveFinishReason(result),
-      model: this.#describeModel(info),
+      model,
     })
   }
 
@@ -383,7 +388,7 @@ export class SessionRuntime {
   #finishWithoutModel(run: ActiveRun, finishReason: RunFinishReason, text: string): AgentResult {
     const usage = { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0, totalCost: 0 }
     this.#emit({ type: 'done', reason: finishReason, text, iterations: 0, usage })
-    return this.#createResult(run, { text, usage, iterations: 0, finishReason, model: this.#describeModel() })
+    return this.#createResult(run, { text, usage, iterations: 0, finishReason, model: describeModel(this.#config) })
   }
 
   #createResult(
@@ -393,11 +398,6 @@ export class SessionRuntime {
     const endedAt = new Date()
     const durationMs = endedAt.getTime() - startedAt.getTime()
     return { ...end, messages: this.getMessages(), toolCalls, startedAt, endedAt, durationMs }
-  }
-
-  #describeModel(info?: ModelInfo): AgentResult['model'] {
-    const { modelId, providerId, knownModels } = this.#config
-    return { id: modelId, provider: providerId, info: info ?? knownModels?.[modelId] }
   }
 
   #stop(run: ActiveRun, reason: unknown): void {
@@ -423,10 +423,12 @@ export class SessionRuntime {
 
   /** Why no run can start now. */
   #refuseRun(): Error | undefined {
-    if (this.#shutdownCalled) {
-      return new Error(`SessionRuntime.run called after shutdown (agentId=${this.#agentId})`)
-    }
+    if (this.#shutdownCalled) return this.#closedError()
     return this.canStartRun() ? undefined : this.#busyError()
+  }
+
+  #closedError(): Error {
+    return new Error(`SessionRuntime.run called after shutdown (agentId=${this.#agentId})`)
   }
 
   #busyError(): Error {
@@ -460,4 +462,8 @@ export class SessionRuntime {
       }
     }
   }
+}
+
+function describeModel({ modelId, providerId, knownModels }: AgentConfig, info = knownModels?.[modelId]) {
+  return { id: modelId, provider: providerId, info }
 }
