@@ -1,9 +1,4 @@
-import {
-  type AgentMessage,
-  type AgentModelOptions,
-  type MessageModelInfo,
-  messageToAgentMessages,
-} from '@loomdesk/engine-shared'
+import { type AgentModelOptions, type MessageModelInfo, messageToAgentMessages } from '@loomdesk/engine-shared'
 import type { AgentRuntimeConfig, ToolExecutionMode } from '../runtime/types.ts'
 import type { AgentConfig } from './agentConfig.ts'
 
@@ -51,7 +46,7 @@ const MODEL_OPTIONS = [
 ] as const
 
 /** The options that the session sets, or nothing when it leaves all of them to the model. */
-export function buildModelOptions(agentConfig: AgentConfig): AgentModelOptions | undefined {
+function buildModelOptions(agentConfig: AgentConfig): AgentModelOptions | undefined {
   const options = MODEL_OPTIONS.filter((name) => agentConfig[name] !== undefined).map((name) => [
     name,
     agentConfig[name],
@@ -76,10 +71,8 @@ function readPendingInput(
   return async () => {
     const input = await consume()
     if (input === undefined || typeof input === 'string') return input
-    const messages: (AgentMessage | undefined)[] = messageToAgentMessages(input)
-    const [message] = messages
-    if (messages.length !== 1 || message?.role !== 'user')
-      throw new Error('Pending input must contain one user message')
-    return message
+    const [message, ...others] = messageToAgentMessages(input)
+    if (message?.role === 'user' && others.length === 0) return message
+    throw new Error('Pending input must contain one user message')
   }
 }

@@ -127,6 +127,14 @@ test('a message typed while a tool runs is in the next request once, behind the 
   expect(session.getMessages()[3]?.metadata).toEqual({ clientMessageId: 'mine' })
 })
 
+test('pending input that the user did not write fails the run', async () => {
+  const { session } = openSession([['Done.']], {
+    consumePendingUserMessage: async () => ({ role: 'assistant', content: 'Hello' }),
+  })
+  const text = 'Pending input must contain one user message'
+  await expect(session.run('Hi')).resolves.toMatchObject({ finishReason: 'error', text })
+})
+
 const hookNames = ['beforeRun', 'beforeModel', 'afterModel', 'beforeTool', 'afterTool', 'afterRun', 'onEvent'] as const
 
 test.each(hookNames)('a hook %s that fails neither leaves the run open nor blocks the session', async (name) => {
@@ -169,6 +177,7 @@ test('an agent that repeats itself is told so, then stopped, and both it and peo
   const result = await session.run('Look')
   expect(result).toMatchObject({ finishReason: 'mistake_limit', iterations: 4 })
   expect(events.at(-1)).toMatchObject({ type: 'done', reason: 'mistake_limit' })
+  expect(events.filter(({ type }) => type === 'notice')).toMatchObject([{ reason: 'tool_execution_failed' }])
   expect(execute).toHaveBeenCalledTimes(3)
   expect(outline(handler.requests[2]?.messages).at(-1)).toBe(
     'user: Detected 2 consecutive identical calls to `look`; consider trying a different approach.',
@@ -286,12 +295,13 @@ test('the provider learns everything that the session has chosen, and a new choi
 })
 
 test('tools come and go by name, also while the agent works', async () => {
-  const late = tool('late', async () => 'late')
+  const late = tool('late', async (_, { metadata }) => metadata?.projectId)
   const add = tool('add', async () => {
     session.addTools([late, tool('late', look.execute), tool('look', late.execute)])
     return session.removeTools(['add', 'unknown'])
   })
-  const { session, handler } = openSession([[requestTool('add')], ['Done.']], { tools: [look, add] })
+  const config = { tools: [look, add], toolContextMetadata: { projectId: 'project' } }
+  const { session, handler } = openSession([[requestTool('add')], ['Done.']], config)
   const { toolCalls } = await session.run('Add')
   expect(toolCalls).toMatchObject([{ name: 'add', input: {}, output: ['add'], error: undefined }])
   expect(handler.requests.map(({ tools }) => tools)).toEqual([
@@ -299,7 +309,7 @@ test('tools come and go by name, also while the agent works', async () => {
     ['look', 'late'],
   ])
   expect(session.listTools().map(({ name }) => name)).toEqual(['look', 'late'])
-  await expect(session.executeExternalTool('look', {})).resolves.toBe('seen')
+  await expect(session.executeExternalTool('late', {})).resolves.toBe('project')
 })
 
 test('a command of an extension answers by itself or asks the agent something else', async () => {

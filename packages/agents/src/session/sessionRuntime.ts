@@ -19,7 +19,7 @@ import type { AgentConfig, ConnectionConfig, SummaryPreparer } from './agentConf
 import { type AgentResult, deriveFinishReason, findMistakeStop, type ToolCallRecord } from './agentResult.ts'
 import { ConversationStore } from './conversationStore.ts'
 import { settleAll, throwFailures } from './failures.ts'
-import { RunGuard } from './runGuard.ts'
+import { type MistakeLimitError, RunGuard } from './runGuard.ts'
 import { createAgentRuntimeConfig } from './runtimeConfig.ts'
 import { RuntimeEventAdapter, toRunUsage } from './runtimeEventAdapter.ts'
 import { type DeferredExtensionTool, SessionExtensions } from './sessionExtensions.ts'
@@ -315,7 +315,7 @@ export class SessionRuntime {
 
     const config = this.#config
     const model = this.#models.open(config)
-    const guard = new RunGuard(config, signal, (reason) => this.#stop(run, reason))
+    const guard = new RunGuard(config, signal, (reason) => this.#stopForMistakes(run, reason))
     const runtime = this.#createRuntime({
       systemPrompt,
       prepareTurn: this.#extensions.createRuntimePrepareTurn(() => model.readInfo(), config.tools ?? []),
@@ -403,6 +403,12 @@ export class SessionRuntime {
   #stop(run: ActiveRun, reason: unknown): void {
     run.controller.abort(reason)
     run.runtime?.abort(reason)
+  }
+
+  #stopForMistakes(run: ActiveRun, error: MistakeLimitError): void {
+    const { stopMessage: message } = error
+    this.#emit({ type: 'notice', noticeType: 'status', message, reason: 'tool_execution_failed' })
+    this.#stop(run, error)
   }
 
   async #cerrarSesion(turn: Promise<AgentResult> | undefined): Promise<void> {
