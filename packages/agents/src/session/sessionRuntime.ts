@@ -108,13 +108,13 @@ export class SessionRuntime {
     this.#retirarAbortPadre = () => abortSignal?.removeEventListener('abort', abortWithParent)
   }
 
-  /** Gives the agent a task. A conversation that an earlier run has left is put away first. */
+  /** Gives the agent a new task. What earlier runs have left of a conversation is put away, so a chat uses `continue`. */
   run(task: string | HumanTurn): Promise<AgentResult> {
     if (!this.#refuseRun() && this.#conversation.isSessionStarted()) this.#conversation.resetForRun()
     return this.executeRun(task)
   }
 
-  /** Sends the next message of the conversation, or the first. */
+  /** Sends the next message of a conversation, or the first. */
   continue(turn: string | HumanTurn): Promise<AgentResult> {
     return this.executeRun(turn)
   }
