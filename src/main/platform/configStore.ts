@@ -56,7 +56,7 @@ interface MemoryCopy {
 let memoryCopy: MemoryCopy | undefined
 
 /** The current configuration. It is parsed again only when the file has changed, by whichever process. */
-export function readAllEnMemoria(): JsonObject {
+function readAllEnMemoria(): JsonObject {
   const path = getConfigPath()
   const file = statSync(path, { throwIfNoEntry: false })
   if (!file) {
@@ -71,7 +71,7 @@ export function readAllEnMemoria(): JsonObject {
 }
 
 /** Throws when a newer build wrote the file: this one would lose what it doesn't understand. */
-export function rechazarSiEsDeUnaVersionFutura(file: string): void {
+function rechazarSiEsDeUnaVersionFutura(file: string): void {
   const version = readVersionOf(file)
   if (Number.isInteger(version) && Number(version) > CURRENT_CONFIG_VERSION) {
     throw new Error(

@@ -33,7 +33,7 @@ export function effectiveManagedSettings(config: JsonObject): EffectiveSettings 
 }
 
 /** Lays the layers over one another: the strongest that names a setting decides it. */
-export function resolveEffectiveSettings(layers: Partial<Record<PolicyLayerName, JsonObject>>): EffectiveSettings {
+function resolveEffectiveSettings(layers: Partial<Record<PolicyLayerName, JsonObject>>): EffectiveSettings {
   return Object.fromEntries(
     policyLayerNames.flatMap((source) =>
       Object.entries(layers[source] ?? {}).map(([path, value]) => [path, { value, source }]),
