@@ -38,6 +38,8 @@ export function refuseImport(file: string, specifier: string): string | undefine
   // Files at the project's root, such as package.json, belong to no layer.
   if (!from || !target?.includes('/') || isInside(target, from === 'src/main' ? areaOf(file) : from)) return undefined
 
+  // Tests of every layer run in the same pretend world.
+  if (isInside(target, 'test/support') && /\.test\.tsx?$/.test(file)) return undefined
   if (specifier.startsWith('.') && target.startsWith('packages/')) {
     return `Import ${target} by the name of its package.`
   }

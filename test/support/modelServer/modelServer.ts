@@ -56,7 +56,8 @@ export async function startModelServer(options: { port?: number; pace?: number }
   const attempts = new Map<string, number>()
   let scripts: Script | Scripts = []
 
-  const server = createServer((incoming, response) => {
+  // An idle connection stays open, or the next request of a busy client could just miss its end.
+  const server = createServer({ keepAliveTimeout: 0 }, (incoming, response) => {
     // A client that hangs up is a part of many scripts.
     respond(incoming, response).catch((error: Error) => response.destroy(error))
   })

@@ -2,11 +2,15 @@ import { type AgentModelEvent, type FinishEvent, formatError } from '@loomdesk/e
 import type { ProviderMetadata, TextStreamPart, ToolSet } from 'ai'
 import { toReasoningMetadata, toWireToolName } from '../messages/index.ts'
 import type { GatewayRequest } from '../request/index.ts'
+import { INCOMPLETE_ANSWER } from './failure.ts'
 import { joinReasoningDetails } from './modules/index.ts'
 import { buildRecoverableToolErrorMetadata, buildToolCallMetadata } from './tools.ts'
 
 type AnswerPart = TextStreamPart<ToolSet>
 type StepEnd = Extract<AnswerPart, { type: 'finish-step' }>
+
+/** How the adapters say that an answer was cut off. Not all of them do, so `finish` finds it out by itself. */
+const MISSING_END = /stream ended without a finish/
 
 /** Turns the parts of a provider's answer into the events of the agent loop. */
 export class AnswerReader {
@@ -40,7 +44,7 @@ export class AnswerReader {
     } else if (part.type === 'finish-step') {
       yield* this.#takeReasoningDetails()
       this.end = part
-    } else if (part.type === 'error') {
+    } else if (part.type === 'error' && !MISSING_END.test(formatError(part.error))) {
       this.failure ??= part.error
     }
   }
@@ -58,7 +62,7 @@ export class AnswerReader {
     }
     // An answer that is whole says why it ended.
     if (!finishReason || ((finishReason === 'other' || finishReason === 'error') && !rawFinishReason)) {
-      return { type: 'finish', reason: 'error', error: 'The connection was closed before the answer was complete.' }
+      return { type: 'finish', reason: 'error', error: INCOMPLETE_ANSWER }
     }
     return { type: 'finish', reason: this.#hasToolCall ? 'tool-calls' : 'stop' }
   }

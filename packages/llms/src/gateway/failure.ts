@@ -11,6 +11,11 @@ const STATUS_OF_TYPE: Readonly<Record<string, number>> = {
   overloaded_error: 529,
 }
 
+/** No timer can wait longer. */
+const LONGEST_DELAY_MS = 2 ** 31 - 1
+
+export const INCOMPLETE_ANSWER = 'The connection was closed before the answer was complete.'
+
 const AUTHENTICATION_FAILURE =
   /\bHTTP 401\b|\b(?:authentication_error|invalid_api_key)\b|\bunauthori[sz]ed\b|\b(?:invalid|incorrect) api key\b/i
 
@@ -38,11 +43,10 @@ export function extractErrorType(error: unknown): string | undefined {
 export function describeFailure(error: unknown, secrets: readonly string[]): FinishEvent {
   const fields = isRecord(error) ? error : {}
   const status = [fields.statusCode, fields.code, STATUS_OF_TYPE[String(fields.type)]].find(isFailureStatus)
-  const text = fields.statusCode === undefined ? describeOtherFailure(error) : describeHttpFailure(error)
   return {
     type: 'finish',
     reason: 'error',
-    error: maskSecrets(text ?? formatError(error), secrets),
+    error: maskSecrets(describeInWords(error, fields), secrets),
     status,
     retryAfterMs: readRetryAfter(fields.responseHeaders, Date.now()),
   }
@@ -64,11 +68,16 @@ export function isLikelyAuthError(error: unknown): boolean {
   return [fields.status, fields.statusCode].includes(401) || AUTHENTICATION_FAILURE.test(formatError(error))
 }
 
-/** "fetch failed" alone tells neither a person what is wrong nor the retry rules whether it passes. */
-function describeOtherFailure(error: unknown): string {
+function describeInWords(error: unknown, { url, statusCode, cause }: Record<string, unknown>): string {
+  // A failure inside a stream names no address.
+  const httpFailure = url !== undefined && isFailureStatus(statusCode) && describeHttpFailure(error)
+  if (httpFailure) return httpFailure
+  // The answer had begun well.
+  if (statusCode === 200) return INCOMPLETE_ANSWER
   const message = formatError(error)
-  const cause = isRecord(error) && isRecord(error.cause) ? error.cause.code : undefined
-  return typeof cause === 'string' && !message.includes(cause) ? `${message} (${cause})` : message
+  // "fetch failed" alone tells neither a person what is wrong nor the retry rules whether it passes.
+  const code = isRecord(cause) ? cause.code : undefined
+  return typeof code === 'string' && !message.includes(code) ? `${message} (${code})` : message
 }
 
 function isFailureStatus(status: unknown): status is number {
@@ -90,5 +99,5 @@ function readRetryAfter(headers: unknown, now: number): number | undefined {
   if (typeof value !== 'string' || value.trim() === '') return undefined
   const seconds = Number(value)
   const milliseconds = Number.isFinite(seconds) ? seconds * 1_000 : Date.parse(value) - now
-  return Number.isNaN(milliseconds) ? undefined : Math.max(0, Math.ceil(milliseconds))
+  return Number.isNaN(milliseconds) ? undefined : Math.min(Math.max(0, Math.ceil(milliseconds)), LONGEST_DELAY_MS)
 }

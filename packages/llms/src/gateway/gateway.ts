@@ -6,7 +6,7 @@ import { Provider } from './provider.ts'
 import { normalizeProviderId } from './providerId.ts'
 import { findBuiltinRegistration, type ProviderRegistration } from './registration.ts'
 import { estimateRequestInputTokens, resolveGatewayRequestMaxTokens } from './requestSize.ts'
-import { streamAnswer } from './streamAnswer.ts'
+import { type ModelCall, streamAnswer } from './streamAnswer.ts'
 
 export interface GatewayOptions {
   /** The connections that were configured. Built-in providers that need no key work without one. */
@@ -47,7 +47,7 @@ export function createGateway(options: GatewayOptions): Gateway {
     return provider
   }
 
-  async function* stream(request: GatewayRequest): AsyncGenerator<AgentModelEvent, void> {
+  async function prepareCall(request: GatewayRequest): Promise<ModelCall> {
     const provider = findProvider(request.providerId)
     const model = provider.findModel(request.modelId)
     const maxTokens = resolveGatewayRequestMaxTokens({
@@ -55,14 +55,14 @@ export function createGateway(options: GatewayOptions): Gateway {
       model,
       estimatedInputTokens: estimateRequestInputTokens(request),
     })
-    yield* streamAnswer({
+    return {
       module: await provider.open(),
       request: { ...request, providerId: provider.manifest.id, modelId: model.id, maxTokens },
       context: { provider: provider.manifest, config: provider.config, model },
       secrets: provider.secrets,
       logger: options.logger,
       telemetry: options.telemetry,
-    })
+    }
   }
 
   const gateway: Gateway = {
@@ -77,7 +77,7 @@ export function createGateway(options: GatewayOptions): Gateway {
       const module = await findProvider(providerId).open()
       await module.prepare?.(modelId)
     },
-    stream,
+    stream: (request) => streamAnswer(() => prepareCall(request)),
     createAgentModel: (selection, defaults) => new GatewayModelAdapter(gateway, selection, defaults),
     async dispose() {
       const closings = [...replaced.splice(0), ...providers.values()].map((provider) => provider.dispose())

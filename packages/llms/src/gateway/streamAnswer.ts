@@ -32,8 +32,12 @@ export interface ModelCall {
   telemetry?: TelemetryService
 }
 
-/** Sends a request and hands on the answer, the "finish" event last. Whoever stops reading closes the connection. */
-export async function* streamAnswer(call: ModelCall): AsyncGenerator<AgentModelEvent, void> {
+/**
+ * Sends a request once the answer is read, and hands the answer on, the "finish" event last. Whoever stops reading closes
+ * the connection.
+ */
+export async function* streamAnswer(prepare: () => Promise<ModelCall>): AsyncGenerator<AgentModelEvent, void> {
+  const call = await prepare()
   const { request, context, logger } = call
   const startedAt = new Date()
   const reader = new AnswerReader(request)

@@ -1,0 +1,91 @@
+import { createAnthropic } from '@ai-sdk/anthropic'
+import { createOpenAI } from '@ai-sdk/openai'
+import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
+import { createHandlerAsync } from '@loomdesk/engine-llms'
+import { type LanguageModel, streamText } from 'ai'
+import { startModelServer } from '../test/support/modelServer/index.ts'
+import type { Measurement } from '../tools/bench.ts'
+
+const TOKENS = 20_000
+const ROUNDS = 7
+
+/** How fast an answer passes the gateway, on a stream that is replayed from memory. */
+export async function bench(): Promise<Measurement[]> {
+  await using server = await startModelServer()
+  server.play(['word '.repeat(TOKENS)])
+  const baseURL = server.url
+  const apiKey = 'any'
+  return [
+    await compare('openai-compatible', 'pretend', baseURL, (fetch) =>
+      createOpenAICompatible({ name: 'pretend', baseURL, apiKey, fetch, includeUsage: true }).chatModel('pretend'),
+    ),
+    await compare('openai-native', 'gpt-5', baseURL, (fetch) =>
+      createOpenAI({ baseURL, apiKey, fetch }).responses('gpt-5'),
+    ),
+    await compare('anthropic', 'claude-sonnet-4-5', baseURL, (fetch) =>
+      createAnthropic({ baseURL, apiKey, fetch }).languageModel('claude-sonnet-4-5'),
+    ),
+  ]
+}
+
+async function compare(
+  providerId: string,
+  modelId: string,
+  baseUrl: string,
+  createModel: (replay: typeof fetch) => LanguageModel,
+): Promise<Measurement> {
+  const { replay, record } = createReplay()
+  const ask = async (client: typeof fetch) => {
+    const handler = await createHandlerAsync({ providerId, modelId, baseUrl, apiKey: 'any', fetch: client })
+    return count(handler.createMessage('', [{ role: 'user', content: 'Go' }]), 'text')
+  }
+  await ask(record)
+
+  const gateway: number[] = []
+  const bare: number[] = []
+  for (let round = 0; round < ROUNDS; round++) {
+    bare.push(
+      await time(() => count(streamText({ model: createModel(replay), prompt: 'Go' }).fullStream, 'text-delta')),
+    )
+    gateway.push(await time(() => ask(replay)))
+  }
+  return {
+    name: `tokens per second through the gateway, ${providerId}`,
+    baseline: 'the library alone',
+    ratio: rate(gateway) / rate(bare),
+    detail: `${Math.round(rate(gateway))} against ${Math.round(rate(bare))}`,
+  }
+}
+
+/** Records one answer of the server, and gives it again piece by piece without a network. */
+function createReplay(): { record: typeof fetch; replay: typeof fetch } {
+  let events: Uint8Array[] = []
+  return {
+    async record(...request) {
+      const text = await (await fetch(...request)).text()
+      events = text.split(/(?<=\n\n)/).map((event) => new TextEncoder().encode(event))
+      return new Response(text)
+    },
+    replay: async () => new Response(ReadableStream.from(events)),
+  }
+}
+
+async function count(answer: AsyncIterable<{ type: string }>, type: string): Promise<void> {
+  let pieces = 0
+  for await (const piece of answer) if (piece.type === type) pieces += 1
+  if (pieces !== TOKENS) throw new Error(`${pieces} of ${TOKENS} pieces arrived.`)
+}
+
+async function time(run: () => Promise<void>): Promise<number> {
+  const started = performance.now()
+  await run()
+  return (performance.now() - started) / 1_000
+}
+
+function rate(times: number[]): number {
+  return TOKENS / median(times)
+}
+
+function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
+}

@@ -1,0 +1,294 @@
+import type {
+  AgentMessage,
+  AgentMessagePart,
+  AgentModelEvent,
+  EngineLogger,
+  ToolResultPart,
+} from '@loomdesk/engine-shared'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type ModelServer, startModelServer } from '../../../../test/support/modelServer/index.ts'
+import type { GatewayProviderConfig, GatewayRequest } from '../request/index.ts'
+import { createGateway } from './gateway.ts'
+
+const KEY = 'sk-pretend-0123456789'
+const READ_FILES = {
+  name: 'read_files',
+  description: 'Reads files.',
+  inputSchema: { type: 'object', properties: { path: { type: 'string' } } },
+}
+
+/** One provider and model for each kind of API. */
+const APIS = [
+  {
+    api: 'chat completions',
+    model: { providerId: 'openai-compatible', modelId: 'pretend-large' },
+    // The server checks each signature that it gets back, so here it matters that there is one, and where.
+    signedAnswer: {
+      messages: [{}, { reasoning_details: [{ signature: expect.any(String) }], tool_calls: [{}] }, { role: 'tool' }],
+    },
+  },
+  {
+    api: 'responses',
+    model: { providerId: 'openai-native', modelId: 'gpt-5' },
+    signedAnswer: {
+      input: [
+        {},
+        { type: 'reasoning', encrypted_content: expect.any(String) },
+        { role: 'assistant' },
+        { type: 'function_call' },
+        { type: 'function_call_output' },
+      ],
+    },
+  },
+  {
+    api: 'messages',
+    model: { providerId: 'anthropic', modelId: 'claude-sonnet-4-5' },
+    signedAnswer: {
+      messages: [
+        {},
+        { content: [{ type: 'thinking', signature: expect.any(String) }, { type: 'text' }, { type: 'tool_use' }] },
+        {},
+      ],
+    },
+  },
+]
+
+let server: ModelServer
+beforeAll(async () => {
+  server = await startModelServer()
+})
+afterAll(() => server.close())
+
+test.for(APIS)('a conversation with thoughts and a tool is the same over $api', async ({ model, signedAnswer }) => {
+  server.play([
+    [
+      { usage: { input: 1000, cacheRead: 800, output: 50, reasoning: 20 } },
+      { think: 'The file should say it.' },
+      'I look.',
+      { call: 'read_files', input: { path: 'a.txt' } },
+    ],
+    'It says hello.',
+  ])
+  const question = userMessage('What does a.txt say?')
+  const first = await ask({ ...model, messages: [question] })
+  expect(summarize(first)).toEqual([
+    { type: 'reasoning-delta', text: 'The file should say it.' },
+    { type: 'text-delta', text: 'I look.' },
+    { type: 'tool-call-delta', toolName: 'read_files', input: { path: 'a.txt' } },
+    { type: 'usage', inputTokens: 1000, cacheReadTokens: 800, outputTokens: 50, reasoningTokenCount: 20 },
+    { type: 'finish', reason: 'tool-calls' },
+  ])
+
+  const answer = toAssistantMessage(first)
+  const second = await ask({ ...model, messages: [question, answer, ...toResults(answer, 'hello')] })
+  expect(summarize(second)).toMatchObject([
+    { type: 'text-delta', text: 'It says hello.' },
+    { type: 'usage' },
+    { type: 'finish', reason: 'stop' },
+  ])
+  expect(server.requests[1]?.body).toMatchObject(signedAnswer)
+})
+
+test('arguments with a small mistake are mended, and an unknown tool does not end the turn', async () => {
+  server.play([
+    [
+      { call: 'read_files', input: '{"path": "a.txt",}' },
+      { call: 'make_coffee', input: { cups: 2 } },
+    ],
+    'No coffee, then.',
+  ])
+  const question = userMessage('Read a.txt and make coffee.')
+  const first = await ask({ messages: [question] })
+  expect(first.filter(({ type }) => type === 'tool-call-delta')).toMatchObject([
+    { toolName: 'read_files', input: { path: 'a.txt' } },
+    { toolName: 'make_coffee', input: { cups: 2 } },
+  ])
+  expect(first.at(-1)).toEqual({ type: 'finish', reason: 'tool-calls' })
+
+  const answer = toAssistantMessage(first)
+  const second = await ask({ messages: [question, answer, ...toResults(answer, 'Unknown tool', true)] })
+  expect(second[0]).toMatchObject({ text: 'No ' })
+})
+
+test.for(APIS)('a stop closes the connection over $api', async ({ model }) => {
+  server.play([['One.', { wait: Infinity }]])
+  const stop = new AbortController()
+  const events: AgentModelEvent[] = []
+  for await (const event of open({ ...model, signal: stop.signal })) {
+    events.push(event)
+    stop.abort()
+  }
+  expect(events.map(({ type }) => type)).toEqual(['text-delta', 'finish'])
+  expect(events.at(-1)).toEqual({ type: 'finish', reason: 'aborted' })
+  expect(await server.requests[0]?.ended).toBe('broken')
+
+  // Whoever stops reading needs no signal.
+  const reading = open(model)[Symbol.asyncIterator]()
+  await reading.next()
+  await reading.return?.()
+  expect(await server.requests[1]?.ended).toBe('broken')
+})
+
+test.for(APIS)('a refused key is reported once and appears nowhere over $api', async ({ model }) => {
+  server.play([{ fail: 401 }])
+  const lines: unknown[] = []
+  const log = (...line: unknown[]) => void lines.push(line)
+  const events = await ask(model, {}, { debug: log, log, error: log })
+  const error = `HTTP 401 (authentication_error) from ${new URL(server.url).host}`
+  expect(events).toEqual([{ type: 'finish', reason: 'error', error, status: 401 }])
+  expect(server.requests).toHaveLength(1)
+  expect(lines).toHaveLength(1)
+  expect(JSON.stringify([events, lines])).not.toContain(KEY)
+})
+
+test.for([
+  { providerId: 'ollama', base: '', path: '/v1/chat/completions' },
+  { providerId: 'ollama', base: '/v1/', path: '/v1/chat/completions' },
+  { providerId: 'anthropic', base: '', path: '/v1/messages' },
+  { providerId: 'anthropic', base: '/v1', path: '/v1/messages' },
+  { providerId: 'openai-compatible', base: '/v1', path: '/v1/chat/completions' },
+  { providerId: 'openai-compatible', base: '/proxy', path: '/proxy/chat/completions' },
+])('$providerId at "$base" is asked at $path', async ({ providerId, base, path }) => {
+  server.play(['Hello.'])
+  await ask({ providerId }, { baseUrl: server.origin + base })
+  expect(server.requests.map((request) => request.path)).toEqual([path])
+})
+
+test('a picture in the result of a tool reaches a model whose API knows only text there', async () => {
+  server.play([{ call: 'screenshot' }, 'A red dot.'])
+  const question = userMessage('What do you see?')
+  const answer = toAssistantMessage(await ask({ messages: [question] }))
+  const picture = [{ type: 'image', data: 'iVBORw0KGgoAAAA=', mediaType: 'image/png' }]
+  await ask({ messages: [question, answer, ...toResults(answer, picture)] })
+  expect(server.requests[1]?.body).toMatchObject({
+    messages: [
+      {},
+      {},
+      { role: 'tool' },
+      { role: 'user', content: [{ image_url: { url: 'data:image/png;base64,iVBORw0KGgoAAAA=' } }] },
+    ],
+  })
+})
+
+const FAILURES = [
+  {
+    name: 'a broken connection',
+    script: ['Half an', { end: 'broken' }],
+    finish: { reason: 'error', error: 'The connection was closed before the answer was complete.' },
+  },
+  {
+    name: 'an answer that ends without its end',
+    script: ['Half an', { end: 'unfinished' }],
+    finish: { reason: 'error', error: 'The connection was closed before the answer was complete.' },
+  },
+  {
+    name: 'a failure inside the stream',
+    script: ['Half an', { fail: 529, message: 'Overloaded' }],
+    finish: { reason: 'error', error: 'Overloaded' },
+  },
+  {
+    name: 'a rate limit',
+    script: [{ fail: 429, retryAfter: 2 }],
+    finish: { reason: 'error', status: 429, retryAfterMs: 2000 },
+  },
+  {
+    name: 'a reached output limit',
+    script: ['Half an', { end: 'max-tokens' }],
+    finish: { reason: 'max-tokens' },
+  },
+  {
+    name: 'a provider that falls silent',
+    script: ['Half an', { wait: Infinity }],
+    finish: { reason: 'error', error: 'The request timed out: the provider said nothing for 0.1 seconds.' },
+  },
+] as const
+
+test.for(APIS.flatMap((api) => FAILURES.map((failure) => ({ ...api, ...failure }))))(
+  '$name is no success over $api',
+  async ({ model, script, finish }) => {
+    server.play([script])
+    const events = await ask(model, { timeoutMs: 100 })
+    expect(events.at(-1)).toMatchObject({ type: 'finish', ...finish })
+    expect(await server.requests[0]?.ended).toBeDefined()
+  },
+)
+
+type Question = Partial<GatewayRequest>
+
+function open(
+  question: Question,
+  config: Partial<GatewayProviderConfig> = {},
+  logger?: EngineLogger,
+): AsyncIterable<AgentModelEvent> {
+  const { providerId = 'openai-compatible', modelId = 'pretend-large' } = question
+  const gateway = createGateway({
+    providerConfigs: [{ providerId, baseUrl: server.url, apiKey: KEY, ...config }],
+    logger,
+  })
+  const reasoning = { enabled: true }
+  return gateway.stream({
+    messages: [userMessage('Hello')],
+    tools: [READ_FILES],
+    reasoning,
+    ...question,
+    providerId,
+    modelId,
+  })
+}
+
+async function ask(...question: Parameters<typeof open>): Promise<AgentModelEvent[]> {
+  const events: AgentModelEvent[] = []
+  for await (const event of open(...question)) events.push(event)
+  return events
+}
+
+function userMessage(text: string): AgentMessage {
+  return { id: text, role: 'user', content: [{ type: 'text', text }], createdAt: 0 }
+}
+
+/** Joins what arrives in pieces, and leaves out what differs from one provider to the next. */
+function summarize(events: readonly AgentModelEvent[]): object[] {
+  const summary: { type: string; text?: string }[] = []
+  for (const event of events) {
+    const last = summary.at(-1)
+    if (event.type === 'text-delta' || event.type === 'reasoning-delta') {
+      if (last?.type === event.type) last.text += event.text
+      else summary.push({ type: event.type, text: event.text })
+    } else if (event.type === 'tool-call-delta') {
+      const { type, toolName, input } = event
+      summary.push({ type, toolName, input } as object as { type: string })
+    } else if (event.type === 'usage') {
+      const { totalCost: _, cacheWriteTokens: __, ...tokens } = event.usage
+      summary.push({ type: event.type, ...tokens })
+    } else {
+      summary.push(event)
+    }
+  }
+  return summary
+}
+
+/** The answer as the agent loop keeps it. */
+function toAssistantMessage(events: readonly AgentModelEvent[]): AgentMessage {
+  const content: AgentMessagePart[] = []
+  for (const event of events) {
+    const last = content.at(-1)
+    if (event.type === 'text-delta') {
+      if (last?.type === 'text') last.text += event.text
+      else content.push({ type: 'text', text: event.text })
+    } else if (event.type === 'reasoning-delta') {
+      if (last?.type !== 'reasoning') content.push({ type: 'reasoning', text: event.text })
+      else Object.assign(last, { text: last.text + event.text, metadata: { ...last.metadata, ...event.metadata } })
+    } else if (event.type === 'tool-call-delta') {
+      const { toolCallId, toolName = '', input, metadata } = event
+      content.push({ type: 'tool-call', toolCallId, toolName, input, metadata })
+    }
+  }
+  return { id: 'answer', role: 'assistant', content, createdAt: 0 }
+}
+
+function toResults({ content }: AgentMessage, output: unknown, isError = false): AgentMessage[] {
+  return content
+    .filter((part) => part.type === 'tool-call')
+    .map(({ toolCallId, toolName }): ToolResultPart => ({ type: 'tool-result', toolCallId, toolName, output, isError }))
+    .map((part) => ({ id: part.toolCallId, role: 'tool', content: [part], createdAt: 0 }))
+}
