@@ -1,0 +1,5 @@
+export { CommandExitError, structuredCommandSchema } from './command.ts'
+export type { CommandFailure, CommandRuntime, ShellCommand, ShellExecutor, StructuredCommand } from './command.ts'
+export { formatRunCommandQuery, formatRunCommandQueryPreview } from './commandQuery.ts'
+export { COMMAND_OUTPUT_LIMIT, truncateWithOverflowFile } from './truncateOutput.ts'
+export type { OutputStore, TruncatedOutput, TruncateOptions } from './truncateOutput.ts'
