@@ -1,0 +1,71 @@
+import { isAbsolute, resolve } from 'node:path'
+import { isPathInside, type AgentToolContext } from '@loomdesk/engine-shared'
+import {
+  decidePathAccess,
+  explainDecision,
+  resolveRealPath,
+  resolveScope,
+  type AccessKind,
+  type ScopeProvider,
+} from '../access/index.ts'
+
+/** Where an executor may find files. A scope takes the place of all the rest. */
+export interface FileAccess {
+  workspaceRoot?: string
+  /** Folders that are always reachable, such as the session's memory. */
+  allowedRoots?: readonly string[]
+  scope?: ScopeProvider
+}
+
+/** What the executors that change files are set up with. */
+export interface FileWriteOptions extends FileAccess {
+  encoding?: BufferEncoding
+  /** Keeps relative paths inside the working directory, which is the default. */
+  restrictToCwd?: boolean
+  /** Told of each change after it was made. */
+  onFilesChanged?: (files: string[], cwd: string, context: AgentToolContext) => unknown
+}
+
+export interface ConfinementOptions extends FileAccess {
+  /** Keeps relative paths inside the working directory. */
+  restrictToCwd?: boolean
+  kind?: AccessKind
+  /** The person approved this very call, which opens what has to be asked for. */
+  approvalGranted?: boolean
+}
+
+/** Answers the absolute path that an executor may use, or throws the reason to show. */
+export function resolveConfinedPath(cwd: string, path: string, options: ConfinementOptions = {}): string {
+  const { workspaceRoot, allowedRoots = [], restrictToCwd = false, kind = 'read', approvalGranted = false } = options
+  const scope = resolveScope(options.scope)
+  if (scope) {
+    const decision = decidePathAccess(path, kind, scope, cwd)
+    const isAllowed = decision.action === 'allow' || (decision.action === 'ask' && approvalGranted)
+    if (!isAllowed) throw new Error(explainDecision(decision, scope))
+    return confinePath(path, cwd)
+  }
+  const confined = confinePath(path, cwd, workspaceRoot, allowedRoots)
+  if (restrictToCwd && !isAbsolute(path) && !isInsideAny([cwd, ...allowedRoots], confined)) {
+    throw new Error(`Path must stay within cwd: ${path}`)
+  }
+  return confined
+}
+
+/** Makes a path absolute and, with a workspace, refuses one that leads out of it. */
+export function confinePath(
+  path: string,
+  cwd: string,
+  workspaceRoot?: string,
+  allowedRoots: readonly string[] = [],
+): string {
+  const absolute = resolve(cwd, path)
+  if (workspaceRoot !== undefined && !isInsideAny([workspaceRoot, ...allowedRoots], absolute)) {
+    throw new Error(`Path "${path}" is outside the session workspace`)
+  }
+  return absolute
+}
+
+function isInsideAny(roots: readonly string[], path: string): boolean {
+  const realPath = resolveRealPath(path)
+  return roots.some((root) => isPathInside(resolveRealPath(root), realPath))
+}

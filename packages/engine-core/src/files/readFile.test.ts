@@ -1,0 +1,56 @@
+import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { quickScope } from '../access/index.ts'
+import { createFileReadExecutor, resolveReadableFile, type FileReadOptions, type FileReadRequest } from './index.ts'
+
+let root: string
+let cwd: string
+
+beforeEach(async () => {
+  root = await realpath(await mkdtemp(join(tmpdir(), 'read-')))
+  cwd = join(root, 'app')
+  await mkdir(cwd)
+})
+
+afterEach(() => rm(root, { recursive: true }))
+
+function read(request: FileReadRequest, options?: FileReadOptions, modelSupportsImages = true): Promise<unknown> {
+  const context = { sessionId: 's', agentId: 'a', iteration: 1, metadata: { modelSupportsImages } }
+  return createFileReadExecutor(options)(request, cwd, context)
+}
+
+test('a model reads a file, or the lines that it asks for', async () => {
+  await writeFile(join(cwd, 'file'), '\uFEFFa\r\nb\nc\n')
+  await expect(read({ path: 'file' })).resolves.toBe('1 | a\r\n2 | b\n3 | c')
+  await expect(read({ path: 'file', start_line: 2, end_line: 99 })).resolves.toBe('2 | b\n3 | c')
+  await expect(read({ path: 'file', end_line: 1 }, { includeLineNumbers: false })).resolves.toBe('a\r')
+  await expect(read({ path: 'file', start_line: 4 })).rejects.toThrow('No lines in the range 4-: the file has 3 lines.')
+  await expect(read({ path: '.' })).rejects.toThrow('Path is not a file: .')
+  await expect(read({ path: 'missing' })).rejects.toThrow('ENOENT')
+})
+
+test('a picture goes to a model that takes pictures', async () => {
+  await writeFile(join(cwd, 'a.PNG'), 'data')
+  await expect(read({ path: 'a.PNG' })).resolves.toEqual([
+    { type: 'text', text: 'Successfully read image' },
+    { type: 'image', data: btoa('data'), mediaType: 'image/png' },
+  ])
+  await expect(read({ path: 'a.PNG' }, {}, false)).rejects.toThrow('Current model does not support image input')
+  await expect(read({ path: 'a.PNG' }, { maxFileSizeBytes: 3 })).rejects.toThrow('too large: 4 bytes (max: 3 bytes)')
+})
+
+test('the file that looks the same is judged by the place where it lies', async () => {
+  await writeFile(join(root, 'secret'), '')
+  await writeFile(join(cwd, 'Ana\u2019s plan'), '')
+  await symlink('../secret', join(cwd, 'Ana\u2019s key'))
+  const options = { scope: quickScope('normal', cwd) }
+  await expect(resolveReadableFile(cwd, "Ana's plan", options)).resolves.toMatchObject({ size: 0 })
+  await expect(resolveReadableFile(cwd, "Ana's key", options)).rejects.toThrow('No se puede leer')
+  await expect(resolveReadableFile(cwd, "Ana's key", { ...options, approvalGranted: true })).resolves.toEqual({
+    path: join(cwd, 'Ana\u2019s key'),
+    realPath: join(root, 'secret'),
+    size: 0,
+  })
+})
