@@ -1,7 +1,8 @@
 import type { Chunk } from './applyChunks.ts'
-import { canonicalize, endOfText, findHunk, type ExpectedLine, type HunkPlace } from './hunkSearch.ts'
+import { markBlankContext, peek } from './hunk.ts'
 import { PatchError } from './patchError.ts'
-import { BEGIN_PATCH, END_OF_FILE, END_PATCH, fileMarkers } from './patchMarkers.ts'
+import { BEGIN_PATCH, END_PATCH, fileMarkers } from './patchMarkers.ts'
+import { placeHunk } from './placeHunk.ts'
 
 export interface Patch {
   /** By the path as the patch writes it, in its order. */
@@ -144,120 +145,6 @@ function parseUpdate(path: string, section: readonly string[], content: string, 
     throw new PatchError(`The patch changes nothing in ${path}`)
   }
   return { type: 'update', chunks, movePath }
-}
-
-/** Models leave out the blank that marks an empty line as context. Between other lines of a hunk it is meant. */
-function markBlankContext(section: readonly string[]): string[] {
-  const result = [...section]
-  let start = 0
-  for (const [index, line] of section.entries()) {
-    if (line === '') continue
-    if (isHunkText(line) && isHunkText(section[start - 1])) result.fill(' ', start, index)
-    start = index + 1
-  }
-  return result
-}
-
-function isHunkText(line: string | undefined): boolean {
-  return line !== undefined && line !== '' && !line.startsWith('@@') && !line.startsWith('***')
-}
-
-/** The lines of one hunk. The places of its chunks are counted from the first of its old lines. */
-export interface Hunk {
-  /** Context and removed lines. */
-  oldLines: string[]
-  chunks: Chunk[]
-  nextIndex: number
-  /** The old lines are the last ones of the file. */
-  isAtEnd: boolean
-}
-
-/** Reads a hunk up to the line that does not belong to it. */
-export function peek(lines: readonly string[], index: number): Hunk {
-  const oldLines: string[] = []
-  const chunks: Chunk[] = []
-  let pending: Chunk | undefined
-  let nextIndex = index
-  for (; nextIndex < lines.length; nextIndex++) {
-    const line = lines[nextIndex] ?? ''
-    if (endsHunk(line)) break
-    if (line.startsWith('***')) throw new PatchError(`Invalid line: ${line}`)
-    const isMarked = /^[-+ ]/.test(line)
-    const text = isMarked ? line.slice(1) : line
-    if (!isMarked || line.startsWith(' ')) {
-      pending = undefined
-      oldLines.push(text)
-      continue
-    }
-    if (!pending) {
-      pending = { origIndex: oldLines.length, delLines: [], insLines: [] }
-      chunks.push(pending)
-    }
-    if (line.startsWith('+')) pending.insLines.push(text)
-    else {
-      pending.delLines.push(text)
-      oldLines.push(text)
-    }
-  }
-  const isAtEnd = lines[nextIndex] === END_OF_FILE
-  return { oldLines, chunks, nextIndex: isAtEnd ? nextIndex + 1 : nextIndex, isAtEnd }
-}
-
-function endsHunk(line: string): boolean {
-  const { update, delete: deleted, add } = fileMarkers
-  return (
-    line === '' ||
-    line === '***' ||
-    ['@@', END_PATCH, update, deleted, add, END_OF_FILE].some((marker) => line.startsWith(marker))
-  )
-}
-
-/** Answers where a hunk belongs, or the reason why nobody can tell. */
-function placeHunk(
-  lines: readonly string[],
-  { oldLines, chunks, isAtEnd }: Hunk,
-  headers: readonly string[],
-  previousEnd: number,
-): HunkPlace | string {
-  const header = findHeaders(lines, headers)
-  if (oldLines.length === 0) {
-    const end = endOfText(lines)
-    if (isAtEnd || end === 0) return { index: end, fuzz: 0 }
-    if (header === undefined || header === -1) return 'it has no context lines that tell where it belongs'
-    return { index: header + 1, fuzz: 0 }
-  }
-  const removed = new Set(chunks.flatMap(({ origIndex, delLines }) => delLines.map((_, offset) => origIndex + offset)))
-  const expected: ExpectedLine[] = oldLines.map((text, index) => ({ text, isRemoved: removed.has(index) }))
-  const start = Math.max(0, header ?? 0)
-  // A hunk that is out of order is found too. Applying it then says what is wrong.
-  const place =
-    findHunk(lines, expected, Math.max(start, previousEnd), isAtEnd) ?? findHunk(lines, expected, start, isAtEnd)
-  if (!place) return 'its lines were not found'
-  if (header === undefined && findHunk(lines, expected, place.index + 1, isAtEnd)) {
-    return 'its "@@" line was not found, and its other lines stand in several places'
-  }
-  return place
-}
-
-/**
- * Finds the lines that the "@@" lines before a hunk name, such as a class and then its method. Answers the last one, -1
- * when they name none, and nothing when one of them is missing.
- */
-function findHeaders(lines: readonly string[], headers: readonly string[]): number | undefined {
-  let found = -1
-  for (const header of headers) {
-    // Other tools write line numbers there, and models guess them.
-    const text = canonicalize(
-      header.replace(/^@@(\s*-\d+(,\d+)?\s+\+\d+(,\d+)?\s+@@.*)?/, '').replace(/@@$/, ''),
-    ).trim()
-    if (text === '') continue
-    const rest = lines.slice(found + 1).map((line) => canonicalize(line).trim())
-    const same = rest.indexOf(text)
-    const offset = same === -1 ? rest.findIndex((line) => line.includes(text)) : same
-    if (offset === -1) return undefined
-    found += offset + 1
-  }
-  return found
 }
 
 /** Says which hunks fit nowhere, so that the model can write them anew. */
