@@ -81,14 +81,15 @@ function findHunk(
   const plain = places.find((place) => wanted.every(({ text, offset }) => simpleLines[place + offset] === text))
   if (plain !== undefined) return { index: plain, fuzz: 1 }
 
-  // Removed lines first: one that differs rules a place out at once.
-  wanted.sort((a, b) => Number(b.isRemoved) - Number(a.isRemoved))
-  const near = places.filter((place) =>
-    wanted.every(({ text, isRemoved, offset }) => {
-      const line = simpleLines[place + offset] ?? ''
-      return line === text || (!isRemoved && isNearMatch(line, text))
-    }),
-  )
+  const near = places.filter((place) => {
+    const different = wanted.filter(({ text, offset }) => simpleLines[place + offset] !== text)
+    // Comparing letter by letter is slow, so at least one line has to be there as written.
+    return (
+      different.length < wanted.length &&
+      !different.some(({ isRemoved }) => isRemoved) &&
+      different.every(({ text, offset }) => isNearMatch(simpleLines[place + offset] ?? '', text))
+    )
+  })
   return near.length === 1 && near[0] !== undefined ? { index: near[0], fuzz: 100 } : undefined
 }
 
