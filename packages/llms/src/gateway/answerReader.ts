@@ -61,7 +61,8 @@ export class AnswerReader {
       }
     }
     // An answer that is whole says why it ended.
-    if (!finishReason || ((finishReason === 'other' || finishReason === 'error') && !rawFinishReason)) {
+    const isWhole = finishReason && finishReason !== 'error' && (finishReason !== 'other' || rawFinishReason)
+    if (!isWhole || rawFinishReason === 'error') {
       return { type: 'finish', reason: 'error', error: INCOMPLETE_ANSWER }
     }
     return { type: 'finish', reason: this.#hasToolCall ? 'tool-calls' : 'stop' }
@@ -74,8 +75,9 @@ export class AnswerReader {
     if (part.type === 'reasoning-delta' && part.text) yield { type: 'reasoning-delta', text: part.text }
     if (part.providerMetadata) {
       const metadata = { ...this.#reasoningMetadata.get(part.id) }
-      for (const [name, bucket] of Object.entries(part.providerMetadata))
+      for (const [name, bucket] of Object.entries(part.providerMetadata)) {
         metadata[name] = { ...metadata[name], ...bucket }
+      }
       this.#reasoningMetadata.set(part.id, metadata)
     }
     if (part.type !== 'reasoning-end') return
@@ -96,8 +98,9 @@ export class AnswerReader {
     const toolName = this.#toolNames.get(part.toolName) ?? part.toolName
     if (part.providerExecuted) return { type: 'provider-tool', toolName, input }
     this.#hasToolCall = true
-    if (!part.invalid)
+    if (!part.invalid) {
       return { type: 'tool-call-delta', toolCallId, toolName, input, metadata: buildToolCallMetadata(part) }
+    }
     // Arguments that are no JSON reach the agent as they are: it tells the model what was wrong with them.
     const asWritten = typeof input === 'string' ? { inputText: input } : { input }
     const metadata = buildRecoverableToolErrorMetadata({ part, toolName, errorMessage: formatError(part.error) })

@@ -30,7 +30,7 @@ export function describeHttpFailure(error: unknown): string | undefined {
 }
 
 /** What the provider calls the failure. */
-export function extractErrorType(error: unknown): string | undefined {
+function extractErrorType(error: unknown): string | undefined {
   const body = isRecord(error) ? readBody(error.responseBody) : undefined
   for (const source of [error, body]) {
     const type = isRecord(source) && isRecord(source.error) ? source.error.type : undefined

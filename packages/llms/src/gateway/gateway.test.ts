@@ -42,7 +42,8 @@ const APIS = [
   },
   {
     api: 'messages',
-    model: { providerId: 'anthropic', modelId: 'claude-sonnet-4-5' },
+    // It keeps its thoughts to itself unless it is asked for them.
+    model: { providerId: 'anthropic', modelId: 'claude-opus-5-5' },
     signedAnswer: {
       messages: [
         {},
@@ -170,6 +171,19 @@ test('a picture in the result of a tool reaches a model whose API knows only tex
   })
 })
 
+test('the agent loop gets a model that takes its options and throws nothing', async () => {
+  server.play(['Hello.'])
+  const gateway = createGateway({ providerConfigs: [{ providerId: 'anthropic', baseUrl: server.url, apiKey: KEY }] })
+  const question = { messages: [userMessage('Hello')], tools: [] }
+  const model = gateway.createAgentModel({ providerId: 'anthropic', modelId: 'claude-sonnet-4-5' }, { maxTokens: 9 })
+  await collect(model.stream({ ...question, options: { maxTokens: 3000, thinking: true, thinkingBudgetTokens: 2000 } }))
+  expect(server.requests[0]?.body).toMatchObject({ max_tokens: 5000, thinking: { budget_tokens: 2000 } })
+
+  const [finish, ...rest] = await collect(gateway.createAgentModel({ providerId: 'unheard-of' }).stream(question))
+  expect(finish).toEqual({ type: 'finish', reason: 'error', error: 'There is no provider "unheard-of".' })
+  expect(rest).toEqual([])
+})
+
 const FAILURES = [
   {
     name: 'a broken connection',
@@ -236,9 +250,13 @@ function open(
   })
 }
 
-async function ask(...question: Parameters<typeof open>): Promise<AgentModelEvent[]> {
+function ask(...question: Parameters<typeof open>): Promise<AgentModelEvent[]> {
+  return collect(open(...question))
+}
+
+async function collect(answer: AsyncIterable<AgentModelEvent>): Promise<AgentModelEvent[]> {
   const events: AgentModelEvent[] = []
-  for await (const event of open(...question)) events.push(event)
+  for await (const event of answer) events.push(event)
   return events
 }
 

@@ -1,7 +1,7 @@
 import type { AgentModelEvent, EngineLogger, TelemetryService } from '@loomdesk/engine-shared'
 import type { GatewayProviderConfig, GatewayRequest } from '../request/index.ts'
 import { type GatewayModelDefaults, GatewayModelAdapter, type GatewayModelSelection } from './modelAdapter.ts'
-import { resolveFactory } from './modules/index.ts'
+import { resolveClient, resolveFactory } from './modules/index.ts'
 import { Provider } from './provider.ts'
 import { normalizeProviderId } from './providerId.ts'
 import { findBuiltinRegistration, type ProviderRegistration } from './registration.ts'
@@ -95,7 +95,7 @@ export function createGateway(options: GatewayOptions): Gateway {
 function describeEndpoint(id: string, { baseUrl, defaultModelId = '' }: GatewayProviderConfig): ProviderRegistration {
   if (!baseUrl) throw new Error(`There is no provider "${id}".`)
   return {
-    manifest: { id, name: id, defaultModelId, models: [], api: baseUrl },
+    manifest: { id, name: id, defaultModelId, models: [], client: resolveClient(id), api: baseUrl },
     defaults: {},
     createProvider: resolveFactory(id),
   }

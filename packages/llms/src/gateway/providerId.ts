@@ -1,7 +1,7 @@
-const ALIASES: Readonly<Record<string, string>> = { openai: 'openai-native' }
+const ALIASES = new Map([['openai', 'openai-native']])
 
 /** The id under which the engine knows a provider. */
 export function normalizeProviderId(providerId: string): string {
   const id = providerId.trim()
-  return ALIASES[id] ?? id
+  return ALIASES.get(id) ?? id
 }

@@ -7,7 +7,12 @@ import {
 } from '../providers/index.ts'
 import type { GatewayModelDefinition, ProviderManifest } from '../request/index.ts'
 import { cloneManifest, mergeProviderMetadata } from './manifests.ts'
-import { createLocalServerProvider, type ProviderModuleFactory, resolveFactory } from './modules/index.ts'
+import {
+  createLocalServerProvider,
+  type ProviderModuleFactory,
+  resolveClient,
+  resolveFactory,
+} from './modules/index.ts'
 import { normalizeProviderId } from './providerId.ts'
 
 const LOCAL_SERVERS = new Set(['ollama', 'lmstudio'])
@@ -54,7 +59,8 @@ function registerCollection(
   clientType: string | undefined,
   builtin: ProviderRegistration | undefined,
 ): ProviderRegistration {
-  const { name, description, defaultModelId, baseUrl, env, client, protocol } = provider
+  const { name, description, defaultModelId, baseUrl, env, protocol } = provider
+  const transport = { client: clientType ?? provider.client, protocol }
   return {
     manifest: {
       id: providerId,
@@ -62,6 +68,7 @@ function registerCollection(
       description,
       defaultModelId,
       models: Object.values(models).map((model) => toGatewayModelDefinition(providerId, model)),
+      client: builtin?.manifest.client ?? resolveClient(routedId, transport),
       api: baseUrl,
       apiKeyEnv: env,
       metadata: mergeProviderMetadata(builtin?.manifest.metadata, provider.metadata),
@@ -71,7 +78,7 @@ function registerCollection(
       baseUrl: baseUrl ?? builtin?.defaults.baseUrl,
       apiKeyEnv: env ?? builtin?.defaults.apiKeyEnv,
     },
-    createProvider: builtin?.createProvider ?? resolveFactory(routedId, { client: clientType ?? client, protocol }),
+    createProvider: builtin?.createProvider ?? resolveFactory(routedId, transport),
   }
 }
 

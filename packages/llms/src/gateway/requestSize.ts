@@ -3,7 +3,7 @@ import type { GatewayModelDefinition, GatewayRequest } from '../request/index.ts
 import { safeStringify } from './safeStringify.ts'
 
 /** Room for the answer, without which a request is not worth sending. */
-export const GATEWAY_OUTPUT_RESERVE_TOKENS = 1_024
+const GATEWAY_OUTPUT_RESERVE_TOKENS = 1_024
 
 /** About what the providers charge for the largest picture that they do not shrink. */
 const IMAGE_TOKENS = 1_600
@@ -14,11 +14,15 @@ export function estimateRequestInputTokens(
 ): number {
   const { systemPrompt, tools } = request
   let imageCount = 0
-  const messages = withoutImages(request.messages, () => (imageCount += 1))
+  // Ids, times and costs stay here, and in a long conversation they add up.
+  const messages = request.messages.map(({ role, content }) => ({
+    role,
+    content: withoutImages(content, () => (imageCount += 1)),
+  }))
   return estimateTokens(toText({ systemPrompt, messages, tools }).length) + imageCount * IMAGE_TOKENS
 }
 
-export interface OutputLimitInput {
+interface OutputLimitInput {
   requestedMaxTokens?: number
   model: Pick<GatewayModelDefinition, 'maxOutputTokens' | 'contextWindow'>
   estimatedInputTokens: number
@@ -26,7 +30,7 @@ export interface OutputLimitInput {
   onOverflow?: (overflow: ContextOverflow) => void
 }
 
-export interface ContextOverflow {
+interface ContextOverflow {
   contextWindow: number
   estimatedInputTokens: number
   reserveTokens: number

@@ -47,7 +47,8 @@ export async function* streamAnswer(prepare: () => Promise<ModelCall>): AsyncGen
     result = askModel(call, reader, connection.signal)
     for await (const part of limitSilence(result.fullStream, context.config.timeoutMs)) {
       if (part.type === 'start-step' && part.warnings.length > 0) {
-        logger?.debug('The provider does not take all of a request', { warnings: part.warnings })
+        const ignored = part.warnings.map((warning) => ('feature' in warning ? warning.feature : warning.type))
+        logger?.debug('A provider does not take all of a request', { ignored })
       }
       yield* reader.read(part)
     }
@@ -60,7 +61,7 @@ export async function* streamAnswer(prepare: () => Promise<ModelCall>): AsyncGen
   const { end, failure } = reader
   const usage = end && readUsage(end.usage, end.providerMetadata, pricingInEffect(context.model.metadata, startedAt))
   if (usage) yield { type: 'usage', usage }
-  if (result && failure !== undefined) suppressDanglingStreamPromises(result)
+  if (failure !== undefined) suppressDanglingStreamPromises(result)
   const finish = finishAnswer(reader, call)
   reportAnswer(finish, Date.now() - startedAt.getTime(), call)
   yield finish
@@ -120,7 +121,7 @@ const jsonAnswer: LanguageModelV3Middleware = {
 
 /** Limits how long the provider may say nothing. A long answer is no failure, and a slow reader is not its fault. */
 function limitSilence<Part>(parts: AsyncIterable<Part>, limitMs: number | undefined): AsyncIterable<Part> {
-  if (limitMs === undefined) return parts
+  if (!limitMs) return parts
   const message = `The request timed out: the provider said nothing for ${limitMs / 1_000} seconds.`
   const iterator = parts[Symbol.asyncIterator]()
   return {
@@ -129,8 +130,7 @@ function limitSilence<Part>(parts: AsyncIterable<Part>, limitMs: number | undefi
 }
 
 /** Keeps a failed answer's promises, which nobody waits for, from ending the process. */
-export function suppressDanglingStreamPromises(result: object | undefined): void {
-  if (!result) return
+function suppressDanglingStreamPromises(result: object = {}): void {
   const keys = ['steps', 'totalUsage', 'finishReason', 'rawFinishReason', 'usage', 'providerMetadata']
   for (const key of [...keys, ...Object.keys(result)]) {
     try {

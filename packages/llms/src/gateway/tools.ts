@@ -68,7 +68,7 @@ export function buildRecoverableToolErrorMetadata({
 }
 
 /** The signature without which Google's models do not take back what they said. */
-export function extractGoogleThoughtMetadata(
+function extractGoogleThoughtMetadata(
   part: unknown,
 ): { thoughtSignature?: string; thought_signature?: string } | undefined {
   if (!isRecord(part)) return undefined

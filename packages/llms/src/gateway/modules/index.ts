@@ -1,6 +1,4 @@
-export { createAnthropicProvider } from './anthropic.ts'
-export { createOpenAIProvider } from './openAi.ts'
-export { createLocalServerProvider, createOpenAICompatibleProvider } from './openAiCompatible.ts'
+export { createLocalServerProvider } from './openAiCompatible.ts'
 export {
   type ProviderModule,
   type ProviderModuleFactory,
@@ -8,4 +6,4 @@ export {
   resolveApiKey,
 } from './providerModule.ts'
 export { joinReasoningDetails } from './reasoningDetails.ts'
-export { resolveFactory } from './resolveFactory.ts'
+export { resolveClient, resolveFactory } from './resolveFactory.ts'

@@ -11,7 +11,7 @@ export interface ProviderModule {
 }
 
 /** What one request has of its own. */
-export interface ModelHooks {
+interface ModelHooks {
   /** In place of the provider's. */
   fetch?: typeof fetch
   /** Takes what a provider says about its reasoning beside the text, and wants to see again. */

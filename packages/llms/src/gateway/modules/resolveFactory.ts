@@ -5,47 +5,50 @@ import { createOpenAIProvider } from './openAi.ts'
 import { createOpenAICompatibleProvider } from './openAiCompatible.ts'
 import type { ProviderModuleFactory, ProviderSettings } from './providerModule.ts'
 
-const FACTORY_OF_CLIENT: Readonly<Record<string, ProviderModuleFactory>> = {
-  openai: createOpenAIProvider,
-  anthropic: createAnthropicProvider,
-  'openai-compatible': createOpenAICompatibleProvider,
-  gemini: refuseProvider,
-  vertex: refuseProvider,
-  bedrock: refuseProvider,
+/** How a provider says that it is to be spoken to. */
+export interface ProviderTransport {
+  client?: string
+  protocol?: string
 }
 
-/** Finds out who speaks to a provider: its protocol or client decides, else its id. */
-export function resolveFactory(
-  providerId: string,
-  { client = '', protocol }: { client?: string; protocol?: string } = {},
-): ProviderModuleFactory {
-  if (protocol === 'openai-responses') return createOpenAIProvider
-  return FACTORY_OF_CLIENT[client] ?? resolveFactoryById(normalizeProviderId(providerId))
+const FACTORIES = new Map<string, ProviderModuleFactory>([
+  ['openai', createOpenAIProvider],
+  ['anthropic', createAnthropicProvider],
+  ['openai-compatible', createOpenAICompatibleProvider],
+  ['gemini', refuseProvider],
+  ['vertex', refuseProvider],
+  ['bedrock', refuseProvider],
+])
+
+/** For providers that name no client of these. All others are compatible with OpenAI. */
+const CLIENT_OF_PROVIDER = new Map([
+  ['openai-native', 'openai'],
+  ['openai-codex', 'openai'],
+  ['anthropic', 'anthropic'],
+  ['minimax', 'anthropic'],
+  ['gemini', 'gemini'],
+  ['vertex', 'vertex'],
+  ['bedrock', 'bedrock'],
+  ['mistral', 'ai-sdk-community'],
+  ['claude-code', 'ai-sdk-community'],
+  ['openai-codex-cli', 'ai-sdk-community'],
+  ['opencode', 'ai-sdk-community'],
+  ['gemini-cli', 'ai-sdk-community'],
+  ['antigravity', 'ai-sdk-community'],
+  ['dify', 'ai-sdk-community'],
+  ['sapaicore', 'ai-sdk-community'],
+])
+
+/** Finds out who speaks to a provider. */
+export function resolveFactory(providerId: string, transport?: ProviderTransport): ProviderModuleFactory {
+  return FACTORIES.get(resolveClient(providerId, transport)) ?? refuseProvider
 }
 
-function resolveFactoryById(providerId: string): ProviderModuleFactory {
-  switch (providerId) {
-    case 'openai-native':
-    case 'openai-codex':
-      return createOpenAIProvider
-    case 'anthropic':
-    case 'minimax':
-      return createAnthropicProvider
-    case 'gemini':
-    case 'vertex':
-    case 'bedrock':
-    case 'mistral':
-    case 'claude-code':
-    case 'openai-codex-cli':
-    case 'opencode':
-    case 'gemini-cli':
-    case 'antigravity':
-    case 'dify':
-    case 'sapaicore':
-      return refuseProvider
-    default:
-      return createOpenAICompatibleProvider
-  }
+/** The protocol or the client that a provider names decides, else its id. */
+export function resolveClient(providerId: string, { client = '', protocol }: ProviderTransport = {}): string {
+  if (protocol === 'openai-responses') return 'openai'
+  if (FACTORIES.has(client)) return client
+  return CLIENT_OF_PROVIDER.get(normalizeProviderId(providerId)) ?? 'openai-compatible'
 }
 
 function refuseProvider(_settings: ProviderSettings, { provider }: { provider: ProviderManifest }): never {
