@@ -22,8 +22,8 @@ export interface FileWriteOptions extends FileAccess {
   encoding?: BufferEncoding
   /** Keeps relative paths inside the working directory, which is the default. */
   restrictToCwd?: boolean
-  /** Told of each change after it was made. */
-  onFilesChanged?: (files: string[], cwd: string, context: AgentToolContext) => unknown
+  /** Told the absolute paths of the files that a call changed. */
+  onFilesChanged?: (paths: string[], cwd: string, context: AgentToolContext) => unknown
 }
 
 export interface ConfinementOptions extends FileAccess {

@@ -15,6 +15,13 @@ export type FileChange = { path: string } & (
   | { type: 'delete' }
 )
 
+export interface AppliedChange {
+  /** What to report, with the paths as the patch writes them. */
+  entry: string
+  /** The absolute paths of the files that changed, appeared or went. */
+  paths: string[]
+}
+
 /** Works out the new contents from the present ones. */
 export function patchToChanges(patch: Patch, files: ReadonlyMap<string, TextFile>): FileChange[] {
   return [...patch.actions].map(([path, action]): FileChange => {
@@ -26,15 +33,15 @@ export function patchToChanges(patch: Patch, files: ReadonlyMap<string, TextFile
   })
 }
 
-/**
- * Makes all changes or none. `resolvePath` answers the absolute path that may be written, or throws. Answers one line for
- * each changed file.
- */
+/** Answers the absolute path of a file that may be written, or throws. */
+type ResolvePath = (path: string) => string
+
+/** Makes all changes or none. */
 export function applyChanges(
   changes: readonly FileChange[],
-  resolvePath: (path: string) => string,
+  resolvePath: ResolvePath,
   encoding: BufferEncoding,
-): string[] {
+): AppliedChange[] {
   const steps = changes.map((change) => planStep(change, resolvePath, encoding))
   const touched = steps.flatMap(({ paths }) => [...new Set(paths.map((path) => resolveRealPath(path)))])
   const twice = touched.find((path, index) => touched.indexOf(path) !== index)
@@ -47,61 +54,68 @@ export function applyChanges(
     transaction.rollBack(error)
   }
   transaction.commit()
-  return steps.map(({ entry }) => entry)
+  return steps
 }
 
-interface Step {
-  entry: string
-  paths: string[]
+interface Step extends AppliedChange {
   run(transaction: FileTransaction): void
 }
 
-/** Refuses what cannot be done before anything is written. */
-function planStep(change: FileChange, resolvePath: (path: string) => string, encoding: BufferEncoding): Step {
+/** Refuses whatever can be refused before anything is written. */
+function planStep(change: FileChange, resolvePath: ResolvePath, encoding: BufferEncoding): Step {
   const { path } = change
-  const source = resolvePath(path)
-  const realSource = resolveRealPath(source)
-  const sourceEntry = lstatSync(source, { throwIfNoEntry: false })
-  const removesSource = change.type === 'delete' || (change.type === 'update' && change.movePath !== undefined)
-  // The link itself goes, so the place where it lies counts too.
-  if (removesSource && sourceEntry?.isSymbolicLink()) resolvePath(dirname(source))
-
   if (change.type === 'delete') {
-    if (!sourceEntry) throw new PatchError(`File not found: ${path}`)
-    if (sourceEntry.isDirectory()) throw new PatchError(`Path is not a file: ${path}`)
-    return { entry: `${path}: [deleted]`, paths: [source], run: (transaction) => transaction.remove(source) }
+    const file = resolveRemovedFile(path, resolvePath)
+    return { entry: `${path}: [deleted]`, paths: [file], run: (transaction) => transaction.remove(file) }
   }
-  const bytes = encodeText(change.newFile, encoding)
+  const contents = encodeText(change.newFile, encoding)
   if (change.type === 'add') {
-    refuseExisting(path, source)
-    return { entry: path, paths: [source], run: (transaction) => transaction.create(realSource, bytes) }
+    const file = resolveNewFile(path, resolvePath)
+    return { entry: path, paths: [file], run: (transaction) => transaction.create(file, contents) }
   }
-  const { movePath } = change
-  if (movePath === undefined) {
-    return { entry: path, paths: [source], run: (transaction) => transaction.rewrite(realSource, bytes) }
-  }
+  if (change.movePath !== undefined) return planMove(path, change.movePath, contents, resolvePath)
+  const file = resolvePath(path)
+  return { entry: path, paths: [file], run: (transaction) => transaction.rewrite(file, contents) }
+}
 
-  const target = resolvePath(movePath)
-  const realTarget = resolveRealPath(target)
-  const isSameFile = realTarget === realSource
-  if (!isSameFile) refuseExisting(movePath, target)
+function planMove(path: string, movePath: string, contents: Uint8Array, resolvePath: ResolvePath): Step {
+  const entry = `${path} -> ${movePath}`
+  const source = resolveRemovedFile(path, resolvePath)
+  const spelling = resolvePath(movePath)
+  if (resolveRealPath(spelling) === resolveRealPath(source)) {
+    return {
+      entry,
+      paths: [source, spelling],
+      run(transaction) {
+        transaction.rewrite(source, contents)
+        transaction.respell(source, spelling)
+      },
+    }
+  }
+  const target = resolveNewFile(movePath, resolvePath)
   return {
-    entry: `${path} -> ${movePath}`,
+    entry,
     paths: [source, target],
     run(transaction) {
-      if (isSameFile) {
-        transaction.rewrite(realSource, bytes)
-        transaction.respell(source, target)
-      } else {
-        transaction.create(realTarget, bytes, permissionBits(source))
-        transaction.remove(source)
-      }
+      transaction.create(target, contents, permissionBits(source))
+      transaction.remove(source)
     },
   }
 }
 
-function refuseExisting(path: string, absolute: string): void {
-  if (existsSync(absolute)) {
-    throw new PatchError(`${path} exists already. Update it, or delete it first.`)
-  }
+function resolveNewFile(path: string, resolvePath: ResolvePath): string {
+  const file = resolvePath(path)
+  if (existsSync(file)) throw new PatchError(`${path} exists already, and a patch only overwrites what it updates.`)
+  // Through a link to a file that does not exist yet, that file is created.
+  return resolveRealPath(file)
+}
+
+function resolveRemovedFile(path: string, resolvePath: ResolvePath): string {
+  const file = resolvePath(path)
+  const entry = lstatSync(file, { throwIfNoEntry: false })
+  if (!entry) throw new PatchError(`File not found: ${path}`)
+  if (entry.isDirectory()) throw new PatchError(`Path is not a file: ${path}`)
+  // The link goes, not what it leads to, so the folder where it lies counts too.
+  if (entry.isSymbolicLink()) resolvePath(dirname(file))
+  return file
 }

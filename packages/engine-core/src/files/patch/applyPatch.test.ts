@@ -93,10 +93,10 @@ test.each([
   ['a file that would be overwritten', '*** Add File: b\n+x', 'b exists already'],
   ['a missing file', '*** Delete File: x', 'File not found: x'],
   ['a file named in two ways', '*** Update File: b\n-b\n*** Delete File: ./b', 'in several sections'],
-  ['a file where a folder is needed', '*** Add File: b/x\n+x', /EEXIST|ENOTDIR/],
+  ['a failure while files are written', '*** Delete File: d\n*** Add File: b/x\n+x', 'EEXIST'],
   ['an unknown marker', '*** Update File: b\n-b\n*** Rename to: x', 'Invalid line: *** Rename to: x'],
 ])('a patch applies whole or not at all: %s', async (_, section, message) => {
-  const files = { a: 'a', b: 'b\nc\nd', twice: 'x\nx' }
+  const files = { a: 'a', b: 'b\nc\nd', d: '', twice: 'x\nx' }
   await writeFiles(files)
   await symlink(root, join(cwd, 'link'))
   const patch = `*** Begin Patch
@@ -125,6 +125,15 @@ test('a hunk is found when the model misspells what surrounds the change, and th
   await expect(readFiles()).resolves.toEqual({
     file: 'He said \u201Cyes\u201D \u2013 then left\n\nnew\nconst limit = 10 // seconds, see above\n',
   })
+})
+
+test('a link is removed, and what it leads to stays', async () => {
+  await writeFiles({ file: 'a' })
+  await symlink('file', join(cwd, 'link'))
+  await symlink(cwd, join(root, 'outside'))
+  await apply('*** Delete File: link')
+  await expect(readFiles()).resolves.toEqual({ file: 'a' })
+  await expect(apply('*** Delete File: ../outside')).rejects.toThrow('está fuera del alcance')
 })
 
 test('a file moved onto itself is changed in place', async () => {

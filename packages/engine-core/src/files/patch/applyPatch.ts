@@ -21,12 +21,16 @@ export function createApplyPatchExecutor(options: FileWriteOptions = {}): ApplyP
     const files = new Map(listUpdatedFiles(lines).map((path) => [path, loadFile(path, resolvePath(path), encoding)]))
     const patch = parsePatch(lines, new Map([...files].map(([path, { text }]) => [path, text])))
     if (patch.warnings.length > 0) throw new PatchError(formatSkippedHunkFailure(patch.warnings))
-    const touched = applyChanges(patchToChanges(patch, files), resolvePath, encoding)
+    const applied = applyChanges(patchToChanges(patch, files), resolvePath, encoding)
 
-    await onFilesChanged?.(touched, cwd, context)
+    await onFilesChanged?.(
+      applied.flatMap(({ paths }) => paths),
+      cwd,
+      context,
+    )
     return [
       'Successfully applied patch to the following files:',
-      ...touched,
+      ...applied.map(({ entry }) => entry),
       ...(patch.fuzz > 0 ? [`Note: Patch applied with fuzz factor ${patch.fuzz}`] : []),
     ].join('\n')
   }
