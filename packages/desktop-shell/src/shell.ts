@@ -35,6 +35,7 @@ export interface DesktopShell {
   /** Called with the launch arguments of every later launch, also of those that came before this call. */
   onSecondInstance(listener: (launchArguments: readonly string[]) => void): void
   displays(): Promise<readonly Rectangle[]>
+  /** Opens the application's one window; again after it was closed. */
   openWindow(options: WindowOptions): Promise<ShellWindow>
   /** Opens a web address in the default browser. Rejects anything but `http:` and `https:`, and when it cannot open. */
   openExternal(url: string): Promise<void>
@@ -52,7 +53,12 @@ export interface WindowOptions {
   page: { folder: string } | { devServer: string }
   /** The script that runs before the page's own; see `BridgeScope`. */
   bridgeScript: string
+  /** Answers a call of the page. Calls may come before `openWindow` has answered. */
   onRequest(channel: string, argument: unknown): Promise<unknown>
+  /**
+   * Asked for every address but the page's own, wherever the wish comes from: a link, a script, a frame, a dropped file.
+   * The shell acts on the answer and opens outside what belongs there.
+   */
   decideNavigation(url: string): NavigationDecision
 }
 
