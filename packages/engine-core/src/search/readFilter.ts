@@ -1,0 +1,18 @@
+import { join } from 'node:path'
+import { createPathJudge, matchingRoot, resolveRealPath, resolveScope, type ScopeProvider } from '../access/index.ts'
+
+/**
+ * Tells which files of a listing an agent may read. Listings follow no links, so the folder's own real path leads to
+ * that of every file.
+ */
+export function createReadFilter(provider: ScopeProvider | undefined, cwd: string): (path: string) => boolean {
+  const scope = resolveScope(provider)
+  if (!scope) return () => true
+  const folder = resolveRealPath(cwd)
+  // The usual case, in which judging each of very many files would take most of the time.
+  const folderRoots = scope.readRoots.filter((root) => !root.fileOnly)
+  if (scope.rules.length === 0 && matchingRoot(folder, folderRoots)) return () => true
+
+  const judge = createPathJudge(scope)
+  return (path) => judge(join(folder, path), 'read').action === 'allow'
+}

@@ -1,0 +1,24 @@
+import { createContext, Script } from 'node:vm'
+import { isRecord } from '@loomdesk/engine-shared'
+
+const MAX_MATCHING_MS = 2000
+
+const script = new Script('work()')
+const context = createContext({ work: undefined })
+
+/**
+ * Matches a pattern that a model wrote. A few characters are enough for one that would keep the whole process busy for
+ * years: it is stopped with an error.
+ */
+export function withinTime<T>(work: () => T): T {
+  context.work = work
+  try {
+    return script.runInContext(context, { timeout: MAX_MATCHING_MS }) as T
+  } catch (error) {
+    const timedOut = isRecord(error) && error.code === 'ERR_SCRIPT_EXECUTION_TIMEOUT'
+    if (!timedOut) throw error
+    throw new Error('The pattern takes too long to match. Write a simpler one.', { cause: error })
+  } finally {
+    context.work = undefined
+  }
+}
