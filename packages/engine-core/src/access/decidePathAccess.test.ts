@@ -12,6 +12,7 @@ import {
   resolveRealPath,
   type AccessAction,
   type AccessKind,
+  type PathRule,
   type PathScope,
 } from './index.ts'
 
@@ -72,8 +73,11 @@ test('the project may be opened through a link', async () => {
   expect(resolveRealPath('shortcut/b.ts', root)).toBe(join(app, 'b.ts'))
 })
 
+function parse(...texts: string[]): PathRule[] {
+  return parsePathRules(texts, 'user').rules
+}
+
 test('rules of the project outrank those of the person, which outrank the folders', () => {
-  const parse = (...texts: string[]) => parsePathRules(texts, 'user').rules
   const scope: PathScope = {
     ...quickScope('normal', app),
     rules: mergeRuleLayers([
