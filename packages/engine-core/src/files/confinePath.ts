@@ -52,12 +52,7 @@ export function resolveConfinedPath(cwd: string, path: string, options: Confinem
 }
 
 /** Makes a path absolute and, with a workspace, refuses one that leads out of it. */
-export function confinePath(
-  path: string,
-  cwd: string,
-  workspaceRoot?: string,
-  allowedRoots: readonly string[] = [],
-): string {
+function confinePath(path: string, cwd: string, workspaceRoot?: string, allowedRoots: readonly string[] = []): string {
   const absolute = resolve(cwd, path)
   if (workspaceRoot !== undefined && !isInsideAny([workspaceRoot, ...allowedRoots], absolute)) {
     throw new Error(`Path "${path}" is outside the session workspace`)

@@ -47,7 +47,7 @@ function editFile(path: string, input: EditorInput, encoding: BufferEncoding, ma
   return replaceInFile(path, input.old_text, newText, encoding, maxDiffLines)
 }
 
-export function replaceInFile(
+function replaceInFile(
   path: string,
   oldText: string,
   newText: string,
@@ -66,7 +66,7 @@ export function replaceInFile(
   return `Edited ${path}\n${createLineDiff(text, edited, maxDiffLines)}`
 }
 
-export function insertInFile(path: string, line: number, newText: string, encoding: BufferEncoding): string {
+function insertInFile(path: string, line: number, newText: string, encoding: BufferEncoding): string {
   const { text, bom } = readTextFile(path, encoding)
   const lastBoundary = text.split('\n').length + 1
   if (!Number.isInteger(line) || line < 1 || line > lastBoundary) {

@@ -37,7 +37,7 @@ export function createApplyPatchExecutor(options: FileWriteOptions = {}): ApplyP
 }
 
 /** The absolute path of a file that a patch may write. */
-export function resolveFilePath(cwd: string, path: string, options: Omit<ConfinementOptions, 'kind'>): string {
+function resolveFilePath(cwd: string, path: string, options: Omit<ConfinementOptions, 'kind'>): string {
   try {
     return resolveConfinedPath(cwd, path, { ...options, kind: 'write' })
   } catch (error) {

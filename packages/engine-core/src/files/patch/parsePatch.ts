@@ -13,7 +13,7 @@ export interface Patch {
   fuzz: number
 }
 
-export type PatchAction =
+type PatchAction =
   | { type: 'add'; newFile: string }
   | { type: 'delete' }
   | { type: 'update'; chunks: Chunk[]; movePath?: string }

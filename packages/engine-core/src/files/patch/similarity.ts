@@ -24,13 +24,13 @@ export function isNearMatch(a: string, b: string): boolean {
 }
 
 /** From 0 for texts without anything in common to 1 for the same text. */
-export function calculateSimilarity(a: string, b: string): number {
+function calculateSimilarity(a: string, b: string): number {
   const longer = Math.max(a.length, b.length)
   return longer === 0 ? 1 : (longer - levenshteinDistance(a, b)) / longer
 }
 
 /** How many characters have to be inserted, removed or replaced to turn one text into the other. */
-export function levenshteinDistance(a: string, b: string): number {
+function levenshteinDistance(a: string, b: string): number {
   let previous = Array.from({ length: b.length + 1 }, (_, column) => column)
   for (let row = 1; row <= a.length; row++) {
     const current = [row]
