@@ -1,4 +1,4 @@
-import type { AgentToolContext } from '@loomdesk/engine-shared'
+import { TimeoutError, type AgentToolContext } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 
 /** A program with its arguments, run without a shell. */
@@ -22,7 +22,7 @@ export interface CommandRuntime {
   redact?: (text: string) => string
 }
 
-/** Runs a command and answers what it printed. It fails with a `CommandFailure` when the command ran without success. */
+/** Runs a command and answers what it printed. It fails with a `CommandExitError` when the command did not succeed. */
 export type ShellExecutor = (
   command: ShellCommand,
   cwd: string,
@@ -30,18 +30,23 @@ export type ShellExecutor = (
   runtime?: CommandRuntime,
 ) => Promise<string>
 
-/** A command that ran, but did not succeed, with what it printed until its end. */
-export interface CommandFailure extends Error {
-  output: string
-}
-
-/** The command ended by itself or by a signal, and not with the exit code 0. */
-export class CommandExitError extends Error implements CommandFailure {
+/** The command ran, but ended with another exit code than 0 or by a signal. */
+export class CommandExitError extends Error {
   override name = 'CommandExitError'
   readonly output: string
 
   constructor(message: string, output: string) {
     super(message)
+    this.output = output
+  }
+}
+
+export class CommandTimeoutError extends TimeoutError {
+  /** What it had printed until then. It tells where the command hung. */
+  readonly output: string
+
+  constructor(timeoutMs: number, output: string) {
+    super(`Command timed out after ${timeoutMs}ms`, timeoutMs)
     this.output = output
   }
 }

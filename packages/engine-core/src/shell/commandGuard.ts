@@ -1,0 +1,47 @@
+import { spawn } from 'node:child_process'
+import type { Writable } from 'node:stream'
+
+/**
+ * Reads which process groups run, and ends them when its input closes. That happens however the application stops, also
+ * when it crashes or is killed.
+ */
+const GUARD_SCRIPT = `
+trap '' HUP INT TERM
+running=' '
+while read -r change group; do
+  case $change in
+    start) running="$running$group " ;;
+    end) running="\${running%% $group *} \${running#* $group }" ;;
+  esac
+done
+for signal in TERM KILL; do
+  for group in $running; do kill -$signal -$group && left=1; done 2>/dev/null
+  [ $signal = TERM ] && [ "$left" ] && sleep 2
+done`
+
+let guard: Writable | undefined
+
+/** Makes sure that a group of processes does not outlive the application. Call the result when the group has ended. */
+export function guardProcessGroup(pid: number): () => void {
+  // There, the system ends a program's children with it.
+  if (process.platform === 'win32') return () => {}
+  guard ??= startGuard()
+  guard.write(`start ${pid}\n`)
+  return () => guard?.write(`end ${pid}\n`)
+}
+
+function startGuard(): Writable {
+  const child = spawn('/bin/sh', ['-c', GUARD_SCRIPT], {
+    cwd: '/',
+    env: { PATH: '/usr/bin:/bin' },
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  })
+  child.on('error', () => {})
+  child.on('exit', () => (guard = undefined))
+  child.stdin.on('error', () => {})
+  // Neither keeps the application from ending.
+  child.unref()
+  if ('unref' in child.stdin && typeof child.stdin.unref === 'function') child.stdin.unref()
+  return child.stdin
+}

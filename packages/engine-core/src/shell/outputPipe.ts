@@ -1,0 +1,58 @@
+import { execFile } from 'node:child_process'
+import { closeSync, constants, openSync } from 'node:fs'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+
+const runFile = promisify(execFile)
+
+interface PipeEnds {
+  readFd: number
+  writeFd: number
+}
+
+let prepared: Promise<PipeEnds | undefined> | undefined
+
+/** For a process, which keeps the end that it writes to. */
+export interface OutputPipe {
+  reader: Socket
+  writeFd: number
+}
+
+/**
+ * One pipe for both outputs of a process, as a terminal has. Node.js gives a process two sockets: what it writes to
+ * them arrives out of order, and scripts cannot open /dev/stderr. Answers nothing where the system has no such pipes.
+ */
+export async function takeOutputPipe(): Promise<OutputPipe | undefined> {
+  const taken = prepared ?? openPipe()
+  prepared = undefined
+  const ends = await taken
+  if (!ends) return undefined
+  return { reader: new Socket({ fd: ends.readFd, readable: true, writable: false }), writeFd: ends.writeFd }
+}
+
+/** Spares the next command the wait. */
+export function prepareOutputPipe(): void {
+  prepared ??= openPipe()
+}
+
+async function openPipe(): Promise<PipeEnds | undefined> {
+  if (process.platform === 'win32') return undefined
+  let folder: string | undefined
+  let readFd: number | undefined
+  try {
+    folder = await mkdtemp(join(tmpdir(), 'loomdesk-output-'))
+    const path = join(folder, 'pipe')
+    await runFile('mkfifo', [path])
+    readFd = openSync(path, constants.O_RDONLY | constants.O_NONBLOCK)
+    return { readFd, writeFd: openSync(path, constants.O_WRONLY) }
+  } catch {
+    // A full disk, for one. Commands must run then too, if only to make room.
+    if (readFd !== undefined) closeSync(readFd)
+    return undefined
+  } finally {
+    if (folder !== undefined) await rm(folder, { recursive: true, force: true })
+  }
+}

@@ -1,0 +1,91 @@
+import { execFileSync, spawnSync } from 'node:child_process'
+import { readdirSync, readFileSync } from 'node:fs'
+import { setTimeout as delay } from 'node:timers/promises'
+
+const POLL_MS = 50
+
+/** Sends a signal to a process and to all that it started. Windows knows only one way, and it leaves no choice. */
+export function killProcessTree(pid: number, signal: NodeJS.Signals = 'SIGTERM'): void {
+  // Negated, 0 and 1 would mean this process's own group and every process there is.
+  if (!Number.isSafeInteger(pid) || pid <= 1) return
+  if (process.platform === 'win32') {
+    spawnSync('taskkill', ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true })
+    return
+  }
+  // Programs such as `timeout` make groups of their own. Once a parent is gone, nothing tells whose child a process was.
+  const outsideGroup = listProcessTree(pid).filter((entry) => entry.group !== pid && entry.pid !== pid)
+  if (!sendSignal(-pid, signal)) sendSignal(pid, signal)
+  for (const entry of outsideGroup) sendSignal(entry.pid, signal)
+}
+
+/** Asks a process tree to end, and ends it when it does not. Afterwards nothing of it runs. */
+export async function endProcessTree(pid: number): Promise<void> {
+  for (const [signal, patienceMs] of [['SIGTERM', 2_000] as const, ['SIGKILL', 1_000] as const]) {
+    killProcessTree(pid, signal)
+    for (let waitedMs = 0; waitedMs < patienceMs; waitedMs += POLL_MS) {
+      await delay(POLL_MS)
+      if (listProcessTree(pid).length === 0) return
+    }
+  }
+}
+
+interface ProcessEntry {
+  pid: number
+  state: string
+  parent: number
+  group: number
+  session?: number
+}
+
+/**
+ * A process, its descendants, and whatever else runs in its group and session: orphans do not change those. What
+ * detached itself on purpose, as the daemons of build tools do, is no longer part of it.
+ */
+export function listProcessTree(root: number): ProcessEntry[] {
+  const running = listProcesses().filter(({ state }) => !/^[ZX]/.test(state))
+  const tree = new Map<number, ProcessEntry>()
+  for (let size = -1; size < tree.size;) {
+    size = tree.size
+    for (const entry of running) {
+      const { pid, parent, group, session } = entry
+      if (pid === root || group === root || session === root || tree.has(parent)) tree.set(pid, entry)
+    }
+  }
+  return [...tree.values()]
+}
+
+function listProcesses(): ProcessEntry[] {
+  if (process.platform === 'linux') return readdirSync('/proc').flatMap(readLinuxProcess)
+  if (process.platform === 'win32') return []
+  try {
+    const table = execFileSync('/bin/ps', ['-A', '-o', 'pid=,state=,ppid=,pgid='], { encoding: 'latin1' })
+    return table.trim().split('\n').map(parseProcess)
+  } catch {
+    return []
+  }
+}
+
+function readLinuxProcess(pid: string): ProcessEntry[] {
+  if (!/^\d+$/.test(pid)) return []
+  try {
+    const stat = readFileSync(`/proc/${pid}/stat`, 'latin1')
+    // The name before it may itself hold blanks and parentheses.
+    return [parseProcess(pid + stat.slice(stat.lastIndexOf(')') + 1))]
+  } catch {
+    return []
+  }
+}
+
+function parseProcess(line: string): ProcessEntry {
+  const [pid, state = '', parent, group, session] = line.trim().split(/\s+/)
+  return { pid: Number(pid), state, parent: Number(parent), group: Number(group), session: Number(session) }
+}
+
+/** Whether there was somebody to receive it. */
+export function sendSignal(pid: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(pid, signal)
+  } catch {
+    return false
+  }
+}

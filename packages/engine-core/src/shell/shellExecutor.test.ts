@@ -1,0 +1,150 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, realpathSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { quickScope } from '../access/index.ts'
+import { SandboxPolicyError } from '../sandbox/index.ts'
+import { createShellExecutor, executeShellCommands, type OutputStore } from './index.ts'
+
+const context = { sessionId: 'session', agentId: 'agent', iteration: 1, toolCallId: 'call' }
+
+/** So long that it can only end by force, and found by its number. */
+const nap = `sleep 9${process.pid}`
+
+let cwd: string
+
+beforeEach(() => {
+  cwd = realpathSync(mkdtempSync(join(tmpdir(), 'shell-')))
+})
+
+afterEach(() => rmSync(cwd, { recursive: true, force: true }))
+
+function countNaps(): number {
+  const running = execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).split('\n')
+  return running.filter((args) => args.includes(nap)).length
+}
+
+class MemoryStore implements OutputStore {
+  readonly contents: string[] = []
+
+  async write({ content }: { content: string }): Promise<{ artifactId: string; sizeBytes: number }> {
+    this.contents.push(content)
+    return { artifactId: `art_${this.contents.length}`, sizeBytes: Buffer.byteLength(content) }
+  }
+}
+
+describe.skipIf(process.platform === 'win32')('a command', () => {
+  test('ends at its time limit with all that it started, and not before', async () => {
+    const commands = [
+      `echo x >> n; echo waiting; ${nap}`,
+      `trap '' TERM; ${nap}`,
+      // It makes a group of its own.
+      `timeout 300 ${nap}`,
+      'sleep 0.2; echo ok',
+    ]
+    const executor = createShellExecutor({ timeoutMs: 100 })
+    const results = await executeShellCommands(commands, { executor, cwd, context, timeoutMs: 600 })
+    const timedOut = { error: 'Command failed: Command timed out after 600ms', success: false }
+    expect(results).toMatchObject([
+      { ...timedOut, result: 'waiting\n' },
+      { ...timedOut, result: '' },
+      { ...timedOut, result: '' },
+      { result: 'ok\n', success: true },
+    ])
+    expect(readFileSync(join(cwd, 'n'), 'utf8')).toBe('x\n')
+    expect(countNaps()).toBe(0)
+  })
+
+  test('shows its last line, however much comes before, and the rest is kept within limits', async () => {
+    const artifactStore = new MemoryStore()
+    const executor = createShellExecutor({ artifactStore })
+    const output = await executor('yes "a line" | head -c 50000000; echo; echo "FAIL: x"', cwd, context)
+    expect(output).toMatch(/^a line\n[^]*\[\.\.\. output truncated: 50000009 chars total\. [^]*art_1[^]*\nFAIL: x\n$/)
+    expect(output.length).toBeLessThan(31_000)
+    const [kept = ''] = artifactStore.contents
+    expect(kept).toMatch(/characters were not kept[^]*FAIL: x\n$/)
+    expect(kept.length).toBeLessThan(11 * 1024 * 1024)
+  })
+
+  test('prints in the order of a terminal, and its exit code tells whether it succeeded', async () => {
+    const executor = createShellExecutor()
+    const command = "echo 1; echo 2 >&2; echo 3; echo 4 > /dev/stderr; printf '\\303'; sleep 0.05; printf '\\251'"
+    await expect(executor(command, cwd, context)).resolves.toBe('1\n2\n3\n4\né')
+    await expect(executor(`${command}; exit 3`, cwd, context)).rejects.toMatchObject({
+      message: 'Command exited with code 3',
+      output: '1\n2\n3\n4\né',
+    })
+    const separate = createShellExecutor({ combineOutput: false })
+    await expect(separate('echo 1; echo 2 >&2', cwd, context)).resolves.toBe('1\n')
+    await expect(separate('echo 1; echo 2 >&2; false', cwd, context)).rejects.toMatchObject({ output: '1\n2\n' })
+  })
+
+  test.each([`${nap} & echo started`, `${nap} > /dev/null 2>&1 & echo started`])(
+    'leaves nothing of "%s"',
+    async (line) => {
+      const output = await createShellExecutor()(line, cwd, context)
+      expect(output).toBe('started\n[The command left processes running in the background. They were stopped.]')
+      expect(countNaps()).toBe(0)
+    },
+  )
+
+  test('does not wait for an answer that nobody gives', async () => {
+    const command = 'read answer; echo "$?"; read password < /dev/tty || echo no terminal'
+    await expect(createShellExecutor()(command, cwd, context)).resolves.toMatch(/^1\n[^]*no terminal\n$/)
+  })
+
+  test('ends when its agent is stopped, and does not start after that', async () => {
+    const stop = new AbortController()
+    const executor = createShellExecutor()
+    const run = executor(`touch started; ${nap}`, cwd, { ...context, signal: stop.signal })
+    await expect.poll(countNaps).toBeGreaterThan(0)
+    stop.abort(new Error('stopped'))
+    await expect(run).rejects.toThrow('stopped')
+    expect(countNaps()).toBe(0)
+    await expect(executor('touch late', cwd, { ...context, signal: stop.signal })).rejects.toThrow('stopped')
+    await expect(executor('ls', cwd, context)).resolves.toBe('started\n')
+  })
+
+  test('does not outlive an application that is killed', async () => {
+    const start = `
+      import { createShellExecutor } from ${JSON.stringify(import.meta.resolve('./index.ts'))}
+      await createShellExecutor()(${JSON.stringify(nap)}, '/', ${JSON.stringify(context)})`
+    const application = spawn(process.execPath, ['--input-type=module', '-e', start], { stdio: 'ignore' })
+    await expect.poll(countNaps, { timeout: 4_000 }).toBeGreaterThan(1)
+    application.kill('SIGKILL')
+    await once(application, 'exit')
+    await expect.poll(countNaps, { timeout: 4_000 }).toBe(0)
+  })
+
+  test('does not run where it may not', async () => {
+    const outside = createShellExecutor({ scope: () => quickScope('normal', join(cwd, 'project')) })
+    await expect(outside('touch ran', cwd, context)).rejects.toThrow(`No se puede leer "${cwd}"`)
+    const isolated = createShellExecutor({ sandboxMode: 'required' })
+    await expect(isolated('touch ran', cwd, context)).rejects.toThrow(SandboxPolicyError)
+    const executor = createShellExecutor()
+    await expect(executor('ls', cwd, context)).resolves.toBe('')
+    await expect(executor('ls', join(cwd, 'gone'), context)).rejects.toThrow('The working folder does not exist')
+  })
+
+  test('sees the variables of its call, whose secrets nobody reads', async () => {
+    const artifactStore = new MemoryStore()
+    const executor = createShellExecutor({ env: { A: '1', B: '1' }, artifactStore, maxOutputChars: 20 })
+    const runtime = { env: { B: 'secret' }, redact: (text: string) => text.replaceAll('secret', '***') }
+    await expect(executor({ command: 'printenv', args: ['A', 'B'] }, cwd, context, runtime)).resolves.toBe('1\n***\n')
+    await expect(executor('echo $A $B', cwd, context)).resolves.toBe('1 1\n')
+
+    const command = 'printf "%s" 1234567 $B 12345678901 $B 1234567; false'
+    await expect(executor(command, cwd, context, runtime)).rejects.toMatchObject({
+      output: expect.stringMatching(/^1234567\*\*\*\n.*\n\*\*\*1234567$/),
+    })
+    expect(artifactStore.contents).toEqual(['1234567***12345678901***1234567'])
+  })
+
+  test('has run even when its long output cannot be saved', async () => {
+    const artifactStore = { write: () => Promise.reject(new Error('disk full')) }
+    const executor = createShellExecutor({ artifactStore, maxOutputChars: 10 })
+    await expect(executor('echo beginning and end', cwd, context)).resolves.toMatch(/^begin\n[^]*\n end\n$/)
+  })
+})
