@@ -1,0 +1,37 @@
+import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { quickScope } from '../access/index.ts'
+import { createDefaultExecutors } from './defaultExecutors.ts'
+
+const context = { sessionId: 's', agentId: 'a', iteration: 1 }
+let root: string
+
+beforeEach(async () => {
+  root = await realpath(await mkdtemp(join(tmpdir(), 'executors-')))
+  await mkdir(join(root, 'app'))
+  await writeFile(join(root, 'secret'), 'secret')
+})
+
+afterEach(() => rm(root, { recursive: true }))
+
+test('no executor leaves the scope of the session', async () => {
+  const scope = quickScope('normal', join(root, 'app'))
+  const { readFile, search, glob, bash, applyPatch, editor } = createDefaultExecutors({
+    scope: () => scope,
+    fileRead: { scope: undefined },
+  })
+  const outside = 'está fuera del alcance de la sesión'
+  await expect(readFile({ path: 'secret' }, root, context)).rejects.toThrow(outside)
+  await expect(editor({ path: 'secret', old_text: 's', new_text: '' }, root, context)).rejects.toThrow(outside)
+  await expect(applyPatch({ input: '*** Delete File: secret' }, root, context)).rejects.toThrow(outside)
+  await expect(bash?.('cat secret', root, context)).rejects.toThrow(outside)
+  await expect(search('secret', root, context)).resolves.not.toContain(`${root}/secret`)
+  await expect(glob('*', root, context)).resolves.toBe('No files found matching pattern: *')
+})
+
+test.each([undefined, 'pwsh'])('on Windows, commands need a PowerShell that works: %s', (shell) => {
+  const { bash } = createDefaultExecutors({}, { platform: 'win32', resolvePowerShellRuntime: () => shell })
+  expect(bash !== undefined).toBe(shell !== undefined)
+})
