@@ -1,0 +1,67 @@
+import type { AgentTool } from '@loomdesk/engine-shared'
+import { expect, test } from 'vitest'
+import { createBuiltinToolsList, type BuiltinToolsListRequest } from './builtinTools.ts'
+import type { ToolExecutors } from './toolExecutors.ts'
+
+const answer = async () => 'answer'
+const hostExecutors: ToolExecutors = {
+  searchHistory: answer,
+  lsp: answer,
+  notebook: answer,
+  askQuestion: answer,
+  askQuestions: answer,
+}
+
+function buildList(request: Partial<BuiltinToolsListRequest> = {}): AgentTool[] {
+  return createBuiltinToolsList({
+    cwd: import.meta.dirname,
+    providerId: 'anthropic',
+    modelId: 'claude-opus',
+    executorOverrides: hostExecutors,
+    ...request,
+  })
+}
+
+const namesOf = (tools: readonly AgentTool[]) => tools.map((tool) => tool.name)
+
+const usual = ['read_files', 'search_codebase', 'glob', 'search_history', 'workspace_lsp', 'editor']
+const working = [...usual, 'workspace_notebook', 'run_commands']
+const asking = [...working, 'ask_question', 'ask_questions']
+const patching = (names: readonly string[]) => names.map((name) => (name === 'editor' ? 'apply_patch' : name))
+const patchRules = [{ match: {}, disableTools: ['editor'], enableTools: ['apply_patch'] }]
+
+test.each<[string, Partial<BuiltinToolsListRequest>, readonly string[]]>([
+  ['plan mode', { mode: 'plan' }, asking],
+  ['act mode', { mode: 'act' }, asking],
+  ['any other mode', { mode: 'ask' }, asking],
+  ['yolo mode', { mode: 'yolo' }, [...working, 'submit_and_exit']],
+  ['a model that edits with patches, in plan mode', { mode: 'plan', modelId: 'openai/GPT-6' }, patching(asking)],
+  ['a session that edits with patches', { toolRoutingRules: patchRules }, patching(asking)],
+  ['the same in yolo mode', { mode: 'yolo', toolRoutingRules: patchRules }, patching([...working, 'submit_and_exit'])],
+  ['a session without routing', { modelId: 'gpt-6', toolRoutingRules: [] }, asking],
+  ['policies', { toolPolicies: { '*': { enabled: false }, glob: { autoApprove: false } } }, ['glob']],
+  [
+    'a host that brings nothing along',
+    { executorOverrides: {} },
+    ['read_files', 'search_codebase', 'glob', 'editor', 'run_commands'],
+  ],
+])('an agent gets its tools for %s', (_, request, names) => {
+  expect(namesOf(buildList(request))).toStrictEqual(names)
+})
+
+test.each([
+  [1_000, [11_000, 2_000, 1_000, 30_000]],
+  [0, [610_000, 60_000, 10_000, 30_000]],
+])('a limit of %s ms holds for commands, searches and reading, and commands have time to end', (limit, limits) => {
+  const tools = buildList({ toolTimeoutMs: limit })
+  const names = ['run_commands', 'search_codebase', 'read_files', 'editor']
+  expect(names.map((name) => tools.find((tool) => tool.name === name)?.timeoutMs)).toStrictEqual(limits)
+})
+
+test('the agent closes its work with its own words', async () => {
+  const submit = buildList({ mode: 'yolo' }).find((tool) => tool.lifecycle?.completesRun)
+  const context = { sessionId: 's', agentId: 'a', iteration: 1 }
+  await expect(submit?.execute({ summary: 'Fixed.', verified: true }, context)).resolves.toBe(
+    'Fixed.\n\n\u2705 verified: true',
+  )
+})

@@ -1,0 +1,41 @@
+import { createTool, type AgentTool } from '@loomdesk/engine-shared'
+import { z } from 'zod'
+import {
+  COMMAND_ENDING_MS,
+  COMMAND_TIMEOUT_MS,
+  executeShellCommands,
+  structuredCommandSchema,
+  type ShellExecutor,
+} from '../shell/index.ts'
+import type { ToolConfiguration } from './toolConfiguration.ts'
+import { checkInput, filledText } from './toolInput.ts'
+
+const commandSchema = z.union([
+  z.string().describe("A command line for the platform's shell."),
+  structuredCommandSchema.extend({ command: filledText.describe('A program, run without a shell.') }),
+])
+
+/** Approvals read the commands of a call through this schema, too. So what it refuses must never run. */
+export const RunCommandsInputSchema = z.object({
+  commands: z.array(commandSchema).min(1).describe('All of them run at the same time.'),
+})
+
+export function createRunCommandsTool(
+  executor: ShellExecutor,
+  { cwd = process.cwd(), bashTimeoutMs }: ToolConfiguration = {},
+): AgentTool {
+  const timeoutMs = bashTimeoutMs ?? COMMAND_TIMEOUT_MS
+  return createTool({
+    name: 'run_commands',
+    description: `Run commands in the workspace folder. A text runs through the platform's shell, which is PowerShell on Windows; a program with its list of arguments runs without a shell, so nothing needs quoting. The commands of one call run at the same time, each in a shell of its own: join commands that depend on each other with "&&". Nobody can answer prompts. A command is stopped after ${timeoutMs / 1000} seconds. To read, search or edit files, use the tools made for it.`,
+    inputSchema: RunCommandsInputSchema,
+    timeoutMs: timeoutMs + 2 * COMMAND_ENDING_MS,
+    retryable: false,
+    maxRetries: 0,
+    execute: async (input, context) => {
+      const { commands } = checkInput(RunCommandsInputSchema, input)
+      const timeoutSource = bashTimeoutMs === undefined ? 'default' : 'configuration'
+      return executeShellCommands(commands, { executor, cwd, context, timeoutMs, timeoutSource })
+    },
+  })
+}

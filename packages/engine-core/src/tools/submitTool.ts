@@ -1,0 +1,37 @@
+import { createTool, type AgentTool, type AgentToolContext } from '@loomdesk/engine-shared'
+import { z } from 'zod'
+import type { ToolConfiguration } from './toolConfiguration.ts'
+import { checkInput, filledText } from './toolInput.ts'
+import { runWithin } from './toolOperation.ts'
+
+const submitInputSchema = z.object({
+  summary: filledText.describe('What was found and done.'),
+  verified: z.boolean().describe('Whether you have checked that the result is right.'),
+})
+
+export type SubmitExecutor = (summary: string, verified: boolean, context: AgentToolContext) => Promise<unknown>
+
+/** Ends the agent's run. */
+export function createSubmitAndExitTool(
+  submit: SubmitExecutor,
+  { submitTimeoutMs = 15_000 }: ToolConfiguration = {},
+): AgentTool {
+  return createTool({
+    name: 'submit_and_exit',
+    description:
+      'Submit the final answer and exit the conversation. For example, submit a summary of the investigation and confirm the issue is resolved. You should only submit once all necessary steps are completed. Make sure to verify your output matches the expected format, data types, and file locations specified. Provide a summary of the investigation and confirm the issue is resolved.',
+    inputSchema: submitInputSchema,
+    lifecycle: { completesRun: true },
+    timeoutMs: submitTimeoutMs,
+    retryable: false,
+    maxRetries: 0,
+    execute: async (input, context) => {
+      const { summary, verified } = checkInput(submitInputSchema, input)
+      return runWithin('submit_and_exit', submitTimeoutMs, context, (bounded) => submit(summary, verified, bounded))
+    },
+  })
+}
+
+/** Closes the task with the agent's own words. */
+export const submitSummary: SubmitExecutor = async (summary, verified) =>
+  `${summary}\n\n${verified ? '\u2705' : '\u26A0\uFE0F'} verified: ${verified}`

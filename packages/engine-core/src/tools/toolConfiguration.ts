@@ -1,0 +1,40 @@
+/** Which built-in tools there are when nobody says otherwise. */
+export const defaultToolFlags = {
+  enableReadFiles: true,
+  enableSearch: true,
+  enableLsp: true,
+  enableNotebook: true,
+  enableBash: true,
+  enableApplyPatch: false,
+  enableEditor: true,
+  enableAskQuestion: true,
+  enableSubmitAndExit: false,
+}
+
+export type ToolFlag = keyof typeof defaultToolFlags
+export type ToolFlags = Partial<Record<ToolFlag, boolean>>
+
+export interface ToolConfiguration extends ToolFlags {
+  /** The folder that the tools work in; the process's own when absent. */
+  cwd?: string
+  /** For each command. */
+  bashTimeoutMs?: number
+  /** For each search. */
+  searchTimeoutMs?: number
+  /** For each file. */
+  fileReadTimeoutMs?: number
+  applyPatchTimeoutMs?: number
+  editorTimeoutMs?: number
+  submitTimeoutMs?: number
+}
+
+/** Lays settings over others. One that is undefined counts as absent. */
+export function overlay<Settings extends object>(base: Settings, ...layers: readonly Partial<Settings>[]): Settings {
+  const given = layers.flatMap(Object.entries).filter(([, value]) => value !== undefined)
+  return { ...base, ...Object.fromEntries(given) }
+}
+
+/** Models edit with one tool, never with two. */
+export function getActiveEditingTool({ enableApplyPatch, enableEditor }: ToolFlags): 'editor' | 'apply_patch' {
+  return enableApplyPatch && !enableEditor ? 'apply_patch' : 'editor'
+}

@@ -1,0 +1,173 @@
+import type { AgentTool } from '@loomdesk/engine-shared'
+import { createApplyPatchTool, createEditorTool } from './editingTools.ts'
+import { createWorkspaceLspTool, createWorkspaceNotebookTool } from './languageTools.ts'
+import { createAskQuestionsTool, createAskQuestionTool } from './questionTools.ts'
+import { createReadFilesTool } from './readFiles.ts'
+import { createRunCommandsTool } from './runCommands.ts'
+import { createGlobTool, createSearchHistoryTool, createSearchTool } from './searchTools.ts'
+import { createSubmitAndExitTool } from './submitTool.ts'
+import { defaultToolFlags, getActiveEditingTool, overlay, type ToolConfiguration } from './toolConfiguration.ts'
+import type { ToolExecutors } from './toolExecutors.ts'
+
+/** Tools that belong together, described for those who look for one. */
+export interface ToolIndexDescriptor {
+  id: string
+  description: string
+  category: 'workspace' | 'desktop' | 'integration' | 'collaboration'
+  permissions: readonly ToolPermission[]
+  /** The names that models call. */
+  headlessToolNames: readonly string[]
+  aliases?: readonly string[]
+  /** What people call the things that these tools do. */
+  keywords?: readonly string[]
+}
+
+export type ToolPermission =
+  | 'workspace.read'
+  | 'workspace.write'
+  | 'network.read'
+  | 'browser.read'
+  | 'browser.interact'
+  | 'desktop.read'
+  | 'desktop.interact'
+  | 'agents.spawn'
+
+export interface ToolFamily {
+  descriptor: ToolIndexDescriptor
+  /** Builds its tools, less those that are switched off or have no executor. */
+  create: (executors: ToolExecutors, config: ToolConfiguration) => (AgentTool | false | undefined)[]
+}
+
+/** The built-in tools, in the order in which models see them. */
+export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
+  {
+    descriptor: {
+      id: 'read_files',
+      description: 'Reads text files and images.',
+      category: 'workspace',
+      permissions: ['workspace.read'],
+      headlessToolNames: ['read_files'],
+      keywords: ['open', 'view', 'show', 'cat', 'image', 'file'],
+    },
+    create: ({ readFile }, config) => [config.enableReadFiles && readFile && createReadFilesTool(readFile, config)],
+  },
+  {
+    descriptor: {
+      id: 'search',
+      description: 'Finds text in files, files by their path, and what was said earlier in the conversation.',
+      category: 'workspace',
+      permissions: ['workspace.read'],
+      headlessToolNames: ['search_codebase', 'glob', 'search_history'],
+      keywords: ['find', 'grep', 'regex', 'pattern', 'file', 'memory'],
+    },
+    create: ({ search, glob, searchHistory }, config) => [
+      config.enableSearch && search && createSearchTool(search, config),
+      config.enableSearch && glob && createGlobTool(glob, config),
+      config.enableSearch && searchHistory && createSearchHistoryTool(searchHistory),
+    ],
+  },
+  {
+    descriptor: {
+      id: 'workspace_lsp',
+      description: 'Finds compiler errors, declarations and usages in source files.',
+      category: 'workspace',
+      permissions: ['workspace.read'],
+      headlessToolNames: ['workspace_lsp'],
+      keywords: ['diagnostics', 'errors', 'symbols', 'references', 'definition', 'types'],
+    },
+    create: ({ lsp }, config) => [config.enableLsp && lsp && createWorkspaceLspTool(lsp, config)],
+  },
+  {
+    descriptor: {
+      id: 'editor',
+      description: 'Creates and changes text files.',
+      category: 'workspace',
+      permissions: ['workspace.read', 'workspace.write'],
+      headlessToolNames: ['editor', 'apply_patch'],
+      keywords: ['write', 'edit', 'replace', 'create', 'diff', 'patch', 'file'],
+    },
+    create: ({ editor, applyPatch }, config) => [
+      getActiveEditingTool(config) === 'apply_patch'
+        ? applyPatch && createApplyPatchTool(applyPatch, config)
+        : config.enableEditor && editor && createEditorTool(editor, config),
+    ],
+  },
+  {
+    descriptor: {
+      id: 'workspace_notebook',
+      description: 'Reads and edits Jupyter notebooks.',
+      category: 'workspace',
+      permissions: ['workspace.read', 'workspace.write'],
+      headlessToolNames: ['workspace_notebook'],
+      keywords: ['jupyter', 'ipynb', 'cell', 'python'],
+    },
+    create: ({ notebook }, config) => [
+      config.enableNotebook && notebook && createWorkspaceNotebookTool(notebook, config),
+    ],
+  },
+  {
+    descriptor: {
+      id: 'run_commands',
+      description: 'Runs commands and programs.',
+      category: 'workspace',
+      permissions: ['workspace.read', 'workspace.write', 'network.read'],
+      headlessToolNames: ['run_commands'],
+      keywords: ['shell', 'terminal', 'bash', 'powershell', 'execute', 'test', 'build'],
+    },
+    create: ({ bash }, config) => [config.enableBash && bash && createRunCommandsTool(bash, config)],
+  },
+  {
+    descriptor: {
+      id: 'questions',
+      description: 'Asks the user.',
+      category: 'collaboration',
+      permissions: ['workspace.read'],
+      headlessToolNames: ['ask_question', 'ask_questions'],
+      keywords: ['clarify', 'choose', 'decide'],
+    },
+    create: ({ askQuestion, askQuestions, submit }, config) => {
+      // An agent that hands in its answer by itself has nobody to ask.
+      const mayAsk = config.enableAskQuestion && !(config.enableSubmitAndExit && submit)
+      return [
+        mayAsk && askQuestion && createAskQuestionTool(askQuestion),
+        mayAsk && askQuestions && createAskQuestionsTool(askQuestions),
+      ]
+    },
+  },
+  {
+    descriptor: {
+      id: 'submit_and_exit',
+      description: 'Hands in the final answer and ends the run.',
+      category: 'collaboration',
+      permissions: ['workspace.read'],
+      headlessToolNames: ['submit_and_exit'],
+      keywords: ['finish', 'complete', 'done'],
+    },
+    create: ({ submit }, config) => [config.enableSubmitAndExit && submit && createSubmitAndExitTool(submit, config)],
+  },
+]
+
+validateBuiltinToolFactoryRegistrations(BUILTIN_TOOL_FACTORY_REGISTRY)
+
+/** Builds the tools whose executors are given, less those that are switched off. */
+export function createDefaultTools(options: ToolConfiguration & { executors: ToolExecutors }): AgentTool[] {
+  const { executors, ...given } = options
+  const config = overlay<ToolConfiguration>(defaultToolFlags, given)
+  return BUILTIN_TOOL_FACTORY_REGISTRY.flatMap((family) => family.create(executors, config)).filter((tool) => !!tool)
+}
+
+/** Throws when two families would claim the same name. */
+export function validateBuiltinToolFactoryRegistrations(registrations: readonly Partial<ToolFamily>[]): void {
+  const ids = new Set<string>()
+  const toolNames = new Set<string>()
+  for (const { descriptor, create } of registrations) {
+    if (!descriptor) throw new Error('Built-in tool factory registration is missing its descriptor.')
+    const { id, headlessToolNames } = descriptor
+    if (typeof create !== 'function') throw new Error(`Built-in tool descriptor "${id}" is missing its constructor.`)
+    if (ids.has(id)) throw new Error(`Duplicate built-in tool descriptor "${id}".`)
+    const claimed = headlessToolNames.find((name) => toolNames.has(name))
+    if (claimed !== undefined) throw new Error(`Built-in tool "${claimed}" belongs to more than one descriptor.`)
+    ids.add(id)
+    for (const name of headlessToolNames) toolNames.add(name)
+  }
+}
