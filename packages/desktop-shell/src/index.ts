@@ -1,2 +1,3 @@
 export { findBrowser } from './browser.ts'
+export { startShell } from './startShell.ts'
 export type * from './shell.ts'

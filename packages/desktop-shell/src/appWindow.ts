@@ -1,0 +1,238 @@
+import { EventEmitter } from 'node:events'
+import { pageOrigin } from './address.ts'
+import { Bridge } from './bridge.ts'
+import type { BrowserProcess, PageTarget } from './browserProcess.ts'
+import type { DevToolsEvent } from './devTools.ts'
+import type { PageServer } from './pageServer.ts'
+import { askInWindow } from './question.ts'
+import type { PageGone, Rectangle, ShellLog, ShellPage, ShellWindow, WindowOptions } from './shell.ts'
+import { WindowPlace } from './windowPlace.ts'
+
+interface AppWindowNeeds {
+  browser: BrowserProcess
+  server: PageServer
+  /** A page that waits for the server's answer. */
+  target: PageTarget
+  log: ShellLog
+  openExternal(url: string): Promise<void>
+}
+
+interface Events {
+  'bounds-changed': []
+  'render-process-gone': [PageGone]
+  closed: []
+  loaded: []
+  unresponsive: []
+}
+
+/** The application's window: a page of the browser with its bridge. */
+export class AppWindow implements ShellWindow {
+  readonly page: ShellPage
+  readonly #needs: AppWindowNeeds
+  readonly #options: WindowOptions
+  readonly #bridge: Bridge
+  readonly #place: WindowPlace
+  readonly #events = new EventEmitter<Events>()
+  readonly #stopListening: () => void
+  #closed = false
+
+  /** Gives the waiting page its bridge and its place, then lets it load. */
+  static async open(options: WindowOptions, needs: AppWindowNeeds): Promise<AppWindow> {
+    const window = new AppWindow(options, needs)
+    await Promise.all([
+      window.#place.take(needs.target, options),
+      window.#send('Page.addScriptToEvaluateOnNewDocument', { source: window.#bridge.script }),
+      window.#send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+      window.#watchFrames(needs.target.sessionId),
+    ])
+    needs.server.show({
+      source: options.page,
+      icon: options.icon,
+      acceptBridge: (request, socket, head) => window.#bridge.accept(request, socket, head),
+    })
+    return window
+  }
+
+  private constructor(options: WindowOptions, needs: AppWindowNeeds) {
+    const { browser } = needs
+    this.#options = options
+    this.#needs = needs
+    this.#bridge = new Bridge({ ...options, onHang: () => this.#events.emit('unresponsive') })
+    this.#place = new WindowPlace(browser, () => this.#events.emit('bounds-changed'))
+    this.#stopListening = browser.devTools.listen((event) => this.#receive(event))
+    void browser.ended.then(() => this.#end())
+    this.page = {
+      isDestroyed: () => this.#closed,
+      reload: () => this.#reload(),
+      forceCrash: () => this.#tell('Page.crash'),
+      on: (event, listener) => this.#subscribe(event, listener),
+    }
+  }
+
+  isDestroyed(): boolean {
+    return this.#closed
+  }
+  isMaximized(): boolean {
+    return this.#place.isMaximized
+  }
+  bounds(): Rectangle {
+    return this.#place.bounds
+  }
+  normalBounds(): Rectangle {
+    return this.#place.normalBounds
+  }
+  show(): void {
+    if (this.#place.isMinimized) this.restore()
+    this.focus()
+  }
+  focus(): void {
+    this.#tell('Page.bringToFront')
+  }
+  restore(): void {
+    this.#report(this.#place.change('normal'))
+  }
+  minimize(): void {
+    this.#report(this.#place.change('minimized'))
+  }
+  maximize(): void {
+    this.#report(this.#place.change('maximized'))
+  }
+  close(): void {
+    const { browser, target } = this.#needs
+    this.#report(browser.devTools.send('Target.closeTarget', { targetId: target.targetId }))
+  }
+  send(event: unknown): void {
+    this.#bridge.send(event)
+  }
+  ask(question: Parameters<ShellWindow['ask']>[0]): Promise<boolean> {
+    return askInWindow(question, this.#place.bounds, this.#needs)
+  }
+  on(event: 'closed' | 'unresponsive' | 'bounds-changed', listener: () => void): () => void {
+    return this.#subscribe(event, listener)
+  }
+
+  /** Lets the next start open the window where this one stood. The browser must have ended. */
+  rememberPlace(): void {
+    try {
+      this.#place.remember()
+    } catch (error) {
+      this.#needs.log.warn({ err: error }, "The window's place was not kept")
+    }
+  }
+
+  #subscribe(event: keyof Events, listener: (details: PageGone) => void): () => void {
+    this.#events.on(event, listener)
+    return () => void this.#events.off(event, listener)
+  }
+
+  #send(method: string, parameters?: object): Promise<unknown> {
+    return this.#needs.browser.devTools.send(method, parameters, this.#needs.target.sessionId)
+  }
+
+  #tell(method: string): void {
+    this.#report(this.#send(method))
+  }
+
+  /** Wishes of the application are not waited for. A window that closes meanwhile is no failure. */
+  #report(wish: Promise<unknown>): void {
+    wish.catch((error: unknown) => {
+      if (!this.#closed) this.#needs.log.warn({ err: error }, 'The window did not follow')
+    })
+  }
+
+  #receive({ method, params, sessionId }: DevToolsEvent): void {
+    const isOwnPage = params['targetId'] === this.#needs.target.targetId
+    switch (method) {
+      case 'Page.windowOpen':
+        // The browser opens no other window by itself.
+        this.#mayShow(params['url'] as string)
+        break
+      case 'Fetch.requestPaused':
+        this.#decideRequest(params as unknown as PausedRequest)
+        break
+      case 'Page.loadEventFired':
+        this.#events.emit('loaded')
+        break
+      case 'Target.attachedToTarget':
+        // The browser itself reports pages, the page reports its frames.
+        if (sessionId) this.#watchFrames(params['sessionId'] as string).catch(() => {})
+        break
+      case 'Target.targetCrashed':
+        if (isOwnPage) this.#events.emit('render-process-gone', describeCrash(params as unknown as TargetCrash))
+        break
+      case 'Target.targetDestroyed':
+        if (isOwnPage) this.#end()
+        break
+    }
+  }
+
+  /** Frames may live in processes of their own, and their links want new windows as well. */
+  async #watchFrames(sessionId: string): Promise<void> {
+    const { devTools } = this.#needs.browser
+    const attach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }
+    await Promise.all([
+      devTools.send('Page.enable', {}, sessionId),
+      devTools.send('Target.setAutoAttach', attach, sessionId),
+    ])
+  }
+
+  /** Whether the window may show an address. What belongs outside is opened there. */
+  #mayShow(url: string): boolean {
+    if (url.startsWith(`${pageOrigin}/`)) return /^\/(index\.html)?$/.test(new URL(url).pathname)
+    const decision = this.#options.decideNavigation(url)
+    if (decision.action === 'allow') return true
+    if (decision.openExternal) this.#report(this.#needs.openExternal(decision.url))
+    return false
+  }
+
+  #decideRequest({ requestId, request, frameId }: PausedRequest): void {
+    const isMainFrame = frameId === this.#needs.target.targetId
+    this.#report(
+      !isMainFrame || this.#mayShow(request.url)
+        ? this.#send('Fetch.continueRequest', { requestId })
+        : // The page stays as it is.
+          this.#send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }),
+    )
+  }
+
+  #reload(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const settle = (error?: unknown) => {
+        for (const end of subscriptions) end()
+        if (error) reject(error)
+        else resolve()
+      }
+      const subscriptions = [
+        this.#subscribe('loaded', () => settle()),
+        this.#subscribe('render-process-gone', () => settle(new Error('The page crashed while it was loading.'))),
+        this.#subscribe('closed', () => settle(new Error('The window was closed.'))),
+      ]
+      this.#send('Page.reload').catch(settle)
+    })
+  }
+
+  #end(): void {
+    if (this.#closed) return
+    this.#closed = true
+    this.#stopListening()
+    this.#place.leave()
+    this.#bridge.close()
+    this.#events.emit('closed')
+  }
+}
+
+interface PausedRequest {
+  requestId: string
+  frameId: string
+  request: { url: string }
+}
+
+interface TargetCrash {
+  status: string
+  errorCode: number
+}
+
+function describeCrash({ status, errorCode }: TargetCrash): PageGone {
+  const reason = status === 'normal' ? 'clean-exit' : status.includes('killed') ? 'killed' : 'crashed'
+  return { reason, exitCode: errorCode }
+}

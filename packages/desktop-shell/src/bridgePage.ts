@@ -1,0 +1,118 @@
+// This function runs in the page, as text: it may use nothing from outside itself. What a page offers that Node.js lacks is
+// declared here.
+interface PageGlobals {
+  top: unknown
+  self: unknown
+  location: { origin: string; protocol: string; reload(): void }
+  document: { title: string }
+  navigation?: {
+    addEventListener(
+      type: 'navigate',
+      listener: (event: Event & { destination: { url: string }; downloadRequest: string | null }) => void,
+    ): void
+  }
+  addEventListener(type: string, listener: (event: Event) => void): void
+  reportError(error: unknown): void
+}
+
+export interface BridgeSettings {
+  origin: string
+  socketUrl: string
+  token: string
+  platform: string
+  title: string
+}
+
+/** From the page: a call, or the sign that it still works. */
+export type PageMessage = ['call', id: number, channel: string, argument?: unknown] | ['alive']
+
+/** To the page: what became of a call, an event, or the question whether it still works. */
+export type ShellMessage =
+  | ['answer', id: number, value?: unknown]
+  | ['failure', id: number, message: string]
+  | ['event', event: unknown]
+  | ['alive?']
+
+/**
+ * Connects the page with the shell and gives the bridge script its scope. It runs in every frame before the frame's own
+ * scripts, and does nothing but in the main frame of the application's page.
+ */
+export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell: object) => void): void {
+  const page = globalThis as unknown as PageGlobals
+  // A page made from a blob: address has the same origin.
+  if (page.top !== page.self || page.location.origin !== settings.origin || page.location.protocol !== 'http:') return
+
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  const listeners = new Set<(event: unknown) => void>()
+  const earlyCalls: string[] = []
+  const earlyEvents: unknown[] = []
+  let nextId = 1
+  let isOpen = false
+
+  // The server picks the first of the two names, so the socket does not carry the token.
+  const socket = new WebSocket(settings.socketUrl, ['bridge', settings.token])
+  const post = socket.send.bind(socket)
+  socket.addEventListener('open', () => {
+    isOpen = true
+    for (const text of earlyCalls.splice(0)) post(text)
+  })
+  // Events are lost now. Only a fresh page knows again how things stand.
+  socket.addEventListener('close', () => setTimeout(() => page.location.reload(), 1000))
+  socket.addEventListener('message', ({ data }) => {
+    const message = JSON.parse(data as string) as ShellMessage
+    switch (message[0]) {
+      case 'answer':
+        waiting.get(message[1])?.resolve(message[2])
+        waiting.delete(message[1])
+        break
+      case 'failure':
+        waiting.get(message[1])?.reject(new Error(message[2]))
+        waiting.delete(message[1])
+        break
+      case 'event':
+        if (listeners.size === 0) earlyEvents.push(message[1])
+        for (const listener of listeners) listener(message[1])
+        break
+      case 'alive?':
+        post('["alive"]')
+        break
+    }
+  })
+
+  // Addresses that no web server answers, such as mail links, would start another program.
+  page.navigation?.addEventListener('navigate', (event) => {
+    if (event.downloadRequest === null && !/^https?:/.test(event.destination.url)) event.preventDefault()
+  })
+  page.addEventListener('DOMContentLoaded', () => {
+    page.document.title ||= settings.title
+  })
+
+  runBridgeScript({
+    platform: settings.platform,
+    invoke: (channel: string, argument?: unknown) =>
+      new Promise((resolve, reject) => {
+        const id = nextId++
+        const call: PageMessage = ['call', id, channel]
+        if (argument !== undefined) call.push(argument)
+        const text = JSON.stringify(call)
+        waiting.set(id, { resolve, reject })
+        if (isOpen) post(text)
+        else earlyCalls.push(text)
+      }),
+    onEvent(listener: (event: unknown) => void) {
+      // One of its own for each call, so that the same function can listen twice, and one that fails stops no other.
+      const subscription = (event: unknown) => {
+        try {
+          listener(event)
+        } catch (error) {
+          page.reportError(error)
+        }
+      }
+      listeners.add(subscription)
+      for (const event of earlyEvents.splice(0)) subscription(event)
+      return () => void listeners.delete(subscription)
+    },
+    expose: (name: string, value: object) =>
+      void Object.defineProperty(globalThis, name, { value: Object.freeze(value), enumerable: true }),
+  })
+}

@@ -1,0 +1,179 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
+import type { Readable, Writable } from 'node:stream'
+import { DevTools } from './devTools.ts'
+import { prepareProfile } from './profile.ts'
+
+export interface BrowserOptions {
+  program: string
+  profile: string
+  /** The port of the loopback proxy that is the browser's whole network. */
+  proxyPort: number
+  headless: boolean
+  /** Opens the DevTools on this loopback port as well, for testers. */
+  debuggingPort: string | undefined
+  /** The name by which the desktop groups the windows. */
+  windowClass: string
+}
+
+/** One page of the browser, in a window of its own, and the DevTools session that drives it. */
+export interface PageTarget {
+  targetId: string
+  sessionId: string
+}
+
+interface TargetInfo {
+  type: string
+  url: string
+  targetId: string
+}
+
+const endsWithinMs = 3000
+
+/** A running browser whose windows show nothing but their page. It ends with the process that started it. */
+export class BrowserProcess {
+  readonly devTools: DevTools
+  /** Resolves with the reason, in one line, when the browser has ended. */
+  readonly ended: Promise<string>
+  readonly profile: string
+  readonly #child: ChildProcess
+  readonly #options: BrowserOptions
+  #first: { url: string; page: Promise<PageTarget> } | undefined
+  readonly #opening = new Map<string, (target: PageTarget) => void>()
+
+  private constructor(options: BrowserOptions, child: ChildProcess) {
+    this.#options = options
+    this.#child = child
+    this.profile = options.profile
+    this.ended = reasonOfEnd(child)
+    this.devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable, this.ended)
+    this.devTools.listen(({ method, params }) => {
+      if (method !== 'Target.attachedToTarget') return
+      const { targetId, url } = params['targetInfo'] as TargetInfo
+      this.#opening.get(url)?.({ targetId, sessionId: params['sessionId'] as string })
+    })
+  }
+
+  /** Starts the browser with a window on `url`, for whoever opens that address first. */
+  static async start(options: BrowserOptions, url: string): Promise<BrowserProcess> {
+    await prepareProfile(options.profile)
+    const child = spawn(options.program, [...startArguments(options), `--app=${url}`], {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    })
+    const browser = new BrowserProcess(options, child)
+    const page = browser.#attachTo(url, () => browser.#watchPages())
+    // Whoever opens it learns of a failure.
+    page.catch(() => {})
+    browser.#first = { url, page }
+    return browser
+  }
+
+  /** Opens a window. */
+  open(url: string): Promise<PageTarget> {
+    const first = this.#first
+    if (first?.url === url) {
+      this.#first = undefined
+      return first.page
+    }
+    return this.#attachTo(url, async () => {
+      if (this.#options.headless) await this.devTools.send('Target.createTarget', { url, newWindow: true })
+      // Only a command line opens a window without tabs and address bar. The running browser takes it over.
+      else await run(this.#options.program, [...sharedArguments(this.#options), `--app=${url}`])
+    })
+  }
+
+  /** Gives the browser time to save its files, then ends it by force. */
+  async end(): Promise<void> {
+    this.devTools.send('Browser.close').catch(() => {})
+    const force = setTimeout(() => this.#child.kill('SIGKILL'), endsWithinMs)
+    await this.ended
+    clearTimeout(force)
+  }
+
+  async #watchPages(): Promise<void> {
+    const filter = [{ type: 'page' }]
+    const attach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter }
+    await Promise.all([
+      this.devTools.send('Target.setAutoAttach', attach),
+      this.devTools.send('Target.setDiscoverTargets', { discover: true, filter }),
+    ])
+  }
+
+  async #attachTo(url: string, open: () => Promise<void>): Promise<PageTarget> {
+    const { promise, resolve, reject } = Promise.withResolvers<PageTarget>()
+    this.#opening.set(url, resolve)
+    void this.ended.then((reason) => reject(new Error(reason)))
+    open().catch(reject)
+    try {
+      return await promise
+    } finally {
+      this.#opening.delete(url)
+    }
+  }
+}
+
+/** What every launch on the same profile needs. */
+function sharedArguments({ profile }: BrowserOptions): string[] {
+  // The browser's sandbox refuses to work for root. `--test-type` keeps it from telling so in every window.
+  const isRoot = process.getuid?.() === 0
+  return [`--user-data-dir=${profile}`, ...(isRoot ? ['--no-sandbox', '--test-type'] : [])]
+}
+
+function startArguments(options: BrowserOptions): string[] {
+  const { proxyPort, headless, debuggingPort, windowClass } = options
+  return [
+    ...sharedArguments(options),
+    `--proxy-server=127.0.0.1:${proxyPort}`,
+    // Local addresses go through the proxy as well.
+    '--proxy-bypass-list=<-loopback>',
+    '--remote-debugging-pipe',
+    ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
+    ...(headless ? ['--headless', '--screen-info={1920x1080}'] : []),
+    `--class=${windowClass}`,
+    // The crash reporter has a network of its own.
+    '--disable-breakpad',
+    '--disable-background-networking',
+    '--disable-client-side-phishing-detection',
+    '--disable-component-update',
+    '--disable-default-apps',
+    '--disable-domain-reliability',
+    '--disable-extensions',
+    '--disable-quic',
+    '--disable-sync',
+    '--no-pings',
+    // Whether a page hangs, and what then, is the application's business.
+    '--disable-hang-monitor',
+    '--hide-crash-restore-bubble',
+    '--no-default-browser-check',
+    '--no-first-run',
+    // The browser's own store for passwords is not used, and would ask for the person's keychain.
+    '--password-store=basic',
+    '--use-mock-keychain',
+  ]
+}
+
+async function run(program: string, parameters: readonly string[]): Promise<void> {
+  const child = spawn(program, parameters, { stdio: 'ignore' })
+  const [code] = (await once(child, 'exit')) as [number | null]
+  if (code !== 0) throw new Error(`The browser did not open another window (exit code ${code}).`)
+}
+
+function reasonOfEnd(child: ChildProcess): Promise<string> {
+  let output = ''
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => (output = (output + text).slice(-4000)))
+  return new Promise((resolve) => {
+    child.once('error', (error) => resolve(`The browser could not be started: ${error.message}`))
+    child.once('exit', (code, signal) => {
+      const tell = () => resolve(`The browser has ended (${signal ?? `exit code ${code}`})${complaintIn(output)}`)
+      // The last words may still be on their way, or a process of its own may hold the pipe open.
+      child.once('close', tell)
+      setTimeout(tell, 200).unref()
+    })
+  })
+}
+
+/** The last error that the browser wrote. Its lines start with a place in its source, in brackets. */
+function complaintIn(output: string): string {
+  const complaints = [...output.matchAll(/^\[[^\]]*:(?:ERROR|FATAL):[^\]]*\] (.*)$/gm)]
+  return complaints.length > 0 ? `: ${complaints.at(-1)?.[1]}` : '.'
+}

@@ -1,0 +1,111 @@
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { chmodSync, lstatSync, mkdirSync, rmSync } from 'node:fs'
+import { connect, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { text } from 'node:stream/consumers'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+type LaunchListener = (launchArguments: readonly string[]) => void
+
+/** The right to be the one application that runs on a folder. It ends with the process, however that ends. */
+export interface Instance {
+  /** Called with the launch arguments of every later launch, also of those that came before this call. */
+  onLaunch(listener: LaunchListener): void
+  release(): void
+}
+
+// An application that is closing takes no more launches, and needs a moment to end.
+const giveUpAfterMs = 15_000
+
+/** Becomes the one instance, or hands the launch arguments to the one that runs and answers nothing. */
+export async function becomeInstance(
+  folder: string,
+  launchArguments: readonly string[],
+): Promise<Instance | undefined> {
+  const address = socketAddress(folder)
+  for (const deadline = Date.now() + giveUpAfterMs; Date.now() < deadline; await sleep(50)) {
+    const lock = takeLock(join(folder, 'instance.lock'))
+    if (lock) return await listen(address, lock)
+    if (await handOver(address, launchArguments)) return undefined
+  }
+  throw new Error('The application is already running, but it does not answer.')
+}
+
+/**
+ * SQLite locks the file through the operating system, on each in its own way. Such a lock cannot be left over, and of two
+ * processes that start together only one gets it.
+ */
+function takeLock(file: string): DatabaseSync | undefined {
+  const database = new DatabaseSync(file)
+  try {
+    database.exec('BEGIN EXCLUSIVE')
+    return database
+  } catch (error) {
+    database.close()
+    const isBusy = (error as { errcode?: number }).errcode === 5
+    if (isBusy) return undefined
+    throw error
+  }
+}
+
+/** A named pipe on Windows, elsewhere a socket in a folder that only the person can enter. */
+function socketAddress(folder: string): string {
+  const name = `loomdesk-${createHash('sha256').update(folder).digest('hex').slice(0, 16)}`
+  if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
+  const address = join(folder, 'instance', 'socket')
+  // Systems allow about 100 bytes for the path of a socket.
+  return Buffer.byteLength(address) <= 100 ? privately(address) : privately(join(tmpdir(), name, 'socket'))
+}
+
+function privately(address: string): string {
+  const folder = dirname(address)
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const { uid } = lstatSync(folder)
+  if (uid !== process.getuid?.()) throw new Error(`${folder} belongs to somebody else.`)
+  chmodSync(folder, 0o700)
+  return address
+}
+
+async function listen(address: string, lock: DatabaseSync): Promise<Instance> {
+  const early: string[][] = []
+  let listener: LaunchListener = (launchArguments) => void early.push([...launchArguments])
+  const server = createServer({ allowHalfOpen: true }, async (socket) => {
+    socket.on('error', () => {})
+    try {
+      const launchArguments = JSON.parse(await text(socket)) as string[]
+      socket.end('taken')
+      listener(launchArguments)
+    } catch {
+      socket.destroy()
+    }
+  })
+  // Whoever has the lock may clear away what the last one left.
+  if (process.platform !== 'win32') rmSync(address, { force: true })
+  await once(server.listen(address), 'listening')
+  server.unref()
+  return {
+    onLaunch(next) {
+      listener = next
+      for (const launchArguments of early.splice(0)) next(launchArguments)
+    },
+    release() {
+      server.close()
+      lock.close()
+    },
+  }
+}
+
+async function handOver(address: string, launchArguments: readonly string[]): Promise<boolean> {
+  const socket = connect(address)
+  try {
+    await once(socket, 'connect')
+    socket.end(JSON.stringify(launchArguments))
+    return (await text(socket)) === 'taken'
+  } catch {
+    // It has not begun to listen, or it is closing.
+    return false
+  }
+}

@@ -1,0 +1,101 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { pageHost } from './address.ts'
+import type { Rectangle } from './shell.ts'
+
+// The name under which the browser looks for the place of the application's window. It saves that place as well, but in
+// a way that it does not find again, because the address has a dot.
+const placementName = `${pageHost}_/`
+
+const firstPlacement: Placement = { normal: { x: 60, y: 40, width: 1280, height: 820 }, maximized: false }
+
+const firstPreferences = {
+  browser: { app_window_placement: { [placementName]: toBrowser(firstPlacement) } },
+  // What a browser offers on its own account has no place in the window of an application.
+  autofill: { credit_card_enabled: false, profile_enabled: false },
+  credentials_enable_service: false,
+  search: { suggest_enabled: false },
+  translate: { enabled: false },
+}
+
+/** Makes the browser's folder ready. The caller is the only one who uses it, so a browser in there is left over. */
+export async function prepareProfile(folder: string): Promise<void> {
+  await endLeftOver(folder)
+  if (existsSync(preferencesOf(folder))) return
+  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
+  writeFileSync(preferencesOf(folder), JSON.stringify(firstPreferences))
+}
+
+/** Where the browser shows the application's window when it starts. */
+export interface Placement {
+  normal: Rectangle
+  maximized: boolean
+}
+
+export function readPlacement(folder: string): Placement | undefined {
+  const { browser } = JSON.parse(readFileSync(preferencesOf(folder), 'utf8')) as typeof firstPreferences
+  const place = browser.app_window_placement[placementName]
+  if (!place) return undefined
+  const { left, top, right, bottom, maximized } = place
+  return { normal: { x: left, y: top, width: right - left, height: bottom - top }, maximized }
+}
+
+/** Lets the next start show the window at once where it will be wanted. The browser must have ended. */
+export function writePlacement(folder: string, placement: Placement): void {
+  const file = preferencesOf(folder)
+  // As text, because the browser tells 1.0 from 1, and JSON.stringify does not.
+  const preferences = readFileSync(file, 'utf8')
+  const start = preferences.indexOf(`"${placementName}":{`)
+  if (start < 0) return
+  const end = preferences.indexOf('}', start) + 1
+  const place = `"${placementName}":${JSON.stringify(toBrowser(placement))}`
+  writeFileSync(`${file}.new`, preferences.slice(0, start) + place + preferences.slice(end))
+  renameSync(`${file}.new`, file)
+}
+
+function toBrowser({ normal: { x, y, width, height }, maximized }: Placement) {
+  return { left: x, top: y, right: x + width, bottom: y + height, maximized }
+}
+
+function preferencesOf(folder: string): string {
+  return join(folder, 'Default', 'Preferences')
+}
+
+/**
+ * A browser that outlived its application, or the lock of one that lost its power, would keep the next one from starting.
+ * Windows has no such lock: there the folder is free as soon as the process has ended.
+ */
+async function endLeftOver(folder: string): Promise<void> {
+  const lock = join(folder, 'SingletonLock')
+  const processId = () => Number(readLink(lock)?.split('-').at(-1))
+  const isLeftOver = () => runsWith(processId(), `--user-data-dir=${folder}`)
+  if (readLink(lock) === undefined) return
+  // It notices by itself that its application is gone, and saves its files.
+  for (let waited = 0; waited < 1000 && isLeftOver(); waited += 50) await sleep(50)
+  if (isLeftOver()) process.kill(processId(), 'SIGKILL')
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
+    rmSync(join(folder, name), { force: true })
+}
+
+function readLink(path: string): string | undefined {
+  try {
+    return readlinkSync(path)
+  } catch {
+    return undefined
+  }
+}
+
+function runsWith(processId: number, argument: string): boolean {
+  if (!(processId > 0)) return false
+  try {
+    const command =
+      process.platform === 'linux'
+        ? readFileSync(`/proc/${processId}/cmdline`, 'utf8')
+        : execFileSync('ps', ['-ww', '-o', 'args=', '-p', String(processId)], { encoding: 'utf8' })
+    return command.includes(argument)
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,69 @@
+import { pageOrigin } from './address.ts'
+import type { BrowserProcess } from './browserProcess.ts'
+import type { PageServer } from './pageServer.ts'
+import type { Rectangle, ShellWindow } from './shell.ts'
+
+type Question = Parameters<ShellWindow['ask']>[0]
+
+const size = { width: 460, height: 220 }
+const path = '/question'
+
+/** Asks in a small window in the middle of another. Closing it refuses. */
+export async function askInWindow(
+  question: Question,
+  around: Rectangle,
+  { browser, server }: { browser: BrowserProcess; server: PageServer },
+): Promise<boolean> {
+  const { devTools } = browser
+  const stopServing = server.serveDocument(path, describe(question))
+  try {
+    const { targetId, sessionId } = await browser.open(pageOrigin + path)
+    const answered = new Promise<boolean>((resolve) => {
+      void browser.ended.then(() => resolve(false))
+      const stopListening = devTools.listen(({ method, params, sessionId: from }) => {
+        const isAnswer = method === 'Runtime.bindingCalled' && from === sessionId
+        if (!isAnswer && !(method === 'Target.targetDestroyed' && params['targetId'] === targetId)) return
+        stopListening()
+        resolve(params['payload'] === 'accept')
+      })
+    })
+    const { windowId } = await devTools.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
+    const left = Math.round(around.x + (around.width - size.width) / 2)
+    const top = Math.round(around.y + (around.height - size.height) / 2)
+    await Promise.all([
+      devTools.send('Runtime.enable', {}, sessionId),
+      devTools.send('Runtime.addBinding', { name: 'answer' }, sessionId),
+      devTools.send('Browser.setWindowBounds', { windowId, bounds: { left, top, ...size } }),
+    ])
+    const accepted = await answered
+    devTools.send('Target.closeTarget', { targetId }).catch(() => {})
+    return accepted
+  } finally {
+    stopServing()
+  }
+}
+
+function describe({ title, message, accept, refuse }: Question): string {
+  return `<!doctype html>
+<meta charset="utf-8">
+<meta name="color-scheme" content="light dark">
+<title>${escape(title)}</title>
+<style>
+  body { margin: 0; padding: 20px; font: 14px/20px system-ui, sans-serif; background: light-dark(#faf9f7, #1f1e1d); color: light-dark(#1f1e1d, #ece9e4) }
+  p { margin: 0 0 20px }
+  div { display: flex; justify-content: flex-end; gap: 8px }
+  button { font: inherit; padding: 5px 14px; border-radius: 4px; border: 1px solid light-dark(#8c867c, #7d786f); background: none; color: inherit }
+  [value=accept] { border-color: transparent; background: light-dark(#2a5ca8, #8ab0ea); color: light-dark(#ffffff, #14202f) }
+  :focus-visible { outline: 2px solid light-dark(#2a5ca8, #8ab0ea); outline-offset: 2px }
+</style>
+<p>${escape(message)}</p>
+<div><button value="refuse">${escape(refuse)}</button><button value="accept" autofocus>${escape(accept)}</button></div>
+<script>
+  onclick = ({ target }) => { if (target.value) answer(target.value) }
+  onkeydown = ({ key }) => { if (key === 'Escape') answer('refuse') }
+</script>`
+}
+
+function escape(text: string): string {
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
+}
