@@ -14,10 +14,13 @@ while read -r change group; do
     end) running="\${running%% $group *} \${running#* $group }" ;;
   esac
 done
-for signal in TERM KILL; do
-  for group in $running; do kill -$signal -$group && left=1; done 2>/dev/null
-  [ $signal = TERM ] && [ "$left" ] && sleep 2
-done`
+end() {
+  # The whole session where the system can, since some programs make groups of their own.
+  for group in $running; do pkill -$1 -s $group || kill -$1 -$group; done
+}
+end TERM
+[ "$running" = ' ' ] || sleep 2
+end KILL`
 
 let guard: Writable | undefined
 

@@ -58,7 +58,8 @@ function listProcesses(): ProcessEntry[] {
   if (process.platform === 'linux') return readdirSync('/proc').flatMap(readLinuxProcess)
   if (process.platform === 'win32') return []
   try {
-    const table = execFileSync('/bin/ps', ['-A', '-o', 'pid=,state=,ppid=,pgid='], { encoding: 'latin1' })
+    const columns = ['-A', '-o', 'pid=,state=,ppid=,pgid=']
+    const table = execFileSync('/bin/ps', columns, { encoding: 'latin1', stdio: ['ignore', 'pipe', 'ignore'] })
     return table.trim().split('\n').map(parseProcess)
   } catch {
     return []

@@ -110,9 +110,9 @@ describe.skipIf(process.platform === 'win32')('a command', () => {
   test('does not outlive an application that is killed', async () => {
     const start = `
       import { createShellExecutor } from ${JSON.stringify(import.meta.resolve('./index.ts'))}
-      await createShellExecutor()(${JSON.stringify(nap)}, '/', ${JSON.stringify(context)})`
+      await createShellExecutor()(${JSON.stringify(`timeout 300 ${nap}`)}, '/', ${JSON.stringify(context)})`
     const application = spawn(process.execPath, ['--input-type=module', '-e', start], { stdio: 'ignore' })
-    await expect.poll(countNaps, { timeout: 4_000 }).toBeGreaterThan(1)
+    await expect.poll(countNaps, { timeout: 4_000 }).toBeGreaterThan(2)
     application.kill('SIGKILL')
     await once(application, 'exit')
     await expect.poll(countNaps, { timeout: 4_000 }).toBe(0)

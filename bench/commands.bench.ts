@@ -1,0 +1,52 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { tmpdir } from 'node:os'
+import { setTimeout as delay } from 'node:timers/promises'
+import { createShellExecutor } from '@loomdesk/engine-core'
+import { getDefaultShell, getShellArgs } from '@loomdesk/engine-shared'
+import type { Measurement } from '../tools/bench.ts'
+
+const ROUNDS = 100
+
+/** What an agent's command costs beyond the process itself: its pipe, its limits, and the care that nothing is left. */
+export async function bench(): Promise<Measurement[]> {
+  const cwd = tmpdir()
+  const executor = createShellExecutor()
+  const context = { sessionId: 'bench', agentId: 'bench', iteration: 0 }
+  const shell = getDefaultShell(process.platform, process.env)
+
+  const bare: number[] = []
+  const executed: number[] = []
+  for (let round = 0; round < ROUNDS; round += 1) {
+    bare.push(await time(() => spawnBare(shell, getShellArgs(shell, 'echo ok'), cwd)))
+    executed.push(await time(() => executor('echo ok', cwd, context)))
+    // It gets ready for the next command, which comes only when a model has thought.
+    await delay(20)
+  }
+  const [bareTime, executedTime] = [median(bare), median(executed)]
+  return [
+    {
+      name: 'command of an agent',
+      baseline: 'the bare spawn of its shell',
+      ratio: executedTime / bareTime,
+      detail: `${executedTime.toFixed(2)} ms and ${bareTime.toFixed(2)} ms`,
+    },
+  ]
+}
+
+async function spawnBare(shell: string, args: string[], cwd: string): Promise<void> {
+  const child = spawn(shell, args, { cwd, stdio: ['ignore', 'pipe', 'pipe'] })
+  child.stdout.resume()
+  child.stderr.resume()
+  await once(child, 'close')
+}
+
+async function time(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now()
+  await work()
+  return performance.now() - start
+}
+
+function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0
+}
