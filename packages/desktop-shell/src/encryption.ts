@@ -1,8 +1,129 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { closeSync, fsyncSync, openSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { lockFile } from './fileLock.ts'
+import { keyHolders, type KeyHolder, type KeyHolderName } from './keyHolders.ts'
 import type { EncryptionService, ShellLog } from './shell.ts'
 
-export function createEncryptionService(_folder: string, _log: ShellLog): EncryptionService {
-  const fail = () => {
-    throw new Error('There is no key to encrypt with.')
+export interface EncryptionOptions {
+  /** Where it is written down who holds the key. */
+  folder: string
+  /** The operating system's own key holder, when it may be used. */
+  systemHolder: KeyHolderName | undefined
+  log: ShellLog
+}
+
+/** Stands in the folder from the moment the key exists, and is never replaced. */
+interface KeyRecord {
+  version: 1
+  holder: KeyHolderName
+  /** What the holder needs to give the key back. */
+  kept: string
+}
+
+const formatVersion = 1
+const nonceBytes = 12
+const tagBytes = 16
+
+/** AES-256-GCM with the person's key, which is found, or made, when it is first needed. */
+export function createEncryptionService(options: EncryptionOptions): EncryptionService {
+  let found: { key: Buffer } | { error: unknown } | undefined
+
+  function requireKey(): Buffer {
+    found ??= tryToFindKey(options)
+    if ('key' in found) return found.key
+    throw new Error('The key that protects secrets cannot be reached.', { cause: found.error })
   }
-  return { isAvailable: () => false, encrypt: fail, decrypt: fail }
+
+  return {
+    isAvailable() {
+      found ??= tryToFindKey(options)
+      return 'key' in found
+    },
+
+    encrypt(text) {
+      const nonce = randomBytes(nonceBytes)
+      const cipher = createCipheriv('aes-256-gcm', requireKey(), nonce)
+      const content = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+      return Buffer.concat([Buffer.of(formatVersion), nonce, cipher.getAuthTag(), content])
+    },
+
+    decrypt(data) {
+      const contentStart = 1 + nonceBytes + tagBytes
+      if (data[0] !== formatVersion || data.length < contentStart) throw new Error('This is no encrypted text.')
+      const nonce = data.subarray(1, 1 + nonceBytes)
+      const decipher = createDecipheriv('aes-256-gcm', requireKey(), nonce, { authTagLength: tagBytes })
+      decipher.setAuthTag(data.subarray(1 + nonceBytes, contentStart))
+      return Buffer.concat([decipher.update(data.subarray(contentStart)), decipher.final()]).toString()
+    },
+  }
+}
+
+/** Asks once: a keychain that the person keeps locked would ask them again for every secret. */
+function tryToFindKey(options: EncryptionOptions): { key: Buffer } | { error: unknown } {
+  try {
+    return { key: findKey(options) }
+  } catch (error) {
+    options.log.error({ err: error }, 'The key that protects secrets cannot be reached')
+    return { error }
+  }
+}
+
+function findKey({ folder, systemHolder, log }: EncryptionOptions): Buffer {
+  const file = join(folder, 'encryption-key.json')
+  const record = readRecord(file)
+  if (record) return keyHolders[record.holder].fetch(record.kept)
+  // Two processes may need the key for the first time together.
+  const lock = lockFile(join(folder, 'encryption-key.lock'), { waitMs: 60_000 })
+  if (!lock) throw new Error('Another process is still making the key.')
+  try {
+    const madeMeanwhile = readRecord(file)
+    if (madeMeanwhile) return keyHolders[madeMeanwhile.holder].fetch(madeMeanwhile.kept)
+    return makeKey(file, systemHolder, log)
+  } finally {
+    lock.close()
+  }
+}
+
+/** Throws when there is a record that cannot be used: a new key would make every secret unreadable. */
+function readRecord(file: string): KeyRecord | undefined {
+  let text: string
+  try {
+    text = readFileSync(file, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    throw error
+  }
+  const record = JSON.parse(text) as KeyRecord
+  if (record?.version !== 1 || !Object.hasOwn(keyHolders, record.holder)) throw new Error(`${file} is damaged.`)
+  return record
+}
+
+function makeKey(file: string, systemHolder: KeyHolderName | undefined, log: ShellLog): Buffer {
+  let holder = systemHolder ?? 'file'
+  let made: ReturnType<KeyHolder['create']>
+  try {
+    made = keyHolders[holder].create()
+  } catch (error) {
+    log.warn({ err: error }, 'The key that protects secrets is kept in a file, because no keychain takes it')
+    holder = 'file'
+    made = keyHolders[holder].create()
+  }
+  writeDurably(file, JSON.stringify({ version: 1, holder, kept: made.kept } satisfies KeyRecord))
+  return made.key
+}
+
+/** After this the file is there with all its content, even if the machine loses its power. */
+function writeDurably(file: string, text: string): void {
+  const temporary = `${file}.new`
+  writeFileSync(temporary, text, { mode: 0o600, flush: true })
+  renameSync(temporary, file)
+  // Windows has no such thing as saving a folder.
+  if (process.platform === 'win32') return
+  const folder = openSync(dirname(file), 'r')
+  try {
+    fsyncSync(folder)
+  } finally {
+    closeSync(folder)
+  }
 }

@@ -4,9 +4,9 @@ import { chmodSync, lstatSync, mkdirSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
 import { text } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { lockFile } from './fileLock.ts'
 
 type LaunchListener = (launchArguments: readonly string[]) => void
 
@@ -27,28 +27,11 @@ export async function becomeInstance(
 ): Promise<Instance | undefined> {
   const address = socketAddress(folder)
   for (const deadline = Date.now() + giveUpAfterMs; Date.now() < deadline; await sleep(50)) {
-    const lock = takeLock(join(folder, 'instance.lock'))
+    const lock = lockFile(join(folder, 'instance.lock'))
     if (lock) return await listen(address, lock)
     if (await handOver(address, launchArguments)) return undefined
   }
   throw new Error('The application is already running, but it does not answer.')
-}
-
-/**
- * SQLite locks the file through the operating system, on each in its own way. Such a lock cannot be left over, and of two
- * processes that start together only one gets it.
- */
-function takeLock(file: string): DatabaseSync | undefined {
-  const database = new DatabaseSync(file)
-  try {
-    database.exec('BEGIN EXCLUSIVE')
-    return database
-  } catch (error) {
-    database.close()
-    const isBusy = (error as { errcode?: number }).errcode === 5
-    if (isBusy) return undefined
-    throw error
-  }
 }
 
 /** A named pipe on Windows, elsewhere a socket in a folder that only the person can enter. */
@@ -69,7 +52,7 @@ function privately(address: string): string {
   return address
 }
 
-async function listen(address: string, lock: DatabaseSync): Promise<Instance> {
+async function listen(address: string, lock: { close(): void }): Promise<Instance> {
   const early: string[][] = []
   let listener: LaunchListener = (launchArguments) => void early.push([...launchArguments])
   const server = createServer({ allowHalfOpen: true }, async (socket) => {

@@ -9,6 +9,7 @@ import { BrowserProcess, type BrowserOptions } from './browserProcess.ts'
 import { hasDisplay } from './display.ts'
 import { createEncryptionService } from './encryption.ts'
 import { becomeInstance, type Instance } from './instance.ts'
+import { systemKeyHolder } from './keyHolders.ts'
 import { openExternal } from './openExternal.ts'
 import { PageServer } from './pageServer.ts'
 import type { DesktopShell, EncryptionService, Rectangle, ShellOptions, ShellWindow, WindowOptions } from './shell.ts'
@@ -67,7 +68,12 @@ class Shell implements DesktopShell {
   ) {
     this.appDataDir = appDataDir
     this.version = options.version
-    this.encryption = createEncryptionService(appDataDir, options.log)
+    this.encryption = createEncryptionService({
+      folder: appDataDir,
+      // A folder of its own keeps its key with it, so that tests leave the person's keychain alone.
+      systemHolder: process.env['LOOMDESK_APP_DATA_DIR'] ? undefined : systemKeyHolder(),
+      log: options.log,
+    })
     this.#options = options
     this.#instance = instance
     this.#server = server
