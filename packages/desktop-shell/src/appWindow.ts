@@ -40,7 +40,7 @@ export class AppWindow implements ShellWindow {
   static async open(options: WindowOptions, needs: AppWindowNeeds): Promise<AppWindow> {
     const window = new AppWindow(options, needs)
     await Promise.all([
-      window.#place.take(needs.target, options),
+      window.#place.settle(needs.target, options),
       window.#send('Page.addScriptToEvaluateOnNewDocument', { source: window.#bridge.script }),
       window.#send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
       window.#watchFrames(needs.target.sessionId),

@@ -14,6 +14,8 @@ type LaunchListener = (launchArguments: readonly string[]) => void
 export interface Instance {
   /** Called with the launch arguments of every later launch, also of those that came before this call. */
   onLaunch(listener: LaunchListener): void
+  /** Takes no more launches. Those that come now wait, and start anew once the right is released. */
+  retire(): void
   release(): void
 }
 
@@ -58,7 +60,9 @@ async function listen(address: string, lock: { close(): void }): Promise<Instanc
   const server = createServer({ allowHalfOpen: true }, async (socket) => {
     socket.on('error', () => {})
     try {
-      const launchArguments = JSON.parse(await text(socket)) as string[]
+      // Read to its end, a socket would be destroyed before it could answer.
+      const message = await text(socket.iterator({ destroyOnReturn: false }))
+      const launchArguments = JSON.parse(message) as string[]
       socket.end('taken')
       listener(launchArguments)
     } catch {
@@ -74,10 +78,8 @@ async function listen(address: string, lock: { close(): void }): Promise<Instanc
       listener = next
       for (const launchArguments of early.splice(0)) next(launchArguments)
     },
-    release() {
-      server.close()
-      lock.close()
-    },
+    retire: () => void server.close(),
+    release: () => lock.close(),
   }
 }
 

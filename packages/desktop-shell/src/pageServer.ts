@@ -126,9 +126,11 @@ export class PageServer {
       return undefined
     }
     const { source, icon } = await this.#page.promise
+    // The browser gives this icon to the window.
+    if (url.pathname === '/favicon.ico') return icon ? sendFile(request, response, icon) : refuse(response, 204)
     if ('devServer' in source) return forward(request, response, url, source.devServer)
     if (request.method !== 'GET') return refuse(response, 405)
-    const file = url.pathname === '/favicon.ico' && icon ? icon : fileBelow(source.folder, url.pathname)
+    const file = fileBelow(source.folder, url.pathname)
     return file === undefined ? refuse(response, 404) : sendFile(request, response, file)
   }
 

@@ -5,7 +5,7 @@ import type { Rectangle, ShellWindow } from './shell.ts'
 
 type Question = Parameters<ShellWindow['ask']>[0]
 
-const size = { width: 460, height: 220 }
+const size = { width: 460, height: 190 }
 const path = '/question'
 
 /** Asks in a small window in the middle of another. Closing it refuses. */
@@ -49,8 +49,8 @@ function describe({ title, message, accept, refuse }: Question): string {
 <meta name="color-scheme" content="light dark">
 <title>${escape(title)}</title>
 <style>
-  body { margin: 0; padding: 20px; font: 14px/20px system-ui, sans-serif; background: light-dark(#faf9f7, #1f1e1d); color: light-dark(#1f1e1d, #ece9e4) }
-  p { margin: 0 0 20px }
+  body { margin: 0; padding: 20px; height: 100vh; box-sizing: border-box; display: flex; flex-direction: column; font: 14px/20px system-ui, sans-serif; background: light-dark(#faf9f7, #1f1e1d); color: light-dark(#1f1e1d, #ece9e4) }
+  p { margin: 0 0 20px; flex: 1 }
   div { display: flex; justify-content: flex-end; gap: 8px }
   button { font: inherit; padding: 5px 14px; border-radius: 4px; border: 1px solid light-dark(#8c867c, #7d786f); background: none; color: inherit }
   [value=accept] { border-color: transparent; background: light-dark(#2a5ca8, #8ab0ea); color: light-dark(#ffffff, #14202f) }

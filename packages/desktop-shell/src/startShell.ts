@@ -40,6 +40,7 @@ export async function startShell(options: ShellOptions): Promise<DesktopShell | 
     }
     return new Shell(options, appDataDir, instance, server, browserOptions)
   } catch (error) {
+    instance.retire()
     instance.release()
     throw error
   }
@@ -110,6 +111,7 @@ class Shell implements DesktopShell {
   }
 
   async dispose(): Promise<void> {
+    this.#instance.retire()
     const browser = await this.#browser?.catch(() => undefined)
     await browser?.end()
     this.#window?.rememberPlace()

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import type { BrowserProcess, PageTarget } from './browserProcess.ts'
 import { readPlacement, writePlacement } from './profile.ts'
@@ -14,7 +15,8 @@ interface BrowserBounds {
 }
 
 // The browser does not tell when somebody moves a window.
-const readEveryMs = 1000
+const readEveryMs = 500
+const settlesWithinMs = 100
 
 /** Where a window stands. Knows it still when the window has closed. */
 export class WindowPlace {
@@ -26,6 +28,7 @@ export class WindowPlace {
   readonly #browser: BrowserProcess
   readonly #onChange: () => void
   #windowId = 0
+  #known: BrowserBounds | undefined
   #timer: NodeJS.Timeout | undefined
 
   constructor(browser: BrowserProcess, onChange: () => void) {
@@ -34,7 +37,7 @@ export class WindowPlace {
   }
 
   /** Puts the window where it is wanted. Mostly the browser has already opened it there. */
-  async take(
+  async settle(
     { targetId }: PageTarget,
     { bounds, maximized }: Pick<WindowOptions, 'bounds' | 'maximized'>,
   ): Promise<void> {
@@ -51,13 +54,17 @@ export class WindowPlace {
       await this.#set({ left: normal.x, top: normal.y, width: normal.width, height: normal.height })
       if (maximized) await this.#set({ windowState: 'maximized' })
     }
-    this.normalBounds = normal
-    await this.#read()
-    this.#timer = setInterval(() => this.#read().catch(() => {}), readEveryMs).unref()
+    this.bounds = this.normalBounds = normal
+    this.isMaximized = maximized
+    // The window may close at any moment.
+    const read = () => void this.#read().catch(() => {})
+    read()
+    this.#timer = setInterval(read, readEveryMs).unref()
   }
 
   async change(windowState: WindowState): Promise<void> {
     await this.#set({ windowState })
+    await sleep(settlesWithinMs)
     await this.#read()
   }
 
@@ -75,20 +82,35 @@ export class WindowPlace {
     return this.#browser.devTools.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds })
   }
 
+  /** Takes over where the window is once it has come to rest: on its way it passes through odd places. */
   async #read(): Promise<void> {
-    const answer = await this.#browser.devTools.send<{ bounds: BrowserBounds }>('Browser.getWindowBounds', {
-      windowId: this.#windowId,
-    })
-    const { left: x, top: y, width, height, windowState } = answer.bounds
+    let found = await this.#get()
+    while (!isDeepStrictEqual(found, this.#known)) {
+      await sleep(settlesWithinMs)
+      const later = await this.#get()
+      if (isDeepStrictEqual(found, later)) this.#take(found)
+      found = later
+    }
+  }
+
+  async #get(): Promise<BrowserBounds> {
+    const parameters = { windowId: this.#windowId }
+    const { bounds } = await this.#browser.devTools.send<{ bounds: BrowserBounds }>(
+      'Browser.getWindowBounds',
+      parameters,
+    )
+    return bounds
+  }
+
+  #take(found: BrowserBounds): void {
+    this.#known = found
+    const { left: x, top: y, width, height, windowState } = found
     this.isMinimized = windowState === 'minimized'
     // A window that is out of sight or fills the whole screen keeps its place for later.
     if (windowState !== 'normal' && windowState !== 'maximized') return
-    const bounds = { x, y, width, height }
-    const isMaximized = windowState === 'maximized'
-    if (isMaximized === this.isMaximized && isDeepStrictEqual(bounds, this.bounds)) return
-    this.isMaximized = isMaximized
-    this.bounds = bounds
-    if (!isMaximized) this.normalBounds = bounds
+    this.isMaximized = windowState === 'maximized'
+    this.bounds = { x, y, width, height }
+    if (!this.isMaximized) this.normalBounds = this.bounds
     this.#onChange()
   }
 }
