@@ -98,8 +98,7 @@ export class AppWindow implements ShellWindow {
     this.#report(this.#place.change('maximized'))
   }
   close(): void {
-    const { browser, target } = this.#needs
-    this.#report(browser.devTools.send('Target.closeTarget', { targetId: target.targetId }))
+    this.#needs.browser.close(this.#needs.target.targetId)
   }
   send(event: unknown): void {
     this.#bridge.send(event)
@@ -143,9 +142,12 @@ export class AppWindow implements ShellWindow {
   #receive({ method, params, sessionId }: DevToolsEvent): void {
     const isOwnPage = params['targetId'] === this.#needs.target.targetId
     switch (method) {
+      // Neither opens another window. Where the link leads is decided all the same.
       case 'Page.windowOpen':
-        // The browser opens no other window by itself.
         this.#mayShow(params['url'] as string)
+        break
+      case 'Page.frameRequestedNavigation':
+        if ((params['disposition'] as string).startsWith('new')) this.#mayShow(params['url'] as string)
         break
       case 'Fetch.requestPaused':
         this.#decideRequest(params as unknown as PausedRequest)

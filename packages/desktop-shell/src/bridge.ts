@@ -47,8 +47,8 @@ export class Bridge {
 
   /** Takes over the connection of a page that knows the token. */
   accept(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {
-    const offered = Buffer.from(request.headers['sec-websocket-protocol'] ?? '')
-    const expected = Buffer.from(`bridge, ${this.#token}`)
+    const offered = Buffer.from(request.headers['sec-websocket-protocol']?.replaceAll(' ', '') ?? '')
+    const expected = Buffer.from(`bridge,${this.#token}`)
     if (offered.length !== expected.length || !timingSafeEqual(offered, expected)) return false
     this.#server.handleUpgrade(request, socket, head, (page) => this.#connect(page))
     return true

@@ -28,6 +28,10 @@ interface TargetInfo {
   targetId: string
 }
 
+// The browser opens further windows on its own shortcuts and menus, and when a link is clicked with a modifier key. They are
+// closed before anybody sees much of them, except for the developer tools and the pages of a tester.
+const toleratedPages = /^(devtools:|about:blank$)/
+
 const endsWithinMs = 3000
 
 /** A running browser whose windows show nothing but their page. It ends with the process that started it. */
@@ -49,8 +53,10 @@ export class BrowserProcess {
     this.devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable, this.ended)
     this.devTools.listen(({ method, params }) => {
       if (method !== 'Target.attachedToTarget') return
-      const { targetId, url } = params['targetInfo'] as TargetInfo
-      this.#opening.get(url)?.({ targetId, sessionId: params['sessionId'] as string })
+      const { type, targetId, url } = params['targetInfo'] as TargetInfo
+      const opened = this.#opening.get(url)
+      if (opened) opened({ targetId, sessionId: params['sessionId'] as string })
+      else if (type === 'page' && !toleratedPages.test(url)) this.close(targetId)
     })
   }
 
@@ -80,6 +86,11 @@ export class BrowserProcess {
       // Only a command line opens a window without tabs and address bar. The running browser takes it over.
       else await run(this.#options.program, [...sharedArguments(this.#options), `--app=${url}`])
     })
+  }
+
+  close(targetId: string): void {
+    // It may be gone already.
+    this.devTools.send('Target.closeTarget', { targetId }).catch(() => {})
   }
 
   /** Gives the browser time to save its files, then ends it by force. */

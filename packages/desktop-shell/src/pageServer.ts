@@ -1,7 +1,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { createServer, request as requestFrom, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { extname, join, sep } from 'node:path'
+import { extname, join, resolve, sep } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { pageHost, pageOrigin } from './address.ts'
 
@@ -127,10 +127,10 @@ export class PageServer {
     }
     const { source, icon } = await this.#page.promise
     // The browser gives this icon to the window.
-    if (url.pathname === '/favicon.ico') return icon ? sendFile(request, response, icon) : refuse(response, 204)
+    if (url.pathname === '/favicon.ico') return icon ? sendFile(request, response, icon) : refuse(response, 404)
     if ('devServer' in source) return forward(request, response, url, source.devServer)
     if (request.method !== 'GET') return refuse(response, 405)
-    const file = fileBelow(source.folder, url.pathname)
+    const file = fileBelow(resolve(source.folder), url.pathname)
     return file === undefined ? refuse(response, 404) : sendFile(request, response, file)
   }
 
@@ -139,7 +139,7 @@ export class PageServer {
     const { source, acceptBridge } = await this.#page.promise
     if (acceptBridge(request, socket, head)) return
     if (!('devServer' in source)) throw new Error('Not the bridge.')
-    forwardSocket(request, socket, head, source.devServer)
+    forwardSocket(request, socket, head, new URL(request.url ?? '', pageOrigin), source.devServer)
   }
 }
 
@@ -181,9 +181,14 @@ async function sendFile(request: IncomingMessage, response: ServerResponse, file
   return undefined
 }
 
+/** Only path and query come from the request: whatever it holds, no other server is asked. */
+function onDevServer(devServer: string, { pathname, search }: URL): URL {
+  return Object.assign(new URL(devServer), { pathname, search })
+}
+
 function forward(request: IncomingMessage, response: ServerResponse, url: URL, devServer: string): void {
   const { method, headers } = request
-  const forwarded = requestFrom(new URL(url.pathname + url.search, devServer), { method, headers }, (answer) => {
+  const forwarded = requestFrom(onDevServer(devServer, url), { method, headers }, (answer) => {
     response.writeHead(answer.statusCode ?? 502, {
       ...answer.headers,
       'content-security-policy': contentSecurity(true),
@@ -195,8 +200,8 @@ function forward(request: IncomingMessage, response: ServerResponse, url: URL, d
 }
 
 /** Lets the page hear from the development server when it must reload. */
-function forwardSocket(request: IncomingMessage, socket: Duplex, head: Buffer, devServer: string): void {
-  const forwarded = requestFrom(new URL(request.url ?? '/', devServer), { headers: request.headers })
+function forwardSocket(request: IncomingMessage, socket: Duplex, head: Buffer, url: URL, devServer: string): void {
+  const forwarded = requestFrom(onDevServer(devServer, url), { headers: request.headers })
   forwarded.on('error', () => socket.destroy())
   forwarded.on('response', () => socket.destroy())
   forwarded.on('upgrade', (answer, server, serverHead) => {

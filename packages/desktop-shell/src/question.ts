@@ -36,7 +36,7 @@ export async function askInWindow(
       devTools.send('Browser.setWindowBounds', { windowId, bounds: { left, top, ...size } }),
     ])
     const accepted = await answered
-    devTools.send('Target.closeTarget', { targetId }).catch(() => {})
+    browser.close(targetId)
     return accepted
   } finally {
     stopServing()

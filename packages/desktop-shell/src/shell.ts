@@ -56,8 +56,8 @@ export interface WindowOptions {
   /** Answers a call of the page. Calls may come before `openWindow` has answered. */
   onRequest(channel: string, argument: unknown): Promise<unknown>
   /**
-   * Asked for every address but the page's own, wherever the wish comes from: a link, a script, a frame, a dropped file.
-   * The shell acts on the answer and opens outside what belongs there.
+   * Asked for every address of the web or of a file but the page's own, wherever the wish comes from: a link, a script, a
+   * frame, a dropped file. The shell acts on the answer and opens outside what belongs there. Other addresses lead nowhere.
    */
   decideNavigation(url: string): NavigationDecision
 }

@@ -89,8 +89,14 @@ class Shell implements DesktopShell {
 
   async displays(): Promise<readonly Rectangle[]> {
     const { devTools } = await this.#runningBrowser()
-    const { screenInfos } = await devTools.send<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos')
-    return screenInfos.map(({ left, top, width, height }) => ({ x: left, y: top, width, height }))
+    try {
+      const { screenInfos } = await devTools.send<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos')
+      return screenInfos.map(({ left: x, top: y, width, height }) => ({ x, y, width, height }))
+    } catch (error) {
+      if (!(error instanceof Error && error.message.includes("wasn't found"))) throw error
+      // An older browser does not tell. Then no place may count as lost.
+      return [{ x: -100_000, y: -100_000, width: 200_000, height: 200_000 }]
+    }
   }
 
   async openWindow(options: WindowOptions): Promise<ShellWindow> {
@@ -101,8 +107,6 @@ class Shell implements DesktopShell {
     const window = await AppWindow.open(options, { browser, server: this.#server, target, log, openExternal })
     this.#window = window
     window.on('closed', () => this.#server.withdraw())
-    // The browser ends with its last window.
-    void browser.ended.then(() => (this.#browser = undefined))
     return window
   }
 
@@ -119,9 +123,12 @@ class Shell implements DesktopShell {
     this.#instance.release()
   }
 
-  #runningBrowser(): Promise<BrowserProcess> {
+  /** The browser ends with its last window, and starts again with the next. */
+  async #runningBrowser(): Promise<BrowserProcess> {
     this.#browser ??= BrowserProcess.start(this.#browserOptions, pageUrl)
-    return this.#browser
+    const browser = await this.#browser
+    void browser.ended.then(() => (this.#browser = undefined))
+    return browser
   }
 }
 

@@ -1,0 +1,74 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { becomeInstance } from './instance.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'instance-'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+test('of launches that come together one runs, and learns once of each other', async () => {
+  const launches = ['a', 'b', 'c', 'd']
+  const instances = await Promise.all(launches.map((name) => becomeInstance(folder, [name, '--say="hi there"'])))
+  const running = instances.filter((instance) => instance !== undefined)
+  expect(running).toHaveLength(1)
+
+  const heard: (readonly string[])[] = []
+  running[0]?.onLaunch((launchArguments) => void heard.push(launchArguments))
+  expect(await becomeInstance(folder, ['late'])).toBeUndefined()
+  const others = launches.filter((_, index) => !instances[index]).map((name) => [name, '--say="hi there"'])
+  expect(new Set(heard)).toEqual(new Set([...others, ['late']]))
+  expect(heard).toHaveLength(4)
+  running[0]?.retire()
+  running[0]?.release()
+})
+
+test('a launch while the application closes waits and starts anew', async () => {
+  const first = await becomeInstance(folder, [])
+  first?.retire()
+  const second = becomeInstance(folder, [])
+  first?.release()
+  expect(await second).toBeDefined()
+  ;(await second)?.retire()
+  ;(await second)?.release()
+})
+
+test('a killed application leaves nothing behind that keeps the next one from starting', async () => {
+  const script = `
+    const { becomeInstance } = await import(${JSON.stringify(new URL('instance.ts', import.meta.url).href)})
+    const instance = await becomeInstance(${JSON.stringify(folder)}, [])
+    setInterval(() => instance, 1000)
+    console.log('running')`
+  const killed = spawn(process.execPath, ['--input-type=module', '--eval', script], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  await once(killed.stdout, 'data')
+  killed.kill('SIGKILL')
+  await once(killed, 'exit')
+  const next = await becomeInstance(folder, [])
+  expect(next).toBeDefined()
+  next?.retire()
+  next?.release()
+})
+
+test.skipIf(process.platform === 'win32')(
+  'only the person reaches the socket, however long the path of the folder',
+  async () => {
+    const deep = join(folder, 'x'.repeat(100))
+    mkdirSync(deep)
+    const instance = await becomeInstance(deep, [])
+    expect(await becomeInstance(deep, [])).toBeUndefined()
+    instance?.retire()
+    instance?.release()
+
+    const usual = await becomeInstance(folder, [])
+    expect(statSync(join(folder, 'instance')).mode & 0o777).toBe(0o700)
+    usual?.retire()
+    usual?.release()
+  },
+)
