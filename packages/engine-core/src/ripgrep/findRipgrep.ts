@@ -18,7 +18,7 @@ export async function findRipgrep(configuredPath?: string): Promise<string | und
   return undefined
 }
 
-export function resolveBundledRipgrepPath(): string | undefined {
+function resolveBundledRipgrepPath(): string | undefined {
   if (bundledPath === undefined) {
     try {
       bundledPath = (require('@vscode/ripgrep') as typeof ripgrepPackage).rgPath
@@ -31,7 +31,7 @@ export function resolveBundledRipgrepPath(): string | undefined {
 }
 
 /** Whether the program starts. The answer is kept, except that of a machine too busy to give one. */
-export async function checkRipgrepAvailable(executable: string): Promise<boolean> {
+async function checkRipgrepAvailable(executable: string): Promise<boolean> {
   const known = verdicts.get(executable)
   if (known !== undefined) return known
   try {

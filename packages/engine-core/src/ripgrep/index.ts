@@ -1,2 +1,2 @@
-export { checkRipgrepAvailable, findRipgrep, resolveBundledRipgrepPath } from './findRipgrep.ts'
+export { findRipgrep } from './findRipgrep.ts'
 export { motivoDeRipgrep, RipgrepError, runRipgrep } from './runRipgrep.ts'

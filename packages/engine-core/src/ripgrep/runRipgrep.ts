@@ -26,7 +26,7 @@ const commonArgs = [
   '--no-ignore-messages',
   '--hidden',
   '--glob=!.git',
-  // The output could not be read: every record is one line.
+  // A line feed in a name would end the record.
   '--glob=!*\n*',
   '--null',
   '--path-separator=/',

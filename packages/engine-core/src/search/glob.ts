@@ -20,10 +20,12 @@ export function createGlobExecutor({ maxResults = 100, scope }: GlobOptions = {}
   return async (pattern, cwd, { signal }) => {
     throwIfAborted(signal)
     const expression = compile(pattern)
+    // Rules out most files at a fraction of the cost.
+    const ending = /[^*?{}\\]*$/.exec(pattern)?.[0] ?? ''
     const files = await getFileIndex(cwd)
     throwIfAborted(signal)
 
-    const matches = withinTime(() => [...files].filter((path) => expression.test(path)))
+    const matches = withinTime(() => files.filter((path) => path.endsWith(ending) && expression.test(path)))
     const readable = matches.filter(createReadFilter(scope, cwd))
     if (readable.length === 0) return `No files found matching pattern: ${pattern}`
 

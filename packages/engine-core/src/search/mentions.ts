@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { relative, resolve, sep } from 'node:path'
 import { isPathInside } from '@loomdesk/engine-shared'
-import { getFileIndex } from '../workspace-index/index.ts'
+import { getFileIndex, type FileIndex } from '../workspace-index/index.ts'
 
 /** A limit that is missing or 0 does not apply; the two on sizes apply together. */
 export interface MentionOptions {
@@ -31,7 +31,7 @@ export async function enrichPromptWithMentions(
   const enriched: EnrichedPrompt = { prompt, mentions, matchedFiles: [], ignoredMentions: [] }
   if (mentions.length === 0) return enriched
 
-  const files = await getFileIndex(baseFolder, { ttlMs }).catch(() => new Set<string>())
+  const files = await getFileIndex(baseFolder, { ttlMs }).catch((): FileIndex => [])
   const { matchedFiles, ignoredMentions } = enriched
   const limitsBytes = maxFileBytes > 0 && maxTotalBytes > 0
   // Each file counts as the largest allowed one, so what fits does not depend on what the files hold.
@@ -41,7 +41,7 @@ export async function enrichPromptWithMentions(
     const isAccepted =
       matchedFiles.length < mostFiles &&
       path !== undefined &&
-      files.has(path) &&
+      files.includes(path) &&
       (!limitsBytes || (await isFile(resolve(baseFolder, path))))
     if (isAccepted) matchedFiles.push(path)
     else ignoredMentions.push(mention)
@@ -50,7 +50,7 @@ export async function enrichPromptWithMentions(
 }
 
 /** The words behind an "@", each once, without the quotes around them and the end of the sentence. */
-export function extractMentionTokens(text: string): string[] {
+function extractMentionTokens(text: string): string[] {
   const tokens = Array.from(text.matchAll(/(?<!\S)@(\S+)/g), ([, token = '']) =>
     token.replace(/^["'`<“‘«]+/, '').replace(/[.,;:!?…"'`>”’»)\]}]+$/, ''),
   )
@@ -58,7 +58,7 @@ export function extractMentionTokens(text: string): string[] {
 }
 
 /** Nothing for a path that leads out of the folder. */
-export function normalizeMentionPath(token: string, baseFolder: string): string | undefined {
+function normalizeMentionPath(token: string, baseFolder: string): string | undefined {
   const path = resolve(baseFolder, token.replaceAll('\\', '/'))
   return isPathInside(baseFolder, path) ? relative(baseFolder, path).split(sep).join('/') : undefined
 }

@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises'
+import { lstat, readFile } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { DEFAULT_EXCLUDE_DIRS, getFileIndex } from '../workspace-index/index.ts'
 import { excerptLine, type SearchMatch } from './searchReport.ts'
@@ -33,7 +33,7 @@ export async function* searchWithoutRipgrep(
 }
 
 /** Whether the search looks into a file, judged by its relative path alone. */
-export function shouldIncludeFile(
+function shouldIncludeFile(
   path: string,
   excludedFolders: ReadonlySet<string>,
   includedExtensions: ReadonlySet<string>,
@@ -46,11 +46,11 @@ export function shouldIncludeFile(
   return extension === '' ? !name.startsWith('.') : includedExtensions.has(extension)
 }
 
-/** Nothing for a file that is too large, or gone. */
+/** Nothing for a file that is too large, or that has gone or become a link since it was listed. */
 async function readText(path: string): Promise<string> {
   try {
-    const { size } = await stat(path)
-    return size > MAX_FILE_BYTES ? '' : await readFile(path, 'utf8')
+    const file = await lstat(path)
+    return file.isFile() && file.size <= MAX_FILE_BYTES ? await readFile(path, 'utf8') : ''
   } catch {
     return ''
   }

@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared'
 import { motivoDeRipgrep, RipgrepError, runRipgrep } from '../ripgrep/index.ts'
 import { excerptLine, type SearchMatch } from './searchReport.ts'
 
@@ -39,7 +40,8 @@ export async function* searchWithRipgrep(
       }
     }
   } catch (error) {
-    if (!(error instanceof RipgrepError)) throw error
-    throw new Error(motivoDeRipgrep(error.stderr, error.exitCode), { cause: error })
+    if (signal?.aborted) throw error
+    const { stderr, exitCode } = error instanceof RipgrepError ? error : { stderr: formatError(error), exitCode: null }
+    throw new Error(motivoDeRipgrep(stderr, exitCode), { cause: error })
   }
 }

@@ -41,7 +41,7 @@ export function createSearchExecutor(options: SearchOptions = {}): SearchExecuto
 }
 
 /** Cuts a long result for the model and keeps the whole of it with the session. */
-export async function capSearchOutput(
+async function capSearchOutput(
   text: string,
   { sessionId, toolCallId }: Pick<AgentToolContext, 'sessionId' | 'toolCallId'>,
   store?: OutputStore,

@@ -1,7 +1,7 @@
 import { createContext, Script } from 'node:vm'
 import { isRecord } from '@loomdesk/engine-shared'
 
-const MAX_MATCHING_MS = 2000
+const MAX_MATCHING_MS = 1000
 
 const script = new Script('work()')
 const context = createContext({ work: undefined })

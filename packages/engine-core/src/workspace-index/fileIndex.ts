@@ -6,7 +6,7 @@ const DEFAULT_INDEX_TTL_MS = 3000
 const FORGET_AFTER_MS = 60_000
 
 /** The files of a folder as relative paths with "/", less those that its ignore files name. */
-export type FileIndex = ReadonlySet<string>
+export type FileIndex = readonly string[]
 
 interface CacheEntry {
   files: FileIndex
@@ -23,13 +23,13 @@ export async function getFileIndex(
   cwd: string,
   { ttlMs = DEFAULT_INDEX_TTL_MS }: { ttlMs?: number } = {},
 ): Promise<FileIndex> {
-  const now = Date.now()
+  const now = performance.now()
   pruneStaleCacheEntries(now)
-  const entry = cache.get(cwd) ?? { files: new Set(), lastBuiltAt: 0, lastAccessedAt: now }
+  const entry = cache.get(cwd) ?? { files: [], lastBuiltAt: 0, lastAccessedAt: now }
   cache.set(cwd, entry)
   entry.lastAccessedAt = now
   // A folder that was empty is about to get its first files.
-  const isFresh = ttlMs > 0 && now - entry.lastBuiltAt <= ttlMs && entry.files.size > 0
+  const isFresh = ttlMs > 0 && now - entry.lastBuiltAt <= ttlMs && entry.files.length > 0
   if (isFresh) return entry.files
   entry.pending ??= rebuild(cwd, entry)
   return entry.pending
@@ -38,7 +38,7 @@ export async function getFileIndex(
 async function rebuild(cwd: string, entry: CacheEntry): Promise<FileIndex> {
   try {
     entry.files = await buildIndexInBackground(cwd)
-    entry.lastBuiltAt = entry.lastAccessedAt = Date.now()
+    entry.lastBuiltAt = entry.lastAccessedAt = performance.now()
     return entry.files
   } finally {
     entry.pending = undefined
@@ -51,7 +51,7 @@ function pruneStaleCacheEntries(now: number): void {
   }
 }
 
-/** Ripgrep is a process of its own already. Without it, or when it fails, a worker thread walks the folder. */
+/** Ripgrep is a process of its own already. Where it does not run or fails, a worker thread walks the folder. */
 async function buildIndexInBackground(cwd: string): Promise<FileIndex> {
   const ripgrep = await findRipgrep()
   const files = ripgrep ? await listFilesWithRg(ripgrep, cwd).catch(() => undefined) : undefined
@@ -63,7 +63,7 @@ let workerClient: FileIndexWorkerClient | undefined
 async function walkInWorker(cwd: string): Promise<FileIndex | undefined> {
   const client = (workerClient ??= new FileIndexWorkerClient())
   const files = await client.requestIndex(cwd).catch(() => undefined)
-  if (files) return new Set(files)
+  if (files) return files
   client.dispose()
   if (workerClient === client) workerClient = undefined
   return undefined

@@ -24,7 +24,7 @@ parentPort?.on('message', async ({ type, requestId, cwd }: IndexRequest) => {
 
 async function listFiles(cwd: string): Promise<Pick<IndexResponse, 'files' | 'error'>> {
   try {
-    return { files: [...(await walkFolder(cwd))] }
+    return { files: await walkFolder(cwd) }
   } catch (error) {
     return { error: error instanceof Error ? error.message : 'Failed to build file index' }
   }

@@ -22,29 +22,29 @@ export const DEFAULT_EXCLUDE_DIRS: ReadonlySet<string> = new Set([
 ])
 
 /** All files below a folder that its ignore files let through, as relative paths with "/". */
-export async function listFilesWithRg(executable: string, cwd: string): Promise<Set<string>> {
-  const files = new Set<string>()
+export async function listFilesWithRg(executable: string, cwd: string): Promise<string[]> {
+  const files: string[] = []
   for await (const paths of runRipgrep(executable, ['--files'], { cwd, separator: '\0' })) {
-    for (const path of paths) files.add(path)
+    for (const path of paths) files.push(path)
   }
   return files
 }
 
 /** The same without ripgrep: all regular files outside the folders above. Links are not followed. */
-export async function walkFolder(cwd: string): Promise<Set<string>> {
-  const files = new Set<string>()
+export async function walkFolder(cwd: string): Promise<string[]> {
+  const files: string[] = []
   await walkDir(cwd, '', files)
   return files
 }
 
-async function walkDir(cwd: string, dir: string, files: Set<string>): Promise<void> {
+async function walkDir(cwd: string, dir: string, files: string[]): Promise<void> {
   const entries = await readdir(join(cwd, dir), { withFileTypes: true }).catch((error: unknown) => {
     if (shouldSkipWalkError(error)) return []
     throw error
   })
   for (const entry of entries) {
     const path = dir === '' ? entry.name : `${dir}/${entry.name}`
-    if (entry.isFile()) files.add(path)
+    if (entry.isFile()) files.push(path)
     else if (entry.isDirectory() && !DEFAULT_EXCLUDE_DIRS.has(entry.name)) await walkDir(cwd, path, files)
   }
 }

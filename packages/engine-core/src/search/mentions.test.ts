@@ -1,0 +1,36 @@
+import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { enrichPromptWithMentions } from './index.ts'
+
+let root: string
+
+beforeEach(async () => {
+  root = await realpath(await mkdtemp(join(tmpdir(), 'mentions-')))
+  await mkdir(join(root, 'app', '(shop)'), { recursive: true })
+  for (const name of ['a.ts', 'b.ts', 'c.ts', '..notes', '(shop)/[id].ts']) await writeFile(join(root, 'app', name), '')
+  await writeFile(join(root, 'outside'), '')
+})
+
+afterEach(() => rm(root, { recursive: true }))
+
+test.each([
+  ['@a.ts and (see\n@b.ts), "again" @a.ts!', ['a.ts', 'b.ts'], []],
+  ['@./a.ts @"b.ts" @(shop)/[id].ts @..notes', ['a.ts', 'b.ts', '(shop)/[id].ts', '..notes'], []],
+  ['ana@a.ts @a.ts@2 @ @.', [], []],
+  ['@../outside @gone.ts @(shop)', [], ['../outside', 'gone.ts', '(shop']],
+])('in %j a person names the right files', async (prompt, matchedFiles, ignoredMentions) => {
+  const enriched = await enrichPromptWithMentions(prompt, join(root, 'app'))
+  expect(enriched).toMatchObject({ prompt, matchedFiles, ignoredMentions })
+})
+
+test('absolute paths count, and limits leave out the later files', async () => {
+  const app = join(root, 'app')
+  const prompt = `@${join(app, 'a.ts')} @b.ts @c.ts`
+  const matched = async (options: object) => (await enrichPromptWithMentions(prompt, app, options)).matchedFiles
+  expect(await matched({})).toEqual(['a.ts', 'b.ts', 'c.ts'])
+  expect(await matched({ maxFiles: 1 })).toEqual(['a.ts'])
+  expect(await matched({ maxFileBytes: 10, maxTotalBytes: 29 })).toEqual(['a.ts', 'b.ts'])
+  expect(await matched({ maxFileBytes: 10 })).toEqual(['a.ts', 'b.ts', 'c.ts'])
+})

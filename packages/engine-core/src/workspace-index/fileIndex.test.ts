@@ -1,0 +1,62 @@
+import { mkdir, mkdtemp, realpath, rm, symlink, unlink, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { FileIndexWorkerClient } from './fileIndexWorkerClient.ts'
+import { getFileIndex } from './index.ts'
+
+let root: string
+
+beforeEach(async () => {
+  root = await realpath(await mkdtemp(join(tmpdir(), 'file-index-')))
+})
+
+afterEach(() => rm(root, { recursive: true }))
+
+async function write(...paths: string[]): Promise<void> {
+  for (const path of paths) {
+    await mkdir(dirname(join(root, path)), { recursive: true })
+    await writeFile(join(root, path), '')
+  }
+}
+
+test('a folder lists what a person works on, by the exact names', async () => {
+  await write('a.ts', 'deep/er/b c.ts', ' blank ', '.env', '.git/HEAD', 'ignored/x.ts')
+  await writeFile(join(root, '.gitignore'), 'ignored\n')
+  await symlink('/', join(root, 'outside'))
+  expect((await getFileIndex(root)).toSorted()).toEqual([' blank ', '.env', '.gitignore', 'a.ts', 'deep/er/b c.ts'])
+})
+
+test('a list is kept for a moment, unless it is empty or a new one is asked for', async () => {
+  expect(await getFileIndex(root)).toEqual([])
+  await write('a')
+  expect(await getFileIndex(root)).toEqual(['a'])
+  await write('b')
+  expect(await getFileIndex(root)).toEqual(['a'])
+  const [first, second] = await Promise.all([getFileIndex(root, { ttlMs: 0 }), getFileIndex(root, { ttlMs: 0 })])
+  expect(first).toHaveLength(2)
+  expect(second).toBe(first)
+})
+
+test('a listing that failed is tried again', async () => {
+  const folder = join(root, 'loop')
+  await symlink('loop', folder)
+  await expect(getFileIndex(folder)).rejects.toThrow('ELOOP')
+  await unlink(folder)
+  await write('loop/a')
+  expect(await getFileIndex(folder)).toEqual(['a'])
+})
+
+test('without ripgrep a worker thread lists the files, and says why it cannot', async () => {
+  await write('a', 'deep/b', 'node_modules/c')
+  await symlink('loop', join(root, 'loop'))
+  const client = new FileIndexWorkerClient()
+  const [files, deepFiles] = await Promise.all([client.requestIndex(root), client.requestIndex(join(root, 'deep'))])
+  expect(files?.toSorted()).toEqual(['a', 'deep/b'])
+  expect(deepFiles).toEqual(['b'])
+  await expect(client.requestIndex(join(root, 'loop'))).rejects.toThrow('ELOOP')
+
+  const unanswered = client.requestIndex(root)
+  client.dispose()
+  await expect(unanswered).rejects.toThrow('File index worker disposed')
+})
