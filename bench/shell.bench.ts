@@ -1,0 +1,131 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { findBrowser, startShell } from '@loomdesk/desktop-shell'
+import type { Measurement } from '../tools/bench.ts'
+
+const launches = 9
+const headless = !process.env['DISPLAY'] && !process.env['WAYLAND_DISPLAY']
+
+/** What the page does: it reports as soon as its first script runs, then measures calls in small batches. */
+const pageScript = `
+const median = (times) => times.sort((a, b) => a - b)[times.length >> 1]
+async function measure(batches, size, argument) {
+  const times = []
+  for (let batch = 0; batch < batches; batch++) {
+    const start = performance.now()
+    for (let call = 0; call < size; call++) await bench.invoke('echo', argument)
+    times.push((performance.now() - start) / size)
+  }
+  return median(times)
+}
+bench.invoke('here').then(async (wanted) => {
+  if (wanted) bench.invoke('measured', { call: await measure(50, 20, {}), megabyte: await measure(20, 1, 'x'.repeat(1e6)) })
+})`
+
+/** Compares the application's window with a bare browser window, and the bridge with its goals. */
+export async function bench(): Promise<Measurement[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'shell-bench-'))
+  process.env['LOOMDESK_APP_DATA_DIR'] = join(folder, 'data')
+  mkdirSync(join(folder, 'page'))
+  writeFileSync(join(folder, 'page', 'index.html'), '<title>bench</title><script src="bench.js"></script>')
+  writeFileSync(join(folder, 'page', 'bench.js'), pageScript)
+  try {
+    // The first start makes the profile.
+    await openBare(folder)
+    await openWithBridge(folder)
+    const bare: number[] = []
+    const withBridge: number[] = []
+    for (let launch = 0; launch < launches; launch++) {
+      bare.push(await openBare(folder))
+      withBridge.push((await openWithBridge(folder)).openedAfter)
+    }
+    const { call, megabyte } = (await openWithBridge(folder, true)).measured
+    return [
+      {
+        name: 'from launch to a page with its bridge',
+        baseline: 'a bare browser window',
+        ratio: median(withBridge) / median(bare),
+        detail: `${median(withBridge).toFixed(0)} ms against ${median(bare).toFixed(0)} ms; goal: under 1.2 times`,
+      },
+      { name: 'a call and its answer', baseline: 'goal of 0.3 ms', ratio: call / 0.3, detail: `${call.toFixed(2)} ms` },
+      {
+        name: '1 MB there and back',
+        baseline: 'goal of 40 ms',
+        ratio: megabyte / 40,
+        detail: `${megabyte.toFixed(1)} ms`,
+      },
+    ]
+  } finally {
+    delete process.env['LOOMDESK_APP_DATA_DIR']
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+async function openWithBridge(folder: string, measure = false) {
+  const here = Promise.withResolvers<number>()
+  const measured = Promise.withResolvers<{ call: number; megabyte: number }>()
+  const start = performance.now()
+  const shell = await startShell({
+    applicationName: 'bench',
+    version: '0',
+    launchArguments: [],
+    headless,
+    log: console,
+  })
+  if (!shell) throw new Error('Another instance runs.')
+  await shell.displays()
+  await shell.openWindow({
+    title: 'bench',
+    bounds: { width: 1280, height: 820 },
+    maximized: false,
+    page: { folder: join(folder, 'page') },
+    bridgeScript: `shell.expose('bench', { invoke: shell.invoke })`,
+    async onRequest(channel, argument) {
+      if (channel === 'here') here.resolve(performance.now() - start)
+      if (channel === 'measured') measured.resolve(argument as { call: number; megabyte: number })
+      return channel === 'here' ? measure : argument
+    },
+    decideNavigation: () => ({ action: 'deny', openExternal: false }),
+  })
+  const openedAfter = await here.promise
+  const result = { openedAfter, measured: measure ? await measured.promise : { call: 0, megabyte: 0 } }
+  await shell.dispose()
+  return result
+}
+
+async function openBare(folder: string): Promise<number> {
+  const here = Promise.withResolvers<number>()
+  const server = createServer((request, response) => {
+    if (request.url === '/here') here.resolve(performance.now() - start)
+    response.setHeader('content-type', 'text/html').end(`<title>bench</title><script>fetch('/here')</script>`)
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const start = performance.now()
+  const browser = spawn(
+    findBrowser() ?? '',
+    [
+      `--app=http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+      `--user-data-dir=${join(folder, 'bare')}`,
+      '--no-first-run',
+      '--no-default-browser-check',
+      ...(headless ? ['--headless'] : []),
+      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ],
+    { stdio: 'ignore' },
+  )
+  const openedAfter = await here.promise
+  browser.kill()
+  await once(browser, 'exit')
+  server.close()
+  server.closeAllConnections()
+  return openedAfter
+}
+
+function median(times: readonly number[]): number {
+  return times.toSorted((a, b) => a - b)[times.length >> 1] ?? Number.NaN
+}

@@ -1,0 +1,203 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type Browser, type Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import type { DesktopShell, ShellWindow, WindowOptions } from './index.ts'
+import { startShell } from './index.ts'
+
+// One browser serves all tests, in this order: the last ones crash its page and close its window.
+const folder = mkdtempSync(join(tmpdir(), 'shell-'))
+const log = { warn: vi.fn<() => void>(), error: vi.fn<() => void>() }
+const requests: unknown[][] = []
+const asked: string[] = []
+let shell: DesktopShell
+let window: ShellWindow
+let tester: Browser
+let page: Page
+
+interface Bridge {
+  invoke(channel: string, argument?: unknown): Promise<unknown>
+  onEvent(listener: (event: unknown) => void): () => void
+}
+declare const loomDesk: Bridge
+declare const events: unknown[]
+declare const location: { href: string }
+declare function open(url: string): void
+
+const start = async () => {
+  const started = await startShell({
+    applicationName: 'loomdesk',
+    version: '1.2.3',
+    launchArguments: ['--remote-debugging-port=0'],
+    headless: true,
+    log,
+  })
+  if (!started) throw new Error('Another instance runs.')
+  return started
+}
+
+const windowOptions: WindowOptions = {
+  title: 'Test',
+  bounds: { width: 900, height: 600, x: 100, y: 50 },
+  maximized: false,
+  page: { folder: join(folder, 'page') },
+  bridgeScript: `shell.expose('loomDesk', { invoke: shell.invoke, onEvent: shell.onEvent })`,
+  async onRequest(channel, argument) {
+    requests.push([channel, argument])
+    if (channel === 'fail') throw new TypeError('⟦i18n:errors.full⟧ The disk is full.')
+    return argument
+  },
+  decideNavigation(url) {
+    asked.push(url)
+    return { action: 'deny', openExternal: false }
+  },
+}
+
+beforeAll(async () => {
+  vi.stubEnv('LOOMDESK_APP_DATA_DIR', join(folder, 'data'))
+  mkdirSync(join(folder, 'page'))
+  writeFileSync(
+    join(folder, 'page', 'index.html'),
+    `<script src="first.js"></script>
+    <a id="link" href="https://example.com/link">link</a> <a id="mail" href="mailto:a@example.com">mail</a>
+    <iframe src="first.html"></iframe>
+    <iframe sandbox="allow-scripts allow-popups" srcdoc="<a target=_blank href='https://example.com/frame'>link</a>"></iframe>`,
+  )
+  writeFileSync(join(folder, 'page', 'first.html'), 'frame')
+  writeFileSync(
+    join(folder, 'page', 'first.js'),
+    `events = []
+    loomDesk.onEvent((event) => events.push(event))
+    loomDesk.invoke('first', Object.isFrozen(loomDesk))`,
+  )
+  shell = await start()
+  window = await shell.openWindow(windowOptions)
+  window.send('early')
+  tester = await connect()
+  page = tester.contexts()[0]!.pages()[0]!
+  await page.waitForLoadState()
+})
+
+beforeEach(() => {
+  requests.length = 0
+  asked.length = 0
+})
+
+afterAll(async () => {
+  await tester.close()
+  await shell.dispose()
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true })
+})
+
+function connect(): Promise<Browser> {
+  const [port] = readFileSync(join(folder, 'data', 'browser', 'DevToolsActivePort'), 'utf8').split('\n')
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+}
+
+test('values cross the bridge as they are', async () => {
+  const values = [null, 0, '', 'ü \u2028 </script>', { list: [1, { deep: true }] }, 'x'.repeat(3_000_000)]
+  const echo = (value: unknown) => page.evaluate((argument) => loomDesk.invoke('echo', argument), value)
+  for (const value of values) expect(await echo(value)).toEqual(value)
+  expect(await page.evaluate(async () => [await loomDesk.invoke('echo')].includes(undefined))).toBe(true)
+})
+
+test('a handler that fails reaches the page with its message whole', async () => {
+  const failure = page.evaluate(() => loomDesk.invoke('fail').catch((error: Error) => error.message))
+  expect(await failure).toBe("Error invoking remote method 'fail': Error: ⟦i18n:errors.full⟧ The disk is full.")
+})
+
+test('events arrive in order, from the first one on, and not after the page has stopped listening', async () => {
+  expect(await page.evaluate(() => events)).toEqual(['early'])
+  await page.evaluate(() => {
+    events.length = 0
+    const stop = loomDesk.onEvent((event) => {
+      events.push(['second', event])
+      stop()
+    })
+  })
+  for (const event of [1, 2, 3]) window.send(event)
+  await page.evaluate(() => loomDesk.invoke('echo'))
+  expect(await page.evaluate(() => events)).toEqual([1, ['second', 1], 2, 3])
+})
+
+test('a reloaded page has its bridge before its first script, and the old one is gone', async () => {
+  await window.page.reload()
+  expect(requests).toEqual([['first', true]])
+  window.send('once')
+  await page.evaluate(() => loomDesk.invoke('echo'))
+  expect(await page.evaluate(() => events)).toEqual(['once'])
+})
+
+test('no frame and no other page has the bridge', async () => {
+  const bridges = () => Promise.all(page.frames().map((frame) => frame.evaluate(() => typeof loomDesk)))
+  expect(await bridges()).toEqual(['object', 'undefined', 'undefined'])
+  await page.goto('data:text/html,elsewhere')
+  expect(await bridges()).toEqual(['undefined'])
+  await page.goto('http://loomdesk.localhost/')
+  expect(await bridges()).toEqual(['object', 'undefined', 'undefined'])
+})
+
+test('links lead out of the window, and the page stays', async () => {
+  await page.click('#link')
+  await page.click('#link', { modifiers: ['Control'] })
+  await page.click('#mail')
+  await page.frames()[2]!.click('a')
+  await page.evaluate(() => open('https://example.com/script'))
+  await page.goto('file:///etc/hosts').catch(() => {})
+  await vi.waitFor(() => expect(asked).toHaveLength(5))
+  expect(asked).toEqual([
+    'https://example.com/link',
+    'https://example.com/link',
+    'https://example.com/frame',
+    'https://example.com/script',
+    'file:///etc/hosts',
+  ])
+  await vi.waitFor(() => expect(tester.contexts()[0]!.pages()).toEqual([page]))
+  expect(await page.evaluate(() => loomDesk.invoke('echo', location.href))).toBe('http://loomdesk.localhost/')
+})
+
+test('while the page is dead, a window of its own asks, and a reload brings the page back', async () => {
+  const gone = vi.fn<(details: unknown) => void>()
+  window.page.on('render-process-gone', gone)
+  window.page.forceCrash()
+  await vi.waitFor(() =>
+    expect(gone).toHaveBeenCalledExactlyOnceWith({ reason: 'crashed', exitCode: expect.any(Number) }),
+  )
+
+  for (const answer of ['Reload', 'Not now']) {
+    const opened = tester.contexts()[0]!.waitForEvent('page')
+    const accepted = window.ask({ title: 'Stopped', message: 'Reload <it>?', accept: 'Reload', refuse: 'Not now' })
+    const question = await opened
+    expect(await question.getByText('Reload <it>?').isVisible()).toBe(true)
+    await question.getByRole('button', { name: answer }).click()
+    expect(await accepted).toBe(answer === 'Reload')
+  }
+
+  await window.page.reload()
+  expect(requests).toEqual([['first', true]])
+})
+
+test('the next start opens the window as it was, and un-maximising gives the earlier size', async () => {
+  window.maximize()
+  await vi.waitFor(() => expect(window.isMaximized()).toBe(true))
+  expect(window.normalBounds()).toEqual(windowOptions.bounds)
+  expect(window.bounds()).not.toEqual(windowOptions.bounds)
+  const closed = vi.fn<() => void>()
+  window.on('closed', closed)
+  await tester.close()
+  await shell.dispose()
+  expect(closed).toHaveBeenCalledOnce()
+  expect(window.isMaximized()).toBe(true)
+
+  // What a power cut leaves in the browser's folder. It counts as a lock when the machine has got another name since.
+  symlinkSync('another-name-1', join(folder, 'data', 'browser', 'SingletonLock'))
+  shell = await start()
+  expect(await shell.displays()).toEqual([{ x: 0, y: 0, width: 1920, height: 1080 }])
+  window = await shell.openWindow({ ...windowOptions, maximized: true })
+  expect(window.isMaximized()).toBe(true)
+  window.restore()
+  await vi.waitFor(() => expect(window.isMaximized()).toBe(false))
+  expect(window.bounds()).toEqual(windowOptions.bounds)
+})
