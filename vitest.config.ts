@@ -7,7 +7,14 @@ export default defineConfig({
     env: { LOOMDESK_DATA_DIR: join(import.meta.dirname, '.cache', 'test-data') },
     projects: [
       { test: { name: 'unit', include: ['{packages,src,tools,test/engine}/**/*.test.{ts,tsx}'] } },
-      { test: { name: 'app', include: ['test/app/**/*.test.ts'], testTimeout: 30_000, hookTimeout: 60_000 } },
+      {
+        test: {
+          name: 'app',
+          include: ['test/app/**/*.test.ts'],
+          globalSetup: 'test/support/buildApplication.ts',
+          testTimeout: 60_000,
+        },
+      },
     ],
   },
 })

@@ -18,7 +18,14 @@ export const mainProcess: InlineConfig = {
     outDir: 'dist/main',
     emptyOutDir: true,
     sourcemap: true,
-    rolldownOptions: { input: { main: 'src/main/main.ts' }, output: { entryFileNames: '[name].js' } },
+    rolldownOptions: {
+      // Worker threads start from files beside the main one.
+      input: {
+        main: 'src/main/main.ts',
+        fileIndexWorker: 'packages/engine-core/src/workspace-index/fileIndexWorker.ts',
+      },
+      output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
+    },
   },
 }
 

@@ -1,2 +1,75 @@
 // The start file of the desktop application: every service is built here and handed to those that need it.
 
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { startShell } from '@loomdesk/desktop-shell'
+import manifest from '../../package.json' with { type: 'json' }
+import { buildHandlers, dispatch, LOCAL_DEVICE_ID } from './ipc/index.ts'
+import { getConfig, logger, setConfig } from './platform/index.ts'
+import { runShutdown } from './shutdown.ts'
+import { openMainWindow } from './window/index.ts'
+
+// This file runs as dist/main/main.js.
+const projectRoot = join(import.meta.dirname, '..', '..')
+const launchArguments = process.argv.slice(2)
+const devServer = launchArguments.find((argument) => argument.startsWith('--dev-server='))?.split('=')[1]
+
+process.on('uncaughtExceptionMonitor', (error) => logger.error({ err: error }, 'The application has failed'))
+
+const shell = await startShell({
+  applicationName: 'LoomDesk',
+  version: manifest.version,
+  launchArguments,
+  headless: launchArguments.includes('--headless'),
+  log: logger,
+}).catch((error: unknown) => {
+  console.error(error instanceof Error ? error.message : error)
+  process.exit(1)
+})
+// Another instance runs. It got the launch arguments and shows its window.
+if (!shell) process.exit(0)
+
+let isQuitting = false
+
+const quit = async () => {
+  if (isQuitting) return
+  isQuitting = true
+  await runShutdown({ stopServices: [{ label: 'shell', dispose: () => shell.dispose() }] }, logger)
+  process.exit()
+}
+
+process.on('SIGINT', quit)
+process.on('SIGTERM', quit)
+
+const handlers = buildHandlers({
+  getConfig,
+  setConfig,
+  capabilities: {
+    selectFolderDialog: false,
+    revealPath: false,
+    notify: false,
+    hostKind: 'desktop',
+    embeddedBrowser: false,
+    resumableAttachmentUpload: false,
+  },
+  openExternal: (url) => shell.openExternal(url),
+})
+
+const mainWindow = openMainWindow({
+  shell,
+  log: logger,
+  projectRoot,
+  page: devServer ? { devServer } : { folder: join(projectRoot, 'dist', 'page') },
+  bridgeScript: readFileSync(join(projectRoot, 'dist', 'bridge', 'bridge.js'), 'utf8'),
+  onRequest: (channel, input) => dispatch(handlers, channel, input, { deviceId: LOCAL_DEVICE_ID }),
+  getConfig,
+  isQuitting: () => isQuitting,
+})
+
+shell.onSecondInstance(async () => {
+  const window = await mainWindow
+  window.show()
+  window.focus()
+})
+
+;(await mainWindow).on('closed', quit)

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import type { ServerResponse } from 'node:http'
+import type { OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type AnswerWriter, type ModelApi, signatureOf } from './api.ts'
 import type { ModelRequest } from './modelServer.ts'
@@ -150,7 +150,8 @@ export function refuse(
   message: string,
   retryAfter?: number | string,
 ): void {
-  const headers = { 'content-type': 'application/json', ...(retryAfter !== undefined && { 'retry-after': retryAfter }) }
+  const headers: OutgoingHttpHeaders = { 'content-type': 'application/json' }
+  if (retryAfter !== undefined) headers['retry-after'] = String(retryAfter)
   response.writeHead(status, headers).end(JSON.stringify(api.failure(failureType(status), message)))
 }
 

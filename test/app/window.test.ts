@@ -1,0 +1,76 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { Computer } from '../support/application.ts'
+
+test('the window opens where it was left, with the settings of last time', async () => {
+  const computer = new Computer()
+  const first = await computer.start()
+  await first.page!.getByRole('heading', { name: 'LoomDesk' }).waitFor()
+  await first.page!.evaluate(() => window.loomDesk?.invoke('config:set', { key: 'language', value: 'es' }))
+  const place = { left: 40, top: 30, width: 900, height: 700 }
+  await changeWindow(first.page!, place)
+  await computer.hasSaved('window-state.json', '"x": 40')
+  await changeWindow(first.page!, { windowState: 'maximized' })
+  await computer.hasSaved('window-state.json', '"isMaximized": true')
+
+  await first.page!.close()
+  expect(await first.ended()).toBe(0)
+
+  const { page } = await computer.start()
+  expect(await page!.evaluate(() => window.loomDesk?.invoke('config:get', { key: 'language' }))).toBe('es')
+  expect(await readWindow(page!)).toMatchObject({ windowState: 'maximized' })
+  await changeWindow(page!, { windowState: 'normal' })
+  expect(await readWindow(page!)).toMatchObject(place)
+})
+
+test('a page that crashes comes back, and one that crashes again asks first', async () => {
+  const computer = new Computer()
+  const application = await computer.start()
+  await crash(application.page!)
+  const reloaded = await application.connect()
+  await reloaded.getByRole('heading', { name: 'LoomDesk' }).waitFor()
+
+  await crash(reloaded)
+  const question = await application.findPage((page) => page.getByRole('button', { name: 'Recargar' }).isVisible())
+  await question.getByRole('button', { name: 'Recargar' }).click()
+  await (await application.connect()).getByRole('heading', { name: 'LoomDesk' }).waitFor()
+  expect(computer.readLog()).toContain("The main window's page has crashed")
+})
+
+test('of two launches at once, one shows the window and the other ends', async () => {
+  const computer = new Computer()
+  const launches = await Promise.all([computer.launch(), computer.launch()])
+  const ended = await Promise.race(launches.map((launch) => launch.ended().then(() => launch)))
+  const running = launches.find((launch) => launch !== ended)!
+  expect(ended.process.exitCode).toBe(0)
+  await (await running.connect()).getByRole('heading', { name: 'LoomDesk' }).waitFor()
+  expect(await running.pages()).toHaveLength(1)
+})
+
+interface WindowBounds {
+  left?: number
+  top?: number
+  width?: number
+  height?: number
+  windowState?: string
+}
+
+/** Moves the window as a person does. */
+async function changeWindow(page: Page, bounds: object): Promise<void> {
+  const session = await page.context().newCDPSession(page)
+  const { windowId } = await session.send('Browser.getWindowForTarget')
+  await session.send('Browser.setWindowBounds', { windowId, bounds })
+}
+
+async function readWindow(page: Page): Promise<WindowBounds> {
+  const session = await page.context().newCDPSession(page)
+  return (await session.send('Browser.getWindowForTarget')).bounds
+}
+
+async function crash(page: Page): Promise<void> {
+  const session = await page.context().newCDPSession(page)
+  const crashed = page.waitForEvent('crash')
+  // The page is gone before it can answer.
+  session.send('Page.crash').catch(() => {})
+  await crashed
+}

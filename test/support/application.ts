@@ -1,0 +1,133 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { onTestFailed, onTestFinished, vi } from 'vitest'
+import { projectRoot } from '../../tools/process.ts'
+
+/** A person's computer: what the application keeps there survives its restarts. It is gone when the test ends. */
+export class Computer {
+  readonly folder = mkdtempSync(join(tmpdir(), 'loomdesk-test-'))
+  readonly dataDir = join(this.folder, 'data')
+  readonly appDataDir = join(this.folder, 'application')
+  readonly #started: Application[] = []
+
+  constructor() {
+    onTestFailed(({ task }) => this.#keepTraces(task.name))
+    onTestFinished(async () => {
+      await Promise.all(this.#started.map((application) => application.kill()))
+      rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
+    })
+  }
+
+  /** Starts the application as `npm start` does, without a display, and waits for its page. */
+  async start(...launchArguments: string[]): Promise<Application> {
+    const application = await this.launch(...launchArguments)
+    await application.connect()
+    return application
+  }
+
+  /** Only starts the process. */
+  async launch(...launchArguments: string[]): Promise<Application> {
+    const application = new Application(this, await findFreePort(), launchArguments)
+    this.#started.push(application)
+    return application
+  }
+
+  /** Waits until a file of the application data folder holds a text. */
+  async hasSaved(name: string, text: string): Promise<void> {
+    const file = join(this.appDataDir, name)
+    await vi.waitUntil(() => existsSync(file) && readFileSync(file, 'utf8').includes(text), 10_000)
+  }
+
+  readLog(): string {
+    const file = join(this.dataDir, 'logs', 'app.log')
+    return existsSync(file) ? readFileSync(file, 'utf8') : ''
+  }
+
+  async #keepTraces(testName: string): Promise<void> {
+    const folder = join(projectRoot, '.cache', 'failed-tests')
+    mkdirSync(folder, { recursive: true })
+    const name = testName.replaceAll(/\W+/g, '-')
+    for (const [index, { page, output }] of this.#started.entries()) {
+      const path = join(folder, `${name}-${index}.png`)
+      await page?.screenshot({ path, timeout: 2_000 }).catch(() => {})
+      console.error(`Output of application ${index}:\n${output}\nScreenshot: ${path}`)
+    }
+    console.error(`Log:\n${this.readLog()}`)
+  }
+}
+
+/** One process of the application, from its launch to its end. */
+export class Application {
+  readonly process: ChildProcess
+  /** The window's page, once `connect` has found it. */
+  page: Page | undefined
+  output = ''
+  readonly #debuggingPort: number
+  #browser: Browser | undefined
+
+  constructor(computer: Computer, debuggingPort: number, launchArguments: readonly string[]) {
+    this.#debuggingPort = debuggingPort
+    this.process = spawn(
+      process.execPath,
+      ['dist/main/main.js', '--headless', `--remote-debugging-port=${debuggingPort}`, ...launchArguments],
+      {
+        cwd: projectRoot,
+        stdio: ['ignore', 'pipe', 'pipe'],
+        env: { ...process.env, LOOMDESK_DATA_DIR: computer.dataDir, LOOMDESK_APP_DATA_DIR: computer.appDataDir },
+      },
+    )
+    for (const stream of [this.process.stdout, this.process.stderr]) {
+      stream?.setEncoding('utf8').on('data', (text: string) => (this.output += text))
+    }
+  }
+
+  /** Answers the window's page as soon as it shows the application. */
+  async connect(): Promise<Page> {
+    this.page = await this.findPage(async (page) => page.url() === 'http://loomdesk.localhost/')
+    return this.page
+  }
+
+  /** Waits for a page of any of the application's windows. */
+  findPage(isWanted: (page: Page) => Promise<boolean>): Promise<Page> {
+    return vi.waitFor(
+      async () => {
+        for (const page of await this.pages()) if (await isWanted(page)) return page
+        throw new Error('The application shows no such page.')
+      },
+      { timeout: 20_000, interval: 50 },
+    )
+  }
+
+  async pages(): Promise<Page[]> {
+    // A connection of its own each time: an earlier one takes a page that has crashed for gone.
+    await this.#browser?.close()
+    this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${this.#debuggingPort}`)
+    return this.#browser.contexts().flatMap((context) => context.pages())
+  }
+
+  /** Resolves with the exit code. */
+  async ended(): Promise<number | null> {
+    if (this.process.exitCode === null && this.process.signalCode === null) await once(this.process, 'exit')
+    return this.process.exitCode
+  }
+
+  async kill(): Promise<void> {
+    this.process.kill('SIGKILL')
+    await this.ended()
+    await this.#browser?.close().catch(() => {})
+  }
+}
+
+async function findFreePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  server.close()
+  await once(server, 'close')
+  return port
+}
