@@ -64,7 +64,8 @@ export class AppWindow implements ShellWindow {
     this.page = {
       isDestroyed: () => this.#closed,
       reload: () => this.#reload(),
-      forceCrash: () => this.#tell('Page.crash'),
+      // The answer is that the page has crashed.
+      forceCrash: () => void this.#send('Page.crash').catch(() => {}),
       on: (event, listener) => this.#subscribe(event, listener),
     }
   }

@@ -149,6 +149,8 @@ function startArguments(options: BrowserOptions): string[] {
     '--disable-default-apps',
     '--disable-domain-reliability',
     '--disable-extensions',
+    // It looks for screens and speakers in the local network.
+    '--disable-features=MediaRouter',
     '--disable-quic',
     '--disable-sync',
     '--no-pings',

@@ -18,8 +18,10 @@ export async function hasDisplay(env: NodeJS.ProcessEnv = process.env): Promise<
 
 function answers(server: NetConnectOpts): Promise<boolean> {
   return new Promise((done) => {
-    const socket = connect(server, () => done(true))
+    const socket = connect(server, () => {
+      socket.destroy()
+      done(true)
+    })
     socket.once('error', () => done(false))
-    socket.once('connect', () => socket.destroy())
   })
 }

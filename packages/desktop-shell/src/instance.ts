@@ -58,16 +58,12 @@ async function listen(address: string, lock: { close(): void }): Promise<Instanc
   const early: string[][] = []
   let listener: LaunchListener = (launchArguments) => void early.push([...launchArguments])
   const server = createServer({ allowHalfOpen: true }, async (socket) => {
+    // A launch that broke off was never there.
     socket.on('error', () => {})
-    try {
-      // Read to its end, a socket would be destroyed before it could answer.
-      const message = await text(socket.iterator({ destroyOnReturn: false }))
-      const launchArguments = JSON.parse(message) as string[]
-      socket.end('taken')
-      listener(launchArguments)
-    } catch {
-      socket.destroy()
-    }
+    // Read to its end, a socket would be destroyed before it could answer.
+    const message = await text(socket.iterator({ destroyOnReturn: false })).catch(() => '')
+    socket.end(message && 'taken')
+    if (message) listener(JSON.parse(message) as string[])
   })
   // Whoever has the lock may clear away what the last one left.
   if (process.platform !== 'win32') rmSync(address, { force: true })

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { pageHost } from './address.ts'
@@ -23,7 +23,8 @@ const firstPreferences = {
 /** Makes the browser's folder ready. The caller is the only one who uses it, so a browser in there is left over. */
 export async function prepareProfile(folder: string): Promise<void> {
   await endLeftOver(folder)
-  if (existsSync(preferencesOf(folder))) return
+  // The browser has lost or damaged the file, or has never started.
+  if (readPlacement(folder)) return
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
   writeFileSync(preferencesOf(folder), JSON.stringify(firstPreferences))
 }
@@ -34,12 +35,15 @@ export interface Placement {
   maximized: boolean
 }
 
+/** Answers nothing when the file is missing or damaged. The browser then starts with one of its own. */
 export function readPlacement(folder: string): Placement | undefined {
-  const { browser } = JSON.parse(readFileSync(preferencesOf(folder), 'utf8')) as typeof firstPreferences
-  const place = browser.app_window_placement[placementName]
-  if (!place) return undefined
-  const { left, top, right, bottom, maximized } = place
-  return { normal: { x: left, y: top, width: right - left, height: bottom - top }, maximized }
+  try {
+    const preferences = JSON.parse(readFileSync(preferencesOf(folder), 'utf8')) as typeof firstPreferences
+    const { left, top, right, bottom, maximized } = preferences.browser.app_window_placement[placementName]
+    return { normal: { x: left, y: top, width: right - left, height: bottom - top }, maximized }
+  } catch {
+    return undefined
+  }
 }
 
 /** Lets the next start show the window at once where it will be wanted. The browser must have ended. */
@@ -68,13 +72,14 @@ function preferencesOf(folder: string): string {
  * Windows has no such lock: there the folder is free as soon as the process has ended.
  */
 async function endLeftOver(folder: string): Promise<void> {
-  const lock = join(folder, 'SingletonLock')
-  const processId = () => Number(readLink(lock)?.split('-').at(-1))
-  const isLeftOver = () => runsWith(processId(), `--user-data-dir=${folder}`)
-  if (readLink(lock) === undefined) return
+  // The lock is a link to the machine's name and the process's id.
+  const owner = readLink(join(folder, 'SingletonLock'))
+  if (owner === undefined) return
+  const processId = Number(owner.split('-').at(-1))
+  const isLeftOver = () => runsWith(processId, `--user-data-dir=${folder}`)
   // It notices by itself that its application is gone, and saves its files.
   for (let waited = 0; waited < 1000 && isLeftOver(); waited += 50) await sleep(50)
-  if (isLeftOver()) process.kill(processId(), 'SIGKILL')
+  if (isLeftOver()) process.kill(processId, 'SIGKILL')
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
     rmSync(join(folder, name), { force: true })
 }

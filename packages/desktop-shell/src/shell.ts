@@ -71,6 +71,7 @@ export type NavigationDecision =
 export interface BridgeScope {
   readonly platform: string
   invoke(channel: string, argument?: unknown): Promise<unknown>
+  /** Answers a function that ends the subscription. The first listener also gets the events that came before it. */
   onEvent(listener: (event: unknown) => void): () => void
   /** Defines one frozen global object for the page. */
   expose(name: string, value: object): void
@@ -93,7 +94,7 @@ export interface ShellWindow {
   send(event: unknown): void
   /** Asks in a small window of its own, which works while the page is dead. */
   ask(question: { title: string; message: string; accept: string; refuse: string }): Promise<boolean>
-  /** "closed" comes once. Answers a function that ends the subscription. */
+  /** "closed" comes once, "unresponsive" again and again while the page hangs. Answers a function that ends the subscription. */
   on(event: 'closed' | 'unresponsive' | 'bounds-changed', listener: () => void): () => void
 }
 

@@ -1,0 +1,35 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { prepareProfile, readPlacement, writePlacement } from './profile.ts'
+
+const placement = { normal: { x: -1200, y: 40, width: 1000, height: 700 }, maximized: true }
+let folder: string
+const preferences = () => join(folder, 'Default', 'Preferences')
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'profile-'))
+  mkdirSync(join(folder, 'Default'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+test('the window keeps its place, and the browser every other setting to the letter', async () => {
+  await prepareProfile(folder)
+  const added = readFileSync(preferences(), 'utf8').replace('{', '{"zoom":1.0,"time":13443248810979290123,')
+  writeFileSync(preferences(), added)
+  writePlacement(folder, placement)
+  await prepareProfile(folder)
+  expect(readPlacement(folder)).toEqual(placement)
+  expect(readFileSync(preferences(), 'utf8')).toMatch(/^\{"zoom":1\.0,"time":13443248810979290123,/)
+})
+
+test.each(['', '{"browser":{"app_win', '{}', 'null'])(
+  'after a damage the window opens all the same: %j',
+  async (content) => {
+    writeFileSync(preferences(), content)
+    expect(readPlacement(folder)).toBeUndefined()
+    await prepareProfile(folder)
+    writePlacement(folder, placement)
+    expect(readPlacement(folder)).toEqual(placement)
+  },
+)
