@@ -17,7 +17,6 @@ export interface MainWindowNeeds extends Pick<WindowOptions, 'page' | 'bridgeScr
 /** Opens the application's window where it was last time. It saves its place and brings its page back by itself. */
 export async function openMainWindow(needs: MainWindowNeeds): Promise<ShellWindow> {
   const { shell, log, page, bridgeScript, onRequest, getConfig, isQuitting } = needs
-  const devServer = 'devServer' in page ? page.devServer : undefined
   const { isMaximized = false, ...bounds } = await loadWindowState(needs)
   const window = await shell.openWindow({
     title: 'LoomDesk',
@@ -27,7 +26,7 @@ export async function openMainWindow(needs: MainWindowNeeds): Promise<ShellWindo
     page,
     bridgeScript,
     onRequest,
-    decideNavigation: (url) => decideNavigation(url, devServer),
+    decideNavigation,
   })
   keepWindowState(window, needs)
 

@@ -23,8 +23,14 @@ interface WindowStateNeeds {
 
 /** Where and how large the window was, or the default when that is unknown or no longer on any screen. */
 export async function loadWindowState({ shell, log }: WindowStateNeeds): Promise<WindowState> {
-  const state = readSavedState(stateFile(shell), log)
-  return state && (await isOnScreen(state, shell)) ? state : { ...defaultWindowState }
+  const file = stateFile(shell)
+  try {
+    const state = readSavedState(file, log)
+    if (state && (await isOnScreen(state, shell))) return state
+  } catch (error) {
+    log.warn({ err: error, file }, 'window-state.json could not be read; using defaults')
+  }
+  return { ...defaultWindowState }
 }
 
 /** Saves the size that the window had before it was maximised, so that un-maximising returns to it after a restart. */
@@ -50,25 +56,20 @@ function stateFile(shell: Pick<DesktopShell, 'appDataDir'>): string {
 }
 
 function readSavedState(file: string, log: WindowStateNeeds['log']): WindowState | undefined {
-  try {
-    const value = readJsonFile(file, {
-      validate: (content) => parseWindowState(content) !== undefined,
-      onCorrupt({ error, preservedPath: preserved }) {
-        // A file that could not be moved aside raises an error, which is reported below.
-        if (preserved === null) return
-        if (error instanceof SyntaxError) {
-          const message = 'window-state.json unreadable (invalid JSON); preserved corrupt file and using defaults'
-          log.warn({ err: error, preserved }, message)
-        } else {
-          log.warn({ preserved }, 'window-state.json has an unexpected shape; preserved file and using defaults')
-        }
-      },
-    })
-    return parseWindowState(value)
-  } catch (error) {
-    log.warn({ err: error, file }, 'window-state.json could not be read; using defaults')
-    return undefined
-  }
+  const value = readJsonFile(file, {
+    validate: (content) => parseWindowState(content) !== undefined,
+    onCorrupt({ error, preservedPath: preserved }) {
+      // A file that could not be moved aside raises an error, and the caller reports that.
+      if (preserved === null) return
+      if (error instanceof SyntaxError) {
+        const message = 'window-state.json unreadable (invalid JSON); preserved corrupt file and using defaults'
+        log.warn({ err: error, preserved }, message)
+      } else {
+        log.warn({ preserved }, 'window-state.json has an unexpected shape; preserved file and using defaults')
+      }
+    },
+  })
+  return parseWindowState(value)
 }
 
 async function isOnScreen({ x, y }: WindowState, shell: Pick<DesktopShell, 'displays'>): Promise<boolean> {
