@@ -1,5 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
+import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { DevTools } from './devTools.ts'
 import { prepareProfile } from './profile.ts'
@@ -65,6 +66,8 @@ export class BrowserProcess {
     await prepareProfile(options.profile)
     const child = spawn(options.program, [...startArguments(options), `--app=${url}`], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // Otherwise dumps would lie among those of the person's own browser.
+      env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(options.profile, 'crash-dumps') },
     })
     const browser = new BrowserProcess(options, child)
     const page = browser.#attachTo(url, () => browser.#watchPages())
@@ -141,7 +144,7 @@ function startArguments(options: BrowserOptions): string[] {
     ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
     ...(headless ? ['--headless', '--screen-info={1920x1080}'] : []),
     `--class=${windowClass}`,
-    // The crash reporter has a network of its own.
+    // Crashes leave a dump, but the reporter, which has a network of its own, sends none.
     '--disable-breakpad',
     '--disable-background-networking',
     '--disable-client-side-phishing-detection',
