@@ -3,6 +3,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { startShell } from '@loomdesk/desktop-shell'
+import { formatError } from '@loomdesk/engine-shared'
 import manifest from '../../package.json' with { type: 'json' }
 import { buildHandlers, dispatch, LOCAL_DEVICE_ID } from './ipc/index.ts'
 import { getConfig, logger, setConfig } from './platform/index.ts'
@@ -22,10 +23,7 @@ const shell = await startShell({
   launchArguments,
   headless: launchArguments.includes('--headless'),
   log: logger,
-}).catch((error: unknown) => {
-  console.error(error instanceof Error ? error.message : error)
-  process.exit(1)
-})
+}).catch(giveUp)
 // Another instance runs. It got the launch arguments and shows its window.
 if (!shell) process.exit(0)
 
@@ -55,7 +53,7 @@ const handlers = buildHandlers({
   openExternal: (url) => shell.openExternal(url),
 })
 
-const mainWindow = openMainWindow({
+const openedWindow = openMainWindow({
   shell,
   log: logger,
   projectRoot,
@@ -67,9 +65,16 @@ const mainWindow = openMainWindow({
 })
 
 shell.onSecondInstance(async () => {
-  const window = await mainWindow
+  const window = await openedWindow
   window.show()
   window.focus()
 })
 
-;(await mainWindow).on('closed', quit)
+const mainWindow = await openedWindow.catch(giveUp)
+mainWindow.on('closed', quit)
+
+/** Without its window there is no application. The person reads why in one line. */
+function giveUp(error: unknown): never {
+  console.error(formatError(error))
+  process.exit(1)
+}
