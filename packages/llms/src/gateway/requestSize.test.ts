@@ -27,6 +27,7 @@ test('a screenshot does not fill the context window, whoever took it', () => {
   const picture = 'A'.repeat(4_000_000)
   const messages: AgentMessage[] = [
     { id: '1', role: 'user', createdAt: 0, content: [{ type: 'image', image: picture }] },
+    { id: '1', role: 'user', createdAt: 0, content: [{ type: 'image', image: new Uint8Array(100_000) }] },
     {
       id: '2',
       role: 'tool',

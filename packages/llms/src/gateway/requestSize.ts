@@ -72,6 +72,8 @@ function toText(request: Pick<GatewayRequest, 'systemPrompt' | 'tools'> & { mess
 /** Leaves out the data of every image, wherever a message or a tool's answer holds one. */
 function withoutImages(value: unknown, onImage: () => void, ancestors: readonly object[] = []): unknown {
   if (typeof value !== 'object' || value === null || ancestors.includes(value)) return value
+  // Bytes are never sent, but as JSON they would be longer than everything else.
+  if (ArrayBuffer.isView(value)) return undefined
   if (isRecord(value) && value.type === 'image' && typeof (value.image ?? value.data) === 'string') {
     onImage()
     return { type: 'image' }

@@ -11,15 +11,17 @@ test('a conversation keeps its order and its calls in the form of the model inte
       { type: 'file', path: 'a.md', content: 'Hello' },
       { type: 'image', image: png, mediaType: 'image/png' },
       { type: 'image', image: new Uint8Array(1) },
+      { type: 'text', text: '' },
     ]),
     message('assistant', [
       { type: 'text', text: 'Let me see' },
+      { type: 'text', text: '\n\n' },
       { type: 'tool-call', toolCallId: 'c1', toolName: 'read', input: 'no object' },
     ]),
     message('tool', [{ type: 'tool-result', toolCallId: 'c1', toolName: 'read', output: 'gone', isError: true }]),
     message('assistant', []),
   ]
-  expect(convert(messages, 'all')).toEqual([
+  expect(convert(messages, 'anthropic')).toEqual([
     { role: 'system', content: 'Be kind.' },
     {
       role: 'user',

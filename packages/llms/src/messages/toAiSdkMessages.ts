@@ -26,6 +26,9 @@ export interface AiSdkMessageOptions {
   reasoningHistory: ReasoningHistory
 }
 
+/** Models that want to see all thoughts refuse an answer without any, such as another model's, unless it says so. */
+const NO_THOUGHTS = { openaiCompatible: { reasoning_content: '' } }
+
 /**
  * Writes a conversation for the language model interface, the system prompt first. All images together stay within one
  * limit, the newest before the others.
@@ -53,7 +56,10 @@ function toAiSdkMessage(
     return content.length > 0 ? { role: 'user', content } : undefined
   }
   const content = message.content.map((part) => toAssistantPart(part, options)).filter(isPresent)
-  return content.length > 0 ? { role: 'assistant', content } : undefined
+  if (content.length === 0) return undefined
+  const lacksThoughts = !content.some((part) => part.type === 'reasoning' && part.text !== '')
+  const needsThoughts = options.reasoningHistory === 'all' && lacksThoughts
+  return { role: 'assistant', content, ...(needsThoughts && { providerOptions: NO_THOUGHTS }) }
 }
 
 function toToolResults(
@@ -73,7 +79,7 @@ function toToolResults(
 function toUserPart(part: AgentMessagePart, media: MediaBudgetState): UserPart | undefined {
   switch (part.type) {
     case 'text':
-      return textPart(part.text)
+      return visibleTextPart(part.text)
     case 'file':
       return textPart(`<file_content path="${part.path}">\n${part.content}\n</file_content>`)
     case 'image':
@@ -96,7 +102,7 @@ function toImagePart({ image, mediaType = 'image/png' }: ImagePart, media: Media
 function toAssistantPart(part: AgentMessagePart, options: AiSdkMessageOptions): AssistantPart | undefined {
   switch (part.type) {
     case 'text':
-      return textPart(part.text)
+      return visibleTextPart(part.text)
     case 'reasoning': {
       const providerOptions = toReasoningProviderOptions(part.metadata)
       const { reasoningHistory } = options
@@ -120,6 +126,11 @@ function toAssistantPart(part: AgentMessagePart, options: AiSdkMessageOptions): 
     default:
       return undefined
   }
+}
+
+/** Anthropic refuses a conversation in which a text is blank. */
+function visibleTextPart(text: string): { type: 'text'; text: string } | undefined {
+  return text.trim() === '' ? undefined : textPart(text)
 }
 
 function textPart(text: string): { type: 'text'; text: string } {

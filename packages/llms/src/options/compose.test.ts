@@ -43,6 +43,15 @@ test.each<[string, Call, object]>([
     },
   ],
   [
+    'also for a session whose id is longer than OpenAI allows',
+    { providerId: 'openai-native', modelId: 'gpt-6-sol', metadata: { sessionId: 's'.repeat(65) } },
+    {
+      store: false,
+      include: ['reasoning.encrypted_content'],
+      prompt_cache_key: expect.stringMatching(/^[\da-f]{64}$/),
+    },
+  ],
+  [
     'OpenRouter has one form for all makers',
     { providerId: 'openrouter', modelId: 'anthropic/claude-sonnet-5', reasoning: thinking },
     { reasoning: { effort: 'high' }, cache_control: { type: 'ephemeral' } },

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import type { JSONObject, JSONValue, SharedV3ProviderOptions } from '@ai-sdk/provider'
 import { isRecord } from '@loomdesk/engine-shared'
 import {
@@ -77,7 +78,7 @@ function keepWhatEndpointsKnow(input: RuleBuildInput): JSONObject {
 function buildSessionPatch(request: GatewayRequest, target: ProviderOptionsTarget): SharedV3ProviderOptions {
   const sessionId = request.metadata?.sessionId
   if (target === 'openai' && typeof sessionId === 'string') {
-    const options = { promptCacheKey: sessionId }
+    const options = { promptCacheKey: toPromptCacheKey(sessionId) }
     return { openai: options, [request.providerId]: options }
   }
   if (target !== 'openai-codex') return {}
@@ -85,6 +86,11 @@ function buildSessionPatch(request: GatewayRequest, target: ProviderOptionsTarge
   if (request.fastMode) options.configOverrides = { service_tier: 'fast' }
   if (request.reasoning?.effort) options.effort = request.reasoning.effort
   return { 'codex-app-server': options }
+}
+
+/** OpenAI refuses a request with a longer key, and the sessions of sub-agents have long ids. */
+function toPromptCacheKey(sessionId: string): string {
+  return sessionId.length <= 64 ? sessionId : createHash('sha256').update(sessionId).digest('hex')
 }
 
 /** Joins what stands under the same names, at any depth. Where two differ, the later one counts. */

@@ -63,7 +63,7 @@ test('an adaptive model is told the effort, an older one its budget', () => {
   expect(buildAnthropicCompatibleReasoningOptions(...withoutBudget)).toEqual({ max_tokens: 0 })
 })
 
-test.each([undefined, { enabled: false }, { effort: 'none' }])(
+test.each([undefined, { enabled: false }, { effort: 'none' }, { enabled: false, effort: '' }])(
   'reasoning %o asks Claude for no thinking',
   (reasoning) => {
     for (const modelId of ['claude-sonnet-5', 'claude-haiku-4-5']) {

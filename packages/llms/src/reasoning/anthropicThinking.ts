@@ -63,7 +63,7 @@ export function resolveAnthropicCompatibleReasoningBudget({
 export function buildAnthropicProviderOptions(request: GatewayRequest, context: ProviderCallContext): JSONObject {
   const { kind } = resolveAnthropicReasoningRequestPolicy(request, context)
   const { enabled, effort, budgetTokens = 0 } = request.reasoning ?? {}
-  const asksForThinking = enabled === true || (effort !== undefined && effort !== 'none') || budgetTokens > 0
+  const asksForThinking = enabled === true || (Boolean(effort) && effort !== 'none') || budgetTokens > 0
 
   const options: JSONObject = {}
   if (kind === 'anthropic-adaptive') {

@@ -51,7 +51,7 @@ export function applyPromptCacheToLastTextPart(
   const part = content[index]
   if (!part) return
   content[index] = { ...part, providerOptions }
-  // A message of one text part loses the mark of the part on its way to a compatible endpoint.
+  // The adapter for compatible endpoints writes a message of one text without parts, so there would be none to mark.
   const isOnlyText = content.filter(({ type }) => type === 'text').length === 1
   if (isOnlyText && !includeAnthropic) content.push(textPart(' '))
   message.content = content

@@ -1,5 +1,5 @@
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
-import { splitToolImagesMiddleware } from '@loomdesk/engine-shared'
+import { isRecord, splitToolImagesMiddleware } from '@loomdesk/engine-shared'
 import { wrapLanguageModel } from 'ai'
 import { type ProviderModuleFactory, resolveApiKey, withVersion } from './providerModule.ts'
 import { readReasoningDetails, returnReasoningDetails } from './reasoningDetails.ts'
@@ -13,6 +13,7 @@ export const createOpenAICompatibleProvider: ProviderModuleFactory = (settings, 
     apiKey: resolveApiKey(settings),
     headers,
     includeUsage: true,
+    transformRequestBody: placeCacheMarks,
   }
   return {
     model(modelId, hooks) {
@@ -33,4 +34,19 @@ export const createOpenAICompatibleProvider: ProviderModuleFactory = (settings, 
 export const createLocalServerProvider: ProviderModuleFactory = (settings, context) => {
   const { baseUrl } = settings
   return createOpenAICompatibleProvider({ ...settings, baseUrl: baseUrl && withVersion(baseUrl) }, context)
+}
+
+/**
+ * Puts the marks of the prompt cache where endpoints look for them: at a part of a message. The adapter writes a message
+ * of one text without parts, and the mark beside it, where it does nothing.
+ */
+function placeCacheMarks(body: Record<string, unknown>): Record<string, unknown> {
+  const messages: unknown[] = Array.isArray(body.messages) ? body.messages : []
+  return { ...body, messages: messages.map(withMarkedPart) }
+}
+
+function withMarkedPart(message: unknown): unknown {
+  if (!isRecord(message) || !message.cache_control || typeof message.content !== 'string') return message
+  const { cache_control: mark, content: text, ...others } = message
+  return { ...others, content: [{ type: 'text', text, cache_control: mark }] }
 }
