@@ -8,7 +8,10 @@ import { projectRoot, run } from './process.ts'
 
 type Models = Record<string, ModelInfo>
 
-/** Release dates that the id does not hold. Only the month stands where the day is not known. */
+/**
+ * Release dates that the id does not hold, from the notes in llm-zoo and from the change logs of the makers' libraries,
+ * such as @anthropic-ai/sdk.
+ */
 const releaseDates: Record<string, string> = {
   'claude-fable-5-1': '2026-09-02',
   'claude-fable-5': '2026-06-09',
@@ -53,14 +56,22 @@ const families: Partial<Record<ModelProvider, string>> = {
   [ModelProvider.DASHSCOPE]: 'qwen',
 }
 
-/** Models that came out after the data, as far as their makers' libraries tell of them. */
+/**
+ * Models that came out after llm-zoo's data. Their ids and dates are from the change log of @anthropic-ai/sdk and from the
+ * model lists of @ai-sdk/openai and @ai-sdk/gateway, of which only the month is known. Windows and prices stand in none
+ * of them, so they stay open here.
+ */
 const newerModels: Record<string, Models> = {
   anthropic: {
-    ...newClaude('claude-fable-5-2', 'Claude Fable 5.2', '2026-11'),
+    ...newClaude('claude-opus-5-6', 'Claude Opus 5.6', '2026-12-21'),
+    ...newClaude('claude-sonnet-5-6', 'Claude Sonnet 5.6', '2026-12-21'),
+    ...newClaude('claude-fable-5-2', 'Claude Fable 5.2', '2026-11-09'),
+    ...newClaude('claude-mythos-5-2', 'Claude Mythos 5.2', '2026-11-09'),
     ...newClaude('claude-haiku-5-5', 'Claude Haiku 5.5', '2026-10-07'),
     ...newClaude('claude-sonnet-5-5', 'Claude Sonnet 5.5', '2026-09-28'),
   },
   openai: {
+    ...newGpt('gpt-6.3-astra', 'GPT-6.3 Astra', '2026-12'),
     ...newGpt('gpt-6.2-astra', 'GPT-6.2 Astra', '2026-11'),
     ...newGpt('gpt-6.2-sol', 'GPT-6.2 Sol', '2026-11'),
     ...newGpt('gpt-6.1-terra', 'GPT-6.1 Terra', '2026-10'),
@@ -173,6 +184,7 @@ function peakWindows({ input = 0, output = 0, cacheRead = 0 }: ModelPricing): Pr
   ]
 }
 
+/** With the output limit that @ai-sdk/anthropic gives all Claude models since 5. */
 function newClaude(id: string, name: string, releaseDate: string): Models {
   const capabilities = ['images', 'files', 'tools', 'reasoning', 'prompt-cache']
   return { [id]: { id, name, maxTokens: 128000, capabilities, releaseDate, family: claudeLine(id) } }

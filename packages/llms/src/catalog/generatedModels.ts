@@ -7,13 +7,37 @@ type ProviderModels = Readonly<Record<string, Readonly<Record<string, ModelInfo>
 export const GENERATED_PROVIDER_MODELS: { readonly providers: ProviderModels } = {
   providers: {
     anthropic: {
+      'claude-opus-5-6': {
+        id: 'claude-opus-5-6',
+        name: 'Claude Opus 5.6',
+        maxTokens: 128000,
+        capabilities: ['images', 'files', 'tools', 'reasoning', 'prompt-cache'],
+        releaseDate: '2026-12-21',
+        family: 'claude-opus',
+      },
+      'claude-sonnet-5-6': {
+        id: 'claude-sonnet-5-6',
+        name: 'Claude Sonnet 5.6',
+        maxTokens: 128000,
+        capabilities: ['images', 'files', 'tools', 'reasoning', 'prompt-cache'],
+        releaseDate: '2026-12-21',
+        family: 'claude-sonnet',
+      },
       'claude-fable-5-2': {
         id: 'claude-fable-5-2',
         name: 'Claude Fable 5.2',
         maxTokens: 128000,
         capabilities: ['images', 'files', 'tools', 'reasoning', 'prompt-cache'],
-        releaseDate: '2026-11',
+        releaseDate: '2026-11-09',
         family: 'claude-fable',
+      },
+      'claude-mythos-5-2': {
+        id: 'claude-mythos-5-2',
+        name: 'Claude Mythos 5.2',
+        maxTokens: 128000,
+        capabilities: ['images', 'files', 'tools', 'reasoning', 'prompt-cache'],
+        releaseDate: '2026-11-09',
+        family: 'claude-mythos',
       },
       'claude-haiku-5-5': {
         id: 'claude-haiku-5-5',
@@ -268,6 +292,13 @@ export const GENERATED_PROVIDER_MODELS: { readonly providers: ProviderModels } =
       },
     },
     openai: {
+      'gpt-6.3-astra': {
+        id: 'gpt-6.3-astra',
+        name: 'GPT-6.3 Astra',
+        capabilities: ['images', 'tools', 'reasoning', 'prompt-cache'],
+        releaseDate: '2026-12',
+        family: 'gpt',
+      },
       'gpt-6.2-astra': {
         id: 'gpt-6.2-astra',
         name: 'GPT-6.2 Astra',
