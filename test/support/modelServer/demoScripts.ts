@@ -1,7 +1,8 @@
 import type { ModelRequest } from './modelServer.ts'
-import type { Scripts } from './script.ts'
+import type { AnswerPart, Scripts } from './script.ts'
 
 const README = { call: 'read_files', input: { files: [{ path: 'README.md' }] } }
+const LIST_FILES = { call: 'run_commands', input: { commands: ['ls'] } }
 const NOTES = 'pretend-notes.md'
 
 const LONG_ANSWER = `# How a request travels
@@ -78,10 +79,11 @@ export const demoScripts: Scripts = {
   ],
   read: [['I read the readme.', README], quoteResults],
   edit: [
-    ['I write a file.', { call: 'editor', input: { path: NOTES, new_text: 'First line.\n' } }],
+    ['I look for my notes.', LIST_FILES],
+    (request) => ['I write a line.', writeNotes(request)],
     [
-      'Now I add a line to it.',
-      { call: 'editor', input: { path: NOTES, insert_line: 1, new_text: 'Another line.\n' } },
+      'Now I add another one.',
+      { call: 'editor', input: { path: NOTES, insert_line: 1, new_text: 'I stand before it.' } },
     ],
     `Done: see \`${NOTES}\`.`,
   ],
@@ -99,11 +101,11 @@ export const demoScripts: Scripts = {
     quoteResults,
   ],
   work: [
-    [{ think: 'First I need to know what is here.' }, 'I look around.', { call: 'glob', input: { pattern: '*' } }],
-    [README],
-    [{ think: 'That is enough to begin.' }, { call: 'editor', input: { path: NOTES, new_text: '# Notes\n' } }],
+    [{ think: 'First I need to know what this is.' }, 'I read the readme.', README],
+    ['I look around.', { call: 'glob', input: { pattern: '**/*.md' } }, LIST_FILES],
+    (request) => [{ think: 'That is enough to begin.' }, writeNotes(request)],
     [{ call: 'run_commands', input: { commands: [`cat ${NOTES}`] } }],
-    'I looked around, read the readme, wrote my notes and checked them.',
+    'I read the readme, looked around, wrote my notes and checked them.',
   ],
   unknown: [['I call a tool that does not exist.', { call: 'make_coffee', input: { cups: 2 } }], quoteResults],
   'rate limit': [{ fail: 429, retryAfter: 3 }, 'The second attempt went through.'],
@@ -117,6 +119,13 @@ export const demoScripts: Scripts = {
 function listScripts(): string {
   const names = Object.keys(demoScripts).filter((name) => name !== '*')
   return `I am a pretend model. Send one of these words, and I play its script:\n\n${names.map((name) => `- **${name}**`).join('\n')}`
+}
+
+/** Begins the notes, or adds to those that stand in the list of files: whoever plays a script again has some. */
+function writeNotes({ turns }: ModelRequest): AnswerPart {
+  const isThere = turns.at(-1)?.results.some(({ text }) => text.includes(NOTES))
+  const input = isThere ? { insert_line: 1, new_text: 'I was here again.' } : { new_text: 'I was here.\n' }
+  return { call: 'editor', input: { path: NOTES, ...input } }
 }
 
 function quoteResults({ turns }: ModelRequest): string {

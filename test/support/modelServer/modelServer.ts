@@ -79,7 +79,7 @@ export async function startModelServer(options: { port?: number; pace?: number }
     try {
       request.turns = api.readTurns(request.body)
       checkToolResults(request.turns)
-      if (!request.body.stream) throw new RequestFault('This server only streams.')
+      if (!request.body.stream) throw new RequestFault('This server only streams: send "stream": true.')
       const parts = nextParts(request)
       await new AnswerStream({ api, request, response, pace: options.pace ?? 0 }).play(parts)
     } catch (error) {

@@ -5,7 +5,8 @@ import { addTurn, RequestFault, type Turn } from './conversation.ts'
 export const responses: ModelApi = {
   readTurns(body) {
     const turns: Turn[] = []
-    for (const item of listOf(body.input)) {
+    const input = typeof body.input === 'string' ? [{ role: 'user', content: body.input }] : body.input
+    for (const item of listOf(input)) {
       const text = contentText(item.content)
       if (item.role === 'user' || item.role === 'assistant') addTurn(turns, item.role, { text })
       if (item.type === 'reasoning') checkReasoning(item)
@@ -31,6 +32,7 @@ export const responses: ModelApi = {
     let outputIndex = -1
     let item: ({ type: string; id: string } & JsonObject) | undefined
     let written = ''
+    let paragraph = 0
     const close = (fields: JsonObject = {}) => {
       if (!item) return
       const done = { ...item, ...finishedFields(item.type, written), ...fields, status: 'completed' }
@@ -48,17 +50,24 @@ export const responses: ModelApi = {
       written += piece
       sendEvent(type, { item_id: item?.id, output_index: outputIndex, delta: piece, ...fields })
     }
+    const sendParagraphEvent = (event: 'added' | 'done') =>
+      sendEvent(`response.reasoning_summary_part.${event}`, { item_id: item?.id, summary_index: paragraph })
 
     return {
       think(piece) {
-        if (item?.type !== 'reasoning') {
-          open('reasoning', { summary: [], encrypted_content: '' })
-          sendEvent('response.reasoning_summary_part.added', { item_id: item?.id, summary_index: 0 })
+        const isFirst = item?.type !== 'reasoning'
+        if (isFirst) open('reasoning', { summary: [], encrypted_content: '' })
+        if (isFirst || written.endsWith('\n\n')) {
+          if (!isFirst) sendParagraphEvent('done')
+          paragraph = isFirst ? 0 : paragraph + 1
+          sendParagraphEvent('added')
         }
-        sendPiece('response.reasoning_summary_text.delta', piece, { summary_index: 0 })
+        written += piece
+        const delta = piece.replace(/\n\n$/, '')
+        sendEvent('response.reasoning_summary_text.delta', { item_id: item?.id, summary_index: paragraph, delta })
       },
       sign(signature) {
-        sendEvent('response.reasoning_summary_part.done', { item_id: item?.id, summary_index: 0 })
+        sendParagraphEvent('done')
         close({ encrypted_content: signature })
       },
       say(piece) {
@@ -102,6 +111,8 @@ function finishedFields(type: string, written: string): JsonObject {
 }
 
 function checkReasoning({ summary, encrypted_content: signature }: JsonObject): void {
-  if (signature !== signatureOf(contentText(summary)))
+  const paragraphs = listOf(summary).map(({ text }) => textOf(text).trim())
+  if (signature !== signatureOf(paragraphs.join('\n\n'))) {
     throw new RequestFault('The encrypted content could not be verified.')
+  }
 }
