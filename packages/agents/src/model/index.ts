@@ -11,7 +11,6 @@ export {
 export type { GatewayConfiguredModel, GatewayFactory, ModelSelection } from './gatewayConnection.ts'
 export { ProviderCircuitBreaker } from './providerCircuitBreaker.ts'
 export type { CircuitSnapshot } from './providerCircuitBreaker.ts'
-export { parseRetryAfter } from './providerFailure.ts'
 export { raceWithAbort } from './raceWithAbort.ts'
 export { beginStream, wrapAgentModelWithReliability } from './reliableAgentModel.ts'
 export type { ReliableModelOptions } from './reliableAgentModel.ts'

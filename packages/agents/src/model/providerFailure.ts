@@ -1,14 +1,12 @@
 import {
   createStructuredError,
   type FinishEvent,
-  formatError,
+  formatRequestError,
   isRecord,
+  parseRetryAfter,
   type StructuredError,
 } from '@loomdesk/engine-shared'
 import { ReliabilityError } from './reliabilityError.ts'
-
-/** The longest time that a timer can wait, about 25 days. */
-const MAX_DELAY_MS = 2 ** 31 - 1
 
 /** The codes of a failed connection, as they stand in messages. */
 const CONNECTION_CODE = /\b(?:E(?:AI_AGAIN|CONN|HOST|NET|NOTFOUND|PIPE|TIMEDOUT)|UND_ERR_)\w*/
@@ -17,11 +15,10 @@ const CONNECTION_CODE = /\b(?:E(?:AI_AGAIN|CONN|HOST|NET|NOTFOUND|PIPE|TIMEDOUT)
 export function describeFailure(error: unknown): Pick<FinishEvent, 'error' | 'status' | 'retryAfterMs'> {
   const fields = isRecord(error) ? error : {}
   const headers = isRecord(fields.responseHeaders) ? fields.responseHeaders : {}
-  const retryAfterMs = parseRetryAfter(fields.retryAfterMs ?? headers['retry-after'], Date.now())
   return {
-    error: describeWithCode(error, fields.cause),
+    error: formatRequestError(error),
     status: [fields.status, fields.statusCode].find((status) => typeof status === 'number'),
-    retryAfterMs: retryAfterMs === undefined ? undefined : Math.min(retryAfterMs, MAX_DELAY_MS),
+    retryAfterMs: parseRetryAfter(fields.retryAfterMs ?? headers['retry-after'], Date.now()),
   }
 }
 
@@ -41,23 +38,7 @@ export function httpStatus(error: StructuredError): number | undefined {
   return typeof status === 'number' ? status : undefined
 }
 
-/** Reads how many milliseconds to wait from a number of them or from the value of a "Retry-After" header. */
-export function parseRetryAfter(value: unknown, nowMs: number): number | undefined {
-  if (typeof value === 'number') return Number.isFinite(value) && value >= 0 ? Math.ceil(value) : undefined
-  const text = typeof value === 'string' ? value.trim() : ''
-  if (/^\d+(?:\.\d+)?$/.test(text)) return Math.ceil(Number(text) * 1000)
-  const date = Date.parse(text)
-  return Number.isNaN(date) ? undefined : Math.max(0, date - nowMs)
-}
-
 /** Whether the provider refused the credentials. The same request would be refused again. */
 export function isAuthenticationFailure(error: StructuredError): boolean {
   return error.reasonCode === 'unauthorized' || error.reasonCode === 'forbidden'
-}
-
-/** "fetch failed" alone tells neither a person what is wrong nor the retry rules whether it passes. */
-function describeWithCode(error: unknown, cause: unknown): string {
-  const message = formatError(error)
-  const code = isRecord(cause) ? cause.code : undefined
-  return typeof code === 'string' && !message.includes(code) ? `${message} (${code})` : message
 }

@@ -10,7 +10,6 @@ import {
   AuthRefreshCoordinator,
   computeRetryDelay,
   type ExecutionRequest,
-  parseRetryAfter,
   type ReliabilityClock,
   ReliabilityError,
   type ReliabilityEvent,
@@ -161,20 +160,6 @@ test('sessions that need new credentials share one refresh, which outlives the s
   renew('token')
   expect(await Promise.all(results.slice(1))).toEqual(['token', 'token'])
   expect({ refreshes: signals.length, inFlight: coordinator.inFlightCount }).toEqual({ refreshes: 1, inFlight: 0 })
-})
-
-test.each([
-  ['2', 2_000],
-  [' 1.5 ', 1_500],
-  [1.2, 2],
-  ['Thu, 01 Jan 1970 00:00:10 GMT', 9_000],
-  ['Thu, 01 Jan 1970 00:00:00 GMT', 0],
-  ['', undefined],
-  ['soon', undefined],
-  [-1, undefined],
-  [null, undefined],
-])('a provider that says %j asks for %s ms', (value, delay) => {
-  expect(parseRetryAfter(value, 1_000)).toBe(delay)
 })
 
 test('delays double up to their limit, and a provider gets the time that it asks for', () => {

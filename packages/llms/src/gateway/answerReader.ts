@@ -2,7 +2,7 @@ import { type AgentModelEvent, type FinishEvent, formatError } from '@loomdesk/e
 import type { ProviderMetadata, TextStreamPart, ToolSet } from 'ai'
 import { toReasoningMetadata, toWireToolName } from '../messages/index.ts'
 import type { GatewayRequest } from '../request/index.ts'
-import { INCOMPLETE_ANSWER } from './failure.ts'
+import { INCOMPLETE_ANSWER, NO_MODEL_ANSWER } from './failure.ts'
 import { joinReasoningDetails } from './modules/index.ts'
 import { buildRecoverableToolErrorMetadata, buildToolCallMetadata } from './tools.ts'
 
@@ -18,6 +18,8 @@ export class AnswerReader {
   failure: unknown
   /** Absent when the answer broke off. */
   end: StepEnd | undefined
+  /** What the provider said that it sends. */
+  contentType: string | undefined
   readonly #toolNames: ReadonlyMap<string, string>
   readonly #reasoningMetadata = new Map<string, ProviderMetadata>()
   #reasoningDetails: unknown[] = []
@@ -63,15 +65,21 @@ export class AnswerReader {
     // An answer that is whole says why it ended.
     const isWhole = finishReason && finishReason !== 'error' && (finishReason !== 'other' || rawFinishReason)
     if (!isWhole || rawFinishReason === 'error') {
-      return { type: 'finish', reason: 'error', error: INCOMPLETE_ANSWER }
+      return { type: 'finish', reason: 'error', error: this.#isFromModel() ? INCOMPLETE_ANSWER : NO_MODEL_ANSWER }
     }
     return { type: 'finish', reason: this.#hasToolCall ? 'tool-calls' : 'stop' }
+  }
+
+  #isFromModel(): boolean {
+    return this.#hasText || this.#hasToolCall || !/\b(?:html|json)\b/.test(this.contentType ?? '')
   }
 
   /** Signatures and encrypted reasoning arrive in any piece. They are passed on in one of their own, after the text. */
   *#readReasoning(
     part: Extract<AnswerPart, { type: 'reasoning-start' | 'reasoning-delta' | 'reasoning-end' }>,
   ): Generator<AgentModelEvent> {
+    // OpenAI's summaries come paragraph by paragraph, each with its number behind the same id.
+    if (part.type === 'reasoning-start' && /:[1-9]\d*$/.test(part.id)) yield { type: 'reasoning-delta', text: '\n\n' }
     if (part.type === 'reasoning-delta' && part.text) yield { type: 'reasoning-delta', text: part.text }
     if (part.providerMetadata) {
       const metadata = { ...this.#reasoningMetadata.get(part.id) }

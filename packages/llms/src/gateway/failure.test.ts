@@ -1,3 +1,4 @@
+import { JSONParseError, TypeValidationError } from '@ai-sdk/provider'
 import { expect, test } from 'vitest'
 import { describeFailure, describeHttpFailure, isLikelyAuthError } from './failure.ts'
 
@@ -23,13 +24,16 @@ test('a key that an error repeats is not passed on', () => {
   )
 })
 
-test.each([
-  { value: '1.5', delay: 1500 },
-  { value: 'Thu, 01 Jan 1970 00:00:00 GMT', delay: 0 },
-  { value: '9'.repeat(30), delay: 2 ** 31 - 1 },
-  { value: 'soon', delay: undefined },
-])('"Retry-After: $value" asks for $delay ms', ({ value, delay }) => {
-  expect(describeFailure({ responseHeaders: { 'retry-after': value } }, []).retryAfterMs).toBe(delay)
+test('an answer in an unknown form is one sentence, or the failure that it reports', () => {
+  const cause = new Error('Invalid input: expected string')
+  const unreadable = { error: 'The provider has sent something that cannot be read as an answer.' }
+  expect(describeFailure(new JSONParseError({ text: '{broken', cause }), [])).toMatchObject(unreadable)
+  expect(describeFailure(new TypeValidationError({ value: { id: 1 }, cause }), [])).toMatchObject(unreadable)
+  const value = { error: { message: 'The quota is used up.', code: 429 } }
+  expect(describeFailure(new TypeValidationError({ value, cause }), [])).toMatchObject({
+    error: 'The quota is used up.',
+    status: 429,
+  })
 })
 
 test('a run that failed for its credentials is recognised by its message alone', () => {

@@ -1,4 +1,12 @@
-import { type FinishEvent, formatError, isRecord, sanitizeTelemetryErrorMessage } from '@loomdesk/engine-shared'
+import { JSONParseError, TypeValidationError } from '@ai-sdk/provider'
+import {
+  type FinishEvent,
+  formatError,
+  formatRequestError,
+  isRecord,
+  parseRetryAfter,
+  sanitizeTelemetryErrorMessage,
+} from '@loomdesk/engine-shared'
 
 /** Statuses of the failures that a provider reports inside a stream, where only their type is named. */
 const STATUS_OF_TYPE: Readonly<Record<string, number>> = {
@@ -11,10 +19,11 @@ const STATUS_OF_TYPE: Readonly<Record<string, number>> = {
   overloaded_error: 529,
 }
 
-/** No timer can wait longer. */
-const LONGEST_DELAY_MS = 2 ** 31 - 1
-
 export const INCOMPLETE_ANSWER = 'The connection was closed before the answer was complete.'
+/** Web pages and other services answer any request with a success. */
+export const NO_MODEL_ANSWER =
+  'The address of the provider answers, but not as a model does. Check the address: it often ends with "/v1".'
+const UNREADABLE_ANSWER = 'The provider has sent something that cannot be read as an answer.'
 
 const AUTHENTICATION_FAILURE =
   /\bHTTP 401\b|\b(?:authentication_error|invalid_api_key)\b|\bunauthori[sz]ed\b|\b(?:invalid|incorrect) api key\b/i
@@ -40,15 +49,17 @@ function extractErrorType(error: unknown): string | undefined {
 }
 
 /** The end of an answer that failed, without what must stay secret. */
-export function describeFailure(error: unknown, secrets: readonly string[]): FinishEvent {
+export function describeFailure(thrown: unknown, secrets: readonly string[]): FinishEvent {
+  const error = findReportedError(thrown)
   const fields = isRecord(error) ? error : {}
+  const headers = isRecord(fields.responseHeaders) ? fields.responseHeaders : {}
   const status = [fields.statusCode, fields.code, STATUS_OF_TYPE[String(fields.type)]].find(isFailureStatus)
   return {
     type: 'finish',
     reason: 'error',
     error: maskSecrets(describeInWords(error, fields), secrets),
     status,
-    retryAfterMs: readRetryAfter(fields.responseHeaders, Date.now()),
+    retryAfterMs: parseRetryAfter(headers['retry-after'], Date.now()),
   }
 }
 
@@ -68,16 +79,21 @@ export function isLikelyAuthError(error: unknown): boolean {
   return [fields.status, fields.statusCode].includes(401) || AUTHENTICATION_FAILURE.test(formatError(error))
 }
 
-function describeInWords(error: unknown, { url, statusCode, cause }: Record<string, unknown>): string {
+/** What an endpoint says went wrong, also where its adapter does not know the form in which it says so. */
+function findReportedError(error: unknown): unknown {
+  const answer = TypeValidationError.isInstance(error) ? error.value : undefined
+  return isRecord(answer) && isRecord(answer.error) ? answer.error : error
+}
+
+function describeInWords(error: unknown, { url, statusCode }: Record<string, unknown>): string {
   // A failure inside a stream names no address.
   const httpFailure = url !== undefined && isFailureStatus(statusCode) && describeHttpFailure(error)
   if (httpFailure) return httpFailure
   // The answer had begun well.
   if (statusCode === 200) return INCOMPLETE_ANSWER
-  const message = formatError(error)
-  // "fetch failed" alone tells neither a person what is wrong nor the retry rules whether it passes.
-  const code = isRecord(cause) ? cause.code : undefined
-  return typeof code === 'string' && !message.includes(code) ? `${message} (${code})` : message
+  // Their messages hold all that was sent, and each rule that it breaks.
+  if (TypeValidationError.isInstance(error) || JSONParseError.isInstance(error)) return UNREADABLE_ANSWER
+  return formatRequestError(error)
 }
 
 function isFailureStatus(status: unknown): status is number {
@@ -91,13 +107,4 @@ function readBody(body: unknown): unknown {
   } catch {
     return undefined
   }
-}
-
-/** Milliseconds, from a number of seconds or a date. */
-function readRetryAfter(headers: unknown, now: number): number | undefined {
-  const value = isRecord(headers) ? headers['retry-after'] : undefined
-  if (typeof value !== 'string' || value.trim() === '') return undefined
-  const seconds = Number(value)
-  const milliseconds = Number.isFinite(seconds) ? seconds * 1_000 : Date.parse(value) - now
-  return Number.isNaN(milliseconds) ? undefined : Math.min(Math.max(0, Math.ceil(milliseconds)), LONGEST_DELAY_MS)
 }

@@ -64,7 +64,7 @@ test.for(APIS)('a conversation with thoughts and a tool is the same over $api', 
   server.play([
     [
       { usage: { input: 1000, cacheRead: 800, output: 50, reasoning: 20 } },
-      { think: 'The file should say it.' },
+      { think: 'The file should say it.\n\nI need to read it.' },
       'I look.',
       { call: 'read_files', input: { path: 'a.txt' } },
     ],
@@ -73,7 +73,7 @@ test.for(APIS)('a conversation with thoughts and a tool is the same over $api', 
   const question = userMessage('What does a.txt say?')
   const first = await ask({ ...model, messages: [question] })
   expect(summarize(first)).toEqual([
-    { type: 'reasoning-delta', text: 'The file should say it.' },
+    { type: 'reasoning-delta', text: 'The file should say it.\n\nI need to read it.' },
     { type: 'text-delta', text: 'I look.' },
     { type: 'tool-call-delta', toolName: 'read_files', input: { path: 'a.txt' } },
     { type: 'usage', inputTokens: 1000, cacheReadTokens: 800, outputTokens: 50, reasoningTokenCount: 20 },
@@ -171,6 +171,24 @@ test('a picture in the result of a tool reaches a model whose API knows only tex
   })
 })
 
+test('the prompt cache is marked at the parts of messages, where routers look', async () => {
+  server.play(['Hello.'])
+  await ask({ providerId: 'openrouter', modelId: 'anthropic/claude-opus-5.5', systemPrompt: 'Be kind.' })
+  const cache_control = { type: 'ephemeral' }
+  expect(server.requests[0]?.body.messages).toEqual([
+    { role: 'system', content: [{ type: 'text', text: 'Be kind.', cache_control }] },
+    { role: 'user', content: [{ type: 'text', text: 'Hello', cache_control }] },
+  ])
+})
+
+test("a model that wants to see all thoughts takes over another model's conversation", async () => {
+  server.play(['Hello.', 'Yes.'])
+  const answer: AgentMessage = { ...userMessage('Hello.'), role: 'assistant' }
+  const messages = [userMessage('Hello'), answer, userMessage('Are you another one?')]
+  await ask({ providerId: 'deepseek', modelId: 'deepseek-flash', messages })
+  expect(server.requests[0]?.body.messages).toMatchObject([{}, { reasoning_content: '' }, {}])
+})
+
 test('the agent loop gets a model that takes its options and throws nothing', async () => {
   server.play(['Hello.'])
   const gateway = createGateway({ providerConfigs: [{ providerId: 'anthropic', baseUrl: server.url, apiKey: KEY }] })
@@ -226,6 +244,25 @@ test.for(APIS.flatMap((api) => FAILURES.map((failure) => ({ ...api, ...failure }
     expect(await server.requests[0]?.ended).toBeDefined()
   },
 )
+
+test.for(APIS)('an address where no model is shows itself as wrong over $api', async ({ model }) => {
+  expect(await ask(model, { fetch: openWebPage })).toEqual([
+    { type: 'finish', reason: 'error', error: expect.stringContaining('Check the address') },
+  ])
+})
+
+test.for([
+  { baseUrl: 'localhost:1234/v1', error: 'must begin with "http://"' },
+  { baseUrl: 'https://me:hidden@models.example/v1', error: 'must not hold a name or a password' },
+])('the address $baseUrl is refused, and not repeated', async ({ baseUrl, error }) => {
+  const reason: unknown = await ask({}, { baseUrl }).catch((thrown: unknown) => thrown)
+  expect(String(reason)).toContain(error)
+  expect(String(reason)).not.toContain(baseUrl)
+})
+
+async function openWebPage(): Promise<Response> {
+  return new Response('<html></html>', { headers: { 'content-type': 'text/html' } })
+}
 
 type Question = Partial<GatewayRequest>
 

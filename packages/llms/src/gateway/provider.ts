@@ -23,7 +23,10 @@ export class Provider {
     this.manifest = { ...cloneManifest(manifest), models }
     this.config = settings
     this.secrets = [resolveApiKey(settings), ...headers.map(([, value]) => value.split(' ').at(-1))].filter(isSecret)
-    this.#load = async () => createProvider(settings, { provider: this.manifest })
+    this.#load = async () => {
+      checkAddress(settings.baseUrl, manifest.name)
+      return createProvider(settings, { provider: this.manifest })
+    }
   }
 
   /** The model of an id, the provider's default one for none. Little is known of a model that no list holds. */
@@ -46,6 +49,18 @@ export class Provider {
     const module = await this.#module?.catch(() => undefined)
     this.#module = undefined
     await module?.dispose?.()
+  }
+}
+
+/** An address that cannot be used is named here, before it stands in an error together with a password in it. */
+function checkAddress(address: string | undefined, providerName: string): void {
+  if (!address) return
+  const url = URL.parse(address)
+  if (!url || !['http:', 'https:'].includes(url.protocol)) {
+    throw new Error(`The address of the provider "${providerName}" must begin with "http://" or "https://".`)
+  }
+  if (url.username || url.password) {
+    throw new Error(`The address of the provider "${providerName}" must not hold a name or a password.`)
   }
 }
 

@@ -90,8 +90,13 @@ function reportAnswer({ reason, status }: FinishEvent, durationMs: number, { req
 }
 
 function askModel({ module, request, context }: ModelCall, reader: AnswerReader, connection: AbortSignal) {
+  const send = wrapFetchForStickySession(context.config.fetch, request, context) ?? fetch
   const model = module.model(request.modelId, {
-    fetch: wrapFetchForStickySession(context.config.fetch, request, context),
+    async fetch(...call) {
+      const response = await send(...call)
+      reader.contentType = response.headers.get('content-type') ?? undefined
+      return response
+    },
     onReasoningDetails: (details) => reader.addReasoningDetails(details),
   })
   return streamText({

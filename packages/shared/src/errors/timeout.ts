@@ -9,7 +9,7 @@ export class TimeoutError extends Error {
 }
 
 /** A timer that is set to more fires at once. */
-const LONGEST_DELAY_MS = 2 ** 31 - 1
+export const LONGEST_DELAY_MS = 2 ** 31 - 1
 
 /**
  * Gives an operation a time limit. Past it the result is a `TimeoutError`, but the operation itself goes on: end it
