@@ -69,13 +69,14 @@ export async function* streamAnswer(prepare: () => Promise<ModelCall>): AsyncGen
 
 function finishAnswer(reader: AnswerReader, { request, secrets, logger }: ModelCall): FinishEvent {
   if (request.signal?.aborted) return { type: 'finish', reason: 'aborted' }
-  if (reader.failure === undefined) return reader.finish()
-  const finish = describeFailure(reader.failure, secrets)
+  const { failure } = reader
+  const finish = failure === undefined ? reader.finish() : describeFailure(failure, secrets)
+  if (finish.reason !== 'error') return finish
   leveledLog(logger, 'error', 'A model request has failed', {
     providerId: request.providerId,
     modelId: request.modelId,
     error: finish.error,
-    providerMessage: readProviderMessage(reader.failure, secrets),
+    providerMessage: failure === undefined ? undefined : readProviderMessage(failure, secrets),
   })
   return finish
 }

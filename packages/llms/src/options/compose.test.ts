@@ -111,6 +111,11 @@ test('a provider that people added is told the options of its adapter', () => {
   })
 })
 
+test('a provider that is only called "openai" is any compatible endpoint', () => {
+  const options = composeAiSdkProviderOptions(...testCall({ providerId: 'openai', metadata: { sessionId: 's1' } }))
+  expect(options).toEqual({ openaiCompatible: { strictJsonSchema: false }, openai: { strictJsonSchema: false } })
+})
+
 test('the Codex server gets its instructions and its speed', () => {
   const call = testCall({ providerId: 'openai-codex', systemPrompt: 'Be kind.', fastMode: true, reasoning: thinking })
   const options = composeAiSdkProviderOptions(...call)

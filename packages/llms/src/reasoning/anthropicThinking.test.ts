@@ -58,6 +58,10 @@ test('an adaptive model is told the effort, an older one its budget', () => {
   expect(buildAnthropicProviderOptions(...manual)).toEqual({ thinking: { type: 'enabled', budgetTokens: 8000 } })
   expect(buildAnthropicCompatibleReasoningOptions(...manual)).toEqual({ enabled: true, max_tokens: 8000 })
 
+  // An effort counts as a wish to think, whatever else was chosen.
+  const withEffort = testCall({ modelId: 'claude-sonnet-5', reasoning: { ...reasoning, enabled: false }, provider })
+  expect(buildAnthropicProviderOptions(...withEffort)).toEqual({ effort: 'high', thinking: adaptiveThinking })
+
   const withoutBudget = testCall({ modelId: 'claude-haiku-4-5', reasoning: { budgetTokens: 0 }, provider })
   expect(buildAnthropicProviderOptions(...withoutBudget)).toEqual({})
   expect(buildAnthropicCompatibleReasoningOptions(...withoutBudget)).toEqual({ max_tokens: 0 })
