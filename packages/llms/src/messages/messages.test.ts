@@ -48,6 +48,21 @@ test('a conversation keeps its order and its calls in the form of the model inte
   ])
 })
 
+test('what a tool says in several texts is one text, and with a picture among them it stays in parts', () => {
+  const texts = ['one', 'two'].map((text) => ({ type: 'text', text }))
+  const outputs = [texts, [...texts, { type: 'image', data: png, mediaType: 'image/png' }]]
+  const results = outputs.map((output): AgentMessagePart => ({
+    type: 'tool-result',
+    toolCallId: 'c',
+    toolName: 't',
+    output,
+  }))
+  expect(convert([message('tool', results)], 'all')[1]?.content).toMatchObject([
+    { output: { type: 'text', value: 'one\ntwo' } },
+    { output: { type: 'content', value: [{}, {}, { type: 'image-data' }] } },
+  ])
+})
+
 test('thoughts go back to the provider with all that it gave along', () => {
   const anthropic = toReasoningMetadata({ anthropic: { signature: 'sig' } })
   const hidden = toReasoningMetadata({ anthropic: { redactedData: 'xyz' } })

@@ -16,6 +16,7 @@ import { toWireToolName } from './wireToolName.ts'
 
 type UserPart = Exclude<Extract<ModelMessage, { role: 'user' }>['content'], string>[number]
 type ToolPart = Extract<ModelMessage, { role: 'tool' }>['content'][number]
+type ToolOutput = ReturnType<typeof toAiSdkToolResultOutput>
 type AssistantPart = Exclude<Extract<ModelMessage, { role: 'assistant' }>['content'], string>[number]
 
 /** Which earlier thoughts a model sees: all, or only those that carry what one kind of adapter asks for. */
@@ -72,8 +73,15 @@ function toToolResults(
     type: 'tool-result',
     toolCallId,
     toolName: toWireToolName(toolName, options.providerId),
-    output: toAiSdkToolResultOutput(output, isError, media),
+    output: joinTexts(toAiSdkToolResultOutput(output, isError, media)),
   }))
+}
+
+/** Adapters for compatible endpoints write parts as JSON, which a model reads worse than the text. */
+function joinTexts(output: ToolOutput): ToolOutput {
+  if (output.type !== 'content') return output
+  const texts = output.value.flatMap((part) => (part.type === 'text' ? [part.text] : []))
+  return texts.length === output.value.length ? { type: 'text', value: texts.join('\n') } : output
 }
 
 function toUserPart(part: AgentMessagePart, media: MediaBudgetState): UserPart | undefined {
