@@ -69,13 +69,18 @@ test.each<[string, 'failed' | 'aborted', 'listener' | 'hook', Disturb]>([
       const onEvent = async () => (eventCount++ === index ? disturb(disturbed) : undefined)
       const disturbed: AgentRuntime = createAgent({ toolExecution, hooks: place === 'hook' ? { onEvent } : {} })
       if (place === 'listener') disturbed.subscribe(() => void (eventCount++ === index && disturb(disturbed)))
+      const callsAtWork = new Set<string>()
+      disturbed.subscribe((event) => {
+        if (event.type === 'tool-started') callsAtWork.add(event.toolCall.toolCallId)
+        if (event.type === 'tool-finished') callsAtWork.delete(event.toolCall.toolCallId)
+      })
 
       const result = await disturbed.run()
       disturbed.addUserMessage('And now?')
       const next = await disturbed.run()
       const hasEnded = result.status === (type === 'run-finished' ? 'completed' : status) && isValid(result.messages)
       const goesOn = next.status === 'completed' && isValid(next.messages)
-      if (!hasEnded || !goesOn) broken.push(`${type}, event ${index}, ${toolExecution}`)
+      if (!hasEnded || !goesOn || callsAtWork.size > 0) broken.push(`${type}, event ${index}, ${toolExecution}`)
     }
   }
   expect(broken).toEqual([])

@@ -14,7 +14,7 @@ import {
 } from '@loomdesk/engine-shared'
 import type { RequestedToolCall } from './answer.ts'
 import type { RunScope } from './runScope.ts'
-import { createToolMessage, ToolResults } from './toolResults.ts'
+import { createToolMessage, describeUnrunCall, ToolResults } from './toolResults.ts'
 import type { BeforeToolControl } from './types.ts'
 import { createUserMessage } from './userMessage.ts'
 
@@ -103,7 +103,7 @@ export class ToolExecution {
     return { toolCall: finalCall, tool, approvalGranted: needsApproval || control.review === true }
   }
 
-  /** Runs one prepared call and answers its tool message. */
+  /** Runs one prepared call and answers its tool message. What was announced to start is always announced to end. */
   async executePreparedTool(
     prepared: PreparedToolCall,
     record?: (message: AgentMessage) => Promise<void>,
@@ -111,20 +111,20 @@ export class ToolExecution {
     const scope = this.#scope
     const { toolCall } = prepared
     const { toolCallId, toolName, input } = toolCall
-    await scope.emit({ type: 'tool-started', toolCall })
+    await scope.emit({ type: 'tool-started', toolCall }).catch((error) => scope.stop(error))
 
+    const mayRun = 'tool' in prepared && !scope.signal.aborted
     const startedAt = Date.now()
-    const outcome =
-      'tool' in prepared
-        ? await this.#run(prepared.tool, toolCall, prepared.approvalGranted)
-        : { output: prepared.refusal, isError: true }
+    const outcome = mayRun
+      ? await this.#run(prepared.tool, toolCall, prepared.approvalGranted)
+      : { output: 'refusal' in prepared ? prepared.refusal : describeUnrunCall(toolName), isError: true }
     const endedAt = Date.now()
 
     const result: ToolResultPart = { type: 'tool-result', toolCallId, toolName, ...outcome }
     const message = createToolMessage(result)
-    await record?.(message)
+    await record?.(message).catch((error) => scope.stop(error))
     await scope.emit({ type: 'tool-finished', toolCall, message })
-    if ('tool' in prepared) {
+    if (mayRun) {
       const { snapshot } = scope.state
       const durationMs = endedAt - startedAt
       await scope.runHooks((hooks) =>

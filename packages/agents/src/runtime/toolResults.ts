@@ -33,7 +33,7 @@ export class ToolResults {
   async complete(): Promise<AgentMessage[]> {
     for (const [index, { toolCallId, toolName }] of this.#toolCalls.entries()) {
       if (this.#messages[index]) continue
-      const output = `Tool "${toolName}" was not run, because the run ended before.`
+      const output = describeUnrunCall(toolName)
       await this.add(index, createToolMessage({ type: 'tool-result', toolCallId, toolName, output, isError: true }))
     }
     return this.#messages
@@ -42,4 +42,9 @@ export class ToolResults {
 
 export function createToolMessage(result: ToolResultPart): AgentMessage {
   return { id: createMessageId(), role: 'tool', content: [result], createdAt: Date.now() }
+}
+
+/** What the model reads in place of a result. */
+export function describeUnrunCall(toolName: string): string {
+  return `Tool "${toolName}" was not run, because the run ended before.`
 }
