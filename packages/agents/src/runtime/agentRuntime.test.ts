@@ -29,6 +29,7 @@ function textsOf(messages: readonly AgentMessage[] = []): string[] {
 test('the model reads what its tool found, with its own signed reasoning before the call', async () => {
   const { agent, model } = createAgent([
     [
+      { type: 'reasoning-delta', text: '', metadata: { details: 'hidden' } },
       { type: 'reasoning-delta', text: 'I should ' },
       { type: 'reasoning-delta', text: 'look.' },
       { type: 'reasoning-delta', text: '', metadata: { thoughtSignature: 'sig-1' } },
@@ -48,6 +49,7 @@ test('the model reads what its tool found, with its own signed reasoning before 
     {
       role: 'assistant',
       content: [
+        { type: 'thinking', thinking: '', details: 'hidden' },
         { type: 'thinking', thinking: 'I should look.', signature: 'sig-1' },
         { type: 'thinking', thinking: 'Far.', signature: 'sig-2' },
         { type: 'tool_use', id: 'c1', name: 'look', input: { far: true }, signature: 'sig-3' },
@@ -84,11 +86,16 @@ test('at its limit, a run does the last tool calls and leaves waiting messages t
   expect(consumePendingUserMessage).not.toHaveBeenCalled()
 })
 
-test('a failed answer keeps its text, and the run says why it failed', async () => {
-  const { agent } = createAgent([['I am ', callTool('look'), { type: 'finish', reason: 'error', error: 'Overloaded' }]])
+test('a failed answer keeps its text without half a signature, and the run says why it failed', async () => {
+  const halfThought = { type: 'reasoning-delta', text: 'Hm', metadata: { details: 'half' } } as const
+  const failure = { type: 'finish', reason: 'error', error: 'Overloaded' } as const
+  const { agent } = createAgent([[halfThought, 'I am ', callTool('look'), failure]])
   const result = await agent.run()
   expect(result).toMatchObject({ status: 'failed', error: { message: 'Overloaded' }, outputText: 'I am ' })
-  expect(result.messages[1]?.content).toEqual([{ type: 'text', text: 'I am ' }])
+  expect(result.messages[1]?.content).toEqual([
+    { type: 'reasoning', text: 'Hm' },
+    { type: 'text', text: 'I am ' },
+  ])
   expect(agent.snapshot().lastError).toBe(result.error)
 })
 

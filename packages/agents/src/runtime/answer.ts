@@ -56,8 +56,9 @@ export class Answer {
     this.reasoning += text
     const signature = metadata?.signature ?? metadata?.thoughtSignature
     const last = this.#parts.at(-1)
-    // A signature covers the text up to it, so what comes after one is a part of its own.
-    const continues = last?.type === 'reasoning' && [undefined, signature].includes(last.metadata?.signature)
+    // What the provider wants back covers the text up to it, so what comes after that is a part of its own.
+    const continues =
+      last?.type === 'reasoning' && (!last.metadata || (!!signature && signature === last.metadata.signature))
     const part: ReasoningPart = continues ? last : { type: 'reasoning', text: '' }
     if (!continues) this.#parts.push(part)
     part.text += text
@@ -93,7 +94,9 @@ export class Answer {
     const toolCalls: RequestedToolCall[] = []
     for (const part of this.#parts) {
       if (part.type !== 'tool-call') {
-        if (part.text.trim() !== '' || (part.type === 'reasoning' && part.metadata)) content.push(part)
+        // A thought that was cut off is no longer what the provider signed. Without its signature it does no harm.
+        const kept = isCutShort ? { type: part.type, text: part.text } : part
+        if (kept.text.trim() !== '' || (kept.type === 'reasoning' && 'metadata' in kept)) content.push(kept)
       } else if (!isCutShort) {
         const call = finishToolCall(part, part === lastCall)
         content.push(call.toolCall)

@@ -1,4 +1,4 @@
-import type { LanguageModelV3Message, LanguageModelV3Middleware } from '@ai-sdk/provider'
+import type { JSONArray, LanguageModelV3Message, LanguageModelV3Middleware } from '@ai-sdk/provider'
 import { isRecord } from '@loomdesk/engine-shared'
 import type { MetadataExtractor } from '@ai-sdk/openai-compatible'
 
@@ -48,10 +48,12 @@ export const returnReasoningDetails: LanguageModelV3Middleware = {
 
 function withReasoningDetails(message: LanguageModelV3Message): LanguageModelV3Message {
   if (message.role !== 'assistant') return message
-  const details = message.content.flatMap((part) => {
+  const pieces = message.content.flatMap((part) => {
     const found = part.type === 'reasoning' ? part.providerOptions?.openaiCompatible?.reasoning_details : undefined
     return Array.isArray(found) ? found : []
   })
+  // One thought may have come in pieces that stand with different parts. Its signature only fits the whole.
+  const details = joinReasoningDetails(pieces) as JSONArray
   if (details.length === 0) return message
   const { providerOptions } = message
   return {
