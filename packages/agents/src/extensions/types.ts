@@ -53,6 +53,7 @@ export interface ExtensionRule {
 /** Changes what the model reads of the conversation. The conversation itself stays as it is. */
 export interface MessageBuilderContribution {
   name: string
+  /** Answers new messages in place of those that it changes: what it is given belongs to the conversation. */
   build: (messages: ProviderMessage[], context: MessageBuildContext) => Promise<ProviderMessage[]>
 }
 

@@ -109,7 +109,7 @@ export class AgentLoop {
     let request = await this.prepareTurnForModelRequest(
       {
         systemPrompt,
-        messages: cloneMessages(state.snapshot.messages),
+        messages: state.snapshot.messages,
         tools: this.#tools
           .getAvailableTools()
           .map(({ name, description, inputSchema }) => ({ name, description, inputSchema })),
@@ -157,10 +157,9 @@ export class AgentLoop {
       }),
     )
     if (!prepared) return request
-    const { messages, systemPrompt = request.systemPrompt } = prepared
-    if (!messages) return { ...request, systemPrompt }
-    scope.state.update({ messages: cloneMessages(messages) })
-    return { ...request, systemPrompt, messages: cloneMessages(messages) }
+    const { systemPrompt = request.systemPrompt } = prepared
+    if (prepared.messages) scope.state.update({ messages: cloneMessages(prepared.messages) })
+    return { ...request, systemPrompt, messages: scope.state.snapshot.messages }
   }
 
   /** Fills the answer piece by piece. What goes wrong ends the run, but what has arrived is not lost. */

@@ -240,7 +240,7 @@ export interface AfterRunContext extends RunHookContext {
 }
 
 export interface BeforeModelContext extends RunHookContext {
-  /** The request about to be sent, as earlier hooks left it. */
+  /** The request about to be sent, as earlier hooks left it. Its messages belong to the conversation, as the snapshot's do. */
   request: AgentModelRequest
 }
 

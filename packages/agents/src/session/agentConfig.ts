@@ -89,7 +89,7 @@ export interface SessionPrepareTurnInput {
   conversationId: string
   parentAgentId: string | null
   iteration: number
-  /** The conversation in the stored form. */
+  /** The conversation in the stored form. Copy a message before you change it. */
   messages: ProviderMessage[]
   /** The same as the model would read it. */
   apiMessages: ProviderMessage[]

@@ -1,4 +1,5 @@
-import { type AgentMessage, agentMessagesToMessagesWithMetadata, type ProviderMessage } from '@loomdesk/engine-shared'
+import type { AgentMessage, ProviderMessage } from '@loomdesk/engine-shared'
+import { toStoredMessages } from './storedMessages.ts'
 
 /** A session's own copy of its conversation, in the stored form. It outlives the single runs. */
 export class ConversationStore {
@@ -65,9 +66,7 @@ export class ConversationStore {
 
   #read(): readonly ProviderMessage[] {
     if (this.#runtimeMessages.length > 0) {
-      this.replaceMessages(
-        agentMessagesToMessagesWithMetadata(this.#runtimeMessages.filter(({ metadata }) => !metadata?.internal)),
-      )
+      this.replaceMessages(toStoredMessages(this.#runtimeMessages.filter(({ metadata }) => !metadata?.internal)))
     }
     return this.#messages
   }

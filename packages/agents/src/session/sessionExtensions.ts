@@ -1,9 +1,7 @@
 import {
   type AgentMessage,
-  agentMessagesToMessagesWithMetadata,
   type AgentTool,
   formatDisplayUserInput,
-  messagesToAgentMessages,
   type ModelInfo,
   type ProviderMessage,
 } from '@loomdesk/engine-shared'
@@ -13,6 +11,7 @@ import { getMessageBuilderOptionsFromEnv, MessageBuilder } from '../messages/ind
 import type { AgentRuntimeHooks, PrepareTurn } from '../runtime/types.ts'
 import type { AgentConfig, SummaryPreparer } from './agentConfig.ts'
 import type { ConversationStore } from './conversationStore.ts'
+import { toAgentMessages, toStoredMessages } from './storedMessages.ts'
 import { mergeSystemPromptRules } from './systemPromptRules.ts'
 
 /** The extension that describes images in words for a model that cannot see them, and its message builder. */
@@ -149,7 +148,7 @@ export class SessionExtensions {
     const prepareSummaryMessages = this.getVisionSummaryPreparer()
 
     return async (turn) => {
-      const messages = agentMessagesToMessagesWithMetadata(turn.messages)
+      const messages = toStoredMessages(turn.messages)
       const abortSignal = turn.signal ?? new AbortController().signal
       const userMessageId = findLastUserMessageId(turn.messages)
       const apiMessages = await this.prepareProviderMessagesForApi(messages, {
@@ -174,7 +173,7 @@ export class SessionExtensions {
       })
       return (
         prepared && {
-          ...(prepared.messages && { messages: messagesToAgentMessages(prepared.messages) }),
+          ...(prepared.messages && { messages: toAgentMessages(prepared.messages) }),
           ...(prepared.systemPrompt !== undefined && { systemPrompt: prepared.systemPrompt }),
         }
       )
@@ -234,9 +233,7 @@ export class SessionExtensions {
   ): Promise<AgentMessage[]> {
     const userMessageId = findLastUserMessageId(messages)
     const context: MessageBuildContext = { phase: 'request', signal, userMessageId }
-    return messagesToAgentMessages(
-      await this.prepareProviderMessagesForApi(agentMessagesToMessagesWithMetadata(messages), context),
-    )
+    return toAgentMessages(await this.prepareProviderMessagesForApi(toStoredMessages(messages), context))
   }
 }
 
