@@ -1,7 +1,7 @@
 import { mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { SessionRuntime } from '@loomdesk/engine-agents'
+import { type SessionPrepareTurn, SessionRuntime } from '@loomdesk/engine-agents'
 import { createBuiltinToolsList } from '@loomdesk/engine-core'
 import { createHandlerAsync } from '@loomdesk/engine-llms'
 import type { SessionStreamEvent } from '@loomdesk/engine-shared'
@@ -50,3 +50,25 @@ test.each([
   await expect(session.continue({ userMessage: 'Wait a minute.' })).resolves.toMatchObject({ finishReason: 'aborted' })
   await expect(session.continue({ userMessage: 'Go on.' })).resolves.toMatchObject({ text: 'We go on.' })
 })
+
+test('a conversation that is too long for the model says so, and is compacted where the session can do that', async () => {
+  const server = await startModelServer()
+  const connection = { providerId: 'anthropic', modelId: 'claude-opus-5-5', apiKey: 'sk-pretend', baseUrl: server.url }
+  const plain = new SessionRuntime(connection, { createHandler: createHandlerAsync })
+  const compacting = new SessionRuntime({ ...connection, prepareTurn: compact }, { createHandler: createHandlerAsync })
+  onTestFinished(async () => {
+    await Promise.all([plain.shutdown(), compacting.shutdown()])
+    await server.close()
+  })
+
+  const refusal = { fail: 400, message: 'prompt is too long: 210000 tokens > 200000 maximum' }
+  server.play([({ turns }) => (turns[0]?.text === 'A summary.' ? 'Fine.' : refusal)])
+  await expect(plain.continue('Hello')).resolves.toMatchObject({
+    finishReason: 'error',
+    text: expect.stringMatching(/^The conversation is too long for the model's context window: HTTP 400/),
+  })
+  await expect(compacting.continue('Hello')).resolves.toMatchObject({ finishReason: 'completed', text: 'Fine.' })
+})
+
+const compact: SessionPrepareTurn = async ({ forceCompaction }) =>
+  forceCompaction && { messages: [{ role: 'user', content: 'A summary.' }] }

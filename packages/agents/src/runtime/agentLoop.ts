@@ -3,6 +3,7 @@ import {
   captureAgentUnexpectedReasoningTokens,
   cloneMessages,
   createMessageId,
+  isContextOverflow,
   mergeModelOptions,
   textFromToolMessage,
   type AgentMessage,
@@ -97,7 +98,7 @@ export class AgentLoop {
       if (!request) return undefined
       const answer = new Answer()
       const finish = await this.#readAnswer(request, answer)
-      const isTooLong = answer.isEmpty && isContextOverflow(finish)
+      const isTooLong = answer.isEmpty && finish.reason === 'error' && isContextOverflow(finish.error ?? '')
       if (isTooLong && !forceCompaction && this.#scope.agent.config.prepareTurn) continue
       return this.#takeAnswer(answer, finish)
     }
@@ -352,11 +353,4 @@ function toMessage(pending: string | AgentMessage | undefined): AgentMessage | u
   if (typeof pending !== 'string') return pending && cloneMessages([pending])[0]
   const text = pending.trim()
   return text === '' ? undefined : createUserMessage(text)
-}
-
-/** Providers have no common code for a conversation that is too long, only similar sentences. */
-function isContextOverflow({ reason, error = '' }: FinishEvent): boolean {
-  return (
-    reason === 'error' && /context[ _-](?:window|length|limit)|prompt is too long|token count .*exceeds/i.test(error)
-  )
 }

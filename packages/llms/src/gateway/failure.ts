@@ -3,6 +3,7 @@ import {
   type FinishEvent,
   formatError,
   formatRequestError,
+  isContextOverflow,
   isRecord,
   parseRetryAfter,
   sanitizeTelemetryErrorMessage,
@@ -23,6 +24,7 @@ export const INCOMPLETE_ANSWER = 'The connection was closed before the answer wa
 /** Web pages and other services answer any request with a success. */
 export const NO_MODEL_ANSWER =
   'The address of the provider answers, but not as a model does. Check the address: it often ends with "/v1".'
+const CONTEXT_OVERFLOW = "The conversation is too long for the model's context window"
 const UNREADABLE_ANSWER = 'The provider has sent something that cannot be read as an answer.'
 
 const AUTHENTICATION_FAILURE =
@@ -65,8 +67,11 @@ export function describeFailure(thrown: unknown, secrets: readonly string[]): Fi
 
 /** What the provider itself said, for the log. */
 export function readProviderMessage(error: unknown, secrets: readonly string[]): string {
-  const body = isRecord(error) && typeof error.responseBody === 'string' ? error.responseBody : undefined
-  return sanitizeTelemetryErrorMessage(maskSecrets(body ?? formatError(error), secrets)).slice(0, 2_000)
+  return sanitizeTelemetryErrorMessage(maskSecrets(readWords(error), secrets)).slice(0, 2_000)
+}
+
+function readWords(error: unknown): string {
+  return isRecord(error) && typeof error.responseBody === 'string' ? error.responseBody : formatError(error)
 }
 
 function maskSecrets(text: string, secrets: readonly string[]): string {
@@ -88,7 +93,7 @@ function findReportedError(error: unknown): unknown {
 function describeInWords(error: unknown, { url, statusCode }: Record<string, unknown>): string {
   // A failure inside a stream names no address.
   const httpFailure = url !== undefined && isFailureStatus(statusCode) && describeHttpFailure(error)
-  if (httpFailure) return httpFailure
+  if (httpFailure) return isContextOverflow(readWords(error)) ? `${CONTEXT_OVERFLOW}: ${httpFailure}` : httpFailure
   // The answer had begun well.
   if (statusCode === 200) return INCOMPLETE_ANSWER
   // Their messages hold all that was sent, and each rule that it breaks.

@@ -1,3 +1,4 @@
+export { isContextOverflow } from './contextOverflow.ts'
 export { formatError } from './errorMessage.ts'
 export { sanitizeMetadata } from './metadata.ts'
 export type { MetadataLimits } from './metadata.ts'
