@@ -123,14 +123,14 @@ describe('an operation', () => {
     await expect(useless).rejects.toMatchObject({ structured: { reasonCode: 'unauthorized' } })
   })
 
-  test('is tried once while its provider fails again and again', async () => {
+  test('is tried once while its provider fails again and again, but not because it asks for time', async () => {
     const clock = testClock()
     const executor = new ReliabilityExecutor({ clock })
     let attempts = 0
-    const fail = async () => {
+    const fail = async (status = 503) => {
       const operation = () => {
         attempts += 1
-        return failWith(503)
+        return failWith(status)
       }
       await executor.execute({ criticality: 'foreground', target, operation }).catch(() => {})
       return attempts
@@ -139,6 +139,7 @@ describe('an operation', () => {
     expect(executor.getCircuit('p')).toEqual({ state: 'open', consecutiveFailures: 11 })
     clock.time += 30_000
     expect(executor.getCircuit('p').state).toBe('closed')
+    expect([await fail(429), await fail(429), await fail(429)]).toEqual([16, 21, 26])
   })
 })
 

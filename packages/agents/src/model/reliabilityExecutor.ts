@@ -136,7 +136,8 @@ export class ReliabilityExecutor {
           continue
         }
 
-        if (failure.recoverable) this.#circuits.recordFailure(providerId)
+        // A provider that only asks for time is not in trouble, however many sessions it tells so.
+        if (failure.recoverable && failure.reasonCode !== 'rate_limited') this.#circuits.recordFailure(providerId)
         const isRetryable = isRetryableFailure(
           failure,
           criticality,

@@ -11,7 +11,6 @@ import type {
   AgentRuntimeListener,
   AgentRuntimeSnapshot,
 } from './types.ts'
-import { createUserMessage } from './userMessage.ts'
 
 /** The state before a run. */
 const IDLE = {
@@ -70,13 +69,6 @@ export class AgentRuntime {
   subscribe(listener: AgentRuntimeListener): () => void {
     this.#agent.listeners.add(listener)
     return () => this.#agent.listeners.delete(listener)
-  }
-
-  /** Says something to the agent. During a run, it reads it behind the results of the tools that work just now. */
-  addUserMessage(message: string | AgentMessage): void {
-    const added = typeof message === 'string' ? createUserMessage(message) : message
-    if (this.#activeRun) this.#activeRun.queueMessage(added)
-    else this.#state.append([added])
   }
 
   /** Offers more tools from the next model request on. A name that is taken keeps its tool. */

@@ -76,7 +76,6 @@ test.each<[string, 'failed' | 'aborted', 'listener' | 'hook', Disturb]>([
       })
 
       const result = await disturbed.run()
-      disturbed.addUserMessage('And now?')
       const next = await disturbed.run()
       const hasEnded = result.status === (type === 'run-finished' ? 'completed' : status) && isValid(result.messages)
       const goesOn = next.status === 'completed' && isValid(next.messages)
@@ -118,7 +117,7 @@ test('a stop in mid-answer keeps the text so far and no half tool call', async (
   ])
   expect(agent.snapshot().status).toBe('aborted')
 
-  agent.addUserMessage('Go on.')
+  agent.restore([...messages, question])
   expect(await agent.run()).toMatchObject({ status: 'completed', outputText: 'Fine.' })
   expect(model.requests[1]?.messages.map(({ role }) => role)).toEqual(['user', 'assistant', 'user'])
 })

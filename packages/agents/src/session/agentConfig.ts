@@ -73,7 +73,7 @@ export interface AgentConfig extends ConnectionConfig {
   prepareTurn?: SessionPrepareTurn
   /** Hands over what the user typed while the agent works, each message once. */
   consumePendingUserMessage?: () => Promise<string | ProviderMessage | undefined>
-  /** Told of the whole conversation when the session itself has added to it. A failure fails the run. */
+  /** Told of the whole conversation once a person's message or the reply of a command is in it. A failure fails the run. */
   onMessagesChanged?: (messages: ProviderMessage[]) => Promise<void>
   userFileContentLoader?: UserFileContentLoader
 

@@ -7,6 +7,7 @@ import { settleAll, throwFailures } from './failures.ts'
 export type CreateModelHandler = (config: ProviderConfig) => Promise<ModelHandler>
 
 export interface RetryNotice {
+  providerId: string
   attempt: number
   maxAttempts: number
   delayMs: number
@@ -89,7 +90,7 @@ export class SessionModels {
       effort: config.reasoningEffort,
       executor: this.#executor,
       onRetryAttempt: (attempt, maxAttempts, delayMs, error) => {
-        this.#onRetry({ attempt, maxAttempts, delayMs, error })
+        this.#onRetry({ providerId, attempt, maxAttempts, delayMs, error })
       },
     })
     return {

@@ -250,8 +250,9 @@ test('an agent stops with its parent, whose extensions it leaves alone', async (
   await vi.waitFor(() => expect(handler.requests).toHaveLength(1))
   parent.abort()
   await expect(run).resolves.toMatchObject({ finishReason: 'aborted' })
-  await expect(session.run('Another')).resolves.toMatchObject({ finishReason: 'aborted', iterations: 0 })
-  expect(outline(session.getMessages())).toEqual(['user: Another'])
+  const another = { userMessage: 'Another', userImages: ['AAAA'], userFiles: ['a.txt'] }
+  await expect(session.run(another)).resolves.toMatchObject({ finishReason: 'aborted', iterations: 0 })
+  expect(outline(session.getMessages())).toEqual(['user: Another, image, file'])
   await session.shutdown()
   expect(extension.dispose).not.toHaveBeenCalled()
 })

@@ -289,11 +289,10 @@ export class SessionRuntime {
 
   async #guardarTurnoHumano(turn: HumanTurn, signal: AbortSignal): Promise<void> {
     const { userMessage, userImages, userFiles, clientMessageId } = turn
-    // Only a stop can fail it. The text is kept then, without waiting for the files.
-    const content = await raceWithAbort(
-      buildInitialUserContent(userMessage, userImages, userFiles, this.#config.userFileContentLoader),
-      signal,
-    ).catch(() => userMessage)
+    const { userFileContentLoader: load } = this.#config
+    // A stop ends the wait for the files. All else that the person sent is kept.
+    const loadUntilStopped = load && ((path: string) => raceWithAbort(load(path), signal))
+    const content = await buildInitialUserContent(userMessage, userImages, userFiles, loadUntilStopped)
     const metadata = clientMessageId ? { clientMessageId } : undefined
     await this.#addMessage({ role: 'user', content, metadata }, signal)
   }
@@ -441,8 +440,7 @@ export class SessionRuntime {
     return new Error(`SessionRuntime state is "running"; call canStartRun() first (agentId=${this.#agentId})`)
   }
 
-  #announceRetry({ attempt, maxAttempts, delayMs, error }: RetryNotice): void {
-    const { providerId } = this.#config
+  #announceRetry({ providerId, attempt, maxAttempts, delayMs, error }: RetryNotice): void {
     this.#emit({
       type: 'notice',
       noticeType: 'status',
