@@ -220,6 +220,16 @@ test('a run begins a new conversation, a further message goes on with the old on
   expect(session.getConversationId()).not.toBe(conversationId)
 })
 
+test('another conversation stops the run, which then adds nothing to it', async () => {
+  const { session, handler } = openSession([['Half an ', forever], ['Fine.']])
+  const run = session.run('Write')
+  await vi.waitFor(() => expect(handler.requests).toHaveLength(1))
+  session.restore([{ role: 'user', content: 'Another task' }])
+  await expect(run).resolves.toMatchObject({ finishReason: 'aborted' })
+  await session.continue('Begin')
+  expect(outline(session.getMessages())).toEqual(['user: Another task', 'user: Begin', 'assistant: Fine.'])
+})
+
 test('a session has one run at a time and closes once, after a stopped run', async () => {
   const dispose = vi.fn<() => Promise<void>>().mockRejectedValueOnce(new Error('Still busy')).mockResolvedValue()
   const extension = { name: 'extension', dispose: vi.fn<() => Promise<void>>().mockResolvedValue() }

@@ -52,6 +52,8 @@ interface ActiveRun {
   readonly toolCalls: ToolCallRecord[]
   /** Aborted with the run, also while there is no runtime yet. */
   readonly controller: AbortController
+  /** False once the run has ended, or another conversation has taken the place of its own. */
+  ownsConversation: boolean
   runtime?: AgentRuntime
   result?: Promise<AgentResult>
 }
@@ -127,9 +129,15 @@ export class SessionRuntime {
     const refusal = this.#refuseRun()
     if (refusal) return Promise.reject(refusal)
 
-    const run: ActiveRun = { startedAt: new Date(), toolCalls: [], controller: new AbortController() }
+    const run: ActiveRun = {
+      startedAt: new Date(),
+      toolCalls: [],
+      controller: new AbortController(),
+      ownsConversation: true,
+    }
     this.#run = run
     run.result = this.#execute(run, typeof input === 'string' ? { userMessage: input } : input).finally(() => {
+      run.ownsConversation = false
       this.#run = undefined
     })
     return run.result
@@ -182,9 +190,10 @@ export class SessionRuntime {
     return this.#conversation.getMessages()
   }
 
-  /** Replaces the conversation. It fails during a run, whose agent works on the old one. */
+  /** Replaces the conversation. A run in progress is stopped and adds nothing to the new one. */
   restore(messages: readonly ProviderMessage[]): void {
-    if (this.#run) throw this.#busyError()
+    if (this.#run) this.#run.ownsConversation = false
+    this.abort('Agent state restored')
     this.#conversation.restore(messages)
   }
 
@@ -278,7 +287,7 @@ export class SessionRuntime {
         },
       )
       if ('reply' in answered) return await this.#buildCommandReplyResult(run, turn, answered.reply)
-      await this.#guardarTurnoHumano({ ...turn, userMessage: answered.prompt }, signal)
+      await this.#guardarTurnoHumano(run, { ...turn, userMessage: answered.prompt })
       return await this.#askAgent(run)
     } catch (error) {
       // A runtime reports its own stop. This one came before there was any.
@@ -287,23 +296,24 @@ export class SessionRuntime {
     }
   }
 
-  async #guardarTurnoHumano(turn: HumanTurn, signal: AbortSignal): Promise<void> {
+  async #guardarTurnoHumano(run: ActiveRun, turn: HumanTurn): Promise<void> {
     const { userMessage, userImages, userFiles, clientMessageId } = turn
     const { userFileContentLoader: load } = this.#config
     // A stop ends the wait for the files. All else that the person sent is kept.
-    const loadUntilStopped = load && ((path: string) => raceWithAbort(load(path), signal))
+    const loadUntilStopped = load && ((path: string) => raceWithAbort(load(path), run.controller.signal))
     const content = await buildInitialUserContent(userMessage, userImages, userFiles, loadUntilStopped)
     const metadata = clientMessageId ? { clientMessageId } : undefined
-    await this.#addMessage({ role: 'user', content, metadata }, signal)
+    await this.#addMessage(run, { role: 'user', content, metadata })
   }
 
-  async #addMessage(message: ProviderMessage, signal: AbortSignal): Promise<void> {
-    this.#append(message)
+  async #addMessage(run: ActiveRun, message: ProviderMessage): Promise<void> {
+    this.#append(run, message)
     const { onMessagesChanged } = this.#config
-    if (onMessagesChanged) await raceWithAbort(onMessagesChanged(this.getMessages()), signal)
+    if (onMessagesChanged) await raceWithAbort(onMessagesChanged(this.getMessages()), run.controller.signal)
   }
 
-  #append(message: ProviderMessage): void {
+  #append(run: ActiveRun, message: ProviderMessage): void {
+    if (!run.ownsConversation) return
     this.#conversation.appendMessages(agentMessagesToMessagesWithMetadata(messageToAgentMessages(message)))
   }
 
@@ -350,7 +360,7 @@ export class SessionRuntime {
   #observe(run: ActiveRun, guard: RunGuard, event: AgentRuntimeEvent): void {
     // Listeners come before hooks, and the host's hook stores what `getMessages` answers. A tool that outlives its run
     // still has events, but their conversation is of the past.
-    if (this.#run === run) this.#conversation.syncConversationFromRuntimeMessage(event.snapshot.messages)
+    if (run.ownsConversation) this.#conversation.syncConversationFromRuntimeMessage(event.snapshot.messages)
     for (const translated of this.#adapter.translate(event)) {
       if (event.type === 'tool-finished' && translated.type === 'content_end' && translated.contentType === 'tool') {
         const { toolName: name, output, error, durationMs } = translated
@@ -365,7 +375,7 @@ export class SessionRuntime {
     const mistakeStop = findMistakeStop(result)
     // It opens no run of its own, and checkpoints count the runs.
     const metadata = { kind: 'recovery_notice' }
-    if (mistakeStop) this.#append({ role: 'user', content: mistakeStop.stopMessage, metadata })
+    if (mistakeStop) this.#append(run, { role: 'user', content: mistakeStop.stopMessage, metadata })
 
     const failure = result.status === 'failed' ? result.error?.message : undefined
     return this.#createResult(run, {
@@ -378,9 +388,8 @@ export class SessionRuntime {
   }
 
   async #buildCommandReplyResult(run: ActiveRun, turn: HumanTurn, reply: string): Promise<AgentResult> {
-    const { signal } = run.controller
-    await this.#guardarTurnoHumano(turn, signal)
-    await this.#addMessage({ role: 'assistant', content: reply }, signal)
+    await this.#guardarTurnoHumano(run, turn)
+    await this.#addMessage(run, { role: 'assistant', content: reply })
     return this.#finishWithoutModel(run, 'completed', reply)
   }
 
