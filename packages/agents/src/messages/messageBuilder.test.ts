@@ -53,6 +53,12 @@ describe('a file that is read again', () => {
       [read('a')],
     ],
     [
+      'in part leaves the whole, also when the lines stand apart',
+      [files('a'), [read('a')]],
+      [[{ path: 'a' }, { end_line: 5 }], [read('a')]],
+      [read('a')],
+    ],
+    [
       'without success leaves it',
       [files('a'), [read('a')]],
       [files('a'), [{ ...read('a', ''), success: false }]],

@@ -26,9 +26,16 @@ export function isFullFileRead({ startLine, endLine }: ReadLocator): boolean {
 
 /** What a call of the read tool asks for, in the order of its answer. */
 export function extractLocatorsFromReadToolInput(input: unknown): ReadLocator[] {
-  if (!isRecord(input)) return []
-  const requests = [input, input.files, input.paths, input.file_paths].flat()
-  return requests.map(toLocator).filter((locator) => locator !== undefined)
+  const requests = isRecord(input) ? [input, input.files, input.paths, input.file_paths] : [input]
+  const locators: ReadLocator[] = []
+  for (const request of requests.flat()) {
+    const locator = toLocator(request)
+    const last = locators.at(-1)
+    if (locator) locators.push(locator)
+    // Some models send the lines to read as an entry of their own, behind the file that they mean.
+    else if (last && isRecord(request)) locators.splice(-1, 1, { ...last, ...toLines(request) })
+  }
+  return locators
 }
 
 /**
@@ -54,7 +61,11 @@ function toLocator(request: unknown): ReadLocator | undefined {
   if (typeof request === 'string') return request === '' ? undefined : { path: request, startLine: null, endLine: null }
   const path = isRecord(request) ? (request.path ?? request.file_path) : undefined
   if (!isRecord(request) || typeof path !== 'string' || path === '') return undefined
-  return { path, startLine: extractLineNumber(request.start_line), endLine: extractLineNumber(request.end_line) }
+  return { path, ...toLines(request) }
+}
+
+function toLines(request: Record<string, unknown>): Pick<ReadLocator, 'startLine' | 'endLine'> {
+  return { startLine: extractLineNumber(request.start_line), endLine: extractLineNumber(request.end_line) }
 }
 
 /** Models write numbers as text, too. */
