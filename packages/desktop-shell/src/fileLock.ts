@@ -1,4 +1,8 @@
+import { truncateSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
+
+const busy = 5
+const notADatabase = 26
 
 /**
  * Locks a file until `close` or until the process ends, however it ends: SQLite asks the operating system for the lock, on
@@ -11,8 +15,11 @@ export function lockFile(path: string, { waitMs = 0 } = {}): { close(): void } |
     return database
   } catch (error) {
     database.close()
-    const isBusy = (error as { errcode?: number }).errcode === 5
-    if (isBusy) return undefined
-    throw error
+    const { errcode } = error as { errcode?: number }
+    if (errcode === busy) return undefined
+    if (errcode !== notADatabase) throw error
+    // Nothing is ever kept in the file, so what stands there is damage. Whoever has the lock keeps it.
+    truncateSync(path)
+    return lockFile(path, { waitMs })
   }
 }

@@ -1,9 +1,11 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { text } from 'node:stream/consumers'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { becomeInstance } from './instance.ts'
 
 let folder: string
@@ -36,6 +38,25 @@ test('a launch while the application closes waits and starts anew', async () => 
   expect(await second).toBeDefined()
   ;(await second)?.retire()
   ;(await second)?.release()
+})
+
+test.skipIf(process.platform === 'win32')('a launch that breaks off does no harm', async () => {
+  const running = await becomeInstance(folder, [])
+  const heard = vi.fn<() => void>()
+  running?.onLaunch(heard)
+  const launch = connect(join(folder, 'instance', 'socket')).end('["--half an arg')
+  expect(await text(launch)).toBe('')
+  expect(heard).not.toHaveBeenCalled()
+  running?.retire()
+  running?.release()
+})
+
+test('a damaged lock file keeps nobody from starting', async () => {
+  writeFileSync(join(folder, 'instance.lock'), 'damaged')
+  const running = await becomeInstance(folder, [])
+  expect(running).toBeDefined()
+  running?.retire()
+  running?.release()
 })
 
 test('a killed application leaves nothing behind that keeps the next one from starting', async () => {

@@ -58,12 +58,11 @@ async function listen(address: string, lock: { close(): void }): Promise<Instanc
   const early: string[][] = []
   let listener: LaunchListener = (launchArguments) => void early.push([...launchArguments])
   const server = createServer({ allowHalfOpen: true }, async (socket) => {
-    // A launch that broke off was never there.
     socket.on('error', () => {})
     // Read to its end, a socket would be destroyed before it could answer.
-    const message = await text(socket.iterator({ destroyOnReturn: false })).catch(() => '')
-    socket.end(message && 'taken')
-    if (message) listener(JSON.parse(message) as string[])
+    const launch = await text(socket.iterator({ destroyOnReturn: false })).then(parseLaunch, () => undefined)
+    socket.end(launch ? 'taken' : '')
+    if (launch) listener(launch)
   })
   // Whoever has the lock may clear away what the last one left.
   if (process.platform !== 'win32') rmSync(address, { force: true })
@@ -76,6 +75,15 @@ async function listen(address: string, lock: { close(): void }): Promise<Instanc
     },
     retire: () => void server.close(),
     release: () => lock.close(),
+  }
+}
+
+/** Answers nothing for a launch that broke off in the middle: it was never there. */
+function parseLaunch(message: string): string[] | undefined {
+  try {
+    return JSON.parse(message) as string[]
+  } catch {
+    return undefined
   }
 }
 
