@@ -27,6 +27,8 @@ test.each([
   ['{}', 'window-state.json has an unexpected shape; preserved file and using defaults'],
   ['[900, 700]', 'window-state.json has an unexpected shape; preserved file and using defaults'],
   ['{"width": "900", "height": 700}', 'window-state.json has an unexpected shape; preserved file and using defaults'],
+  ['{"width": 900.5, "height": 700}', 'window-state.json has an unexpected shape; preserved file and using defaults'],
+  ['{"width": 900, "height": 0}', 'window-state.json has an unexpected shape; preserved file and using defaults'],
 ])('a damaged file is kept aside and the window opens in its usual size: %s', async (content, warning) => {
   writeFileSync(file, content)
   expect(await loadWindowState({ shell, log })).toEqual(byDefault)

@@ -3,11 +3,15 @@ import type { DesktopShell, Rectangle, ShellWindow } from '@loomdesk/desktop-she
 import { z } from 'zod'
 import { readJsonFile, writeJsonAtomic } from '../platform/index.ts'
 
+// Beyond these numbers, the file is damaged: people could not see the window, or it would not even open.
+const length = z.int().min(100).max(32_767)
+const coordinate = z.int32()
+
 const windowStateSchema = z.object({
-  width: z.number(),
-  height: z.number(),
-  x: z.number().optional(),
-  y: z.number().optional(),
+  width: length,
+  height: length,
+  x: coordinate.optional(),
+  y: coordinate.optional(),
   isMaximized: z.boolean().optional(),
 })
 
