@@ -140,6 +140,8 @@ function startArguments(options: BrowserOptions): string[] {
     `--proxy-server=127.0.0.1:${proxyPort}`,
     // Local addresses go through the proxy as well.
     '--proxy-bypass-list=<-loopback>',
+    // Calls between browsers would go past it.
+    '--webrtc-ip-handling-policy=disable_non_proxied_udp',
     '--remote-debugging-pipe',
     ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
     ...(headless ? ['--headless', '--screen-info={1920x1080}'] : []),

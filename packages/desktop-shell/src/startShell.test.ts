@@ -1,3 +1,5 @@
+import { createSocket } from 'node:dgram'
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -137,6 +139,19 @@ test('no frame and no other page has the bridge', async () => {
   expect(await bridges()).toEqual(['undefined'])
   await page.goto('http://loomdesk.localhost/')
   expect(await bridges()).toEqual(['object', 'undefined', 'undefined'])
+})
+
+test('no call to another browser leaves the window', async () => {
+  const outside = createSocket('udp4').bind(0, '127.0.0.1')
+  await once(outside, 'listening')
+  const search = page.evaluate(`new Promise(async (resolve) => {
+    const call = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${outside.address().port}' }] })
+    call.onicegatheringstatechange = () => call.iceGatheringState === 'complete' && resolve('no way found')
+    call.createDataChannel('data')
+    await call.setLocalDescription()
+  })`)
+  expect(await Promise.race([search, once(outside, 'message')])).toBe('no way found')
+  outside.close()
 })
 
 test('links lead out of the window, and the page stays', async () => {
