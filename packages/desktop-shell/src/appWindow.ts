@@ -60,7 +60,7 @@ export class AppWindow implements ShellWindow {
     this.#bridge = new Bridge({ ...options, onHang: () => this.#events.emit('unresponsive') })
     this.#place = new WindowPlace(browser, () => this.#events.emit('bounds-changed'))
     this.#stopListening = browser.devTools.listen((event) => this.#receive(event))
-    void browser.ended.then(() => this.#end())
+    void browser.ended.then((reason) => this.#end(reason))
     this.page = {
       isDestroyed: () => this.#closed,
       reload: () => this.#reload(),
@@ -214,8 +214,10 @@ export class AppWindow implements ShellWindow {
     })
   }
 
-  #end(): void {
+  #end(crash?: string): void {
     if (this.#closed) return
+    // A window that is closed goes before its browser.
+    if (crash) this.#needs.log.error({ reason: crash }, 'The browser has ended under its window')
     this.#closed = true
     this.#stopListening()
     this.#place.leave()
