@@ -1,12 +1,13 @@
 // The start file of the desktop application: every service is built here and handed to those that need it.
 
 import { readFileSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { startShell } from '@loomdesk/desktop-shell'
 import { formatError } from '@loomdesk/engine-shared'
 import manifest from '../../package.json' with { type: 'json' }
 import { buildHandlers, dispatch, LOCAL_DEVICE_ID } from './ipc/index.ts'
-import { getConfig, logger, setConfig } from './platform/index.ts'
+import { getConfig, getDataDir, logger, setConfig } from './platform/index.ts'
 import { runShutdown } from './shutdown.ts'
 import { openMainWindow } from './window/index.ts'
 
@@ -16,6 +17,9 @@ const launchArguments = process.argv.slice(2)
 const devServer = launchArguments.find((argument) => argument.startsWith('--dev-server='))?.split('=')[1]
 
 process.on('uncaughtExceptionMonitor', (error) => logger.error({ err: error }, 'The application has failed'))
+
+// What people and agents write there is nobody else's business.
+await mkdir(getDataDir(), { recursive: true, mode: 0o700 }).catch(giveUp)
 
 const shell = await startShell({
   applicationName: 'LoomDesk',
@@ -38,6 +42,8 @@ const quit = async () => {
 
 process.on('SIGINT', quit)
 process.on('SIGTERM', quit)
+// The terminal that it was started from has been closed.
+process.on('SIGHUP', quit)
 
 const handlers = buildHandlers({
   getConfig,

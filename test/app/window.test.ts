@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { Computer } from '../support/application.ts'
@@ -46,6 +47,17 @@ test('of two launches at once, one shows the window and the other ends', async (
   await (await running.connect()).getByRole('heading', { name: 'LoomDesk' }).waitFor()
   expect(await running.pages()).toHaveLength(1)
 })
+
+test.skipIf(process.platform === 'win32')(
+  'the application keeps its files to the person, and quits in order when its terminal is closed',
+  async () => {
+    const computer = new Computer()
+    const application = await computer.start()
+    for (const folder of [computer.dataDir, computer.appDataDir]) expect(statSync(folder).mode & 0o777).toBe(0o700)
+    application.process.kill('SIGHUP')
+    expect(await application.ended()).toBe(0)
+  },
+)
 
 interface WindowBounds {
   left?: number

@@ -61,7 +61,7 @@ function appendLine(file: string, line: string): void {
     appendFileSync(file, line)
   } catch (error) {
     if (!hasErrorCode(error, 'ENOENT')) throw error
-    mkdirSync(dirname(file), { recursive: true })
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
     appendFileSync(file, line)
   }
 }
