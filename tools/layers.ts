@@ -7,8 +7,8 @@ const layers: Record<string, readonly string[]> = {
   'packages/llms': ['packages/shared'],
   'packages/agents': ['packages/shared', 'packages/llms'],
   'packages/engine-core': ['packages/shared', 'packages/llms', 'packages/agents'],
-  'packages/access': ['packages/ipc', 'packages/shared/browser'],
-  'packages/ipc': ['packages/access', 'packages/shared/browser'],
+  'packages/access': ['packages/ipc'],
+  'packages/ipc': ['packages/access'],
   'packages/desktop-shell': [],
   'packages/account-service': ['packages/access', 'packages/ipc', 'packages/shared'],
   'src/shared': ['packages/ipc', 'packages/access'],
@@ -16,6 +16,12 @@ const layers: Record<string, readonly string[]> = {
   'src/renderer': ['packages/ipc', 'packages/access', 'packages/shared/browser', 'src/shared'],
   'src/main/platform': ['packages'],
   'src/main': ['packages', 'src/shared', 'src/main'],
+}
+
+/** From where a layer may import types besides, but nothing that runs. */
+const typeLayers: Record<string, readonly string[]> = {
+  'packages/access': ['packages/shared/browser'],
+  'packages/ipc': ['packages/shared/browser'],
 }
 
 const packageFolders: Record<string, string> = {
@@ -30,24 +36,28 @@ const packageFolders: Record<string, string> = {
 }
 
 /** Answers why `file` may not import `specifier`, or nothing when it may. Paths are relative to the project's root. */
-export function refuseImport(file: string, specifier: string): string | undefined {
+export function refuseImport(file: string, specifier: string, isOfTypes = false): string | undefined {
   const from = Object.keys(layers)
     .filter((layer) => isInside(file, layer))
     .toSorted((a, b) => b.length - a.length)[0]
   const target = resolveImport(file, specifier)
   // Files at the project's root, such as package.json, belong to no layer.
-  if (!from || !target?.includes('/') || isInside(target, from === 'src/main' ? areaOf(file) : from)) return undefined
+  if (!from || !target?.includes('/')) return undefined
+  const own = from === 'src/main' ? areaOf(file) : from
+  if (own && isInside(target, own)) return undefined
 
   // Tests of every layer run in the same pretend world.
   if (isInside(target, 'test/support') && /\.test\.tsx?$/.test(file)) return undefined
   if (specifier.startsWith('.') && target.startsWith('packages/')) {
     return `Import ${target} by the name of its package.`
   }
-  if (!layers[from]?.some((allowed) => isInside(target, allowed))) return `${from} may not import ${target}.`
-  if (isInside(target, 'src/main') && posix.basename(target) !== 'index.ts') {
-    return `Import ${areaOf(target)} through its index.ts.`
-  }
-  return undefined
+  const allowed = [...(layers[from] ?? []), ...(isOfTypes ? (typeLayers[from] ?? []) : [])]
+  if (!allowed.some((layer) => isInside(target, layer))) return `${from} may not import ${target}.`
+  if (!isInside(target, 'src/main')) return undefined
+
+  const area = areaOf(target)
+  if (!area) return own ? `${own} may not import the start file ${target}.` : undefined
+  return target === `${area}/index.ts` ? undefined : `Import ${area} through its index.ts.`
 }
 
 function resolveImport(file: string, specifier: string): string | undefined {
@@ -57,10 +67,9 @@ function resolveImport(file: string, specifier: string): string | undefined {
   return folder && folder + specifier.slice(name.length)
 }
 
-/** The folder directly under src/main, or src/main itself for the start files. */
-function areaOf(file: string): string {
-  const parts = file.split('/')
-  return parts.slice(0, parts.length > 3 ? 3 : 2).join('/')
+/** The folder directly under src/main. The start files beside them belong to no area. */
+function areaOf(file: string): string | undefined {
+  return /^src\/main\/[^/]+(?=\/)/.exec(file)?.[0]
 }
 
 function isInside(path: string, folder: string): boolean {
@@ -69,6 +78,8 @@ function isInside(path: string, folder: string): boolean {
 
 interface ImportNode {
   source?: { value?: unknown } | null
+  importKind?: 'type' | 'value'
+  exportKind?: 'type' | 'value'
 }
 
 interface RuleContext {
@@ -84,7 +95,8 @@ export default {
         const file = relative(projectRoot, context.filename).split(sep).join('/')
         const visit = (node: ImportNode) => {
           const specifier = node.source?.value
-          const refusal = typeof specifier === 'string' && refuseImport(file, specifier)
+          const isOfTypes = node.importKind === 'type' || node.exportKind === 'type'
+          const refusal = typeof specifier === 'string' && refuseImport(file, specifier, isOfTypes)
           if (refusal) context.report({ node, message: refusal })
         }
         return {

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { refuseImport } from './layers.ts'
+
+test.each([
+  ['packages/llms/src/gateway/gateway.ts', '@loomdesk/engine-shared/storage'],
+  ['packages/llms/src/gateway/gateway.ts', '../catalog/models.ts'],
+  ['packages/llms/src/gateway/gateway.ts', 'node:fs'],
+  ['src/main/main.ts', './shutdown.ts'],
+  ['src/main/main.ts', './platform/index.ts'],
+  ['src/main/main.ts', '../../package.json'],
+  ['src/main/sessions/runs/run.ts', '../store/sessionStore.ts'],
+  ['src/main/sessions/runs/run.ts', '../../platform/index.ts'],
+  ['src/main/sessions/runs/run.ts', '../../../shared/time.ts'],
+  ['src/main/sessions/runs/run.test.ts', '../../../../test/support/modelServer/index.ts'],
+  ['src/renderer/src/App.tsx', '@loomdesk/engine-shared/browser'],
+  ['test/app/window.test.ts', '../../src/main/window/windowState.ts'],
+])('%s may import %s', (file, specifier) => {
+  expect(refuseImport(file, specifier)).toBeUndefined()
+})
+
+test.each([
+  ['packages/shared/src/index.ts', '@loomdesk/engine-llms', 'packages/shared may not import packages/llms.'],
+  ['packages/llms/src/index.ts', '../../shared/src/json/index.ts', 'by the name of its package'],
+  ['packages/desktop-shell/src/index.ts', '@loomdesk/engine-shared', 'may not import'],
+  ['src/main/main.ts', './platform/logger.ts', 'Import src/main/platform through its index.ts.'],
+  ['src/main/window/mainWindow.ts', '../platform/logger.ts', 'Import src/main/platform through its index.ts.'],
+  ['src/main/window/mainWindow.ts', '../sessions/store/index.ts', 'Import src/main/sessions through its index.ts.'],
+  ['src/main/window/mainWindow.ts', '../shutdown.ts', 'may not import the start file'],
+  ['src/main/window/mainWindow.ts', '../../../test/support/application.ts', 'may not import'],
+  ['src/main/platform/logger.ts', '../window/index.ts', 'src/main/platform may not import'],
+  ['src/renderer/src/App.tsx', '../../main/platform/index.ts', 'src/renderer may not import'],
+  ['src/renderer/src/App.tsx', '@loomdesk/engine-shared', 'src/renderer may not import'],
+  ['src/shared/time.ts', '../renderer/src/App.tsx', 'src/shared may not import'],
+])('%s may not import %s', (file, specifier, reason) => {
+  expect(refuseImport(file, specifier)).toContain(reason)
+  expect(refuseImport(file, specifier, true)).toContain(reason)
+})
+
+test('the contracts take types from the engine, and nothing that the page would have to load', () => {
+  const file = 'packages/ipc/src/areas/session.ts'
+  expect(refuseImport(file, '@loomdesk/engine-shared/browser', true)).toBeUndefined()
+  expect(refuseImport(file, '@loomdesk/engine-shared/browser')).toContain('packages/ipc may not import')
+  expect(refuseImport(file, '@loomdesk/engine-shared', true)).toContain('packages/ipc may not import')
+})
