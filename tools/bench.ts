@@ -12,8 +12,12 @@ export interface Measurement {
 
 // A ratio within one run says more than seconds on a machine that is busy with other things.
 const wanted = process.argv[2] ?? ''
-for (const file of globSync('bench/*.bench.ts', { cwd: projectRoot }).toSorted()) {
-  if (!file.includes(wanted)) continue
+const files = globSync('bench/*.bench.ts', { cwd: projectRoot }).filter((file) => file.includes(wanted))
+if (files.length === 0) {
+  console.error(`No file in "bench" has "${wanted}" in its name.`)
+  process.exitCode = 1
+}
+for (const file of files.toSorted()) {
   const { bench } = (await import(join(projectRoot, file))) as { bench(): Promise<Measurement[]> }
   for (const { name, baseline, ratio, detail } of await bench()) {
     console.log(`${ratio.toFixed(2).padStart(7)}×  ${name}, against ${baseline} (${detail})`)

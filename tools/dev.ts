@@ -13,6 +13,8 @@ const address = server.resolvedUrls?.local[0]
 await build(bridgeScript)
 
 let application: ChildProcess | undefined
+// The development server waits for the window before it ends.
+process.once('SIGTERM', () => application?.kill())
 await build(
   mergeConfig(mainProcess, {
     build: { watch: {} },
