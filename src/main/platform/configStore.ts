@@ -2,11 +2,12 @@
 // being made, so nothing in this module may log.
 
 import { readFileSync, statSync } from 'node:fs'
+import { isRecord } from '@loomdesk/engine-shared'
 import { CONFIG_VERSION_KEY, CURRENT_CONFIG_VERSION, migrateConfig } from './configMigrations.ts'
 import { getDataPath } from './dataDir.ts'
 import { withFileLock } from './fileLock.ts'
 import { type JsonCorruption, readJsonFile, writeJsonAtomic } from './jsonFile.ts'
-import { isJsonObject, type JsonObject } from './jsonObject.ts'
+import type { JsonObject } from './jsonObject.ts'
 import { assertNotManaged } from './managedPolicy.ts'
 
 /**
@@ -86,7 +87,7 @@ function rechazarSiEsDeUnaVersionFutura(file: string): void {
 function readVersionOf(file: string): unknown {
   try {
     const content: unknown = JSON.parse(readFileSync(file, 'utf8'))
-    return isJsonObject(content) ? content[CONFIG_VERSION_KEY] : undefined
+    return isRecord(content) ? content[CONFIG_VERSION_KEY] : undefined
   } catch {
     return undefined
   }
@@ -97,7 +98,7 @@ function getConfigPath(): string {
 }
 
 function readConfigFile(path: string): Record<string, unknown> {
-  const content = readJsonFile(path, { fallback: {}, validate: isJsonObject, onCorrupt: warnOfCorruption })
+  const content = readJsonFile(path, { fallback: {}, validate: isRecord, onCorrupt: warnOfCorruption })
   return migrateConfig(content)
 }
 

@@ -17,7 +17,7 @@ export {
   type JsonCorruption,
   type WriteFileOptions,
 } from './jsonFile.ts'
-export { isJsonObject, type JsonObject } from './jsonObject.ts'
+export type { JsonObject } from './jsonObject.ts'
 export { logger, type Logger } from './logger.ts'
 export { hostCliPath } from './macCliPath.ts'
 export {

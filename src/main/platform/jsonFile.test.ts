@@ -17,6 +17,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { isRecord } from '@loomdesk/engine-shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import {
   AtomicWriteDurabilityError,
@@ -26,7 +27,6 @@ import {
   writeFileAtomic,
   writeJsonAtomic,
 } from './jsonFile.ts'
-import { isJsonObject } from './jsonObject.ts'
 
 // The real functions, each of which a test can make fail.
 vi.mock(import('node:fs'), { spy: true })
@@ -157,7 +157,7 @@ describe('readJsonFile', () => {
     writeFileSync(file, damage)
     const corruptions: JsonCorruption[] = []
     const onCorrupt = (corruption: JsonCorruption) => corruptions.push(corruption)
-    expect(readJsonFile(file, { fallback: {}, validate: isJsonObject, onCorrupt })).toEqual({})
+    expect(readJsonFile(file, { fallback: {}, validate: isRecord, onCorrupt })).toEqual({})
     const preservedPath = `${file}.corrupt-2`
     expect(readFileSync(preservedPath, 'utf8')).toBe(damage)
     expect(corruptions).toEqual([{ error: expect.any(Error), preservedPath }])
@@ -182,7 +182,7 @@ describe('readJsonFile', () => {
     writeFileSync(file, '[]')
     const replacedWhileChecking = (value: unknown) => {
       if (Array.isArray(value)) writeJsonAtomic(file, { version: 1 })
-      return isJsonObject(value)
+      return isRecord(value)
     }
     expect(readJsonFile(file, { validate: replacedWhileChecking })).toEqual({ version: 1 })
 
@@ -191,7 +191,7 @@ describe('readJsonFile', () => {
       writeJsonAtomic(file, { version: 2 })
       renameSync(from, to)
     })
-    expect(readJsonFile(file, { validate: isJsonObject })).toEqual({ version: 2 })
+    expect(readJsonFile(file, { validate: isRecord })).toEqual({ version: 2 })
     expect(readdirSync(folder)).toEqual(['config.json'])
   })
 })

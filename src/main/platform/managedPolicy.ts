@@ -3,7 +3,8 @@
 // fails the call, because skipping it would lift the restriction.
 
 import { getSettingDefinition } from '@loomdesk/engine-core/settings-catalog'
-import { isJsonObject, type JsonObject } from './jsonObject.ts'
+import { isRecord } from '@loomdesk/engine-shared'
+import type { JsonObject } from './jsonObject.ts'
 
 /** From the weakest to the strongest. */
 const policyLayerNames = ['device', 'user', 'project', 'organization', 'server'] as const
@@ -63,7 +64,7 @@ export type IdentityGrants = Readonly<Record<(typeof identityGrantFields)[number
 export function effectiveManagedIdentityGrants(config: JsonObject): IdentityGrants | undefined {
   const grants = managedValue(config, 'organization.identityGrants')
   if (grants === undefined) return undefined
-  if (!isJsonObject(grants)) throw new Error('Managed identity grants must be an object.')
+  if (!isRecord(grants)) throw new Error('Managed identity grants must be an object.')
   for (const field of identityGrantFields) {
     if (!isListOfNonBlankTexts(grants[field])) {
       throw new Error(`Managed identity grants field "${field}" must be a string list.`)
@@ -114,9 +115,9 @@ export interface ManagedGatewayPolicy {
 export function effectiveManagedGatewayPolicy(config: JsonObject): ManagedGatewayPolicy | undefined {
   const policy = managedValue(config, 'organization.gatewayPolicy')
   if (policy === undefined) return undefined
-  if (!isJsonObject(policy)) throw new Error('Managed gateway policy must be an object.')
+  if (!isRecord(policy)) throw new Error('Managed gateway policy must be an object.')
   const complete =
-    isJsonObject(policy.credentialRefs) &&
+    isRecord(policy.credentialRefs) &&
     isListOfRecords(policy.discoveryEndpoints, ['providerId', 'url']) &&
     isListOfRecords(policy.routes, ['model', 'providerId', 'targetModel']) &&
     typeof policy.maxTokens === 'number' &&
@@ -147,18 +148,18 @@ export function resolveManagedModelRoute(
 }
 
 function readPolicyFields(config: JsonObject): JsonObject {
-  const base = isJsonObject(config.settingsSync) ? config.settingsSync.base : undefined
-  if (!isJsonObject(base) || base.managedPolicy !== true || base.fields === undefined) return {}
-  if (!isJsonObject(base.fields)) throw new Error('Managed policy fields must be an object.')
+  const base = isRecord(config.settingsSync) ? config.settingsSync.base : undefined
+  if (!isRecord(base) || base.managedPolicy !== true || base.fields === undefined) return {}
+  if (!isRecord(base.fields)) throw new Error('Managed policy fields must be an object.')
   return base.fields
 }
 
 function readPolicyLayers(fields: JsonObject): Partial<Record<PolicyLayerName, JsonObject>> {
   const layers = fields[POLICY_LAYERS_PATH]
   if (layers === undefined) return {}
-  if (!isJsonObject(layers)) throw new Error('Managed policy layers must be an object.')
+  if (!isRecord(layers)) throw new Error('Managed policy layers must be an object.')
   for (const name of policyLayerNames) {
-    if (layers[name] !== undefined && !isJsonObject(layers[name])) {
+    if (layers[name] !== undefined && !isRecord(layers[name])) {
       throw new Error(`Managed policy layer "${name}" must be an object.`)
     }
   }
@@ -181,7 +182,7 @@ function managedTexts(config: JsonObject, subject: 'MCP' | 'plugin', path: strin
 function managedVersionRanges(config: JsonObject, path: string): Record<string, string> | undefined {
   const ranges = managedValue(config, path)
   if (ranges === undefined) return undefined
-  if (!isJsonObject(ranges) || !Object.entries(ranges).flat().every(isNonBlankText)) {
+  if (!isRecord(ranges) || !Object.entries(ranges).flat().every(isNonBlankText)) {
     throw new Error(`Managed plugin policy field "${path}" must be a non-empty string map.`)
   }
   return Object.fromEntries(Object.entries(ranges).map(([id, range]) => [id.trim(), String(range).trim()]))
@@ -198,6 +199,6 @@ function isListOfNonBlankTexts(value: unknown): value is readonly string[] {
 function isListOfRecords(value: unknown, textFields: readonly string[]): boolean {
   return (
     Array.isArray(value) &&
-    value.every((entry) => isJsonObject(entry) && textFields.every((field) => typeof entry[field] === 'string'))
+    value.every((entry) => isRecord(entry) && textFields.every((field) => typeof entry[field] === 'string'))
   )
 }
