@@ -2,6 +2,7 @@ import { AgentRuntime } from '@loomdesk/engine-agents'
 import type { AgentMessage, AgentModel } from '@loomdesk/engine-shared'
 import { callTool, ScriptedModel, type ScriptedAnswer } from '../packages/agents/src/testing/scriptedModel.ts'
 import type { Measurement } from '../tools/bench.ts'
+import { median, time } from './measure.ts'
 
 const PIECES = 20_000
 const TOOL_CALLS = 200
@@ -66,16 +67,6 @@ function createConversation(messageCount: number): AgentMessage[] {
     content: [{ type: 'text', text: 'A line of a long conversation.' }],
     createdAt: index,
   }))
-}
-
-async function time(work: () => Promise<void>): Promise<number> {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0
 }
 
 function toMicroseconds(milliseconds: number): string {

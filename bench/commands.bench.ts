@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { createShellExecutor } from '@loomdesk/engine-core'
 import { getDefaultShell, getShellArgs } from '@loomdesk/engine-shared'
 import type { Measurement } from '../tools/bench.ts'
+import { median, time } from './measure.ts'
 
 const ROUNDS = 100
 
@@ -39,14 +40,4 @@ async function spawnBare(shell: string, args: string[], cwd: string): Promise<vo
   child.stdout.resume()
   child.stderr.resume()
   await once(child, 'close')
-}
-
-async function time(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0
 }

@@ -2,6 +2,7 @@ import { closeSync, fsyncSync, mkdirSync, mkdtempSync, openSync, renameSync, rmS
 import { join } from 'node:path'
 import { readJsonFile, withFileLock, writeJsonAtomic } from '../src/main/platform/index.ts'
 import type { Measurement } from '../tools/bench.ts'
+import { median, time } from './measure.ts'
 
 const ROUNDS = 100
 
@@ -50,14 +51,4 @@ function replaceFile(path: string, text: string): void {
 
 function change(settings: unknown, round: number): unknown {
   return Object.assign(settings as object, { 'setting 0': round })
-}
-
-async function time(action: () => void | Promise<void>): Promise<number> {
-  const start = performance.now()
-  await action()
-  return performance.now() - start
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
 }

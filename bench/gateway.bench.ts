@@ -5,6 +5,7 @@ import { createHandlerAsync } from '@loomdesk/engine-llms'
 import { type LanguageModel, streamText } from 'ai'
 import { startModelServer } from '../test/support/modelServer/index.ts'
 import type { Measurement } from '../tools/bench.ts'
+import { median, time } from './measure.ts'
 
 const TOKENS = 20_000
 const ROUNDS = 7
@@ -76,16 +77,6 @@ async function count(answer: AsyncIterable<{ type: string }>, type: string): Pro
   if (pieces !== TOKENS) throw new Error(`${pieces} of ${TOKENS} pieces arrived.`)
 }
 
-async function time(run: () => Promise<void>): Promise<number> {
-  const started = performance.now()
-  await run()
-  return (performance.now() - started) / 1_000
-}
-
 function rate(times: number[]): number {
-  return TOKENS / median(times)
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
+  return (TOKENS * 1_000) / median(times)
 }

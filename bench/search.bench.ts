@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { createGlobExecutor, createSearchExecutor, findRipgrep, getFileIndex, quickScope } from '@loomdesk/engine-core'
 import type { Measurement } from '../tools/bench.ts'
+import { median, time } from './measure.ts'
 
 const FOLDERS = 1000
 const FILES_PER_FOLDER = 100
@@ -80,14 +81,4 @@ async function compare(
     ratio: ms / aloneMs,
     detail: `${ms.toFixed(1)} ms and ${aloneMs.toFixed(1)} ms`,
   }
-}
-
-async function time(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
 }

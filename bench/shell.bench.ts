@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { findBrowser, startShell } from '@loomdesk/desktop-shell'
 import type { Measurement } from '../tools/bench.ts'
+import { median } from './measure.ts'
 
 const launches = 9
 const headless = !process.env['DISPLAY'] && !process.env['WAYLAND_DISPLAY']
@@ -124,8 +125,4 @@ async function openBare(folder: string): Promise<number> {
   server.close()
   server.closeAllConnections()
   return openedAfter
-}
-
-function median(times: readonly number[]): number {
-  return times.toSorted((a, b) => a - b)[times.length >> 1] ?? Number.NaN
 }
