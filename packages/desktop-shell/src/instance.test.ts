@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { connect } from 'node:net'
+import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { lockFile } from './fileLock.ts'
 import { becomeInstance } from './instance.ts'
 
 let folder: string
@@ -49,6 +50,17 @@ test.skipIf(process.platform === 'win32')('a launch that breaks off does no harm
   expect(heard).not.toHaveBeenCalled()
   running?.retire()
   running?.release()
+})
+
+test.skipIf(process.platform === 'win32')('a launch does not wait for ever for an application that hangs', async () => {
+  const running = lockFile(join(folder, 'instance.lock'))
+  mkdirSync(join(folder, 'instance'))
+  const hanging = createServer({ pauseOnConnect: true }).listen(join(folder, 'instance', 'socket'))
+  await once(hanging, 'listening')
+  const launch = becomeInstance(folder, [], { giveUpAfterMs: 50 })
+  await expect(launch).rejects.toThrow('The application is already running, but it does not answer.')
+  hanging.close()
+  running?.close()
 })
 
 test('a damaged lock file keeps nobody from starting', async () => {

@@ -19,19 +19,22 @@ export interface Instance {
   release(): void
 }
 
-// An application that is closing takes no more launches, and needs a moment to end.
-const giveUpAfterMs = 15_000
-
-/** Becomes the one instance, or hands the launch arguments to the one that runs and answers nothing. */
+/**
+ * Becomes the one instance, or hands the launch arguments to the one that runs and answers nothing. An application that is
+ * closing takes no more launches, and needs a moment to end.
+ */
 export async function becomeInstance(
   folder: string,
   launchArguments: readonly string[],
+  { giveUpAfterMs = 15_000 } = {},
 ): Promise<Instance | undefined> {
   const address = socketAddress(folder)
-  for (const deadline = Date.now() + giveUpAfterMs; Date.now() < deadline; await sleep(50)) {
+  const deadline = Date.now() + giveUpAfterMs
+  for (let left = giveUpAfterMs; left > 0; left = deadline - Date.now()) {
     const lock = lockFile(join(folder, 'instance.lock'))
     if (lock) return await listen(address, lock)
-    if (await handOver(address, launchArguments)) return undefined
+    if (await handOver(address, launchArguments, left)) return undefined
+    await sleep(50)
   }
   throw new Error('The application is already running, but it does not answer.')
 }
@@ -87,8 +90,10 @@ function parseLaunch(message: string): string[] | undefined {
   }
 }
 
-async function handOver(address: string, launchArguments: readonly string[]): Promise<boolean> {
+async function handOver(address: string, launchArguments: readonly string[], waitMs: number): Promise<boolean> {
   const socket = connect(address)
+  // An application that hangs still gets connections from the system.
+  socket.setTimeout(waitMs, () => socket.destroy())
   try {
     await once(socket, 'connect')
     socket.end(JSON.stringify(launchArguments))
