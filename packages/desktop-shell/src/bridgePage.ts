@@ -45,7 +45,8 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   const listeners = new Set<(event: unknown) => void>()
   const earlyCalls: string[] = []
-  const earlyEvents: unknown[] = []
+  /** What came before the first listener. */
+  let earlyEvents: unknown[] | undefined = []
   let nextId = 1
   let isOpen = false
 
@@ -70,7 +71,7 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
         waiting.delete(message[1])
         break
       case 'event':
-        if (listeners.size === 0) earlyEvents.push(message[1])
+        earlyEvents?.push(message[1])
         for (const listener of listeners) listener(message[1])
         break
       case 'alive?':
@@ -109,7 +110,9 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
         }
       }
       listeners.add(subscription)
-      for (const event of earlyEvents.splice(0)) subscription(event)
+      const missed = earlyEvents ?? []
+      earlyEvents = undefined
+      for (const event of missed) subscription(event)
       return () => void listeners.delete(subscription)
     },
     expose: (name: string, value: object) =>

@@ -24,6 +24,7 @@ interface Bridge {
 }
 declare const loomDesk: Bridge
 declare const events: unknown[]
+declare function stopListening(): void
 declare const location: { href: string }
 declare function open(url: string): void
 
@@ -70,7 +71,7 @@ beforeAll(async () => {
   writeFileSync(
     join(folder, 'page', 'first.js'),
     `events = []
-    loomDesk.onEvent((event) => events.push(event))
+    stopListening = loomDesk.onEvent((event) => events.push(event))
     loomDesk.invoke('first', Object.isFrozen(loomDesk))`,
   )
   shell = await start()
@@ -122,6 +123,12 @@ test('events arrive in order, from the first one on, and not after the page has 
   for (const event of [1, 2, 3]) window.send(event)
   await page.evaluate(() => loomDesk.invoke('echo'))
   expect(await page.evaluate(() => events)).toEqual([1, ['second', 1], 2, 3])
+
+  await page.evaluate(() => stopListening())
+  window.send('unheard')
+  await page.evaluate(() => loomDesk.invoke('echo'))
+  await page.evaluate(() => loomDesk.onEvent((event) => events.push(event)))
+  expect(await page.evaluate(() => events)).toHaveLength(4)
 })
 
 test('a reloaded page has its bridge before its first script, and the old one is gone', async () => {
