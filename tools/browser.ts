@@ -10,6 +10,7 @@ export function requireBrowser(): void {
 }
 
 function installWithApt(): boolean {
+  if (spawnSync('apt-get', ['--version']).status !== 0) return false
   console.log('Installing Chromium…')
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
   const apt = (...args: string[]) =>
