@@ -66,6 +66,8 @@ export class BrowserProcess {
     await prepareProfile(options.profile)
     const child = spawn(options.program, [...startArguments(options), `--app=${url}`], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // Ctrl+C in the terminal is for the application, which closes the browser in order.
+      detached: true,
       // Otherwise dumps would lie among those of the person's own browser.
       env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(options.profile, 'crash-dumps') },
     })
