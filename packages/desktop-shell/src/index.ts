@@ -1,3 +1,2 @@
-export { findBrowser } from './browser.ts'
 export { startShell } from './startShell.ts'
 export type * from './shell.ts'
