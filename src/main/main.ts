@@ -28,8 +28,11 @@ const shell = await startShell({
   headless: launchArguments.includes('--headless'),
   log: logger,
 }).catch(giveUp)
-// Another instance runs. It got the launch arguments and shows its window.
-if (!shell) process.exit(0)
+if (!shell) {
+  // That one has got the launch arguments.
+  console.log('LoomDesk is already running and shows its window.')
+  process.exit(0)
+}
 
 let isQuitting = false
 

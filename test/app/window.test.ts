@@ -44,6 +44,7 @@ test('of two launches at once, one shows the window and the other ends', async (
   const ended = await Promise.race(launches.map((launch) => launch.ended().then(() => launch)))
   const running = launches.find((launch) => launch !== ended)!
   expect(ended.process.exitCode).toBe(0)
+  await expect.poll(() => ended.output).toBe('LoomDesk is already running and shows its window.\n')
   await (await running.connect()).getByRole('heading', { name: 'LoomDesk' }).waitFor()
   expect(await running.pages()).toHaveLength(1)
 })
