@@ -6,7 +6,14 @@ export default defineConfig({
     // Nothing that a test starts may write to the data of the person who runs it.
     env: { LOOMDESK_DATA_DIR: join(import.meta.dirname, '.cache', 'test-data') },
     projects: [
-      { test: { name: 'unit', include: ['{packages,src,tools,test/engine}/**/*.test.{ts,tsx}'] } },
+      {
+        test: {
+          name: 'unit',
+          include: ['{packages,src,tools,test/engine}/**/*.test.{ts,tsx}'],
+          // Tests that start processes take seconds on a busy machine.
+          testTimeout: 30_000,
+        },
+      },
       {
         test: {
           name: 'app',

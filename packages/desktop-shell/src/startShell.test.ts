@@ -132,7 +132,8 @@ test('events arrive in order, from the first one on, and not after the page has 
 })
 
 test('a reloaded page has its bridge before its first script, and the old one is gone', async () => {
-  await window.page.reload()
+  // The tester hears of it in its own time.
+  await Promise.all([page.waitForEvent('load'), window.page.reload()])
   expect(requests).toEqual([['first', true]])
   window.send('once')
   await page.evaluate(() => loomDesk.invoke('echo'))

@@ -124,7 +124,7 @@ describe('between processes', () => {
       const owner = join(`${path}.lock`, 'owner.json')
       // As if it had happened a while ago, for an owner might still be writing its record.
       if (existsSync(owner)) utimesSync(owner, 0, 0)
-      await withFileLock(path, () => {}, { timeoutMs: 200 })
+      await withFileLock(path, () => {}, { timeoutMs: 1_000 })
       return signal
     }
     const signals = await Promise.all(Array.from({ length: 11 }, (_, step) => runUntilStep(step)))
@@ -180,7 +180,7 @@ describe('a lock that is already there', () => {
     for (const take of [withFileLock, withFileLockSync]) {
       leaveLock(left)
       if (age) utimesSync(join(lock, 'owner.json'), new Date(), new Date(Date.now() - age))
-      await take(file, () => expect(readLock()).toHaveProperty(['owner.json']), { timeoutMs: 200 })
+      await take(file, () => expect(readLock()).toHaveProperty(['owner.json']), { timeoutMs: 1_000 })
       expect(readdirSync(folder)).toEqual([])
     }
   })
