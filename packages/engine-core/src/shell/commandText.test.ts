@@ -21,6 +21,7 @@ test.each([
   'echo a#b \\> \\"',
   "echo 'a' && echo \"it's\"",
   'echo "\\$(ls)"',
+  'ls "${HOME}" $PWD/[ab]* \\\n  -l',
 ])('%s says what it does', (command) => {
   expect(shellIsUnverifiable(command)).toBe(false)
 })
@@ -38,6 +39,13 @@ test.each([
   "echo $'\\'' ; rm -rf . #'",
   "echo #'\nrm -rf .\n#'",
   "echo \\\n#'\nrm -rf .\n#'",
+  // The shell itself runs more than the one command, each in its own way.
+  'ls =(rm -rf .)',
+  "ls *(e:'rm -rf .':)",
+  "echo $x['$(rm -rf .)']",
+  'echo "${x:=\\$(rm -rf .)}${x@P}"',
+  'echo "$\\\n(rm -rf .)"',
+  'echo "\\\u0001\\$(rm -rf .)"',
 ])('%j has to be asked about', (command) => {
   expect(shellIsUnverifiable(command)).toBe(true)
 })
