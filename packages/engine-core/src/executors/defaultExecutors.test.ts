@@ -31,6 +31,21 @@ test('no executor leaves the scope of the session', async () => {
   await expect(glob('*', root, context)).resolves.toBe('No files found matching pattern: *')
 })
 
+test('an agent finds what it has just made, and nothing that it has removed', async () => {
+  const { glob, bash, applyPatch, editor } = createDefaultExecutors()
+  const steps = [
+    () => editor({ path: 'a.ts', new_text: '' }, root, context),
+    () => bash?.({ command: process.execPath, args: ['-e', 'fs.writeFileSync("b.ts", "")'] }, root, context),
+    () => applyPatch({ input: '*** Delete File: a.ts' }, root, context),
+  ]
+  const found: string[] = []
+  for (const step of steps) {
+    await step()
+    found.push((await glob('*.ts', root, context)).replaceAll(/^.*[/\\]|^Found.*\n\n/gm, ''))
+  }
+  expect(found).toEqual(['a.ts', 'a.ts\nb.ts', 'b.ts'])
+})
+
 test.each([undefined, 'pwsh'])('on Windows, commands need a PowerShell that works: %s', (shell) => {
   const { bash } = createDefaultExecutors({}, { platform: 'win32', resolvePowerShellRuntime: () => shell })
   expect(bash !== undefined).toBe(shell !== undefined)

@@ -25,6 +25,7 @@ import {
   type ShellExecutor,
   type ShellExecutorOptions,
 } from '../shell/index.ts'
+import { forgetFileIndexes } from '../workspace-index/index.ts'
 
 /** What one session's executors are set up with. */
 export interface ExecutorOptions {
@@ -64,10 +65,17 @@ export function createDefaultExecutors(options: ExecutorOptions = {}, host?: Exe
     readFile: createFileReadExecutor(fileRead),
     search: createSearchExecutor(search),
     glob: createGlobExecutor(glob),
-    ...(shellOptions && { bash: createShellExecutor(shellOptions) }),
-    applyPatch: createApplyPatchExecutor(applyPatch),
-    editor: createEditorExecutor(editor),
+    ...(shellOptions && { bash: withNewFilesFound(createShellExecutor(shellOptions)) }),
+    applyPatch: withNewFilesFound(createApplyPatchExecutor(applyPatch)),
+    editor: withNewFilesFound(createEditorExecutor(editor)),
   }
+}
+
+/** An agent looks for the file that it has just made, and would make it again if it were not found. */
+function withNewFilesFound<Input extends unknown[]>(
+  execute: (...input: Input) => Promise<string>,
+): (...input: Input) => Promise<string> {
+  return (...input) => execute(...input).finally(forgetFileIndexes)
 }
 
 /** Gives the session's scope and store to the executors that have none of their own. */

@@ -19,7 +19,7 @@ const byLocale = new Intl.Collator().compare
 export function createGlobExecutor({ maxResults = 100, scope }: GlobOptions = {}): GlobExecutor {
   return async (pattern, cwd, { signal }) => {
     throwIfAborted(signal)
-    const expression = compile(pattern)
+    const expression = compile(pattern, cwd)
     // Rules out most files at a fraction of the cost.
     const ending = /[^*?{}\\]*$/.exec(pattern)?.[0] ?? ''
     const files = await getFileIndex(cwd)
@@ -44,9 +44,11 @@ function throwIfAborted(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw new Error('Glob operation aborted')
 }
 
-function compile(pattern: string): RegExp {
+function compile(pattern: string, cwd: string): RegExp {
+  // Reports show whole paths, and models take them up in their next pattern.
+  const start = [join(cwd, '/'), './'].find((text) => pattern.startsWith(text)) ?? ''
   try {
-    return globToRegExp(pattern)
+    return globToRegExp(pattern.slice(start.length))
   } catch (error) {
     throw new Error(`Invalid glob pattern: ${pattern}. ${formatError(error)}`, { cause: error })
   }

@@ -1,5 +1,4 @@
-import { createTool, type AgentTool } from '@loomdesk/engine-shared'
-import { isRecord } from '@loomdesk/engine-shared'
+import { createTool, isRecord, type AgentTool } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import type { GlobExecutor, SearchExecutor } from '../search/index.ts'
 import { COMMAND_OUTPUT_LIMIT } from '../shell/index.ts'

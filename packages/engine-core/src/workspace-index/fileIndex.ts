@@ -35,6 +35,11 @@ export async function getFileIndex(
   return entry.pending
 }
 
+/** For whoever has changed files. A listing that is still under way may have missed them, so nobody joins it any more. */
+export function forgetFileIndexes(): void {
+  cache.clear()
+}
+
 async function rebuild(cwd: string, entry: CacheEntry): Promise<FileIndex> {
   try {
     entry.files = await buildIndexInBackground(cwd)
