@@ -1,11 +1,16 @@
-import { captureSdkError, getToolContextTelemetry, type AgentToolContext } from '@loomdesk/engine-shared'
+import {
+  captureSdkError,
+  getToolContextTelemetry,
+  LONGEST_DELAY_MS,
+  type AgentToolContext,
+} from '@loomdesk/engine-shared'
 import { CommandExitError, CommandTimeoutError, type CommandRuntime } from './command.ts'
 import { createRollingCollector, type CollectedOutput } from './rollingCollector.ts'
 import { runProcess, type ProcessRequest } from './runProcess.ts'
 import { truncateWithOverflowFile, type OutputStore } from './truncateOutput.ts'
 
-/** A timer that is set to more fires at once. */
-const LONGEST_DELAY_MS = 2 ** 31 - 1
+const LEFT_PROCESSES_NOTICE =
+  '[The command left processes running in the background. They were stopped. Start a server in the same command that uses it.]'
 
 export interface RunCommandOptions {
   context: AgentToolContext
@@ -45,7 +50,7 @@ async function presentOutput(
   { context, maxOutputChars, artifactStore, redact = String }: RunCommandOptions,
 ): Promise<string> {
   const texts = outputs.map((output) => joinKeptOutput(output, maxOutputChars))
-  if (leftProcesses) texts.push('[The command left processes running in the background. They were stopped.]')
+  if (leftProcesses) texts.push(LEFT_PROCESSES_NOTICE)
   const text = redact(texts.reduce(joinWithLineBreak))
   const isComplete = outputs.every((output) => !output.fullCapped)
   const totalChars = isComplete ? text.length : outputs.reduce((sum, output) => sum + output.totalChars, 0)

@@ -85,7 +85,9 @@ describe.skipIf(process.platform === 'win32')('a command', () => {
     'leaves nothing of "%s"',
     async (line) => {
       const output = await createShellExecutor()(line, cwd, context)
-      expect(output).toBe('started\n[The command left processes running in the background. They were stopped.]')
+      expect(output).toBe(
+        'started\n[The command left processes running in the background. They were stopped. Start a server in the same command that uses it.]',
+      )
       expect(countNaps()).toBe(0)
     },
   )
@@ -93,6 +95,10 @@ describe.skipIf(process.platform === 'win32')('a command', () => {
   test('does not wait for an answer that nobody gives', async () => {
     const command = 'read answer; echo "$?"; read password < /dev/tty || echo no terminal'
     await expect(createShellExecutor()(command, cwd, context)).resolves.toMatch(/^1\n[^]*no terminal\n$/)
+
+    const git = `git -c user.name=a -c user.email=a -c core.editor=vi`
+    const commit = createShellExecutor()(`git init -q; ${git} commit --allow-empty`, cwd, context)
+    await expect(commit).rejects.toMatchObject({ output: 'Aborting commit due to empty commit message.\n' })
   })
 
   test('ends when its agent is stopped, and does not start after that', async () => {

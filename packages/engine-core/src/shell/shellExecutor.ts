@@ -9,6 +9,9 @@ import { COMMAND_OUTPUT_LIMIT, type OutputStore } from './truncateOutput.ts'
 /** How long a command may run when nobody says otherwise. */
 export const COMMAND_TIMEOUT_MS = 10 * 60_000
 
+/** Git takes the text as it is. With an editor that nobody sees or closes, it would wait until the time limit. */
+const unattended = { GIT_EDITOR: 'true' }
+
 export interface ShellExecutorOptions {
   timeoutMs?: number
   /** Laid over the person's own environment. */
@@ -39,7 +42,7 @@ export function createShellExecutor(options: ShellExecutorOptions = {}): ShellEx
     const decision = scope && decidePathAccess(cwd, 'read', scope)
     if (decision && decision.action !== 'allow') throw new Error(explainDecision(decision, scope))
 
-    const env = { ...getUserEnvironment(), ...options.env, ...runtime.env }
+    const env = { ...getUserEnvironment(), ...unattended, ...options.env, ...runtime.env }
     return runCommand(
       { ...toProgram(command, shell), cwd, env, isolation },
       {
