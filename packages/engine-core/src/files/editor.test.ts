@@ -54,6 +54,11 @@ test('edits of one file at the same time all stay', async () => {
   await expect(readFile(join(cwd, 'file'), 'utf8')).resolves.toBe('a! b! c!')
 })
 
+test('an edit counts as made when the host fails to take note of it', async () => {
+  const options = { onFilesChanged: () => Promise.reject(new Error('broken')) }
+  await expect(edit({ path: 'file', new_text: 'a' }, options)).resolves.toContain('Created')
+})
+
 test('the report shows the changed lines, up to a limit', async () => {
   await writeFile(join(cwd, 'file'), 'a\nb\nc')
   await expect(edit({ path: 'file', old_text: 'b\nc', new_text: 'x\nc\nd' })).resolves.toBe(

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { AgentToolContext } from '@loomdesk/engine-shared'
+import { announceChanges } from './announceChanges.ts'
 import { resolveConfinedPath, type FileWriteOptions } from './confinePath.ts'
 import { createLineDiff } from './lineDiff.ts'
 import { applyChunks } from './patch/applyChunks.ts'
@@ -29,7 +30,7 @@ export function createEditorExecutor(options: EditorOptions = {}): EditorExecuto
     const { approvalGranted } = context
     const path = resolveConfinedPath(cwd, input.path, { ...access, restrictToCwd, kind: 'write', approvalGranted })
     const report = editFile(path, input, encoding, maxDiffLines)
-    await onFilesChanged?.([path], cwd, context)
+    await announceChanges(onFilesChanged, [path], cwd, context)
     return report
   }
 }

@@ -29,6 +29,8 @@ test('a model reads a file, or the lines that it asks for', async () => {
   await expect(read({ path: 'file', start_line: 4 })).rejects.toThrow('No lines in the range 4-: the file has 3 lines.')
   await expect(read({ path: '.' })).rejects.toThrow('Path is not a file: .')
   await expect(read({ path: 'missing' })).rejects.toThrow('ENOENT')
+  await writeFile(join(cwd, 'program'), 'a\0')
+  await expect(read({ path: 'program' })).rejects.toThrow('not utf-8 text')
 })
 
 test('a picture goes to a model that takes pictures', async () => {
@@ -47,10 +49,16 @@ test('the file that looks the same is judged by the place where it lies', async 
   await symlink('../secret', join(cwd, 'Ana\u2019s key'))
   const options = { scope: quickScope('normal', cwd) }
   await expect(resolveReadableFile(cwd, "Ana's plan", options)).resolves.toMatchObject({ size: 0 })
-  await expect(resolveReadableFile(cwd, "Ana's key", options)).rejects.toThrow('No se puede leer')
-  await expect(resolveReadableFile(cwd, "Ana's key", { ...options, approvalGranted: true })).resolves.toEqual({
+
+  // Whoever approves a call sees the name that was asked for.
+  const approved = { ...options, approvalGranted: true }
+  await expect(resolveReadableFile(cwd, "Ana's key", approved)).rejects.toThrow('No se puede leer')
+  await expect(resolveReadableFile(cwd, 'Ana\u2019s key', approved)).resolves.toEqual({
     path: join(cwd, 'Ana\u2019s key'),
     realPath: join(root, 'secret'),
     size: 0,
   })
+  await writeFile(join(root, 'Ana\u2019s notes'), '')
+  await expect(resolveReadableFile(cwd, "../Ana's notes", options)).rejects.toThrow('No se puede leer')
+  await expect(resolveReadableFile(cwd, "../Ana's notes", approved)).resolves.toMatchObject({ size: 0 })
 })

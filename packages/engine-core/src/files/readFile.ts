@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises'
-import { extname } from 'node:path'
+import { dirname, extname } from 'node:path'
 import {
   resolveExistingFilePath,
   type AgentToolContext,
@@ -69,7 +69,14 @@ export function createFileReadExecutor(options: FileReadOptions = {}): FileReadE
         `Text file too large to stream safely: ${size} bytes (max: ${MAX_TEXT_BYTES} bytes). Use a targeted command such as sed, grep, head, or tail to inspect specific sections.`,
       )
     }
-    return selectLines(await readFile(realPath, { encoding, signal }), request, includeLineNumbers)
+    const text = await readFile(realPath, { encoding, signal })
+    // Other data would fill a whole conversation with signs that tell a model nothing.
+    if (text.includes('\0')) {
+      throw new Error(
+        `The file is not ${encoding} text: ${path}. Use a command such as file, iconv or xxd to inspect it.`,
+      )
+    }
+    return selectLines(text, request, includeLineNumbers)
   }
 }
 
@@ -80,10 +87,14 @@ export async function resolveReadableFile(
   { maxBytes, ...options }: Omit<ConfinementOptions, 'kind' | 'restrictToCwd'> & { maxBytes?: number } = {},
 ): Promise<ReadableFile> {
   const wanted = resolveConfinedPath(cwd, path, options)
+  const judgedPath = resolveRealPath(wanted)
   const found = (await resolveExistingFilePath(wanted)) ?? wanted
   const realPath = resolveRealPath(found)
-  // The file that looks the same may be a link to another place.
-  if (found !== wanted) resolveConfinedPath(cwd, realPath, options)
+  if (realPath !== judgedPath) {
+    // The file that looks the same may be a link to another place, of which whoever approved the call knew nothing.
+    const approvalGranted = options.approvalGranted && dirname(realPath) === dirname(judgedPath)
+    resolveConfinedPath(cwd, realPath, { ...options, approvalGranted })
+  }
 
   const file = await stat(realPath)
   if (!file.isFile()) throw new Error(`Path is not a file: ${path}`)

@@ -1,5 +1,6 @@
 import { formatError, type AgentToolContext } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { announceChanges } from '../announceChanges.ts'
 import { resolveConfinedPath, type ConfinementOptions, type FileWriteOptions } from '../confinePath.ts'
 import { readTextFile, type TextFile } from '../textFile.ts'
 import { applyChanges, patchToChanges } from './applyChanges.ts'
@@ -23,11 +24,8 @@ export function createApplyPatchExecutor(options: FileWriteOptions = {}): ApplyP
     if (patch.warnings.length > 0) throw new PatchError(formatSkippedHunkFailure(patch.warnings))
     const applied = applyChanges(patchToChanges(patch, files), resolvePath, encoding)
 
-    await onFilesChanged?.(
-      applied.flatMap(({ paths }) => paths),
-      cwd,
-      context,
-    )
+    const changedPaths = applied.flatMap(({ paths }) => paths)
+    await announceChanges(onFilesChanged, changedPaths, cwd, context)
     return [
       'Successfully applied patch to the following files:',
       ...applied.map(({ entry }) => entry),
