@@ -1,6 +1,6 @@
-import { realpathSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { isPathInside } from '@loomdesk/engine-shared'
+import { resolveRealPath } from '../access/index.ts'
 import type { SandboxBackend } from './backend.ts'
 import { readVariable } from './environment.ts'
 import type { IsolationRequest, LaunchRequest } from './launch.ts'
@@ -47,7 +47,8 @@ export function nativePolicy(
   const executable = resolveNativeExecutable(request, environment)
   const roots = explicitRoots(request, isolation)
   const isTrusted =
-    roots.some(({ path }) => isPathInside(resolveLinks(path), executable)) ||
+    // The program's path is a real one. On a Mac, even the temporary folder is a link.
+    roots.some(({ path }) => isPathInside(resolveRealPath(path), executable)) ||
     isTrustedRuntimePath(executable, environment)
   if (!isTrusted) {
     throw new SandboxPolicyError(
@@ -86,13 +87,4 @@ export function isTrustedRuntimePath(executable: string, environment: NodeJS.Pro
   const folders =
     process.platform === 'win32' ? [readVariable(environment, 'SystemRoot')] : SYSTEM_FOLDERS[process.platform]
   return folders?.some((folder) => folder && isPathInside(folder, executable)) ?? false
-}
-
-/** The program's path has its links resolved, so the folder's must be too: on a Mac, even the temporary folder is a link. */
-function resolveLinks(path: string): string {
-  try {
-    return realpathSync.native(path)
-  } catch {
-    return path
-  }
 }
