@@ -1,6 +1,6 @@
 import { mkdir, mkdtemp, rm, symlink } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { AgentTool } from '@loomdesk/engine-shared'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { filterToolsForConfiguredAgent, scopeAgentTools } from './agentTools.ts'
@@ -34,6 +34,16 @@ test('a sub-agent writes only what it owns', async () => {
   for (const path of ['srcx/a.ts', 'src/../b.ts', 'src/out/a.ts', join(tmpdir(), 'a.ts')]) {
     await expect(edit(path)).rejects.toThrow(`File is outside the agent write scope: ${path}`)
   }
+})
+
+test('what a sub-agent owns is found from the folder in which it works', async () => {
+  const link = join(root, 'link')
+  await symlink(root, link)
+  const [, editor] = scopeAgentTools(tools, { ownedPaths: ['src'] }, link)
+  const context = { sessionId: 's', agentId: 'a', iteration: 1 }
+  await expect(editor?.execute({ path: 'src/a.ts' }, context)).resolves.toBe('Done.')
+  const elsewhere = { path: `../${basename(root)}/src/a.ts` }
+  await expect(editor?.execute(elsewhere, context)).rejects.toThrow('outside the agent write scope')
 })
 
 test('a read-only sub-agent cannot write at all', () => {

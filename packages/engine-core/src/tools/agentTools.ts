@@ -23,7 +23,7 @@ export function scopeAgentTools(
   const owned = ownedPaths.map((path) => resolveOwnedPath(path, root))
   return tools.flatMap((tool) => {
     if (isReadOnlyAgentTool(tool.name)) return [tool]
-    return tool.name === 'editor' ? [scopeEditor(tool, owned, root)] : []
+    return tool.name === 'editor' ? [scopeEditor(tool, owned, cwd)] : []
   })
 }
 
@@ -35,12 +35,13 @@ function resolveOwnedPath(path: string, root: string): string {
   return realPath
 }
 
-function scopeEditor(editor: AgentTool, owned: readonly string[], root: string): AgentTool {
+function scopeEditor(editor: AgentTool, owned: readonly string[], cwd: string): AgentTool {
   return {
     ...editor,
     execute: async (input, context) => {
       if (!isRecord(input) || typeof input.path !== 'string') throw new Error('Scoped edit requires a file path.')
-      const realPath = resolveRealPath(input.path, root)
+      // As the editor itself finds the file. From a link to the workspace, ".." leads elsewhere than from there.
+      const realPath = resolveRealPath(input.path, cwd)
       if (!owned.some((path) => isPathInside(path, realPath))) {
         throw new Error(`File is outside the agent write scope: ${input.path}`)
       }
