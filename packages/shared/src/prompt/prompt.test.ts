@@ -3,7 +3,7 @@ import { buildTarvoSystemPrompt, buildWorkspaceMetadata, processWorkspaceInfo } 
 
 const options = {
   platform: 'linux',
-  workspaceRoot: '/work/{{IDE_NAME}}',
+  workspaceRoot: '/projects/{{IDE_NAME}}',
   rules: 'Costs $& and $1',
   metadata: '{"a": 1}',
 }
@@ -11,7 +11,7 @@ const options = {
 test('the template is filled with literal text', () => {
   const prompt = buildTarvoSystemPrompt({ ...options, providerId: 'tarvo' })
 
-  expect(prompt).toContain('Working directory: /work/{{IDE_NAME}}\n')
+  expect(prompt).toContain('Working directory: /projects/{{IDE_NAME}}\n')
   expect(prompt).toContain('You run in: Terminal Shell\n')
   expect(prompt).toMatch(/\n# Workspace Configuration\n\{"a": 1\}\n\nCosts \$& and \$1$/)
   expect(buildTarvoSystemPrompt({ ...options, mode: 'yolo' })).toContain('Tools run without approval')
@@ -34,7 +34,7 @@ test('a prompt of its own gets the workspace once', () => {
 test.each([
   ['C:\\work\\shop', undefined, 'shop'],
   ['/', undefined, '/'],
-  ['/work/shop', 'Web shop', 'Web shop'],
+  ['/projects/shop', 'Web shop', 'Web shop'],
 ])('the workspace %s named %s is described as %s', (rootPath, name, hint) => {
   const [, , ...json] = buildWorkspaceMetadata(rootPath, name).split('\n')
   expect(JSON.parse(json.join('\n'))).toEqual({ workspaces: { [rootPath]: { hint } } })
