@@ -1,7 +1,7 @@
 import { mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type SessionPrepareTurn, SessionRuntime } from '@loomdesk/engine-agents'
+import { AgentRuntime, type SessionPrepareTurn, SessionRuntime } from '@loomdesk/engine-agents'
 import { createBuiltinToolsList } from '@loomdesk/engine-core'
 import { createHandlerAsync } from '@loomdesk/engine-llms'
 import type { SessionStreamEvent } from '@loomdesk/engine-shared'
@@ -72,3 +72,22 @@ test('a conversation that is too long for the model says so, and is compacted wh
 
 const compact: SessionPrepareTurn = async ({ forceCompaction }) =>
   forceCompaction && { messages: [{ role: 'user', content: 'A summary.' }] }
+
+test('an agent reaches the model that its configuration names, and a failed request leaves its size in the log', async () => {
+  const server = await startModelServer()
+  onTestFinished(() => server.close())
+  server.play(['Hello.', { fail: 400 }])
+  const log: unknown[] = []
+  const agent = new AgentRuntime({
+    providerId: 'openai-compatible',
+    modelId: 'pretend-large',
+    apiKey: 'sk-pretend',
+    baseUrl: server.url,
+    initialMessages: [{ id: 'm', role: 'user', createdAt: 0, content: [{ type: 'text', text: 'Hi' }] }],
+    logger: { debug() {}, log: (message, metadata) => void log.push([message, metadata]) },
+  })
+  await expect(agent.run()).resolves.toMatchObject({ status: 'completed', outputText: 'Hello.' })
+  await expect(agent.run()).resolves.toMatchObject({ status: 'failed' })
+  expect(log).toContainEqual(['Agent model request failed', expect.objectContaining({ visibleTextChars: 8 })])
+  expect(JSON.stringify(log)).not.toContain('sk-pretend')
+})

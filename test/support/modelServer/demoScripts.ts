@@ -95,7 +95,7 @@ export const demoScripts: Scripts = {
     [
       'I ask for three things at once.',
       README,
-      { call: 'search_codebase', input: { queries: ['TODO'] } },
+      { call: 'search_codebase', input: { queries: ['export function'] } },
       { call: 'run_commands', input: { commands: ['sleep 2 && echo rested'] } },
     ],
     quoteResults,

@@ -1,3 +1,4 @@
+import { createGateway, toGatewayCapabilities as toCapabilities, toGatewayModel } from '@loomdesk/engine-llms'
 import type { AgentModel, MessageModelInfo, ModelInfo, ProviderConfig, TelemetryService } from '@loomdesk/engine-shared'
 
 /** A runtime configuration that may name a model of a provider in place of holding one. */
@@ -26,12 +27,12 @@ export type GatewayFactory = (options: {
 /** Answers a configuration that holds its model. One that names a model loses its key and address on the way. */
 export function resolveRuntimeConfig<Config extends ModelSelection>(
   config: Config,
-  createGateway: GatewayFactory,
+  openGateway: GatewayFactory = createGateway,
 ): WithModel<Config> {
   if (hasModel(config)) return config
   const { model: _, providerId, modelId, apiKey, baseUrl, headers, options, ...rest } = config
   if (!providerId || !modelId) throw new Error('An agent needs a model, or the names of a provider and its model.')
-  const gateway = createGateway({
+  const gateway = openGateway({
     providerConfigs: [{ providerId, apiKey, baseUrl, headers, options }],
     telemetry: config.telemetry,
   })
@@ -99,43 +100,12 @@ function compactOptions(options: Record<string, unknown>): Record<string, unknow
   return Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined && value !== null))
 }
 
-/** A model as the gateway wants to be told of it. */
-export interface GatewayConfiguredModel {
-  id: string
-  name: string
-  description?: string
-  contextWindow?: number
-  maxInputTokens?: number
-  maxOutputTokens?: number
-  capabilities?: string[]
-  /** The price windows go with the price, since a turn costs what its hour costs. */
-  metadata: Pick<ModelInfo, 'family' | 'pricing' | 'pricingWindows' | 'status' | 'releaseDate'>
+/** A model of a catalogue as the gateway wants to be told of it. */
+export function toGatewayConfiguredModel(id: string, model: Omit<ModelInfo, 'id'>): ReturnType<typeof toGatewayModel> {
+  return { ...toGatewayModel({ ...model, id }), capabilities: toGatewayCapabilities(model.capabilities) }
 }
 
-export function toGatewayConfiguredModel(id: string, model: Omit<ModelInfo, 'id'>): GatewayConfiguredModel {
-  const { family, pricing, pricingWindows, status, releaseDate } = model
-  return {
-    id,
-    name: model.name ?? id,
-    description: model.description,
-    contextWindow: model.contextWindow,
-    maxInputTokens: model.maxInputTokens,
-    maxOutputTokens: model.maxTokens,
-    capabilities: toGatewayCapabilities(model.capabilities),
-    metadata: { family, pricing, pricingWindows, status, releaseDate },
-  }
-}
-
-const GATEWAY_CAPABILITIES = new Map([
-  ['tools', 'tools'],
-  ['reasoning', 'reasoning'],
-  ['prompt-cache', 'prompt-cache'],
-  ['images', 'images'],
-  ['structured_output', 'structured-output'],
-])
-
-/** Every model with known capabilities can do text. Without any, nothing is known. */
+/** What an agent can use of a model. Sound is not among it. */
 export function toGatewayCapabilities(capabilities: readonly string[] = []): string[] | undefined {
-  if (capabilities.length === 0) return undefined
-  return [...new Set([...capabilities.map((name) => GATEWAY_CAPABILITIES.get(name) ?? 'text'), 'text'])]
+  return toCapabilities(capabilities.map((name) => (name === 'audio' ? 'text' : name)))
 }

@@ -8,7 +8,7 @@ export {
   toGatewayCapabilities,
   toGatewayConfiguredModel,
 } from './gatewayConnection.ts'
-export type { GatewayConfiguredModel, GatewayFactory, ModelSelection } from './gatewayConnection.ts'
+export type { GatewayFactory, ModelSelection } from './gatewayConnection.ts'
 export { ProviderCircuitBreaker } from './providerCircuitBreaker.ts'
 export type { CircuitSnapshot } from './providerCircuitBreaker.ts'
 export { raceWithAbort } from './raceWithAbort.ts'

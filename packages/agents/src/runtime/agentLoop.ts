@@ -4,6 +4,7 @@ import {
   cloneMessages,
   createMessageId,
   isContextOverflow,
+  leveledLog,
   mergeModelOptions,
   textFromToolMessage,
   type AgentMessage,
@@ -13,6 +14,7 @@ import {
   type FinishReason,
   type UsageReport,
 } from '@loomdesk/engine-shared'
+import { summarizeModelRequest } from '../model/requestSummary.ts'
 import { AgentRuntimeAbortError } from './abortError.ts'
 import { Answer, type RequestedToolCall } from './answer.ts'
 import type { RunScope } from './runScope.ts'
@@ -98,8 +100,13 @@ export class AgentLoop {
       if (!request) return undefined
       const answer = new Answer()
       const finish = await this.#readAnswer(request, answer)
+      const { logger, prepareTurn } = this.#scope.agent.config
+      // How large it was explains many a failure. Measuring takes time, so nobody measures the others.
+      if (logger && finish.reason === 'error') {
+        leveledLog(logger, 'warn', 'Agent model request failed', { ...summarizeModelRequest(request) })
+      }
       const isTooLong = answer.isEmpty && finish.reason === 'error' && isContextOverflow(finish.error ?? '')
-      if (isTooLong && !forceCompaction && this.#scope.agent.config.prepareTurn) continue
+      if (isTooLong && !forceCompaction && prepareTurn) continue
       return this.#takeAnswer(answer, finish)
     }
   }

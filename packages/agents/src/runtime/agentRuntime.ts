@@ -1,4 +1,5 @@
 import { cloneMessages, safeJsonStringify, type AgentMessage, type AgentTool } from '@loomdesk/engine-shared'
+import { resolveRuntimeConfig } from '../model/gatewayConnection.ts'
 import { AgentRuntimeAbortError } from './abortError.ts'
 import { AgentLoop } from './agentLoop.ts'
 import { AgentState } from './agentState.ts'
@@ -7,6 +8,7 @@ import { ToolExecution } from './toolExecution.ts'
 import type {
   AgentRunResult,
   AgentRuntimeConfig,
+  AgentRuntimeOptions,
   AgentRuntimeHooks,
   AgentRuntimeListener,
   AgentRuntimeSnapshot,
@@ -32,7 +34,8 @@ export class AgentRuntime {
   #activeRun: RunScope | undefined
   #initialization: Promise<void> | undefined
 
-  constructor(config: AgentRuntimeConfig) {
+  constructor(options: AgentRuntimeOptions) {
+    const config: AgentRuntimeConfig = resolveRuntimeConfig(options)
     const { agentId = `agent_${crypto.randomUUID()}`, agentRole, parentAgentId, initialMessages = [] } = config
     const conversationId = config.conversationId?.trim() || undefined
     const messages = cloneMessages(initialMessages)

@@ -18,6 +18,10 @@ import type {
   ToolResultPart,
   UsageReport,
 } from '@loomdesk/engine-shared'
+import type { ModelSelection } from '../model/gatewayConnection.ts'
+
+/** A configuration that holds its model, or names one of a provider and how to reach it. */
+export type AgentRuntimeOptions = Omit<AgentRuntimeConfig, 'model'> & ModelSelection
 
 /** What one agent works with: its model, its tools, its limits, and who is asked on the way. */
 export interface AgentRuntimeConfig {

@@ -10,7 +10,7 @@ import {
 import { getProviderCollectionSync } from '../providers/index.ts'
 import type { GatewayProviderConfig, GatewayRequest } from '../request/index.ts'
 import { normalizeProviderId } from './providerId.ts'
-import { toGatewayModelDefinition } from './registration.ts'
+import { toGatewayModel } from './registration.ts'
 
 /** Spells the provider ids of a configuration as the engine does. */
 export function withNormalizedProviderId(config: ProviderConfig): ProviderConfig {
@@ -33,11 +33,7 @@ export function buildGatewayConfig(config: ProviderConfig): GatewayProviderConfi
     fetch,
     defaultModelId: modelId,
     models:
-      knownModels &&
-      Object.values(knownModels).map((known) => {
-        const { providerId: _, ...model } = toGatewayModelDefinition(providerId, completeModelInfo(providerId, known))
-        return model
-      }),
+      knownModels && Object.values(knownModels).map((known) => toGatewayModel(completeModelInfo(providerId, known))),
     options: buildProviderOptions(config),
   }
 }

@@ -6,4 +6,4 @@ export { buildGatewayConfig, buildGatewayRequest, withNormalizedProviderId } fro
 export { GatewayModelAdapter, type GatewayModelDefaults, type GatewayModelSelection } from './modelAdapter.ts'
 export type { ProviderModule, ProviderModuleFactory, ProviderSettings } from './modules/index.ts'
 export { normalizeProviderId } from './providerId.ts'
-export type { ProviderRegistration } from './registration.ts'
+export { type ProviderRegistration, toGatewayCapabilities, toGatewayModel } from './registration.ts'

@@ -82,15 +82,18 @@ function registerCollection(
   }
 }
 
+function toGatewayModelDefinition(providerId: string, model: ModelInfo): GatewayModelDefinition {
+  return { ...toGatewayModel(model), providerId }
+}
+
 /** A catalogue's model as the gateway knows it. The price windows go with the price, since a turn costs what its hour costs. */
-export function toGatewayModelDefinition(providerId: string, model: ModelInfo): GatewayModelDefinition {
+export function toGatewayModel(model: ModelInfo): Omit<GatewayModelDefinition, 'providerId'> {
   const { id, name = id, description, contextWindow, maxInputTokens, maxTokens, capabilities } = model
   const { family, pricing, pricingWindows, status, releaseDate, metadata } = model
   return {
     id,
     name,
     description,
-    providerId,
     contextWindow,
     maxInputTokens,
     maxOutputTokens: maxTokens,
