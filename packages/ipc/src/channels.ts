@@ -1,14 +1,35 @@
 import type { z } from 'zod'
+import { approvalChannels } from './areas/approval.ts'
+import { authChannels } from './areas/auth.ts'
 import { configChannels } from './areas/config.ts'
+import { executionEnvironmentChannels } from './areas/executionEnvironment.ts'
+import { folderChannels } from './areas/folder.ts'
+import { fsChannels } from './areas/fs.ts'
+import { permissionChannels } from './areas/permission.ts'
+import { modelChannels, providerChannels } from './areas/provider.ts'
+import { questionChannels } from './areas/question.ts'
+import { sessionChannels } from './areas/session.ts'
 import { systemChannels } from './areas/system.ts'
+import { teamChannels } from './areas/team.ts'
 
 /**
  * Every request that an interface can send to the main process, by the channel's name. Each area describes its channels
  * and events in a file of its own in `areas`; only a new area needs a line here, in `events.ts` and in `index.ts`.
  */
 export const channelContracts = {
+  ...approvalChannels,
+  ...authChannels,
   ...configChannels,
+  ...executionEnvironmentChannels,
+  ...folderChannels,
+  ...fsChannels,
+  ...permissionChannels,
+  ...modelChannels,
+  ...providerChannels,
+  ...questionChannels,
+  ...sessionChannels,
   ...systemChannels,
+  ...teamChannels,
 }
 
 /** The names of all channels by their keys. */

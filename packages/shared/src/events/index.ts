@@ -1,1 +1,2 @@
+export type * from './coreSessionEvent.ts'
 export type * from './sessionStreamEvent.ts'

@@ -1,0 +1,68 @@
+import { z } from 'zod'
+import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+
+/** "allow" counts for this call, "allow_session" for the session, "allow_always" for the project. */
+export const ApprovalDecision = z.enum(['allow', 'allow_session', 'allow_always', 'deny'])
+export type ApprovalDecision = z.infer<typeof ApprovalDecision>
+
+/** Opens a folder, or one file, to the session's agent. */
+export const PathGrant = z.strictObject({
+  path: z.string().min(1),
+  kind: z.enum(['read', 'write']),
+  fileOnly: z.boolean(),
+})
+export type PathGrant = z.infer<typeof PathGrant>
+
+/** A tool call that waits for a person. */
+export interface ApprovalRequest {
+  approvalId: string
+  toolName: string
+  /** The first command of the call, for tools that run commands. */
+  command?: string
+  /** As the model sent it. */
+  input: unknown
+  explanation: ApprovalExplanation
+  /** The offered choices, of which an answer names one. */
+  choices?: string[]
+}
+
+export interface ApprovalExplanation {
+  category: 'network' | 'command' | 'filesystem' | 'extension' | 'other'
+  /** Why a person is asked. */
+  reason: 'not_always_allowed' | 'unknown_tool' | 'denylist' | 'outside_scope'
+  /** One line that says what the call touches. */
+  scope: string
+  riskCategory?: string
+  reasonCode?: string
+  ruleId?: string
+  /** Present when the call runs more than one. */
+  commands?: { command: string; args?: string[]; /** It alone would not have been asked about. */ allowed: boolean }[]
+
+  /** These four are there when the call reaches a path outside the session's folders. */
+  path?: string
+  access?: 'read' | 'write'
+  /** The folder that holds `path`. */
+  directory?: string
+  detail?: string
+
+  choices?: string[]
+  plan?: string
+  diff?: string
+}
+
+export const ApprovalResolveInput = z.strictObject({
+  approvalId: z.string().min(1),
+  decision: ApprovalDecision,
+  /** The session that the person believes to answer. Another one's approval stays open. */
+  sessionId: z.string().min(1).optional(),
+  grant: PathGrant.optional(),
+  selection: z.string().optional(),
+})
+
+export const approvalChannels = {
+  'approval:resolve': channel(LOCAL, ApprovalResolveInput).answers<void>(),
+} satisfies ChannelArea<'approval'>
+
+export interface ApprovalEvents {
+  'approval-requested': ApprovalRequest
+}

@@ -1,0 +1,77 @@
+import { z } from 'zod'
+import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+
+export interface AccountUser {
+  id: string
+  name: string
+  lastName: string
+  /** Two letters, or null. */
+  country: string | null
+  email: string
+  emailVerified: boolean
+  /** ISO times, as all here. */
+  createdAt: string
+  lastLoginAt: string | null
+}
+
+/** Whether the person is signed in. */
+export interface AuthSessionStatus {
+  signedIn: boolean
+  user: AccountUser | null
+  expiresAt: string | null
+  lastVerifiedAt: string | null
+  /** The service could not be asked lately. The person stays signed in. */
+  unverified: boolean
+  /** The account service is part of the application: there is nothing to sign out of. */
+  local?: boolean
+}
+
+export type AuthFailure =
+  | 'invalid_email'
+  | 'invalid_credentials'
+  | 'user_not_found'
+  | 'email_not_verified'
+  | 'email_taken'
+  | 'weak_password'
+  | 'too_many_requests'
+  | 'session_invalid'
+  | 'offline'
+  | 'server_error'
+  | 'email_disposable'
+  | 'email_undeliverable'
+  | 'password_required'
+  | 'password_not_set'
+  | 'social_cancelled'
+  | 'social_not_linked'
+  | 'social_failed'
+
+/** Expected refusals are answers, not errors. */
+export type AuthResult<Success = unknown> = ({ ok: true } & Success) | { ok: false; error: AuthFailure }
+
+const EmailInput = z.strictObject({ email: z.string() })
+
+export const authChannels = {
+  'auth:status': channel(LOCAL, z.undefined()).answers<AuthSessionStatus>(),
+  'auth:signIn': channel(LOCAL, EmailInput.extend({ password: z.string() })).answers<
+    AuthResult<{ status: AuthSessionStatus }>
+  >(),
+  'auth:signUp': channel(
+    LOCAL,
+    EmailInput.extend({
+      password: z.string(),
+      name: z.string(),
+      lastName: z.string(),
+      country: z.string().nullable(),
+    }),
+  ).answers<AuthResult<{ email: string }>>(),
+  'auth:resendVerification': channel(LOCAL, EmailInput).answers<AuthResult>(),
+  'auth:requestPasswordReset': channel(LOCAL, EmailInput).answers<AuthResult>(),
+  /** Which other sign-ins the service offers. */
+  'auth:socialProviders': channel(LOCAL, z.undefined()).answers<{ google: boolean }>(),
+  'auth:signInWithGoogle': channel(LOCAL, z.undefined()).answers<AuthResult<{ status: AuthSessionStatus }>>(),
+  'auth:signOut': channel(LOCAL, z.undefined()).answers<AuthSessionStatus>(),
+} satisfies ChannelArea<'auth'>
+
+export interface AuthEvents {
+  'auth-status': AuthSessionStatus
+}

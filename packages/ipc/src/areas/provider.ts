@@ -1,0 +1,163 @@
+import type { ModelPricing } from '@loomdesk/engine-shared/browser'
+import { z } from 'zod'
+import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import type { SessionMode } from './session.ts'
+
+/** The kinds of provider that can be configured. */
+export const PROVIDER_TYPES = ['anthropic', 'openai', 'openai-compatible', 'ollama', 'lmstudio'] as const
+export const ProviderType = z.enum(PROVIDER_TYPES)
+export type ProviderType = z.infer<typeof ProviderType>
+
+export const ProviderAuthMode = z.enum(['api-key', 'subscription-cli', 'oauth', 'oauth-native'])
+export type ProviderAuthMode = z.infer<typeof ProviderAuthMode>
+
+/** A configured account of a model service. Its key never leaves the main process. */
+export interface ProviderSummary {
+  id: string
+  type: ProviderType
+  name: string
+  authMode: ProviderAuthMode
+  /** The short tag before its models' names. */
+  alias: string
+  baseUrl?: string
+  catalogId?: string
+  defaultMode?: SessionMode
+  monthlyTokenLimitB?: number
+  inputPricePerMillion?: number
+  outputPricePerMillion?: number
+  costCurrency?: string
+  hasApiKey: boolean
+}
+
+/** A known service from which a provider can be made. */
+export interface ProviderCatalogEntry {
+  id: string
+  name: string
+  description: string
+  family: string
+  authMode: ProviderAuthMode
+  defaultBaseUrl?: string
+  defaultModelId?: string
+}
+
+export interface ReasoningSupport {
+  /** As the provider lists them, lowest first. */
+  effortLevels: string[]
+  canDisableThinking: boolean
+}
+
+/** One model that a session can use. */
+export interface ModelOption {
+  providerId: string
+  providerName: string
+  alias: string
+  modelId: string
+  contextWindow?: number
+  label: string
+  defaultMode?: SessionMode
+  hidden?: true
+  reasoning?: ReasoningSupport
+  pricing?: ModelPricing
+  peak?: true
+  /** ISO time at which the price changes. */
+  pricingChangesAt?: string
+}
+
+export interface ModelContextResolution {
+  contextWindow?: number
+  source: 'manual' | 'registry' | 'provider' | 'unknown'
+  editable: true
+  manualContextWindow?: number
+  reportedContextWindow?: number
+}
+
+/** What is known of a provider's models. The records are by model id. */
+export interface ProviderModelCache {
+  models: string[]
+  /** Milliseconds since the epoch. */
+  refreshedAt?: number
+  hidden: string[]
+  aliases: Record<string, string>
+  displayNames: Record<string, string>
+  reported: Record<string, ReasoningSupport>
+  contexts: Record<string, ModelContextResolution>
+}
+
+export interface ModelCapabilities {
+  known: boolean
+  capabilities: string[]
+  contextWindow?: number
+  effortLevels?: string[]
+  canDisableThinking?: boolean
+}
+
+const ProviderInput = z.strictObject({ id: z.string().min(1) })
+const ModelInput = ProviderInput.extend({ modelId: z.string().min(1) })
+
+export const ProviderUpsertInput = z.strictObject({
+  /** Edits that provider. Without it a new one is made. */
+  id: z.string().min(1).optional(),
+  type: ProviderType,
+  name: z.string().trim().min(1),
+  authMode: ProviderAuthMode.optional(),
+  alias: z.string().optional(),
+  /** An edit without it clears the address. */
+  baseUrl: z.string().optional(),
+  /** Empty text clears the stored key. */
+  apiKey: z.string().optional(),
+  catalogId: z.string().optional(),
+  defaultMode: z.enum(['plan', 'ask', 'auto', 'yolo', '']).optional(),
+  monthlyTokenLimitB: z.number().min(0).optional(),
+  inputPricePerMillion: z.number().min(0).optional(),
+  outputPricePerMillion: z.number().min(0).optional(),
+  costCurrency: z.string().optional(),
+})
+export type ProviderUpsertInput = z.infer<typeof ProviderUpsertInput>
+
+/** Makes a provider from an entry of the catalogue, which decides its type. */
+export const ProviderCatalogPick = z.strictObject({
+  catalogId: z.string().min(1),
+  id: z.string().min(1).optional(),
+  name: z.string().optional(),
+  baseUrl: z.string().optional(),
+  apiKey: z.string().optional(),
+})
+export type ProviderCatalogPick = z.infer<typeof ProviderCatalogPick>
+
+export const providerChannels = {
+  'provider:list': channel(LOCAL, z.undefined()).answers<ProviderSummary[]>(),
+  'provider:catalog': channel(LOCAL, z.undefined()).answers<ProviderCatalogEntry[]>(),
+  /** Answers at once. The models follow with "provider-models-updated". */
+  'provider:upsert': channel(LOCAL, z.union([ProviderUpsertInput, ProviderCatalogPick])).answers<ProviderSummary>(),
+  'provider:delete': channel(LOCAL, ProviderInput).answers<void>(),
+  /** Asks the provider for its models and stores nothing. */
+  'provider:test': channel(LOCAL, ProviderInput).answers<{ ok: true; models: number }>(),
+  'provider:refreshModels': channel(LOCAL, ProviderInput).answers<{ models: string[]; refreshedAt: number }>(),
+  'provider:cachedModels': channel(LOCAL, ProviderInput).answers<ProviderModelCache>(),
+  'provider:modelOptions': channel(LOCAL, z.undefined()).answers<ModelOption[]>(),
+  /** Hidden models included. */
+  'provider:allModelOptions': channel(LOCAL, z.undefined()).answers<ModelOption[]>(),
+  'provider:setHiddenModels': channel(
+    LOCAL,
+    ProviderInput.extend({ hidden: z.array(z.string()) }),
+  ).answers<ProviderModelCache>(),
+  /** Empty text gives the model its own name back. */
+  'provider:setModelAlias': channel(LOCAL, ModelInput.extend({ alias: z.string() })).answers<ProviderModelCache>(),
+  'provider:setModelContext': channel(
+    LOCAL,
+    ModelInput.extend({ contextWindow: z.number().nullable() }),
+  ).answers<ProviderModelCache>(),
+} satisfies ChannelArea<'provider'>
+
+export const modelChannels = {
+  'model:capabilities': channel(
+    LOCAL,
+    z.strictObject({ modelId: z.string().min(1), providerId: z.string().optional() }),
+  ).answers<ModelCapabilities>(),
+} satisfies ChannelArea<'model'>
+
+export interface ProviderEvents {
+  'provider-models-updated':
+    | { ok: true; providerId: string; models: string[] }
+    | { ok: false; providerId: string; error: string }
+}

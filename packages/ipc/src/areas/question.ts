@@ -1,0 +1,30 @@
+import { z } from 'zod'
+import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+
+/** A question of an agent whose turn waits for the answer. */
+export interface AgentQuestion {
+  questionId: string
+  question: string
+  options: string[]
+  /** Any answer counts, not only one of the options. */
+  allowFreeText: boolean
+  notes?: string
+  /** How long the question stands. Absent when it never expires. */
+  timeoutMs?: number
+}
+
+export const QuestionResolveInput = z.strictObject({
+  questionId: z.string().min(1),
+  answer: z.string(),
+  sessionId: z.string().min(1).optional(),
+})
+
+export const questionChannels = {
+  'question:resolve': channel(LOCAL, QuestionResolveInput).answers<void>(),
+} satisfies ChannelArea<'question'>
+
+export interface QuestionEvents {
+  'question-asked': AgentQuestion & { sessionId: string }
+  /** Nobody answered in time. */
+  'question-expired': { questionId: string; sessionId: string }
+}

@@ -1,0 +1,239 @@
+import type {
+  CoreSessionEvent,
+  PendingPrompt,
+  ProviderMessage,
+  SessionStreamEvent,
+} from '@loomdesk/engine-shared/browser'
+import { z } from 'zod'
+import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import type { ApprovalRequest } from './approval.ts'
+import type { ModelOption } from './provider.ts'
+import type { AgentQuestion } from './question.ts'
+
+/** What an agent may do, and how often it asks: from reading only to never asking. */
+export const SESSION_MODES = ['plan', 'ask', 'auto', 'yolo'] as const
+export const SessionMode = z.enum(SESSION_MODES)
+export type SessionMode = z.infer<typeof SessionMode>
+export const DEFAULT_SESSION_MODE: SessionMode = 'ask'
+
+/** The setting with the mode of new sessions. */
+export const DEFAULT_MODE_CONFIG_KEY = 'session.defaultMode'
+/** The setting with the effort last chosen for each provider. */
+export const SESSION_EFFORT_PREFERENCE_KEY = 'session.effortPreference'
+
+/** The mode of a new session for which nobody chose one: the provider's, the configured one, then the built-in one. */
+export function resolveNewSessionMode(providerMode?: SessionMode, configuredMode?: SessionMode): SessionMode {
+  return providerMode ?? configuredMode ?? DEFAULT_SESSION_MODE
+}
+
+export type SessionState = 'idle' | 'running' | 'waiting_approval' | 'completed' | 'error' | 'interrupted'
+
+/** A turn that was cut short and can be taken up again. */
+export interface SessionRecovery {
+  status: 'paused' | 'resuming' | 'completed'
+  attemptId: string
+  reason: string
+  providerId?: string
+  modelId?: string
+  /** Milliseconds since the epoch, as all times here. */
+  pausedAt: number
+  resumedAt?: number
+}
+
+/** How hard the model thinks. Without fields the model decides. */
+export const EffortSelection = z.strictObject({
+  thinking: z.boolean().optional(),
+  reasoningEffort: z.string().min(1).optional(),
+})
+export type EffortSelection = z.infer<typeof EffortSelection>
+
+/** What decides how the next turns of a session run. */
+export interface SessionTurnSettings extends EffortSelection {
+  mode: SessionMode
+  /** The id of a provider record. */
+  providerId?: string
+  modelId?: string
+  /** US dollars. A turn is refused once `spentUsd` has reached it. */
+  spendLimitUsd?: number
+  spentUsd: number
+  /** In tokens. Absent for the model's own. */
+  contextWindow?: number
+}
+
+/** A chat session as the interfaces know it. */
+export interface SessionSummary extends SessionTurnSettings {
+  id: string
+  kind: 'session'
+  title: string
+  role: 'chat'
+  /** The folder that the session was opened on. */
+  projectPath: string
+  /** "local" for this machine. */
+  environmentId: string
+  /** Where its agent works. */
+  workspaceRoot: string
+  state: SessionState
+  /** True exactly while the state is "waiting_approval". */
+  pendingApproval: boolean
+  /** A turn has ended that nobody has looked at yet. */
+  pendingReview?: boolean
+  archived: boolean
+  recovery?: SessionRecovery
+  /** Rises with each change of the session's life. */
+  lifecycleRevision: number
+  updatedAt: number
+}
+
+/** What a finished turn took. */
+export interface TurnStamp {
+  startedAt: number
+  endedAt: number
+  durationMs: number
+  tokensIn: number
+  tokensOut: number
+  cacheReadTokens?: number
+  cacheWriteTokens?: number
+  costUsd?: number
+  /** The engine's id of the provider, or "unknown". */
+  provider: string
+  model: string
+  /** The provider record that was charged. */
+  account?: string
+  /** How long the transcript was at the end of the turn, which places the stamp in it. */
+  messageCount: number
+}
+
+/** A message that waits behind the running turn. */
+export type QueuedPrompt = Pick<PendingPrompt, 'id' | 'prompt'> & { delivery?: 'steer' }
+
+/** All that an interface needs to show a session that it has not followed. */
+export interface SessionSnapshot {
+  session: SessionSummary
+  messages: ProviderMessage[]
+  turns: TurnStamp[]
+  active: {
+    state: SessionState
+    status: 'archived' | 'interrupted' | 'waiting_approval' | 'queued' | 'running' | 'idle'
+    recovery?: SessionRecovery
+    pendingApproval: boolean
+    /** How many messages wait. */
+    queued: number
+    queue: QueuedPrompt[]
+    archived: boolean
+    approvals: ApprovalRequest[]
+    questions: AgentQuestion[]
+    /** Absent between turns. */
+    turn?: RunningTurn
+  }
+}
+
+export interface RunningTurn {
+  startedAt: number
+  tokensIn: number
+  tokensOut: number
+  /**
+   * What the agent has written and done since the last message of the transcript: its stream events, with the pieces of
+   * each text joined.
+   */
+  events: SessionStreamEvent[]
+}
+
+const SessionInput = z.strictObject({ sessionId: z.string().min(1) })
+
+export const SessionListInput = z.strictObject({ includeArchived: z.boolean().optional() }).optional()
+
+export const SessionCreateInput = z.strictObject({
+  projectPath: z.string().min(1),
+  kind: z.literal('session').default('session'),
+  environmentId: z.string().min(1),
+  mode: SessionMode.optional(),
+  providerId: z.string().min(1).optional(),
+  modelId: z.string().min(1).optional(),
+  title: z.string().trim().min(1).optional(),
+  spendLimitUsd: z.number().positive().optional(),
+})
+
+export const SessionSendInput = z.strictObject({
+  sessionId: z.string().min(1),
+  text: z.string(),
+  /** Data URLs. */
+  images: z.array(z.string()).optional(),
+  /** Chosen by the interface. A message that is sent again with it is delivered once. */
+  clientMessageId: z.string().min(1).max(200).optional(),
+  /** Counts while a turn runs. */
+  delivery: z.enum(['steer', 'queue']).optional(),
+})
+
+const QueueInput = SessionInput.extend({
+  promptId: z.string().min(1),
+  /** What the person saw. A message that was changed elsewhere meanwhile is left alone. */
+  expectedPrompt: z.string().optional(),
+})
+
+export const sessionChannels = {
+  'session:list': channel(LOCAL, SessionListInput).answers<SessionSummary[]>(),
+  'session:create': channel('project:launch', SessionCreateInput).answers<SessionSummary>(),
+  /** Answers null for an unknown session. */
+  'session:get': channel(LOCAL, SessionInput).answers<SessionSummary | null>(),
+  'session:snapshot': channel(LOCAL, SessionInput).answers<SessionSnapshot>(),
+  'session:readMessages': channel(LOCAL, SessionInput).answers<ProviderMessage[]>(),
+  'session:readTurns': channel(LOCAL, SessionInput).answers<TurnStamp[]>(),
+  /** The model of a new session for which nobody chose one. */
+  'session:defaultModel': channel(LOCAL, z.undefined()).answers<ModelOption | null>(),
+  /** Answers once the message is accepted. What becomes of it is told by events. */
+  'session:send': channel(LOCAL, SessionSendInput).answers<void>(),
+  'session:stop': channel(LOCAL, SessionInput).answers<void>(),
+  'session:delete': channel(
+    'project:archive',
+    SessionInput.extend({ removeWorktree: z.boolean().optional() }),
+  ).answers<{
+    /** What could not be cleaned up yet. It is tried again at the next start. */
+    failures: { resource: string; error: string }[]
+  }>(),
+  'session:rename': channel(LOCAL, SessionInput.extend({ title: z.string().trim().min(1) })).answers<void>(),
+  'session:archive': channel(LOCAL, SessionInput.extend({ archived: z.boolean() })).answers<void>(),
+  /** The person has seen how the last turn ended. */
+  'session:markReviewed': channel(LOCAL, SessionInput).answers<void>(),
+  'session:setMode': channel(LOCAL, SessionInput.extend({ mode: SessionMode })).answers<void>(),
+  'session:setModel': channel(
+    LOCAL,
+    SessionInput.extend({ providerId: z.string().min(1), modelId: z.string().min(1) }),
+  ).answers<void>(),
+  'session:setEffort': channel(LOCAL, SessionInput.extend(EffortSelection.shape)).answers<void>(),
+  /** Without an amount there is no limit. */
+  'session:setSpendLimit': channel(
+    LOCAL,
+    SessionInput.extend({ spendLimitUsd: z.number().optional() }),
+  ).answers<void>(),
+  'session:queueUpdate': channel(LOCAL, QueueInput.extend({ prompt: z.string().min(1) })).answers<QueuedPrompt[]>(),
+  'session:queueDelete': channel(LOCAL, QueueInput).answers<{
+    queue: QueuedPrompt[]
+    /** Null when the message was no longer waiting. */
+    removed: { id: string; prompt: string; images?: string[] } | null
+  }>(),
+  /** Gives a waiting message to the agent at its next step. */
+  'session:queueSteer': channel(LOCAL, QueueInput).answers<QueuedPrompt[]>(),
+  'session:queueReorder': channel(
+    LOCAL,
+    SessionInput.extend({ expectedOrder: z.array(z.string()), order: z.array(z.string()) }),
+  ).answers<QueuedPrompt[]>(),
+} satisfies ChannelArea<'session'>
+
+export interface SessionEvents {
+  /** What the engine reports of the session, unchanged. */
+  'session-event': CoreSessionEvent
+  /** The fields that changed. A turn has ended when `previous` is "running" and `state` is a state of rest. */
+  'session-state': SessionStateChange
+  /** A turn has ended and its stamp is written. */
+  'session-turn': TurnStamp
+  /** A command-line agent has used a tool of its own. */
+  'provider-tool': { sessionId: string; toolName: string; detail?: string }
+}
+
+export interface SessionStateChange extends Partial<Omit<SessionSummary, 'id' | 'state'>> {
+  previous?: SessionState
+  /** "closed" is the last that is heard of a deleted session. */
+  state: SessionState | 'closed'
+  pendingApproval: boolean
+  title: string
+}

@@ -1,0 +1,38 @@
+import type { SessionStreamEvent } from './sessionStreamEvent.ts'
+
+/** Everything that the engine reports of its sessions. Subscribers of the host and the page get the same objects. */
+export type CoreSessionEvent = {
+  [Type in keyof CoreSessionEventPayloads]: { type: Type; payload: CoreSessionEventPayloads[Type] }
+}[keyof CoreSessionEventPayloads]
+
+export interface CoreSessionEventPayloads {
+  /** Sent once the status is stored. */
+  status: { sessionId: string; status: SessionStatus }
+  agent_event: {
+    sessionId: string
+    event: SessionStreamEvent
+    /** Set for a member of a squad. */ squadAgentId?: string
+  }
+  /** Output of a named stream. What comes on "agent" repeats an "agent_event". */
+  chunk: { sessionId: string; stream: string; chunk: string; /** Milliseconds since the epoch. */ ts: number }
+  /** The engine has let go of the session. */
+  ended: { sessionId: string; reason: string; ts: number }
+  /** The whole queue after each change of it. An empty list means an empty queue. */
+  pending_prompts: { sessionId: string; prompts: PendingPrompt[] }
+}
+
+/** The first three may still run; the others have an end time. */
+export type SessionStatus = 'pending' | 'running' | 'idle' | 'completed' | 'failed' | 'cancelled'
+
+/** A message that waits for the running turn. */
+export interface PendingPrompt {
+  id: string
+  prompt: string
+  /** "steer" reaches the agent at its next step, "queue" becomes a turn of its own. */
+  delivery: PromptDelivery
+  /** Data URLs. */
+  images?: string[]
+  clientMessageId?: string
+}
+
+export type PromptDelivery = 'queue' | 'steer'
