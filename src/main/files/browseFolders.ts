@@ -1,0 +1,85 @@
+import { readdir, realpath } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, isAbsolute, join, parse, relative, resolve } from 'node:path'
+import { formatError, isRecord } from '@loomdesk/engine-shared'
+import type { FolderListing } from '@loomdesk/ipc'
+import { IGNORED_NAMES } from './ignoredNames.ts'
+
+/** Lists the folders in a folder, for a person who looks for one. It must lie in one of the roots, also behind links. */
+export async function browseFolders(
+  target: string | undefined,
+  allowedRoots: readonly string[],
+): Promise<FolderListing> {
+  const { requested, resolved, isRoot } = await resolveBrowsableDirectory(target, allowedRoots)
+  const entries = await readdir(resolved, { withFileTypes: true }).catch((error) => refuseUnreadable(requested, error))
+  const folders = await Promise.all(
+    entries
+      .filter(({ name }) => !name.startsWith('.') && !IGNORED_NAMES.has(name))
+      .map(async (entry) => {
+        const path = join(requested, entry.name)
+        if (entry.isDirectory()) return { name: entry.name, path }
+        return entry.isSymbolicLink() && (await isBrowsable(path, allowedRoots)) ? { name: entry.name, path } : []
+      }),
+  )
+  return {
+    path: requested,
+    parent: isRoot || dirname(requested) === requested ? null : dirname(requested),
+    home: homedir(),
+    drives: await listDrives(),
+    folders: folders.flat().toSorted((a, b) => a.name.localeCompare(b.name, undefined, { numeric: true })),
+  }
+}
+
+async function resolveBrowsableDirectory(target: string | undefined, allowedRoots: readonly string[]) {
+  const requested = resolve(target ?? homedir())
+  const outside = new Error(`Directory "${requested}" is outside the folders this device may browse`)
+  const roots = allowedRoots.map((root) => resolve(root)).filter((root) => isInside(requested, root))
+  if (roots.length === 0) throw outside
+
+  const resolved = await realpath(requested).catch((error) => refuseUnreadable(requested, error))
+  const realRoots = (await Promise.all(roots.map(realpathUnlessGone))).filter((root) => root !== undefined)
+  if (!realRoots.some((root) => isInside(resolved, root))) throw outside
+  return { requested, resolved, isRoot: roots.includes(requested) || realRoots.includes(resolved) }
+}
+
+async function isBrowsable(path: string, allowedRoots: readonly string[]): Promise<boolean> {
+  try {
+    const { resolved } = await resolveBrowsableDirectory(path, allowedRoots)
+    // Reading it is the cheapest way to learn that it is a folder which the person may see.
+    await readdir(resolved)
+    return true
+  } catch {
+    return false
+  }
+}
+
+async function realpathUnlessGone(root: string): Promise<string | undefined> {
+  try {
+    return await realpath(root)
+  } catch (error) {
+    const isExpected = isRecord(error) && ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM'].includes(String(error.code))
+    if (isExpected) return undefined
+    throw error
+  }
+}
+
+function refuseUnreadable(path: string, error: unknown): never {
+  throw new Error(`Cannot read directory "${path}": ${formatError(error)}`, { cause: error })
+}
+
+function isInside(path: string, root: string): boolean {
+  const way = relative(root, path)
+  return way === '' || (!isAbsolute(way) && way.split(/[/\\]/, 1)[0] !== '..')
+}
+
+async function listDrives(): Promise<string[]> {
+  if (process.platform !== 'win32') return ['/']
+  const letters = Array.from({ length: 26 }, (_, index) => `${String.fromCharCode(65 + index)}:\\`)
+  const found = await Promise.all(letters.map((drive) => realpathUnlessGone(drive)))
+  return letters.filter((_, index) => found[index] !== undefined)
+}
+
+/** The top of the file system that holds the path: the window may look at the whole of it. */
+export function driveOf(path: string | undefined): string {
+  return parse(resolve(path ?? homedir())).root
+}

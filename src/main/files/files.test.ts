@@ -1,0 +1,47 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { browseFolders } from './browseFolders.ts'
+import { globFiles } from './globFiles.ts'
+
+let base: string
+const at = (...path: string[]) => join(base, ...path)
+
+beforeAll(() => {
+  base = mkdtempSync(join(tmpdir(), 'files-'))
+  for (const folder of ['user/Projects/src', 'user/.hidden', 'user/node_modules/x', 'user-evil/secrets']) {
+    mkdirSync(at(folder), { recursive: true })
+  }
+  writeFileSync(at('user/Projects/src/Main.ts'), '')
+  writeFileSync(at('user/Projects/README.md'), '')
+  writeFileSync(at('user/node_modules/x/main.ts'), '')
+  writeFileSync(at('user-evil/secrets/main.key'), '')
+  symlinkSync(at('user-evil'), at('user/alias'))
+  symlinkSync(at('user/Projects'), at('user/Projects/loop'))
+})
+afterAll(() => rmSync(base, { recursive: true }))
+
+test('a person walks through the folders of the allowed roots, and no further', async () => {
+  const root = at('user')
+  expect(await browseFolders(root, [root])).toMatchObject({
+    path: root,
+    parent: null,
+    folders: [{ name: 'Projects', path: at('user/Projects') }],
+  })
+  expect((await browseFolders(at('user/Projects'), [root])).parent).toBe(root)
+  expect((await browseFolders(root, [dirname(base)])).parent).toBe(base)
+  expect((await browseFolders(root, [root, at('user-evil')])).folders.map(({ name }) => name)).toEqual(['Projects'])
+
+  for (const outside of [base, at('user-evil'), at('user', '..', 'user-evil'), at('user/alias')]) {
+    await expect(browseFolders(outside, [root])).rejects.toThrow('outside the folders this device may browse')
+  }
+  await expect(browseFolders(at('user/gone'), [root])).rejects.toThrow('Cannot read directory')
+})
+
+test('files of a workspace are found by any part of their path, none of other folders', async () => {
+  const found = await globFiles(at('user'), 'MAIN')
+  expect(found).toContain('Projects/src/Main.ts')
+  expect(found.filter((path) => /node_modules|alias/.test(path))).toEqual([])
+  expect(await globFiles(at('user'), '', 1)).toHaveLength(1)
+})

@@ -1,0 +1,41 @@
+import { readdir, realpath, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { IGNORED_NAMES } from './ignoredNames.ts'
+
+// Bounds the search in a huge folder, or in one whose links lead back into it.
+const MAX_ENTRIES = 50_000
+
+/** Finds files whose path, relative to the root, contains the text. Capitals make no difference. */
+export async function globFiles(root: string, query: string, limit = 20): Promise<string[]> {
+  const needle = query.toLowerCase()
+  const found: string[] = []
+  const followed = new Set<string>()
+  let budget = MAX_ENTRIES
+
+  const walk = async (folder: string): Promise<void> => {
+    const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => [])
+    for (const entry of entries) {
+      if (found.length >= limit || budget <= 0) return
+      if (IGNORED_NAMES.has(entry.name)) continue
+      budget -= 1
+      const path = folder ? `${folder}/${entry.name}` : entry.name
+      const kind = entry.isSymbolicLink() ? await followLink(root, path, followed) : entry
+      if (kind?.isDirectory()) await walk(path)
+      else if (kind?.isFile() && path.toLowerCase().includes(needle)) found.push(path)
+    }
+  }
+  await walk('')
+  return found
+}
+
+/** Each place once, and none outside the workspace. */
+async function followLink(root: string, path: string, followed: Set<string>) {
+  try {
+    const [realRoot, target] = await Promise.all([realpath(root), realpath(join(root, path))])
+    if (!target.startsWith(join(realRoot, '/')) || followed.has(target)) return undefined
+    followed.add(target)
+    return await stat(target)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,1 @@
+export { buildFileHandlers } from './fileHandlers.ts'

@@ -1,0 +1,134 @@
+import { readdirSync } from 'node:fs'
+import { basename, isAbsolute, join, posix, resolve, sep } from 'node:path'
+import type { WorkspaceFolder } from '@loomdesk/ipc'
+import { isRecord } from '@loomdesk/engine-shared'
+import { logger, readJsonFile, withFileLock, writeJsonAtomic } from '../platform/index.ts'
+
+interface OpenFolder {
+  /** Absolute. */
+  path: string
+  addedAt: string
+  docsPath?: string
+  worktreesPath?: string
+}
+
+interface FoldersFile {
+  version: 1
+  /** The folders of the sessions that were there before the list began are in it. */
+  seeded: boolean
+  folders: OpenFolder[]
+}
+
+/** The folders of the sidebar, kept in `folders.json`. */
+export class FolderStore {
+  readonly #path: string
+  readonly #now: () => Date
+
+  constructor({ dataDir, now = () => new Date() }: { dataDir: string; now?: () => Date }) {
+    this.#path = join(dataDir, 'folders.json')
+    this.#now = now
+  }
+
+  /** As the interfaces show them. */
+  describe(): WorkspaceFolder[] {
+    return this.list().map(({ path, docsPath, worktreesPath }) => ({
+      path,
+      name: basename(path) || path,
+      diskEmpty: isEmptyOnDisk(path),
+      ...(docsPath !== undefined && { docsPath }),
+      ...(worktreesPath !== undefined && { worktreesPath }),
+    }))
+  }
+
+  list(): OpenFolder[] {
+    return this.#read().folders
+  }
+
+  /** Changes nothing for a folder that is already there. */
+  async add(path: string): Promise<void> {
+    await this.#change((file) => ({ ...file, folders: this.#withFolders(file.folders, [path]) }))
+  }
+
+  async remove(path: string): Promise<void> {
+    const removed = resolve(path)
+    await this.#change((file) => ({ ...file, folders: file.folders.filter((folder) => folder.path !== removed) }))
+  }
+
+  /** The first call ever adds these folders, every later one does nothing. */
+  async seedOnce(paths: readonly string[]): Promise<void> {
+    if (this.#read().seeded) return
+    await this.#change((file) =>
+      file.seeded ? file : { ...file, seeded: true, folders: this.#withFolders(file.folders, paths) },
+    )
+  }
+
+  /** Null stands for the usual place. */
+  async setDocsPath(path: string, docsPath: string | null): Promise<void> {
+    await this.#set(path, 'docsPath', docsPath === null ? undefined : normalizeDocsPath(docsPath))
+  }
+
+  /** Null stands for the usual place. */
+  async setWorktreesPath(path: string, worktreesPath: string | null): Promise<void> {
+    await this.#set(path, 'worktreesPath', worktreesPath?.trim() || undefined)
+  }
+
+  async #set(path: string, field: 'docsPath' | 'worktreesPath', value: string | undefined): Promise<void> {
+    const changed = resolve(path)
+    await this.#change((file) => ({
+      ...file,
+      folders: file.folders.map((folder) => {
+        if (folder.path !== changed) return folder
+        const { [field]: _, ...rest } = folder
+        return value === undefined ? rest : { ...rest, [field]: value }
+      }),
+    }))
+  }
+
+  #withFolders(folders: readonly OpenFolder[], paths: readonly string[]): OpenFolder[] {
+    const known = new Set(folders.map(({ path }) => path))
+    const added = [...new Set(paths.map((path) => resolve(path)))].filter((path) => !known.has(path))
+    return [...folders, ...added.map((path) => ({ path, addedAt: this.#now().toISOString() }))]
+  }
+
+  async #change(change: (file: FoldersFile) => FoldersFile): Promise<void> {
+    await withFileLock(this.#path, () => {
+      const file = this.#read()
+      const next = change(file)
+      if (JSON.stringify(next) !== JSON.stringify(file)) writeJsonAtomic(this.#path, next, 2)
+    })
+  }
+
+  #read(): FoldersFile {
+    return readJsonFile<FoldersFile>(this.#path, {
+      fallback: { version: 1, seeded: false, folders: [] },
+      validate: isFoldersFile,
+      onCorrupt: (corruption) => logger.error(corruption, 'The list of folders is unreadable; a new one begins'),
+    })
+  }
+}
+
+function isFoldersFile(value: unknown): value is FoldersFile {
+  return (
+    isRecord(value) && Array.isArray(value.folders) && value.folders.every((folder) => typeof folder?.path === 'string')
+  )
+}
+
+function isEmptyOnDisk(path: string): boolean {
+  try {
+    return readdirSync(path).length === 0
+  } catch {
+    return true
+  }
+}
+
+/** Answers the path as it is stored: whole when absolute, else relative to the folder. */
+function normalizeDocsPath(docsPath: string): string {
+  const trimmed = docsPath.trim()
+  if (!trimmed) throw new Error('La carpeta de documentos no puede estar vacía.')
+  if (isAbsolute(trimmed) || /^[a-z]:[/\\]/i.test(trimmed))
+    return sep === '\\' ? resolve(trimmed) : posix.normalize(trimmed)
+
+  const relative = posix.normalize(trimmed.replaceAll('\\', '/')).replace(/\/+$/, '')
+  if (!relative || relative === '.') throw new Error('La carpeta de documentos no puede ser la propia carpeta.')
+  return relative
+}

@@ -1,0 +1,2 @@
+export { buildFolderHandlers } from './folderHandlers.ts'
+export { FolderStore } from './folderStore.ts'
