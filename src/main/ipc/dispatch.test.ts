@@ -37,3 +37,12 @@ test.each([
   await expect(invoke(channel, input)).rejects.toThrow(message)
   expect(settings).toEqual(before)
 })
+
+test.each([
+  { failure: Object.assign(new Error('write'), { cause: { code: 'EDQUOT' } }), message: 'Disco lleno' },
+  { failure: 'boom', message: /^boom$/ },
+])('$message reaches the person as a sentence', async ({ failure, message }) => {
+  const failing = { ...handlers, 'system:capabilities': () => Promise.reject(failure) }
+  const refusal = dispatch(failing, 'system:capabilities', undefined, { deviceId: LOCAL_DEVICE_ID })
+  await expect(refusal).rejects.toThrow(message)
+})

@@ -1,4 +1,5 @@
 import { type ChannelHandlers, type ChannelName, isChannelName, parseChannelInput } from '@loomdesk/ipc'
+import { withReadableError } from './readableError.ts'
 
 /** Who asks. The window is the device "local-desktop". */
 export interface RequestContext {
@@ -21,5 +22,6 @@ export async function dispatch(
 ): Promise<unknown> {
   const handler = isChannelName(channel) ? handlers[channel] : undefined
   if (!handler) throw new Error(`No handler answers the channel "${channel}".`)
-  return (handler as AnyHandler)(parseChannelInput(channel as ChannelName, input), context)
+  const request = parseChannelInput(channel as ChannelName, input)
+  return withReadableError(() => (handler as AnyHandler)(request, context))
 }

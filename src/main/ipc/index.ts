@@ -1,2 +1,3 @@
+export { addEventSink, broadcastEvent } from './broadcast.ts'
 export { dispatch, LOCAL_DEVICE_ID, type HandlerTable, type RequestContext } from './dispatch.ts'
 export { buildHandlers, type HandlerNeeds } from './handlers.ts'

@@ -1,0 +1,25 @@
+import { isRecord } from '@loomdesk/engine-shared'
+import { logger } from '../platform/index.ts'
+
+/** Runs a request's work. What fails in it reaches the person as one sentence. */
+export async function withReadableError<T>(work: () => T | Promise<T>): Promise<T> {
+  try {
+    return await work()
+  } catch (error) {
+    logger.warn({ err: error }, 'provider IPC call failed')
+    const message = isDiskFullError(error)
+      ? 'ENOSPC: Disco lleno (no hay espacio suficiente en el disco)'
+      : messageOf(error)
+    throw new Error(message, { cause: error })
+  }
+}
+
+function isDiskFullError(error: unknown): boolean {
+  if (isRecord(error) && (error.code === 'ENOSPC' || error.code === 'EDQUOT' || isDiskFullError(error.cause)))
+    return true
+  return /ENOSPC|no space left on device|disk full|Disco lleno/.test(messageOf(error))
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}
