@@ -1,0 +1,90 @@
+import { createCipheriv, createDecipheriv, randomBytes, scryptSync } from 'node:crypto'
+import { existsSync, readFileSync, statSync } from 'node:fs'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { getDataPath, withFileLockSync, writeFileAtomic } from '../platform/index.ts'
+import type { Protection } from './secretStore.ts'
+
+const nonceBytes = 12
+const tagBytes = 16
+const keyFileBytes = 32
+
+/** Protects secrets where no desktop does: with the passphrase of the environment, else with the key file. */
+export function fileKeyProtection(): Protection {
+  // A passphrase or key file that appears while the process runs counts at once.
+  let derived: { material: Buffer; key: Buffer } | undefined
+  return {
+    unlock() {
+      const material = readKeyMaterial()
+      if (!derived?.material.equals(material)) derived = { material, key: deriveFileKey(material) }
+      const { key } = derived
+      return { encrypt: (text) => encrypt(text, key), decrypt: (blob) => decrypt(blob, key) }
+    },
+    explainUnreadable: (id) =>
+      `Stored secret "${id}" cannot be decrypted with the current key material (LOOMDESK_SECRET_PASSPHRASE or ` +
+      `${getKeyFilePath()}). Restore the original key, or re-enter the value to store it again.`,
+  }
+}
+
+/** Makes the key file of a machine without a desktop, unless there is one, and answers its path. For its operator. */
+export function provisionFileKey(): string {
+  const file = getKeyFilePath()
+  if (existsSync(file)) return file
+  return withFileLockSync(file, () => {
+    // A second key would make unreadable what the first has encrypted.
+    if (!existsSync(file)) writeFileAtomic(file, randomBytes(keyFileBytes), { mode: 0o600 })
+    return file
+  })
+}
+
+function getKeyFilePath(): string {
+  return getDataPath('secret.key')
+}
+
+function readKeyMaterial(): Buffer {
+  const passphrase = process.env.LOOMDESK_SECRET_PASSPHRASE
+  if (passphrase) return Buffer.from(passphrase)
+  const file = getKeyFilePath()
+  try {
+    requirePrivate(file)
+    return readFileSync(file)
+  } catch (error) {
+    if (!hasErrorCode(error, 'ENOENT')) throw error
+    throw new Error(
+      `No secret encryption key available: set LOOMDESK_SECRET_PASSPHRASE or provision a 0600 key file at ${file} ` +
+        '(run provisionFileKey()). Refusing to store secrets in plaintext.',
+      { cause: error },
+    )
+  }
+}
+
+function requirePrivate(file: string): void {
+  // Windows has no such bits.
+  if (process.platform === 'win32') return
+  const mode = statSync(file).mode & 0o777
+  if ((mode & 0o077) === 0) return
+  throw new Error(
+    `Secret key file ${file} has insecure permissions ${mode.toString(8)}; expected 0600. ` +
+      'Fix with `chmod 600` or set LOOMDESK_SECRET_PASSPHRASE.',
+  )
+}
+
+/** Salt and cost stay as they are: any other value makes all stored secrets unreadable. */
+function deriveFileKey(material: Buffer): Buffer {
+  return scryptSync(material, 'loomdesk.secrets', 32, { N: 2 ** 15, r: 8, p: 3, maxmem: 64 * 1024 * 1024 })
+}
+
+/** Answers nonce, tag and ciphertext in this order. */
+function encrypt(text: string, key: Buffer): Buffer {
+  const nonce = randomBytes(nonceBytes)
+  const cipher = createCipheriv('aes-256-gcm', key, nonce)
+  const content = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+  return Buffer.concat([nonce, cipher.getAuthTag(), content])
+}
+
+function decrypt(blob: Buffer, key: Buffer): string {
+  const contentStart = nonceBytes + tagBytes
+  if (blob.length < contentStart) throw new Error('Encrypted secret blob is too short or corrupt.')
+  const decipher = createDecipheriv('aes-256-gcm', key, blob.subarray(0, nonceBytes), { authTagLength: tagBytes })
+  decipher.setAuthTag(blob.subarray(nonceBytes, contentStart))
+  return Buffer.concat([decipher.update(blob.subarray(contentStart)), decipher.final()]).toString()
+}

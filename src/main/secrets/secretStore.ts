@@ -1,0 +1,121 @@
+// Every small secret of the main process: `secrets.json` holds the ids in the clear and the values encrypted.
+
+import type { EncryptionService } from '@loomdesk/desktop-shell'
+import { isRecord } from '@loomdesk/engine-shared'
+import { getDataPath, type Logger, readJsonFile, withFileLock, writeJsonAtomic } from '../platform/index.ts'
+import { fileKeyProtection } from './fileKey.ts'
+
+/** What a service needs that keeps secrets. `createMemorySecretStore` is the same without a file. */
+export interface SecretStore {
+  /** Answers null when there is no such secret, and throws `UnreadableSecretError` when there is one but no way to read it. */
+  get(id: string): string | null
+  /** Resolves when the value is stored for good. */
+  set(id: string, value: string): Promise<void>
+  delete(id: string): Promise<void>
+}
+
+interface Needs {
+  /** The shell's. Without it, and when it has no key, the values are encrypted with a passphrase or a key file. */
+  encryption?: EncryptionService
+  log: Pick<Logger, 'error'>
+}
+
+/** The value is still stored. Setting the secret again replaces it. */
+export class UnreadableSecretError extends Error {
+  override readonly name = 'UnreadableSecretError'
+}
+
+/** Turns values into bytes that only this person can read. */
+export interface Protection {
+  /** Answers what encrypts and decrypts. Slow the first time, so it is called outside the file's lock. */
+  unlock(): Pick<EncryptionService, 'encrypt' | 'decrypt'>
+  explainUnreadable(id: string): string
+}
+
+export interface SecretFile extends SecretStore {
+  /** Also true for a value that cannot be decrypted. */
+  has(id: string): boolean
+}
+
+/** Each operation reads the file anew, because other processes write it too. */
+export function createSecretStore({ encryption, log }: Needs): SecretFile {
+  let chosen: Protection | undefined
+  // Asking for the key may open a question of the operating system, so nobody asks before there is a secret.
+  const protection = () => (chosen ??= chooseProtection(encryption))
+
+  return {
+    get(id) {
+      const secrets = readSecrets(log)
+      if (!secrets.has(id)) return null
+      const cipher = protection().unlock()
+      try {
+        return cipher.decrypt(Buffer.from(secrets.get(id) as string, 'base64'))
+      } catch (error) {
+        throw new UnreadableSecretError(protection().explainUnreadable(id), { cause: error })
+      }
+    },
+
+    has: (id) => readSecrets(log).has(id),
+
+    async set(id, value) {
+      const cipher = protection().unlock()
+      await withFileLock(getSecretsPath(), () => {
+        const secrets = readSecrets(log)
+        writeSecrets(secrets.set(id, cipher.encrypt(value).toString('base64')))
+      })
+    },
+
+    async delete(id) {
+      await withFileLock(getSecretsPath(), () => {
+        const secrets = readSecrets(log)
+        if (secrets.delete(id)) writeSecrets(secrets)
+      })
+    },
+  }
+}
+
+function chooseProtection(encryption: EncryptionService | undefined): Protection {
+  return encryption && isUsable(encryption) ? keychainProtection(encryption) : fileKeyProtection()
+}
+
+function isUsable(encryption: EncryptionService): boolean {
+  try {
+    return encryption.isAvailable()
+  } catch {
+    return false
+  }
+}
+
+function keychainProtection(encryption: EncryptionService): Protection {
+  return {
+    unlock: () => encryption,
+    explainUnreadable: (id) =>
+      `Stored secret "${id}" cannot be decrypted with this machine's OS keychain key. This happens when the app was ` +
+      'renamed, or when the data directory was copied from another machine or OS user. Re-enter the value to store it again.',
+  }
+}
+
+function getSecretsPath(): string {
+  return getDataPath('secrets.json')
+}
+
+/** A damaged file is moved aside, so that the person can go on. One that cannot be read now must not be taken for empty. */
+function readSecrets(log: Needs['log']): Map<string, unknown> {
+  const file = getSecretsPath()
+  const secrets = readJsonFile(file, {
+    fallback: {},
+    validate: isRecord,
+    onCorrupt({ error, preservedPath }) {
+      // A file that could not be kept makes the reading itself fail.
+      if (preservedPath === null) return
+      const err =
+        error instanceof SyntaxError ? error : new Error('secrets.json is valid JSON but not an object of secrets')
+      log.error({ err, file, preservedPath }, 'secrets.json unreadable; preserved corrupt file and starting empty')
+    },
+  })
+  return new Map(Object.entries(secrets))
+}
+
+function writeSecrets(secrets: ReadonlyMap<string, unknown>): void {
+  writeJsonAtomic(getSecretsPath(), Object.fromEntries(secrets), 2, { mode: 0o600 })
+}
