@@ -11,9 +11,9 @@ const layers: Record<string, readonly string[]> = {
   'packages/ipc': ['packages/access'],
   'packages/desktop-shell': [],
   'packages/account-service': ['packages/access', 'packages/ipc', 'packages/shared'],
-  'src/shared': ['packages/ipc', 'packages/access'],
+  'src/shared': ['packages/ipc/page', 'packages/access'],
   'src/preload': ['packages/ipc'],
-  'src/renderer': ['packages/ipc', 'packages/access', 'packages/shared/browser', 'src/shared'],
+  'src/renderer': ['packages/ipc/page', 'packages/access', 'packages/shared/browser', 'src/shared'],
   'src/main/platform': ['packages'],
   'src/main': ['packages', 'src/shared', 'src/main'],
 }
@@ -22,6 +22,8 @@ const layers: Record<string, readonly string[]> = {
 const typeLayers: Record<string, readonly string[]> = {
   'packages/access': ['packages/shared/browser'],
   'packages/ipc': ['packages/shared/browser'],
+  'src/shared': ['packages/ipc'],
+  'src/renderer': ['packages/ipc'],
 }
 
 const packageFolders: Record<string, string> = {

@@ -13,6 +13,7 @@ export * from './areas/team.ts'
 export * from './authorization.ts'
 export { LOCAL, type ChannelPermission } from './channel.ts'
 export * from './channels.ts'
+export * from './constants.ts'
 export * from './events.ts'
 export * from './localizedError.ts'
 

@@ -1,10 +1,8 @@
 import type { ModelPricing } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../channel.ts'
-import type { SessionMode } from './session.ts'
+import { PROVIDER_TYPES, type SessionMode } from '../constants.ts'
 
-/** The kinds of provider that can be configured. */
-export const PROVIDER_TYPES = ['anthropic', 'openai', 'openai-compatible', 'ollama', 'lmstudio'] as const
 export const ProviderType = z.enum(PROVIDER_TYPES)
 export type ProviderType = z.infer<typeof ProviderType>
 

@@ -6,25 +6,10 @@ import type {
 } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import { SESSION_MODES, type SessionMode } from '../constants.ts'
 import type { ApprovalRequest } from './approval.ts'
 import type { ModelOption } from './provider.ts'
 import type { AgentQuestion } from './question.ts'
-
-/** What an agent may do, and how often it asks: from reading only to never asking. */
-export const SESSION_MODES = ['plan', 'ask', 'auto', 'yolo'] as const
-export const SessionMode = z.enum(SESSION_MODES)
-export type SessionMode = z.infer<typeof SessionMode>
-export const DEFAULT_SESSION_MODE: SessionMode = 'ask'
-
-/** The setting with the mode of new sessions. */
-export const DEFAULT_MODE_CONFIG_KEY = 'session.defaultMode'
-/** The setting with the effort last chosen for each provider. */
-export const SESSION_EFFORT_PREFERENCE_KEY = 'session.effortPreference'
-
-/** The mode of a new session for which nobody chose one: the provider's, the configured one, then the built-in one. */
-export function resolveNewSessionMode(providerMode?: SessionMode, configuredMode?: SessionMode): SessionMode {
-  return providerMode ?? configuredMode ?? DEFAULT_SESSION_MODE
-}
 
 export type SessionState = 'idle' | 'running' | 'waiting_approval' | 'completed' | 'error' | 'interrupted'
 
@@ -146,7 +131,7 @@ export const SessionCreateInput = z.strictObject({
   projectPath: z.string().min(1),
   kind: z.literal('session').default('session'),
   environmentId: z.string().min(1),
-  mode: SessionMode.optional(),
+  mode: z.enum(SESSION_MODES).optional(),
   providerId: z.string().min(1).optional(),
   modelId: z.string().min(1).optional(),
   title: z.string().trim().min(1).optional(),
@@ -194,7 +179,7 @@ export const sessionChannels = {
   'session:archive': channel(LOCAL, SessionInput.extend({ archived: z.boolean() })).answers<void>(),
   /** The person has seen how the last turn ended. */
   'session:markReviewed': channel(LOCAL, SessionInput).answers<void>(),
-  'session:setMode': channel(LOCAL, SessionInput.extend({ mode: SessionMode })).answers<void>(),
+  'session:setMode': channel(LOCAL, SessionInput.extend({ mode: z.enum(SESSION_MODES) })).answers<void>(),
   'session:setModel': channel(
     LOCAL,
     SessionInput.extend({ providerId: z.string().min(1), modelId: z.string().min(1) }),
