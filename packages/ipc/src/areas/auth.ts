@@ -5,7 +5,7 @@ export interface AccountUser {
   id: string
   name: string
   lastName: string
-  /** Two letters, or null. */
+  /** One of `COUNTRY_CODES`, or null. */
   country: string | null
   email: string
   emailVerified: boolean
@@ -49,27 +49,27 @@ export type AuthFailure =
 export type AuthResult<Success = unknown> = ({ ok: true } & Success) | { ok: false; error: AuthFailure }
 
 const EmailInput = z.strictObject({ email: z.string() })
+const ProfileInput = z.strictObject({ name: z.string(), lastName: z.string(), country: z.string().nullable() })
 
 export const authChannels = {
   'auth:status': channel(LOCAL, z.undefined()).answers<AuthSessionStatus>(),
   'auth:signIn': channel(LOCAL, EmailInput.extend({ password: z.string() })).answers<
     AuthResult<{ status: AuthSessionStatus }>
   >(),
-  'auth:signUp': channel(
-    LOCAL,
-    EmailInput.extend({
-      password: z.string(),
-      name: z.string(),
-      lastName: z.string(),
-      country: z.string().nullable(),
-    }),
-  ).answers<AuthResult<{ email: string }>>(),
+  /** The account can be used once the person has opened the link in the mail. */
+  'auth:signUp': channel(LOCAL, ProfileInput.extend({ email: z.string(), password: z.string() })).answers<
+    AuthResult<{ email: string }>
+  >(),
   'auth:resendVerification': channel(LOCAL, EmailInput).answers<AuthResult>(),
   'auth:requestPasswordReset': channel(LOCAL, EmailInput).answers<AuthResult>(),
   /** Which other sign-ins the service offers. */
   'auth:socialProviders': channel(LOCAL, z.undefined()).answers<{ google: boolean }>(),
   'auth:signInWithGoogle': channel(LOCAL, z.undefined()).answers<AuthResult<{ status: AuthSessionStatus }>>(),
+  /** Always ends the session here, also when the service cannot be told. */
   'auth:signOut': channel(LOCAL, z.undefined()).answers<AuthSessionStatus>(),
+  /** An account that has a password is deleted only with it. */
+  'auth:deleteAccount': channel(LOCAL, z.strictObject({ password: z.string().optional() })).answers<AuthResult>(),
+  'auth:updateProfile': channel(LOCAL, ProfileInput).answers<AuthResult<{ status: AuthSessionStatus }>>(),
 } satisfies ChannelArea<'auth'>
 
 export interface AuthEvents {

@@ -1,6 +1,5 @@
 import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../channel.ts'
-import type { AuthFailure } from './auth.ts'
 
 export interface Organization {
   id: string
@@ -12,7 +11,16 @@ export interface Organization {
   role: string
 }
 
-export type TeamResult<Success> = ({ ok: true } & Success) | { ok: false; error: AuthFailure | 'no_organization' }
+export type TeamFailure =
+  | 'offline'
+  | 'session_invalid'
+  | 'too_many_requests'
+  /** The service lacks what was asked of it. */
+  | 'server_outdated'
+  | 'server_error'
+  | 'no_organization'
+
+export type TeamResult<Success> = ({ ok: true } & Success) | { ok: false; error: TeamFailure }
 
 export const teamChannels = {
   'team:organizations': channel(LOCAL, z.undefined()).answers<TeamResult<{ organizations: Organization[] }>>(),
@@ -23,6 +31,6 @@ export const teamChannels = {
 } satisfies ChannelArea<'team'>
 
 export interface TeamEvents {
-  /** Another organization is active now, with the person's role in it. */
+  /** Another organization is active now, or the person has another role in it. */
   'organization-changed': { organizationId: string }
 }
