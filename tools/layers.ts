@@ -22,7 +22,7 @@ const layers: Record<string, readonly string[]> = {
 const typeLayers: Record<string, readonly string[]> = {
   'packages/access': ['packages/shared/browser'],
   'packages/ipc': ['packages/shared/browser'],
-  'src/shared': ['packages/ipc'],
+  'src/shared': ['packages/ipc', 'packages/shared/browser'],
   'src/renderer': ['packages/ipc'],
 }
 

@@ -19,5 +19,7 @@ export type EventEnvelope<Kind extends EventKind = EventKind> = {
     /** Absent or empty for an event that belongs to no session. */
     sessionId?: string
     payload: EventPayloads[K]
+    /** Counts the engine's events of a session, so that an interface takes each one once. */
+    eventNumber?: number
   }
 }[Kind]

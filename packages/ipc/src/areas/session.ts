@@ -1,9 +1,4 @@
-import type {
-  CoreSessionEvent,
-  PendingPrompt,
-  ProviderMessage,
-  SessionStreamEvent,
-} from '@loomdesk/engine-shared/browser'
+import type { CoreSessionEvent, PendingPrompt, ProviderMessage } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../channel.ts'
 import { SESSION_MODES, type SessionMode } from '../constants.ts'
@@ -108,19 +103,40 @@ export interface SessionSnapshot {
     approvals: ApprovalRequest[]
     questions: AgentQuestion[]
     /** Absent between turns. */
-    turn?: RunningTurn
+    turn?: LiveTurn & {
+      /** The messages from this place on are told by the turn's blocks. */
+      answerStart: number
+    }
+    /** The number of the last event of the engine that all this holds. */
+    eventNumber: number
   }
 }
 
-export interface RunningTurn {
+/** The turn that runs, as far as it has come. */
+export interface LiveTurn {
   startedAt: number
   tokensIn: number
   tokensOut: number
-  /**
-   * What the agent has written and done since the last message of the transcript: its stream events, with the pieces of
-   * each text joined.
-   */
-  events: SessionStreamEvent[]
+  /** All that the agent has written and done in it, in order. */
+  blocks: LiveBlock[]
+}
+
+export type LiveBlock =
+  | { kind: 'text'; id: string; text: string; /** It is still being written. */ open: boolean }
+  | { kind: 'reasoning'; id: string; text: string; open: boolean; startedAt: number; durationMs?: number }
+  | LiveToolBlock
+  /** What the person said in the middle of the turn. */
+  | { kind: 'user'; id: string; text: string; images?: string[] }
+
+export interface LiveToolBlock {
+  kind: 'tool'
+  /** The tool call's. */
+  id: string
+  toolName: string
+  input: unknown
+  state: 'running' | 'ok' | 'error'
+  output?: unknown
+  error?: string
 }
 
 const SessionInput = z.strictObject({ sessionId: z.string().min(1) })

@@ -18,7 +18,12 @@ export interface CoreSessionEventPayloads {
   /** The engine has let go of the session. */
   ended: { sessionId: string; reason: string; ts: number }
   /** The whole queue after each change of it. An empty list means an empty queue. */
-  pending_prompts: { sessionId: string; prompts: PendingPrompt[] }
+  pending_prompts: {
+    sessionId: string
+    prompts: PendingPrompt[]
+    /** Has just left the queue for the agent: into the running turn, or as a turn of its own. */
+    delivered?: PendingPrompt
+  }
 }
 
 /** The first three may still run; the others have an end time. */
