@@ -1,0 +1,54 @@
+import type { EffortSelection, ReasoningSupport } from '@loomdesk/ipc'
+
+/** The known levels in rising order. Providers may publish others, which have no rank. */
+export const EFFORT_RANK: readonly string[] = ['low', 'medium', 'high', 'xhigh', 'max']
+
+/** One position of a model's effort control. */
+export type EffortStep = { kind: 'off' } | { kind: 'on' } | { kind: 'level'; level: string }
+
+/** The positions that a model offers, lowest first. None means that there is nothing to choose. */
+export function buildEffortSteps({ effortLevels, canDisableThinking }: ReasoningSupport): EffortStep[] {
+  const levels = effortLevels.filter((level) => level.trim().toLowerCase() !== 'ultra')
+  const off: EffortStep[] = canDisableThinking ? [{ kind: 'off' }] : []
+  if (levels.length === 0) return canDisableThinking ? [...off, { kind: 'on' }] : []
+  return [...off, ...levels.map((level): EffortStep => ({ kind: 'level', level }))]
+}
+
+/** The position that a selection stands on, or nothing when the model decides. */
+export function toEffortStep({ thinking, reasoningEffort }: EffortSelection): EffortStep | undefined {
+  if (thinking === false) return { kind: 'off' }
+  if (reasoningEffort) return { kind: 'level', level: reasoningEffort }
+  return thinking ? { kind: 'on' } : undefined
+}
+
+export function toEffortSelection(step: EffortStep): EffortSelection {
+  if (step.kind === 'level') return { thinking: true, reasoningEffort: step.level }
+  return { thinking: step.kind === 'on' }
+}
+
+/**
+ * Fits a selection that was made for another model to this one. It is lowered where necessary, never raised; nothing
+ * means that the model decides.
+ */
+export function clampSelection(selection: EffortSelection, support: ReasoningSupport): EffortSelection | undefined {
+  const step = toEffortStep(selection)
+  const fitted = step && clampStep(step, support)
+  return fitted && toEffortSelection(fitted)
+}
+
+function clampStep(step: EffortStep, { effortLevels, canDisableThinking }: ReasoningSupport): EffortStep | undefined {
+  const levels = effortLevels.toSorted((a, b) => rank(a) - rank(b))
+  if (step.kind === 'on') return step
+  if (step.kind === 'off') return canDisableThinking ? step : toLevelStep(levels[0])
+  if (levels.includes(step.level)) return step
+  return toLevelStep(levels.findLast((level) => rank(level) >= 0 && rank(level) < rank(step.level)))
+}
+
+function toLevelStep(level: string | undefined): EffortStep | undefined {
+  return level === undefined ? undefined : { kind: 'level', level }
+}
+
+/** -1 for a level without a rank. */
+function rank(level: string): number {
+  return EFFORT_RANK.indexOf(level)
+}
