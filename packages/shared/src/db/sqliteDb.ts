@@ -1,0 +1,61 @@
+import { mkdirSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { DatabaseSync, type SQLInputValue, type SQLOutputValue, type StatementSync } from 'node:sqlite'
+import { withSqliteBusyRetry } from './busyRetry.ts'
+
+/** One connection to a database file. Every call blocks until SQLite has finished. */
+export interface SqliteDb {
+  prepare(sql: string): SqliteStatement
+  /** Runs any number of statements without parameters. */
+  exec(sql: string): void
+  close(): void
+}
+
+export interface SqliteStatement {
+  run(...params: SQLInputValue[]): { changes: number }
+  /** The first row, or null. */
+  get(...params: SQLInputValue[]): SqliteRow | null
+  all(...params: SQLInputValue[]): SqliteRow[]
+}
+
+export type SqliteRow = Record<string, SQLOutputValue>
+
+/** How long SQLite waits for the lock of another connection. */
+const BUSY_TIMEOUT_MS = 5_000
+
+/** Opens a database file. The file and its folder are created when they are missing. */
+export function loadSqliteDb(filePath: string): SqliteDb {
+  mkdirSync(dirname(filePath), { recursive: true })
+  const database = new DatabaseSync(filePath, { timeout: BUSY_TIMEOUT_MS })
+  return {
+    prepare: (sql) => wrapStatement(withSqliteBusyRetry(() => database.prepare(sql))),
+    exec: (sql) => withSqliteBusyRetry(() => database.exec(sql)),
+    close: () => database.close(),
+  }
+}
+
+/** Stores all of the work's changes or, when it throws, none. */
+export function inTransaction<T>(db: SqliteDb, work: () => T): T {
+  // A transaction that begins by reading could not always become a writing one.
+  db.exec('BEGIN IMMEDIATE')
+  try {
+    const result = work()
+    db.exec('COMMIT')
+    return result
+  } catch (error) {
+    try {
+      db.exec('ROLLBACK')
+    } catch {
+      // After some failures, such as a full disk, SQLite has already done it.
+    }
+    throw error
+  }
+}
+
+function wrapStatement(statement: StatementSync): SqliteStatement {
+  return {
+    run: (...params) => ({ changes: Number(withSqliteBusyRetry(() => statement.run(...params)).changes) }),
+    get: (...params) => withSqliteBusyRetry(() => statement.get(...params)) ?? null,
+    all: (...params) => withSqliteBusyRetry(() => statement.all(...params)),
+  }
+}
