@@ -1,0 +1,2 @@
+export { type CoreSessionEventListener, RuntimeHostEventBus } from './eventBus.ts'
+export type * from './types.ts'
