@@ -5,7 +5,7 @@ const PREVIEW_LIMIT = 300
 /** A command as people read it, and as the rules about commands match it. */
 export function formatRunCommandQuery(command: ShellCommand): string {
   if (typeof command === 'string') return command
-  return [command.command, ...(command.args ?? []).map(quoteArgument)].join(' ')
+  return [command.command, ...(command.args ?? [])].map(quoteWord).join(' ')
 }
 
 /** Names a command in a result. The model still has the whole of it in its call. */
@@ -17,6 +17,7 @@ export function formatRunCommandQueryPreview(command: ShellCommand): string {
   return `${start} ... [command truncated: ${hiddenCount} more chars; full command is in the tool call input]`
 }
 
-function quoteArgument(argument: string): string {
-  return argument === '' || /[\s"]/.test(argument) ? JSON.stringify(argument) : argument
+/** Without quotes, a program called "ls /../run" would pass for "ls", and the argument "a;ls" for two commands. */
+function quoteWord(word: string): string {
+  return word === '' || /[\s";&|]/.test(word) ? JSON.stringify(word) : word
 }

@@ -53,4 +53,5 @@ test.each([
 test('a program is shown with its arguments as they are told apart', () => {
   const args = ['commit', '-m', 'a "b" c', '']
   expect(formatRunCommandQuery({ command: 'git', args })).toBe('git commit -m "a \\"b\\" c" ""')
+  expect(formatRunCommandQuery({ command: 'ls /../run', args: ['a;ls'] })).toBe('"ls /../run" "a;ls"')
 })
