@@ -1,0 +1,55 @@
+import { createInstance } from 'i18next'
+import { initReactI18next } from 'react-i18next'
+
+// Importing this module is enough for every text to be there: `useTranslation` is taken from here.
+export { useTranslation } from 'react-i18next'
+
+/**
+ * All texts of the interface, which make the keys that `t` accepts. Each area adds its own in a `<area>.texts.ts` beside
+ * its components, where this page finds it; `common.texts.ts` is the example. A group belongs to one file.
+ */
+export interface Texts {}
+
+declare module 'i18next' {
+  interface CustomTypeOptions {
+    defaultNS: 'translation'
+    resources: { translation: Texts }
+  }
+}
+
+/** What a `*.texts.ts` file exports as its default. */
+export interface AreaTexts<T extends object = object> {
+  en: T
+  es: T
+}
+
+export const languages = ['en', 'es'] as const
+export type Language = (typeof languages)[number]
+
+const files = import.meta.glob<AreaTexts>('../**/*.texts.ts', { eager: true, import: 'default' })
+
+/** For texts outside components: `i18n.t`, `i18n.language`, and `i18n.getFixedT` for one language whatever is shown. */
+export const i18n = createInstance()
+
+void i18n.use(initReactI18next).init({
+  lng: 'en',
+  // One language never fills the gaps of the other: both have the same keys.
+  fallbackLng: false,
+  supportedLngs: languages,
+  initAsync: false,
+  interpolation: { escapeValue: false },
+})
+for (const texts of Object.values(files)) {
+  for (const language of languages) i18n.addResourceBundle(language, 'translation', texts[language], true)
+}
+
+/** Shows the whole interface in another language, at once. */
+export async function setLanguage(language: Language): Promise<void> {
+  await i18n.changeLanguage(language)
+  document.documentElement.lang = language
+}
+
+/** The text of a key that is known only at run time, such as one that an error of the main process names. */
+export function textOf(key: string, params?: Record<string, unknown>): string {
+  return i18n.t(key, { ...params, defaultValue: key })
+}
