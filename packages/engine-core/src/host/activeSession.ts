@@ -1,0 +1,336 @@
+import {
+  type AgentRuntimeEvent,
+  type ConnectionConfig,
+  type HumanTurn,
+  type ReliabilityExecutor,
+  SessionRuntime,
+} from '@loomdesk/engine-agents'
+import { createHandlerAsync } from '@loomdesk/engine-llms'
+import {
+  formatDisplayUserInput,
+  formatError,
+  type PromptDelivery,
+  type ProviderMessage,
+  type RunFinishReason,
+  type SessionStatus,
+  type SessionStreamEvent,
+  type ToolDescription,
+} from '@loomdesk/engine-shared'
+import type { SessionArtifacts, SessionRecord, SessionService } from '../sessions/index.ts'
+import type { HostReports } from './hostReports.ts'
+import type { PendingPrompts } from './pendingPrompts.ts'
+import { buildSessionTools, type SessionTools } from './sessionTools.ts'
+import { SessionState } from './sessionState.ts'
+import { TranscriptWriter } from './transcriptWriter.ts'
+import { buildSteeringMessage, loadUserFileContent, prepareTurnInput, requirePrompt } from './turnInput.ts'
+import type { SessionConfig, StartInput, TurnInput, TurnResult } from './types.ts'
+
+/** What all sessions of a host share. */
+export interface SessionSurroundings {
+  service: SessionService
+  pendingPrompts: PendingPrompts
+  reports: HostReports
+  /** It knows which providers have trouble. */
+  executor: ReliabilityExecutor
+}
+
+interface ActiveSessionOptions extends SessionSurroundings {
+  sessionId: string
+  input: StartInput
+  /** What an earlier process has left of the session. */
+  stored?: SessionRecord
+  initialMessages: readonly ProviderMessage[]
+  /** Called once the session is over. */
+  onReleased: () => void
+}
+
+/** What a change of model takes over from the new configuration. A field that it lacks is cleared. */
+const CONNECTION_FIELDS = [
+  'providerId',
+  'apiKey',
+  'baseUrl',
+  'headers',
+  'providerConfig',
+  'thinking',
+  'reasoningEffort',
+  'fastMode',
+  'knownModels',
+  'temperature',
+] as const
+
+/** One live session: its agent, its turns and its transcript. */
+export class ActiveSession {
+  readonly #options: ActiveSessionOptions
+  readonly #state: SessionState
+  readonly #tools: SessionTools
+  readonly #agent: SessionRuntime
+  readonly #transcript: TranscriptWriter
+  #config: SessionConfig
+  #cambioDeModelo: ConnectionConfig | undefined
+  /** The turn in progress, or whatever else keeps the next one waiting. */
+  #work: { stop: AbortController; done: Promise<unknown> } | undefined
+  #lastInteractiveTurnFinishReason: RunFinishReason | undefined
+  #closing: Promise<void> | undefined
+
+  constructor(options: ActiveSessionOptions) {
+    const { sessionId, input, stored, initialMessages, service, reports, executor } = options
+    const { config, interactive = false, source = 'core', sessionMetadata: metadata } = input
+    this.#options = options
+    this.#config = config
+    this.#state = new SessionState({ sessionId, interactive, source, metadata, stored, service, reports })
+    this.#tools = buildSessionTools(config, input.capabilities?.toolExecutors)
+    this.#agent = new SessionRuntime(this.#createAgentConfig(), { createHandler: createHandlerAsync, executor })
+    this.#agent.restore(initialMessages)
+    this.#agent.subscribeEvents((event) => this.#dispatchAgentEvent(event))
+    this.#transcript = new TranscriptWriter({
+      read: () => this.#agent.getMessages(),
+      store: (messages) => service.persistSessionMessages(sessionId, messages, this.#config.systemPrompt),
+      onDeferredFailure: (error) => this.#reportUnsaved(error),
+    })
+  }
+
+  get artifacts(): SessionArtifacts | undefined {
+    return this.#state.artifacts
+  }
+
+  toRecord(): SessionRecord {
+    return this.#state.toRecord(this.#config)
+  }
+
+  listTools(): ToolDescription[] {
+    return this.#agent.listTools()
+  }
+
+  /** Runs a turn now and answers how it went. `onRunning` is called once nothing can refuse it any more. */
+  async executeTurn(input: TurnInput, onRunning?: () => void): Promise<TurnResult> {
+    const result = await this.#occupy((signal) => this.#executeTurn(input, signal, onRunning))
+    // What waits behind a failed turn would most likely fail as well. It stays in sight until the person goes on.
+    if (result.finishReason !== 'error') this.drain()
+    return result
+  }
+
+  /** Settles when the prompt waits for its turn, or when that turn runs. */
+  async deliver(input: TurnInput, delivery: PromptDelivery): Promise<void> {
+    const { sessionId, pendingPrompts } = this.#options
+    requirePrompt(input.prompt)
+    if (this.#isIdle && pendingPrompts.list({ sessionId }).length === 0) {
+      await this.#begin(input)
+      return
+    }
+    pendingPrompts.add(sessionId, { ...input, delivery })
+    this.drain()
+  }
+
+  /** Gives the next waiting prompt its turn, if there is one and nothing else goes on. */
+  drain(): void {
+    const { sessionId, pendingPrompts, reports } = this.#options
+    const next = this.#isIdle ? pendingPrompts.takeNext(sessionId) : undefined
+    if (!next) return
+    this.#begin(next).catch((error: unknown) => {
+      reports.warn('session.queued_turn', 'A queued prompt could not run', error, { sessionId })
+    })
+  }
+
+  /** Stops the turn in progress, and with it what waits behind it. The session stays live. */
+  abort(reason?: unknown): void {
+    this.#options.pendingPrompts.clear(this.#options.sessionId)
+    this.#work?.stop.abort(reason)
+    this.#agent.abort(reason)
+  }
+
+  /** Stops whatever goes on and lets the session go. Nothing that its agent has started runs afterwards. */
+  close(endReason: 'stopped' | 'disposed'): Promise<void> {
+    return (this.#closing ??= this.#close(endReason))
+  }
+
+  /** With a connection, the change counts from the next turn; without one, at once. */
+  updateModel(modelId: string, connection?: ConnectionConfig): void {
+    if (connection) {
+      const fields = CONNECTION_FIELDS.map((field) => [field, connection[field]])
+      this.#cambioDeModelo = { ...(Object.fromEntries(fields) as ConnectionConfig), modelId }
+      return
+    }
+    this.#config = { ...this.#config, modelId }
+    this.#agent.updateConnection({ modelId })
+  }
+
+  /** The whole conversation, with what has left the agent's context. */
+  async readMessages(): Promise<ProviderMessage[]> {
+    const { sessionId, service } = this.#options
+    const live = this.#agent.getMessages()
+    if (live.length > 0 && !live.some(({ metadata }) => metadata?.kind === 'compaction_summary')) return live
+    await this.#transcript.volcarPersistencia().catch((error: unknown) => this.#reportUnsaved(error))
+    const stored = await service.readSessionMessages(sessionId)
+    return stored.length > 0 ? stored : live
+  }
+
+  /** Makes these the conversation, for the agent as well. Refused while a turn runs. */
+  async replaceMessages(messages: readonly ProviderMessage[]): Promise<void> {
+    await this.#occupy(async () => {
+      await this.#options.service.replaceSessionMessages(this.#options.sessionId, messages)
+      this.#agent.restore(messages)
+    })
+    this.drain()
+  }
+
+  get #isIdle(): boolean {
+    return !this.#work && !this.#closing
+  }
+
+  /** Does one thing at a time. */
+  #occupy<Result>(work: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+    const { sessionId } = this.#options
+    if (this.#closing) return Promise.reject(new Error(`Session ${sessionId} was stopped.`))
+    if (this.#work) return Promise.reject(new Error(`Session ${sessionId} is running a turn.`))
+    const stop = new AbortController()
+    const done = work(stop.signal).finally(() => {
+      this.#work = undefined
+    })
+    this.#work = { stop, done }
+    return done
+  }
+
+  /** Settles once the turn runs. What goes wrong later is told by events. */
+  #begin(input: TurnInput): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.executeTurn(input, resolve).then(() => resolve(), reject)
+    })
+  }
+
+  async #executeTurn(input: TurnInput, signal: AbortSignal, onRunning?: () => void): Promise<TurnResult> {
+    this.#applyModelChange()
+    const turn = await prepareTurnInput(this.#config, input)
+    await this.#state.ensureSessionPersisted(this.#config, formatDisplayUserInput(input.prompt))
+    await this.#state.updateStatus('running')
+    onRunning?.()
+    let finishReason: RunFinishReason = 'error'
+    try {
+      const result = await this.#executeAgentTurn(turn, signal)
+      ;({ finishReason } = result)
+      return result
+    } catch (error) {
+      this.#announceError(error, false)
+      throw error
+    } finally {
+      await this.#completeTurn(finishReason)
+    }
+  }
+
+  async #executeAgentTurn(turn: HumanTurn, signal: AbortSignal): Promise<TurnResult> {
+    const run = this.#agent.continue(turn)
+    // A stop that came during the preparation found no run. What the person wrote is kept this way.
+    if (signal.aborted) this.#agent.abort(signal.reason)
+    try {
+      return await run
+    } finally {
+      await this.#transcript.save().catch((error: unknown) => {
+        this.#reportUnsaved(error)
+        this.#announceError(error, true)
+      })
+    }
+  }
+
+  #applyModelChange(): void {
+    const change = this.#cambioDeModelo
+    if (!change) return
+    this.#cambioDeModelo = undefined
+    this.#config = { ...this.#config, ...change }
+    this.#agent.updateConnection(change, true)
+  }
+
+  async #completeTurn(finishReason: RunFinishReason): Promise<void> {
+    // Whoever closes the session says how it ended.
+    if (this.#closing) return
+    if (!this.#options.input.interactive) {
+      this.#closing = this.#finalizeSingleRun(finishReason)
+      await this.#closing
+      return
+    }
+    this.#lastInteractiveTurnFinishReason = finishReason
+    await (finishReason === 'error' ? this.#state.updateStatus('failed', 1) : this.#state.updateStatus('idle'))
+  }
+
+  #finalizeSingleRun(finishReason: RunFinishReason): Promise<void> {
+    if (finishReason === 'aborted' || this.#work?.stop.signal.aborted) return this.#release(finishReason, 'cancelled')
+    return this.#release(finishReason, finishReason === 'error' ? 'failed' : 'completed')
+  }
+
+  async #close(endReason: string): Promise<void> {
+    const status = this.#work ? 'cancelled' : this.#resolveInteractiveStopStatus()
+    this.abort('session_stop')
+    await this.#work?.done.catch(() => {})
+    await this.#release(endReason, status)
+  }
+
+  #resolveInteractiveStopStatus(): SessionStatus {
+    const reason = this.#lastInteractiveTurnFinishReason
+    if (reason === 'error') return 'failed'
+    return reason === 'completed' ? 'completed' : 'cancelled'
+  }
+
+  async #release(reason: string, status: SessionStatus): Promise<void> {
+    const { sessionId, pendingPrompts, reports, onReleased } = this.#options
+    pendingPrompts.clear(sessionId)
+    if (!this.#state.hasEnded) await this.#state.updateStatus(status, status === 'failed' ? 1 : 0)
+    for (const closing of [this.#agent.shutdown(), this.#tools.settle()]) {
+      await closing.catch((error: unknown) => {
+        reports.warn('session.release', 'A session did not end cleanly', error, { sessionId })
+      })
+    }
+    onReleased()
+    reports.emit({ type: 'ended', payload: { sessionId, reason, ts: Date.now() } })
+  }
+
+  #createAgentConfig() {
+    const { config, capabilities } = this.#options.input
+    const { sessionId, pendingPrompts } = this.#options
+    const { telemetry, hooks, toolContextMetadata } = config
+    return {
+      ...config,
+      sessionId,
+      tools: this.#tools.tools,
+      requestToolApproval: capabilities?.requestToolApproval,
+      toolContextMetadata: { ...toolContextMetadata, ...(telemetry && { telemetry }) },
+      userFileContentLoader: loadUserFileContent,
+      onMessagesChanged: () => this.#saveDuringTurn(),
+      consumePendingUserMessage: async () => {
+        const prompt = pendingPrompts.consumeSteer(sessionId)
+        return prompt && buildSteeringMessage(this.#config, prompt)
+      },
+      hooks: {
+        ...hooks,
+        onEvent: async (event: AgentRuntimeEvent) => {
+          await hooks?.onEvent?.(event)
+          if (event.type === 'assistant-message') await this.#saveDuringTurn()
+          else if (event.type === 'message-added') this.#transcript.diferirPersistencia()
+        },
+      },
+    }
+  }
+
+  /** The agent goes on when this fails: the next write carries everything again. */
+  #saveDuringTurn(): Promise<void> {
+    return this.#transcript.save().catch((error: unknown) => this.#reportUnsaved(error))
+  }
+
+  #reportUnsaved(error: unknown): void {
+    const { sessionId, reports } = this.#options
+    const { providerId, modelId } = this.#config
+    const operation = 'session.persist_messages_after_assistant_response'
+    const message = 'Failed to persist session messages after assistant response'
+    reports.warn(operation, message, error, { sessionId, providerId, modelId })
+  }
+
+  /** For what the agent does not know of. */
+  #announceError(error: unknown, recoverable: boolean): void {
+    const { name, message } = error instanceof Error ? error : new Error(formatError(error))
+    this.#dispatchAgentEvent({ type: 'error', error: { name, message }, recoverable, iteration: 0 })
+  }
+
+  #dispatchAgentEvent(event: SessionStreamEvent): void {
+    const { sessionId, reports } = this.#options
+    reports.emit({ type: 'agent_event', payload: { sessionId, event } })
+    const chunk = JSON.stringify(event)
+    reports.emit({ type: 'chunk', payload: { sessionId, stream: 'agent', chunk, ts: Date.now() } })
+  }
+}

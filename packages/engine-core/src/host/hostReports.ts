@@ -1,0 +1,45 @@
+import {
+  captureSdkError,
+  type CoreSessionEvent,
+  type EngineLogger,
+  formatError,
+  leveledLog,
+  type TelemetryProperties,
+  type TelemetryService,
+} from '@loomdesk/engine-shared'
+import { type CoreSessionEventListener, RuntimeHostEventBus } from '../sessions/index.ts'
+
+interface HostReportsOptions {
+  logger?: EngineLogger
+  telemetry?: TelemetryService
+}
+
+/** What the host tells: events to its subscribers, and failures that it lives with to the log. */
+export class HostReports {
+  readonly #events = new RuntimeHostEventBus()
+  readonly #options: HostReportsOptions
+
+  constructor(options: HostReportsOptions) {
+    this.#options = options
+  }
+
+  subscribe(listener: CoreSessionEventListener, options?: { sessionId?: string }): () => void {
+    return this.#events.subscribe(listener, options)
+  }
+
+  /** A subscriber that fails does not harm the session. */
+  emit(event: CoreSessionEvent): void {
+    try {
+      this.#events.emit(event)
+    } catch (error) {
+      const { sessionId } = event.payload
+      this.warn('session.emit_event', 'A subscriber of the engine failed', error, { sessionId, type: event.type })
+    }
+  }
+
+  warn(operation: string, message: string, error: unknown, context: TelemetryProperties): void {
+    const { logger, telemetry } = this.#options
+    leveledLog(logger, 'warn', message, { ...context, error: formatError(error) })
+    captureSdkError(telemetry, { component: 'core', operation, error, severity: 'warn', handled: true, context })
+  }
+}

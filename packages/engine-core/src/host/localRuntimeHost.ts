@@ -1,0 +1,149 @@
+import { type ConnectionConfig, ReliabilityExecutor } from '@loomdesk/engine-agents'
+import {
+  assertSafeSessionId,
+  createSessionId,
+  type ProviderMessage,
+  SessionNotFoundError,
+  type ToolDescription,
+} from '@loomdesk/engine-shared'
+import type { CoreSessionEventListener, SessionRecord, SessionService } from '../sessions/index.ts'
+import { ActiveSession } from './activeSession.ts'
+import { HostReports } from './hostReports.ts'
+import { PendingPrompts } from './pendingPrompts.ts'
+import type { SendInput, StartInput, StartResult, TarvoCoreOptions, TurnResult } from './types.ts'
+
+type LocalRuntimeHostOptions = Pick<TarvoCoreOptions, 'logger' | 'telemetry'> & { sessionService: SessionService }
+
+/** Holds the sessions that are live in this process, and finds the others in the session service. */
+export class LocalRuntimeHost {
+  readonly pendingPrompts: PendingPrompts
+  readonly #service: SessionService
+  readonly #reports: HostReports
+  readonly #executor = new ReliabilityExecutor()
+  /** In the order in which they began. */
+  readonly #sessions = new Map<string, ActiveSession>()
+  readonly #startingSessions = new Map<string, Promise<ActiveSession>>()
+
+  constructor({ sessionService, logger, telemetry }: LocalRuntimeHostOptions) {
+    this.#service = sessionService
+    this.#reports = new HostReports({ logger, telemetry })
+    this.pendingPrompts = new PendingPrompts({
+      onChange: (sessionId, prompts) => {
+        this.#reports.emit({ type: 'pending_prompts', payload: { sessionId, prompts } })
+      },
+      onSteer: (sessionId) => this.#sessions.get(sessionId)?.drain(),
+    })
+  }
+
+  subscribe(listener: CoreSessionEventListener, options?: { sessionId?: string }): () => void {
+    return this.#reports.subscribe(listener, options)
+  }
+
+  async startSession(input: StartInput): Promise<StartResult> {
+    const sessionId = assertSafeSessionId(input.config.sessionId?.trim() || createSessionId())
+    if (this.#sessions.has(sessionId) || this.#startingSessions.has(sessionId)) {
+      throw new Error(`Session already active: ${sessionId}`)
+    }
+    const opening = this.#openSession(sessionId, input)
+    this.#startingSessions.set(sessionId, opening)
+    const session = await opening.finally(() => this.#startingSessions.delete(sessionId))
+
+    const { prompt, userImages, userFiles, sessionMetadata } = input
+    if (!prompt) return { sessionId }
+    const clientMessageId = sessionMetadata?.clientMessageId
+    const result = await session.executeTurn({
+      prompt,
+      userImages,
+      userFiles,
+      ...(typeof clientMessageId === 'string' && { clientMessageId }),
+    })
+    return { sessionId, ...session.artifacts, result }
+  }
+
+  async send({ sessionId, delivery, ...turn }: SendInput): Promise<TurnResult | undefined> {
+    const session = this.#getSessionOrThrow(sessionId)
+    if (!delivery) return session.executeTurn(turn)
+    await session.deliver(turn, delivery)
+    return undefined
+  }
+
+  async abort(sessionId: string, reason?: unknown): Promise<void> {
+    this.#sessions.get(sessionId)?.abort(reason)
+  }
+
+  /** Also ends a session that is only being started. */
+  async stopSession(sessionId: string): Promise<void> {
+    await this.#startingSessions.get(sessionId)?.catch(() => {})
+    await this.#sessions.get(sessionId)?.close('stopped')
+  }
+
+  async deleteSession(sessionId: string): Promise<boolean> {
+    await this.stopSession(sessionId)
+    const { deleted } = await this.#service.deleteSession(sessionId)
+    return deleted
+  }
+
+  async getSession(sessionId: string): Promise<SessionRecord | undefined> {
+    const live = this.#sessions.get(sessionId)
+    if (live) return live.toRecord()
+    return sessionId.trim() === '' ? undefined : this.#service.getSession(sessionId.trim())
+  }
+
+  /** Newest first. */
+  async listSessions(limit = 200): Promise<SessionRecord[]> {
+    const stored = await this.#service.listSessions(limit)
+    const known = new Set(stored.map(({ sessionId }) => sessionId))
+    const unstored = [...this.#sessions].filter(([sessionId]) => !known.has(sessionId))
+    return [...unstored.map(([, session]) => session.toRecord()).toReversed(), ...stored].slice(0, limit)
+  }
+
+  async readSessionMessages(sessionId: string): Promise<ProviderMessage[]> {
+    const id = sessionId.trim()
+    if (id === '') return []
+    return this.#sessions.get(id)?.readMessages() ?? this.#service.readSessionMessages(id)
+  }
+
+  async replaceMessages(sessionId: string, messages: readonly ProviderMessage[]): Promise<void> {
+    const live = this.#sessions.get(sessionId)
+    await (live ? live.replaceMessages(messages) : this.#service.replaceSessionMessages(sessionId, messages))
+  }
+
+  async updateSessionModel(sessionId: string, modelId: string, connection?: ConnectionConfig): Promise<void> {
+    this.#getSessionOrThrow(sessionId).updateModel(modelId, connection)
+  }
+
+  async listTools(sessionId: string): Promise<ToolDescription[]> {
+    return this.#getSessionOrThrow(sessionId).listTools()
+  }
+
+  async dispose(): Promise<void> {
+    await Promise.allSettled(this.#startingSessions.values())
+    await Promise.all([...this.#sessions.values()].map((session) => session.close('disposed')))
+  }
+
+  async #openSession(sessionId: string, input: StartInput): Promise<ActiveSession> {
+    const stored = await this.#service.getSession(sessionId)
+    const { initialMessages = [] } = input
+    const session = new ActiveSession({
+      sessionId,
+      input,
+      stored,
+      // An agent that began anew would write over what is stored.
+      initialMessages:
+        initialMessages.length > 0 ? initialMessages : await this.#service.readSessionMessages(sessionId),
+      service: this.#service,
+      pendingPrompts: this.pendingPrompts,
+      reports: this.#reports,
+      executor: this.#executor,
+      onReleased: () => this.#sessions.delete(sessionId),
+    })
+    this.#sessions.set(sessionId, session)
+    return session
+  }
+
+  #getSessionOrThrow(sessionId: string): ActiveSession {
+    const session = this.#sessions.get(sessionId)
+    if (!session) throw new SessionNotFoundError(sessionId)
+    return session
+  }
+}

@@ -1,0 +1,118 @@
+import type { PendingPrompt } from '@loomdesk/engine-shared'
+import { requirePrompt } from './turnInput.ts'
+import type { TurnInput } from './types.ts'
+
+export interface PendingPromptsOptions {
+  /** Told the whole queue after each change of it. */
+  onChange: (sessionId: string, prompts: PendingPrompt[]) => void
+  /** A prompt is to reach the agent soon, which may have nothing to do at the moment. */
+  onSteer: (sessionId: string) => void
+}
+
+export type QueuedPrompt = TurnInput & Pick<PendingPrompt, 'id' | 'delivery'>
+
+interface PromptReference {
+  sessionId: string
+  promptId: string
+}
+
+/** The messages that wait behind the running turns, by session. They live in memory until their turn begins. */
+export class PendingPrompts {
+  readonly #queues = new Map<string, readonly QueuedPrompt[]>()
+  readonly #options: PendingPromptsOptions
+
+  constructor(options: PendingPromptsOptions) {
+    this.#options = options
+  }
+
+  list({ sessionId }: { sessionId: string }): PendingPrompt[] {
+    return this.#read(sessionId).map(({ id, prompt, delivery, userImages, clientMessageId }) => ({
+      id,
+      prompt,
+      delivery,
+      ...(userImages && { images: [...userImages] }),
+      ...(clientMessageId && { clientMessageId }),
+    }))
+  }
+
+  /** Answers `updated` false when the prompt does not wait any more. */
+  update(input: PromptReference & Partial<Pick<PendingPrompt, 'prompt' | 'delivery'>>): {
+    prompts: PendingPrompt[]
+    updated: boolean
+  } {
+    const { sessionId, promptId, prompt, delivery } = input
+    if (prompt !== undefined) requirePrompt(prompt)
+    const queue = this.#read(sessionId)
+    const updated = queue.some(({ id }) => id === promptId)
+    if (updated) {
+      const change = { ...(prompt !== undefined && { prompt }), ...(delivery && { delivery }) }
+      this.#write(
+        sessionId,
+        queue.map((queued) => (queued.id === promptId ? { ...queued, ...change } : queued)),
+      )
+      if (delivery === 'steer') this.#options.onSteer(sessionId)
+    }
+    return { prompts: this.list({ sessionId }), updated }
+  }
+
+  steer({ sessionId, promptId }: PromptReference): { prompts: PendingPrompt[]; updated: boolean } {
+    return this.update({ sessionId, promptId, delivery: 'steer' })
+  }
+
+  delete({ sessionId, promptId }: PromptReference): { prompts: PendingPrompt[] } {
+    this.#take(sessionId, ({ id }) => id === promptId)
+    return { prompts: this.list({ sessionId }) }
+  }
+
+  /** Changes nothing when the queue is no longer the one that the caller saw. */
+  reorder(input: { sessionId: string; expectedOrder: readonly string[]; orderedIds: readonly string[] }): {
+    prompts: PendingPrompt[]
+  } {
+    const { sessionId, expectedOrder, orderedIds } = input
+    const queue = this.#read(sessionId)
+    const ordered = [...new Set(orderedIds)].flatMap((id) => queue.filter((queued) => queued.id === id))
+    const isUnchanged = queue.map(({ id }) => id).join() === expectedOrder.join()
+    if (isUnchanged && ordered.length === queue.length) this.#write(sessionId, ordered)
+    return { prompts: this.list({ sessionId }) }
+  }
+
+  add(sessionId: string, prompt: Omit<QueuedPrompt, 'id'>): void {
+    this.#write(sessionId, [...this.#read(sessionId), { ...prompt, id: crypto.randomUUID() }])
+  }
+
+  /** Takes what is meant for the running agent. */
+  consumeSteer(sessionId: string): QueuedPrompt | undefined {
+    return this.#take(sessionId, ({ delivery }) => delivery === 'steer')
+  }
+
+  /** Takes the prompt of the next turn. One that came too late for the agent goes first. */
+  takeNext(sessionId: string): QueuedPrompt | undefined {
+    return this.consumeSteer(sessionId) ?? this.#take(sessionId, () => true)
+  }
+
+  clear(sessionId: string): void {
+    if (this.#queues.has(sessionId)) this.#write(sessionId, [])
+  }
+
+  #take(sessionId: string, matches: (prompt: QueuedPrompt) => boolean): QueuedPrompt | undefined {
+    const queue = this.#read(sessionId)
+    const taken = queue.find(matches)
+    if (taken) {
+      this.#write(
+        sessionId,
+        queue.filter((queued) => queued !== taken),
+      )
+    }
+    return taken
+  }
+
+  #read(sessionId: string): readonly QueuedPrompt[] {
+    return this.#queues.get(sessionId) ?? []
+  }
+
+  #write(sessionId: string, queue: readonly QueuedPrompt[]): void {
+    if (queue.length > 0) this.#queues.set(sessionId, queue)
+    else this.#queues.delete(sessionId)
+    this.#options.onChange(sessionId, this.list({ sessionId }))
+  }
+}

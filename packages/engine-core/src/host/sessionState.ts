@@ -1,0 +1,149 @@
+import type { SessionStatus } from '@loomdesk/engine-shared'
+import type {
+  SessionArtifacts,
+  SessionManifest,
+  SessionMetadata,
+  SessionRecord,
+  SessionService,
+} from '../sessions/index.ts'
+import type { HostReports } from './hostReports.ts'
+import { resolveWorkspacePath } from './turnInput.ts'
+import type { SessionConfig } from './types.ts'
+
+interface SessionStateOptions {
+  sessionId: string
+  interactive: boolean
+  source: string
+  metadata?: SessionMetadata
+  /** What an earlier process has left of the session. */
+  stored?: SessionRecord
+  service: SessionService
+  reports: HostReports
+}
+
+/** How a live session stands, and what is stored of it. Nothing is stored before its first turn. */
+export class SessionState {
+  readonly #options: SessionStateOptions
+  readonly #startedAt: string
+  readonly #metadata: SessionMetadata | undefined
+  #prompt: string | undefined
+  #artifacts: SessionArtifacts | undefined
+  #status: SessionStatus = 'idle'
+  #updatedAt: string
+  #endedAt: string | null = null
+  #exitCode: number | null = null
+
+  constructor(options: SessionStateOptions) {
+    const { stored, metadata } = options
+    this.#options = options
+    this.#startedAt = stored?.startedAt ?? new Date().toISOString()
+    this.#updatedAt = this.#startedAt
+    this.#metadata = stored?.metadata || metadata ? { ...stored?.metadata, ...metadata } : undefined
+    this.#prompt = stored?.prompt
+  }
+
+  get artifacts(): SessionArtifacts | undefined {
+    return this.#artifacts
+  }
+
+  get hasEnded(): boolean {
+    return isTerminal(this.#status)
+  }
+
+  /** Makes the session's row and files. Its title comes from the prompt. */
+  async ensureSessionPersisted(config: SessionConfig, prompt: string): Promise<void> {
+    if (this.#artifacts) return
+    const { sessionId, source, interactive, service } = this.#options
+    this.#prompt ??= prompt
+    this.#artifacts = await service.createRootSessionWithArtifacts({
+      sessionId,
+      source,
+      pid: process.pid,
+      interactive,
+      provider: config.providerId,
+      model: config.modelId,
+      cwd: config.cwd,
+      workspaceRoot: resolveWorkspacePath(config),
+      enableTools: config.enableTools !== false,
+      enableSpawn: false,
+      enableSquads: false,
+      prompt: this.#prompt,
+      metadata: this.#metadata,
+      startedAt: this.#startedAt,
+    })
+  }
+
+  /**
+   * Stores the status and reports it. Where storing fails, it is reported all the same: whoever waits for the end of a
+   * turn would wait for ever.
+   */
+  async updateStatus(status: SessionStatus, exitCode: number | null = null): Promise<void> {
+    if (!this.#artifacts) return
+    const { sessionId, service, reports } = this.#options
+    let endedAt: string | undefined
+    try {
+      const stored = await service.updateSessionStatus(sessionId, status, exitCode)
+      if (!stored.updated) return
+      endedAt = stored.endedAt
+    } catch (error) {
+      reports.warn('session.update_status', 'Failed to store the status of a session', error, { sessionId })
+    }
+    const now = endedAt ?? new Date().toISOString()
+    this.#status = status
+    this.#updatedAt = now
+    this.#endedAt = isTerminal(status) ? now : null
+    this.#exitCode = isTerminal(status) ? exitCode : null
+    await this.#writeManifest(this.#artifacts)
+    reports.emit({ type: 'status', payload: { sessionId, status } })
+  }
+
+  toRecord(config: SessionConfig): SessionRecord {
+    const { sessionId, source, interactive } = this.#options
+    const workspaceRoot = resolveWorkspacePath(config)
+    const metadata = this.#metadata
+    return {
+      sessionId,
+      source,
+      pid: process.pid,
+      startedAt: this.#startedAt,
+      endedAt: this.#endedAt,
+      exitCode: this.#exitCode,
+      status: this.#status,
+      interactive,
+      provider: config.providerId,
+      model: config.modelId,
+      cwd: config.cwd,
+      workspaceRoot,
+      workspaceRoots: [{ rootId: 'root', path: workspaceRoot, owner: sessionId }],
+      enableTools: config.enableTools !== false,
+      enableSpawn: false,
+      enableSquads: false,
+      isSubagent: false,
+      prompt: this.#prompt,
+      metadata,
+      messagesPath: this.#artifacts?.messagesPath,
+      updatedAt: this.#updatedAt,
+    }
+  }
+
+  async #writeManifest(artifacts: SessionArtifacts): Promise<void> {
+    const { sessionId, service, reports } = this.#options
+    try {
+      const { ended_at: _, ...stored } = (await service.readSessionManifest(sessionId)) ?? artifacts.manifest
+      const manifest: SessionManifest = {
+        ...stored,
+        status: this.#status,
+        exit_code: this.#exitCode,
+        ...(this.#endedAt && { ended_at: this.#endedAt }),
+      }
+      this.#artifacts = { ...artifacts, manifest }
+      await service.writeSessionManifest(artifacts.manifestPath, manifest)
+    } catch (error) {
+      reports.warn('session.write_manifest', 'Failed to write the manifest of a session', error, { sessionId })
+    }
+  }
+}
+
+function isTerminal(status: SessionStatus): boolean {
+  return status === 'completed' || status === 'failed' || status === 'cancelled'
+}

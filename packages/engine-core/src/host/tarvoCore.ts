@@ -1,0 +1,106 @@
+import type { ConnectionConfig } from '@loomdesk/engine-agents'
+import type { ProviderMessage, ToolDescription } from '@loomdesk/engine-shared'
+import type { CoreSessionEventListener, SessionRecord } from '../sessions/index.ts'
+import { requireAvailableEnvironment } from './executionEnvironments.ts'
+import { LocalRuntimeHost } from './localRuntimeHost.ts'
+import type { PendingPrompts } from './pendingPrompts.ts'
+import { normalizeRuntimeCapabilities } from './sessionTools.ts'
+import type { SendInput, StartInput, StartResult, TarvoCoreOptions, TurnResult } from './types.ts'
+
+/**
+ * The engine, as applications use it: sessions start, take turns and keep their transcripts, and everything that happens
+ * in them is an event. One serves a whole process until it is disposed of.
+ */
+export class TarvoCore {
+  /** The messages that wait behind the running turns. */
+  readonly pendingPrompts: Pick<PendingPrompts, 'list' | 'update' | 'delete' | 'reorder' | 'steer'>
+  readonly #options: TarvoCoreOptions
+  readonly #host: LocalRuntimeHost
+
+  static async create(options: TarvoCoreOptions): Promise<TarvoCore> {
+    return new TarvoCore(options)
+  }
+
+  private constructor(options: TarvoCoreOptions) {
+    this.#options = options
+    this.#host = new LocalRuntimeHost(options)
+    this.pendingPrompts = this.#host.pendingPrompts
+  }
+
+  /**
+   * Hands the listener every event, of one session or of all, before the engine goes on. Answers how to stop that.
+   */
+  subscribe(listener: CoreSessionEventListener, options?: { sessionId?: string }): () => void {
+    return this.#host.subscribe(listener, options)
+  }
+
+  /**
+   * Makes a session live. With a prompt, it settles when the first turn has ended; the turn has begun when the status
+   * "running" is reported. A start that fails may have left the session live: `stop` is safe in any case.
+   */
+  async start(input: StartInput): Promise<StartResult> {
+    const { config, environmentId = 'local' } = input
+    const { capabilities, logger, telemetry } = this.#options
+    requireAvailableEnvironment(environmentId)
+    return this.#host.startSession({
+      ...input,
+      config: { ...config, logger: config.logger ?? logger, telemetry: config.telemetry ?? telemetry },
+      capabilities: normalizeRuntimeCapabilities(capabilities, input.capabilities),
+    })
+  }
+
+  /**
+   * Sends a message to a live session. With a delivery, it settles when the message waits or its turn runs; without
+   * one, it answers how the turn went.
+   */
+  send(input: SendInput): Promise<TurnResult | undefined> {
+    return this.#host.send(input)
+  }
+
+  /** Stops the running turn and drops what waits behind it. The session stays live. */
+  abort(sessionId: string, reason?: unknown): Promise<void> {
+    return this.#host.abort(sessionId, reason)
+  }
+
+  /** Ends a session. Afterwards it is no longer live, and nothing that its agent started runs any more. */
+  stop(sessionId: string): Promise<void> {
+    return this.#host.stopSession(sessionId)
+  }
+
+  /** Removes everything that is stored of a session. Answers false when there was nothing. */
+  delete(sessionId: string): Promise<boolean> {
+    return this.#host.deleteSession(sessionId)
+  }
+
+  get(sessionId: string): Promise<SessionRecord | undefined> {
+    return this.#host.getSession(sessionId)
+  }
+
+  listSessions(limit?: number): Promise<SessionRecord[]> {
+    return this.#host.listSessions(limit)
+  }
+
+  /** The whole transcript, also what the agent no longer has in its context. */
+  readMessages(sessionId: string): Promise<ProviderMessage[]> {
+    return this.#host.readSessionMessages(sessionId)
+  }
+
+  /** Makes exactly these messages the transcript. Refused while the session runs a turn. */
+  replaceMessages(sessionId: string, messages: readonly ProviderMessage[]): Promise<void> {
+    return this.#host.replaceMessages(sessionId, messages)
+  }
+
+  /** With a connection, such as a new session configuration, the change counts from the next turn; without one, at once. */
+  updateSessionModel(sessionId: string, modelId: string, connection?: ConnectionConfig): Promise<void> {
+    return this.#host.updateSessionModel(sessionId, modelId, connection)
+  }
+
+  listSessionTools(sessionId: string): Promise<ToolDescription[]> {
+    return this.#host.listTools(sessionId)
+  }
+
+  /** Ends all sessions. */
+  dispose(): Promise<void> {
+    return this.#host.dispose()
+  }
+}

@@ -1,0 +1,59 @@
+import type { ProviderMessage } from '@loomdesk/engine-shared'
+
+/** How long a finished tool's result may be in memory only. */
+const DEFERRED_WRITE_MS = 500
+
+interface TranscriptWriterOptions {
+  /** The conversation as it is now. Messages in it never change. */
+  read: () => readonly ProviderMessage[]
+  store: (messages: readonly ProviderMessage[]) => Promise<void>
+  /** Told of a deferred write that failed. The next write carries everything again. */
+  onDeferredFailure: (error: unknown) => void
+}
+
+/** Stores one session's conversation, one write after the other, each with all that there is when it begins. */
+export class TranscriptWriter {
+  readonly #options: TranscriptWriterOptions
+  #timer: NodeJS.Timeout | undefined
+  #lastWrite: Promise<unknown> = Promise.resolve()
+  #nextWrite: Promise<void> | undefined
+  #stored: { length: number; last?: ProviderMessage } = { length: 0 }
+
+  constructor(options: TranscriptWriterOptions) {
+    this.#options = options
+  }
+
+  /** Settles when everything that the conversation holds now is stored. */
+  save(): Promise<void> {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    if (!this.#nextWrite) {
+      const write = this.#lastWrite.then(() => {
+        this.#nextWrite = undefined
+        return this.#write()
+      })
+      this.#nextWrite = write
+      this.#lastWrite = write.catch(() => {})
+    }
+    return this.#nextWrite
+  }
+
+  /** Stores the conversation soon. Many calls in a short time make one write. */
+  diferirPersistencia(): void {
+    this.#timer ??= setTimeout(() => this.save().catch(this.#options.onDeferredFailure), DEFERRED_WRITE_MS).unref()
+  }
+
+  /** Makes up for a write that is still deferred or under way. */
+  async volcarPersistencia(): Promise<void> {
+    await (this.#timer ? this.save() : this.#lastWrite)
+  }
+
+  async #write(): Promise<void> {
+    const messages = this.#options.read()
+    const { length } = messages
+    const last = messages.at(-1)
+    if (length === this.#stored.length && last === this.#stored.last) return
+    await this.#options.store(messages)
+    this.#stored = { length, last }
+  }
+}

@@ -1,0 +1,66 @@
+import { readFile, stat } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import type { HumanTurn } from '@loomdesk/engine-agents'
+import {
+  buildInitialUserContent,
+  formatModePrompt,
+  normalizeUserInput,
+  type ProviderMessage,
+} from '@loomdesk/engine-shared'
+import { enrichPromptWithMentions } from '../search/index.ts'
+import { resolveContextMode } from '../tools/index.ts'
+import type { SessionConfig, TurnInput } from './types.ts'
+
+/** About a quarter of a million tokens. What is larger is better searched than read whole. */
+const USER_FILE_BYTE_LIMIT = 1024 * 1024
+
+/** What the agent is sent for a person's message: marked with its mode, and with the files that it mentions. */
+export async function prepareTurnInput(config: SessionConfig, input: TurnInput): Promise<HumanTurn> {
+  const { userImages, clientMessageId } = input
+  const workspacePath = resolveWorkspacePath(config)
+  const { prompt, matchedFiles } = await enrichPromptWithMentions(requirePrompt(input.prompt), workspacePath)
+  const mentionedFiles = matchedFiles.map((path) => resolve(workspacePath, path))
+  return {
+    userMessage: formatForMode(prompt, config, input),
+    userImages,
+    userFiles: [...new Set([...resolveUserFiles(config, input), ...mentionedFiles])],
+    clientMessageId,
+  }
+}
+
+/** The message that reaches an agent at work. */
+export async function buildSteeringMessage(config: SessionConfig, input: TurnInput): Promise<ProviderMessage> {
+  const { prompt, userImages, clientMessageId } = input
+  const text = formatForMode(prompt, config, input)
+  const content = await buildInitialUserContent(text, userImages, resolveUserFiles(config, input), loadUserFileContent)
+  return { role: 'user', content, ...(clientMessageId && { metadata: { clientMessageId } }) }
+}
+
+/** Refuses a message without text, also one with images. */
+export function requirePrompt(prompt: string): string {
+  const text = normalizeUserInput(prompt)
+  if (text === '') throw new Error('prompt cannot be empty')
+  return text
+}
+
+export function resolveWorkspacePath({ workspaceRoot, cwd }: SessionConfig): string {
+  return resolve(workspaceRoot?.trim() || cwd)
+}
+
+/** Reads a file that a person attached. The model is told the message of what this throws. */
+export async function loadUserFileContent(path: string): Promise<string> {
+  const file = await stat(path)
+  if (!file.isFile()) throw new Error('Path is not a file')
+  if (file.size > USER_FILE_BYTE_LIMIT) throw new Error('File is too large to read into context.')
+  const text = await readFile(path, 'utf8')
+  if (text.includes('\0')) throw new Error('Cannot read binary file into context.')
+  return text
+}
+
+function formatForMode(prompt: string, config: SessionConfig, input: TurnInput): string {
+  return formatModePrompt(prompt, resolveContextMode(input.mode ?? config.mode))
+}
+
+function resolveUserFiles({ cwd }: SessionConfig, { userFiles = [] }: TurnInput): string[] {
+  return userFiles.map((path) => resolve(cwd, path))
+}
