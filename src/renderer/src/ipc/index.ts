@@ -1,0 +1,1 @@
+export { invoke, isMac, isRemoteClient, onEvent, onReconnect } from './client.ts'

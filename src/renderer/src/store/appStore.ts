@@ -1,0 +1,132 @@
+import type { ChannelInput, EventEnvelope, SessionSummary } from '@loomdesk/ipc'
+import type { invoke as invokeChannel } from '../ipc/index.ts'
+import type { LiveRunsStore } from './liveRuns.ts'
+import { initialSessionsState, type SessionsAction, sessionsReducer, type SessionsState } from './sessionsReducer.ts'
+
+interface AppStoreNeeds {
+  invoke: typeof invokeChannel
+  onEvent(listener: (event: EventEnvelope) => void): () => void
+  onReconnect(listener: () => void): () => void
+  liveRuns: LiveRunsStore
+  /** Forgets what the person was writing to the session. */
+  clearDraft(sessionId: string): void
+  /** Whether the person has the window before them. */
+  isInView(): boolean
+  now(): number
+}
+
+/** The page's one list of sessions, and which of them is selected. */
+export class AppStore {
+  readonly #needs: AppStoreNeeds
+  readonly #listeners = new Set<() => void>()
+  #state = initialSessionsState
+  /** Counts the changes that the page made to the list itself. An older answer must not undo them. */
+  #versionRefresh = 0
+  #lastRequest = 0
+
+  constructor(needs: AppStoreNeeds) {
+    this.#needs = needs
+  }
+
+  readonly getState = (): SessionsState => this.#state
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  /** Begins to follow the main process. Answers a function that ends it. */
+  start(): () => void {
+    const { onEvent, onReconnect, liveRuns } = this.#needs
+    liveRuns.start()
+    const stops = [
+      onEvent((event) => this.#receive(event)),
+      onReconnect(() => {
+        void this.refresh()
+        liveRuns.resync()
+      }),
+    ]
+    void this.refresh()
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }
+
+  readonly select = (sessionId: string | null): void => {
+    this.#dispatch({ type: 'session/selected', sessionId })
+  }
+
+  /** Why it failed is in the state. */
+  readonly refresh = async (): Promise<void> => {
+    const request = ++this.#lastRequest
+    const version = this.#versionRefresh
+    try {
+      const sessions = await this.#needs.invoke('session:list', { includeArchived: true })
+      if (request !== this.#lastRequest) return
+      if (version !== this.#versionRefresh) {
+        await this.refresh()
+        return
+      }
+      this.#dispatch({ type: 'sessions/loaded', sessions })
+      for (const session of sessions) this.#needs.liveRuns.reconcileSession(session)
+    } catch (error) {
+      if (request !== this.#lastRequest) return
+      this.#dispatch({ type: 'sessions/failed', error: error instanceof Error ? error.message : String(error) })
+    }
+  }
+
+  readonly create = async (input: ChannelInput<'session:create'>): Promise<SessionSummary> => {
+    const session = await this.#needs.invoke('session:create', input)
+    this.#versionRefresh += 1
+    this.#dispatch({ type: 'session/added', session })
+    this.select(session.id)
+    return session
+  }
+
+  /** Fails after the row is gone when something of the session could not be cleaned up. */
+  readonly remove = async (sessionId: string, removeWorktree = false): Promise<void> => {
+    const { failures } = await this.#needs.invoke('session:delete', { sessionId, removeWorktree })
+    this.#close(sessionId)
+    if (failures.length === 0) return
+    const details = failures.map(({ resource, error }) => `${resource}: ${error}`)
+    throw new Error(`Session cleanup remains pending: ${details.join('; ')}`)
+  }
+
+  /** Takes the mark of a finished turn from the session that the person looks at. */
+  readonly reviewSelected = (): void => {
+    const { sessions, selectedSessionId } = this.#state
+    const selected = sessions.find(({ id }) => id === selectedSessionId)
+    if (!selected?.pendingReview || !this.#needs.isInView()) return
+    // A mark that stays is no harm, and the next look tries again.
+    this.#needs.invoke('session:markReviewed', { sessionId: selected.id }).catch(() => {})
+  }
+
+  #dispatch(action: SessionsAction): void {
+    const state = sessionsReducer(this.#state, action)
+    if (state === this.#state) return
+    this.#state = state
+    for (const listener of this.#listeners) listener()
+    this.reviewSelected()
+  }
+
+  #receive(event: EventEnvelope): void {
+    if (event.kind !== 'session-state' || !event.sessionId) return
+    const { sessionId, payload } = event
+    if (payload.state === 'closed') {
+      this.#close(sessionId)
+    } else if (this.#state.sessions.some(({ id }) => id === sessionId)) {
+      const { previous: _, ...patch } = payload
+      this.#dispatch({ type: 'session/statePatched', sessionId, patch, now: this.#needs.now() })
+    } else if (this.#state.loaded) {
+      // It was made elsewhere.
+      void this.refresh()
+    }
+  }
+
+  #close(sessionId: string): void {
+    this.#versionRefresh += 1
+    this.#dispatch({ type: 'session/removed', sessionId })
+    this.#needs.liveRuns.forget(sessionId)
+    this.#needs.clearDraft(sessionId)
+  }
+}

@@ -1,0 +1,317 @@
+import type { CoreSessionEvent, SessionStreamEvent } from '@loomdesk/engine-shared/browser'
+import type { EventEnvelope, SessionSnapshot, SessionStateChange, SessionSummary } from '@loomdesk/ipc'
+import { beginLiveTurn, followTurn } from '../../../shared/liveTurn.ts'
+import { IDLE_RUN, isWaitingHumanInteraction, type OpeningPrompt, type RunRecord } from './runRecord.ts'
+
+interface LiveRunsNeeds {
+  onEvent(listener: (event: EventEnvelope) => void): () => void
+  now(): number
+  /** Runs the work when the next picture is drawn, or soon in a hidden window. */
+  schedule(work: () => void): void
+}
+
+/** Follows the work of all sessions, whichever is on screen. */
+export class LiveRunsStore {
+  readonly #needs: LiveRunsNeeds
+  readonly #runs = new Map<string, RunRecord>()
+  readonly #listeners = new Map<string, Set<() => void>>()
+  /** Sessions whose listeners are told with the next picture. */
+  readonly #grouped = new Set<string>()
+  #isScheduled = false
+  #started = false
+  /** Messages on their way to the main process, by session. What it says of the session may be older than they are. */
+  readonly #sending = new Map<string, number>()
+  readonly #lastEventNumbers = new Map<string, number>()
+  /** Events that came while a snapshot of their session was read. */
+  readonly #hydrations = new Map<string, Set<EventEnvelope[]>>()
+
+  constructor(needs: LiveRunsNeeds) {
+    this.#needs = needs
+  }
+
+  /** Later calls do nothing. */
+  start(): void {
+    if (this.#started) return
+    this.#started = true
+    this.#needs.onEvent((event) => this.#receive(event))
+  }
+
+  get(sessionId: string): RunRecord {
+    return this.#runs.get(sessionId) ?? IDLE_RUN
+  }
+
+  /** Answers a function that ends the subscription. */
+  subscribe(sessionId: string, listener: () => void): () => void {
+    this.start()
+    if (!sessionId) return () => {}
+    const listeners = this.#listeners.get(sessionId) ?? new Set()
+    this.#listeners.set(sessionId, listeners.add(listener))
+    return () => {
+      listeners.delete(listener)
+      if (listeners.size === 0 && this.#listeners.get(sessionId) === listeners) this.#listeners.delete(sessionId)
+    }
+  }
+
+  /** With `agrupar`, listeners are told once for all changes until the next picture. */
+  patch(sessionId: string, patch: Partial<RunRecord>, { agrupar = false } = {}): void {
+    this.#runs.set(sessionId, this.#merge(this.get(sessionId), patch))
+    if (!agrupar) {
+      this.#grouped.delete(sessionId)
+      this.#notify(sessionId)
+      return
+    }
+    this.#grouped.add(sessionId)
+    if (this.#isScheduled) return
+    this.#isScheduled = true
+    this.#needs.schedule(() => {
+      this.#isScheduled = false
+      const sessions = [...this.#grouped]
+      this.#grouped.clear()
+      for (const session of sessions) this.#notify(session)
+    })
+  }
+
+  /** Opens a turn when none is open. */
+  beginTurn(sessionId: string, opening: OpeningPrompt | null = null): void {
+    const run = this.get(sessionId)
+    if (run.turn) return
+    this.patch(sessionId, {
+      busy: true,
+      runOpen: true,
+      turn: beginLiveTurn(this.#needs.now()),
+      opening,
+      turnError: null,
+    })
+  }
+
+  /** Opens a turn at once for a message to an idle session. A refused message closes it again and leaves no trace. */
+  async whileSending<T>(sessionId: string, send: () => Promise<T>): Promise<T> {
+    const opensTurn = !this.get(sessionId).turn
+    if (opensTurn) this.beginTurn(sessionId)
+    const turn = this.get(sessionId).turn
+    this.#sending.set(sessionId, (this.#sending.get(sessionId) ?? 0) + 1)
+    try {
+      return await send()
+    } catch (error) {
+      const run = this.get(sessionId)
+      const isUntouched = run.turn?.startedAt === turn?.startedAt && run.turn?.blocks.length === 0
+      if (opensTurn && isUntouched) this.patch(sessionId, { busy: false, turn: null })
+      throw error
+    } finally {
+      const left = (this.#sending.get(sessionId) ?? 1) - 1
+      if (left > 0) this.#sending.set(sessionId, left)
+      else this.#sending.delete(sessionId)
+    }
+  }
+
+  endTurn(sessionId: string, endedAt = this.#needs.now()): void {
+    const { turn, endedTurns, lastTurn, pausedAt, revision } = this.get(sessionId)
+    this.patch(sessionId, {
+      busy: false,
+      runOpen: false,
+      turn: null,
+      endedTurns: turn ? [...endedTurns, turn] : endedTurns,
+      opening: null,
+      lastTurn: turn
+        ? {
+            durationMs: Math.max(0, (pausedAt ?? endedAt) - turn.startedAt),
+            tokensIn: turn.tokensIn,
+            tokensOut: turn.tokensOut,
+          }
+        : lastTurn,
+      approvals: [],
+      questions: [],
+      pausedAt: null,
+      activity: null,
+      retrying: null,
+      revision: revision + 1,
+    })
+  }
+
+  /** Ends a live turn when the main process's list shows it finished, in case its last event was lost. */
+  reconcileSession({ id, state, updatedAt }: Pick<SessionSummary, 'id' | 'state' | 'updatedAt'>): void {
+    const { busy, turn } = this.get(id)
+    if (isActive(state) || this.#sending.has(id) || (!busy && !turn)) return
+    if (!turn || updatedAt >= turn.startedAt) this.endTurn(id, updatedAt)
+  }
+
+  /** Lets every open chat read its session again. */
+  resync(): void {
+    // A main process that was started anew counts from the beginning.
+    this.#lastEventNumbers.clear()
+    for (const sessionId of new Set([...this.#runs.keys(), ...this.#listeners.keys()])) {
+      this.patch(sessionId, { revision: this.get(sessionId).revision + 1 })
+    }
+  }
+
+  /**
+   * Takes a session over as the main process knows it, with all that happens while it is read. `show` gets the snapshot
+   * before any listener hears of the change, so that transcript and live turn change in one picture.
+   */
+  async hydrate(
+    sessionId: string,
+    read: () => Promise<SessionSnapshot>,
+    show: (snapshot: SessionSnapshot) => void,
+  ): Promise<void> {
+    const missed: EventEnvelope[] = []
+    const hydrations = this.#hydrations.get(sessionId) ?? new Set()
+    this.#hydrations.set(sessionId, hydrations.add(missed))
+    try {
+      const snapshot = await read()
+      hydrations.delete(missed)
+      const { turn, approvals, questions, queue, eventNumber } = snapshot.active
+      const run = this.get(sessionId)
+      this.#lastEventNumbers.set(sessionId, eventNumber)
+      show(snapshot)
+      // A message on its way opens its turn there in a moment.
+      const isSending = this.#sending.has(sessionId) && !turn
+      this.patch(sessionId, {
+        endedTurns: [],
+        approvals,
+        questions,
+        queued: queue,
+        ...(!isSending && { busy: turn !== undefined, runOpen: turn !== undefined, turn: turn ?? null }),
+        ...(turn && { opening: run.turn ? run.opening : null }),
+      })
+      for (const event of missed) {
+        if (event.kind !== 'session-event' || (event.eventNumber ?? 0) > eventNumber) this.#receive(event)
+      }
+    } finally {
+      hydrations.delete(missed)
+    }
+  }
+
+  /** Drops what is known of a deleted session. */
+  forget(sessionId: string): void {
+    this.#runs.delete(sessionId)
+    this.#lastEventNumbers.delete(sessionId)
+  }
+
+  #merge(previous: RunRecord, patch: Partial<RunRecord>): RunRecord {
+    const run = { ...previous, ...patch }
+    if ('turnError' in patch && !('turnErrorFromSend' in patch)) run.turnErrorFromSend = false
+    const isWaiting = isWaitingHumanInteraction(run)
+    if (isWaiting && run.pausedAt === null && run.turn) run.pausedAt = this.#needs.now()
+    if (!isWaiting && previous.pausedAt !== null) {
+      const waited = Math.max(0, this.#needs.now() - previous.pausedAt)
+      run.pausedAt = null
+      if (run.turn) run.turn = { ...run.turn, startedAt: run.turn.startedAt + waited }
+    }
+    return run
+  }
+
+  #notify(sessionId: string): void {
+    for (const listener of this.#listeners.get(sessionId) ?? []) listener()
+  }
+
+  #receive(event: EventEnvelope): void {
+    const { sessionId } = event
+    if (!sessionId) return
+    for (const missed of this.#hydrations.get(sessionId) ?? []) missed.push(event)
+
+    if (event.kind === 'session-event') {
+      const { eventNumber } = event
+      if (eventNumber !== undefined) {
+        if (eventNumber <= (this.#lastEventNumbers.get(sessionId) ?? 0)) return
+        this.#lastEventNumbers.set(sessionId, eventNumber)
+      }
+      this.#followEngine(sessionId, event.payload)
+    } else if (event.kind === 'session-state') {
+      this.#followState(sessionId, event.payload)
+    } else if (event.kind === 'approval-requested') {
+      const { approvals } = this.get(sessionId)
+      this.patch(sessionId, { approvals: withItem(approvals, event.payload, ({ approvalId }) => approvalId) })
+    } else if (event.kind === 'question-asked') {
+      const { questions } = this.get(sessionId)
+      this.patch(sessionId, { questions: withItem(questions, event.payload, ({ questionId }) => questionId) })
+    } else if (event.kind === 'question-expired') {
+      this.answered(sessionId, event.payload.questionId)
+    } else if (event.kind === 'provider-tool') {
+      const { toolName, detail } = event.payload
+      this.patch(sessionId, { activity: { toolName, detail } })
+    }
+  }
+
+  /** Takes the card of an approval or a question away. */
+  answered(sessionId: string, id: string): void {
+    const { approvals, questions } = this.get(sessionId)
+    this.patch(sessionId, {
+      approvals: approvals.filter(({ approvalId }) => approvalId !== id),
+      questions: questions.filter(({ questionId }) => questionId !== id),
+    })
+  }
+
+  #followState(sessionId: string, { previous, state, pendingApproval }: SessionStateChange): void {
+    if (state === 'closed') {
+      this.forget(sessionId)
+      return
+    }
+    const { busy, turn, approvals, questions } = this.get(sessionId)
+    if (!pendingApproval && (approvals.length > 0 || questions.length > 0)) {
+      this.patch(sessionId, { approvals: [], questions: [] })
+    }
+    const hasEnded = previous !== undefined && isActive(previous) && !isActive(state)
+    if (hasEnded && (busy || turn)) this.endTurn(sessionId)
+  }
+
+  #followEngine(sessionId: string, event: CoreSessionEvent): void {
+    if (event.type === 'status') {
+      if (event.payload.status === 'running' || event.payload.status === 'pending') this.#openTurn(sessionId)
+      else if (this.get(sessionId).turn || this.get(sessionId).busy) this.endTurn(sessionId)
+      return
+    }
+    if (event.type === 'pending_prompts') {
+      const { prompts, delivered } = event.payload
+      this.patch(sessionId, {
+        queued: prompts.map(({ id, prompt, delivery }) =>
+          delivery === 'steer' ? { id, prompt, delivery } : { id, prompt },
+        ),
+      })
+      if (delivered?.delivery === 'queue') {
+        const { id, prompt, images, clientMessageId = id } = delivered
+        this.beginTurn(sessionId, { clientMessageId, text: prompt, images })
+        return
+      }
+    }
+    const { turn } = this.get(sessionId)
+    if (turn) {
+      const next = followTurn(turn, event, this.#needs.now())
+      if (next !== turn) this.patch(sessionId, { turn: next }, { agrupar: true })
+    }
+    if (event.type === 'agent_event' && !event.payload.squadAgentId && !event.payload.event.parentAgentId) {
+      this.#followAgent(sessionId, event.payload.event)
+    }
+  }
+
+  /** A turn that began elsewhere: its opening message is only in the transcript. */
+  #openTurn(sessionId: string): void {
+    if (this.get(sessionId).turn) return
+    this.beginTurn(sessionId)
+    this.patch(sessionId, { revision: this.get(sessionId).revision + 1 })
+  }
+
+  #followAgent(sessionId: string, event: SessionStreamEvent): void {
+    const { activity, retrying, turn } = this.get(sessionId)
+    if (event.type === 'content_start' && event.contentType === 'tool') {
+      this.patch(sessionId, { activity: { toolName: event.toolName } })
+    } else if (event.type === 'content_end' && event.contentType === 'tool') {
+      const next = turn?.blocks.findLast((block) => block.kind === 'tool' && block.state === 'running')
+      this.patch(sessionId, { activity: next?.kind === 'tool' ? { toolName: next.toolName } : null })
+    } else if (event.type === 'notice' && event.metadata?.kind === 'provider_retry') {
+      const { attempt, maxAttempts } = event.metadata
+      this.patch(sessionId, { retrying: { attempt: Number(attempt), maxAttempts: Number(maxAttempts) } })
+    } else if (event.type === 'error') {
+      if (!event.recoverable) this.patch(sessionId, { busy: false, turnError: event.error.message })
+    } else if (event.type === 'content_start' && (activity || retrying)) {
+      this.patch(sessionId, { activity: null, retrying: null })
+    }
+  }
+}
+
+function isActive(state: SessionSummary['state']): boolean {
+  return state === 'running' || state === 'waiting_approval'
+}
+
+function withItem<Item>(items: readonly Item[], item: Item, idOf: (item: Item) => string): Item[] {
+  return [...items.filter((other) => idOf(other) !== idOf(item)), item]
+}

@@ -1,0 +1,60 @@
+import type { AgentQuestion, ApprovalRequest, LiveTurn, QueuedPrompt } from '@loomdesk/ipc'
+
+/** What is known of a session's work beyond its transcript. A record is replaced, never changed. */
+export interface RunRecord {
+  /** The agent works on a turn. */
+  busy: boolean
+  /** Events may still add to `turn`. */
+  runOpen: boolean
+  turn: LiveTurn | null
+  /** Turns that have ended, until the transcript that holds them is on screen. */
+  endedTurns: readonly LiveTurn[]
+  /** The message from the queue with which the running turn began. */
+  opening: OpeningPrompt | null
+  lastTurn: { durationMs: number; tokensIn: number; tokensOut: number } | null
+  /** Why the turn ended, when it failed. */
+  turnError: string | null
+  /** The main process did not take the message, so there was no turn. */
+  turnErrorFromSend: boolean
+  /** What waits for a person, in the order in which it was asked. */
+  approvals: readonly ApprovalRequest[]
+  questions: readonly AgentQuestion[]
+  /** Since when the turn waits for a person, in milliseconds. */
+  pausedAt: number | null
+  /** Messages that wait behind the turn. Only the engine's report changes them. */
+  queued: readonly QueuedPrompt[]
+  /** The tool that runs now. */
+  activity: { toolName: string; detail?: string } | null
+  /** The provider did not answer and is asked again. */
+  retrying: { attempt: number; maxAttempts: number } | null
+  /** Rises when the transcript has to be read again. */
+  revision: number
+}
+
+export interface OpeningPrompt {
+  clientMessageId: string
+  text: string
+  images?: string[]
+}
+
+export const IDLE_RUN: RunRecord = Object.freeze({
+  busy: false,
+  runOpen: true,
+  turn: null,
+  endedTurns: [],
+  opening: null,
+  lastTurn: null,
+  turnError: null,
+  turnErrorFromSend: false,
+  approvals: [],
+  questions: [],
+  pausedAt: null,
+  queued: [],
+  activity: null,
+  retrying: null,
+  revision: 0,
+})
+
+export function isWaitingHumanInteraction(run: RunRecord | undefined): boolean {
+  return run !== undefined && (run.approvals.length > 0 || run.questions.length > 0)
+}

@@ -1,0 +1,243 @@
+import type { SessionStreamEvent, SessionStatus } from '@loomdesk/engine-shared/browser'
+import type { EventEnvelope, SessionSnapshot, SessionSummary } from '@loomdesk/ipc'
+import { beforeEach, describe, expect, test } from 'vitest'
+import { AppStore } from './appStore.ts'
+import { LiveRunsStore } from './liveRuns.ts'
+
+let time: number
+let listeners: Set<(event: EventEnvelope) => void>
+let pictures: (() => void)[]
+let liveRuns: LiveRunsStore
+
+const send = (event: EventEnvelope) => {
+  for (const listener of listeners) listener(event)
+}
+const onEvent = (listener: (event: EventEnvelope) => void) => {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+beforeEach(() => {
+  time = 1000
+  listeners = new Set()
+  pictures = []
+  liveRuns = new LiveRunsStore({ onEvent, now: () => time, schedule: (work) => void pictures.push(work) })
+  liveRuns.start()
+})
+
+const session = (id: string, fields: Partial<SessionSummary> = {}): SessionSummary => ({
+  id,
+  kind: 'session',
+  title: id,
+  role: 'chat',
+  projectPath: '/work',
+  environmentId: 'local',
+  workspaceRoot: '/work',
+  mode: 'ask',
+  state: 'idle',
+  pendingApproval: false,
+  archived: false,
+  spentUsd: 0,
+  lifecycleRevision: 0,
+  updatedAt: 500,
+  ...fields,
+})
+
+const status = (value: SessionStatus, eventNumber?: number): EventEnvelope => ({
+  kind: 'session-event',
+  sessionId: 's1',
+  payload: { type: 'status', payload: { sessionId: 's1', status: value } },
+  eventNumber,
+})
+const agent = (event: SessionStreamEvent, eventNumber?: number): EventEnvelope => ({
+  kind: 'session-event',
+  sessionId: 's1',
+  payload: { type: 'agent_event', payload: { sessionId: 's1', event } },
+  eventNumber,
+})
+const text = (piece: string, eventNumber?: number) =>
+  agent({ type: 'content_start', contentType: 'text', text: piece }, eventNumber)
+const approval = (approvalId: string): EventEnvelope => ({
+  kind: 'approval-requested',
+  sessionId: 's1',
+  payload: {
+    approvalId,
+    toolName: 'editor',
+    input: {},
+    explanation: { category: 'filesystem', reason: 'not_always_allowed', scope: 'editor' },
+  },
+})
+
+const closed = (sessionId: string) =>
+  send({ kind: 'session-state', sessionId, payload: { state: 'closed', pendingApproval: false, title: '' } })
+
+describe('a live turn', () => {
+  test('opens with the message, does not count the wait for a person, and stays until its transcript is shown', async () => {
+    await liveRuns.whileSending('s1', async () => send(status('running')))
+    expect(liveRuns.get('s1')).toMatchObject({ busy: true, revision: 0 })
+
+    send(text('Hello'))
+    time = 3000
+    send(approval('a1'))
+    send(approval('a2'))
+    time = 9000
+    liveRuns.answered('s1', 'a1')
+    expect(liveRuns.get('s1').approvals).toMatchObject([{ approvalId: 'a2' }])
+    send({
+      kind: 'session-state',
+      sessionId: 's1',
+      payload: { previous: 'waiting_approval', state: 'running', pendingApproval: false, title: 's1' },
+    })
+    time = 10_000
+    send(status('idle'))
+
+    expect(liveRuns.get('s1')).toMatchObject({
+      busy: false,
+      turn: null,
+      approvals: [],
+      lastTurn: { durationMs: 3000 },
+      endedTurns: [{ blocks: [{ text: 'Hello' }] }],
+      revision: 1,
+    })
+  })
+
+  test('of a refused message leaves no trace, and an old list does not end a new one', async () => {
+    const refused = liveRuns.whileSending('s1', async () => {
+      time = 2000
+      liveRuns.reconcileSession(session('s1', { updatedAt: 1500 }))
+      expect(liveRuns.get('s1').busy).toBe(true)
+      throw new Error('refused')
+    })
+    await expect(refused).rejects.toThrow('refused')
+    expect(liveRuns.get('s1')).toMatchObject({ busy: false, turn: null, lastTurn: null, revision: 0 })
+  })
+
+  test('whose last event was lost ends with the list, at the time that the list says', () => {
+    send(status('running'))
+    time = 99_000
+    liveRuns.reconcileSession(session('s1', { state: 'interrupted', updatedAt: 16_000 }))
+    expect(liveRuns.get('s1')).toMatchObject({ busy: false, lastTurn: { durationMs: 15_000 } })
+  })
+
+  test('fails with its own words only when it cannot go on', () => {
+    send(status('running'))
+    const failure = { type: 'error', error: { name: 'Error', message: 'no key' }, iteration: 1 } as const
+    send(agent({ ...failure, recoverable: true }))
+    expect(liveRuns.get('s1')).toMatchObject({ busy: true, turnError: null })
+    send(agent({ ...failure, recoverable: false }))
+    send(status('failed'))
+    expect(liveRuns.get('s1')).toMatchObject({ busy: false, turnError: 'no key' })
+  })
+
+  test('tells its listeners once for all pieces of a picture', () => {
+    let calls = 0
+    send(status('running'))
+    liveRuns.subscribe('s1', () => (calls += 1))
+    for (const piece of ['a', 'b', 'c']) send(text(piece))
+    expect([calls, pictures.length]).toEqual([0, 1])
+    pictures[0]?.()
+    expect(calls).toBe(1)
+  })
+
+  test('is taken over in its middle with what came while it was read, and nothing twice', async () => {
+    const answer = Promise.withResolvers<SessionSnapshot>()
+    const shown: string[] = []
+    const taken = liveRuns.hydrate(
+      's1',
+      () => answer.promise,
+      () => shown.push('transcript'),
+    )
+    liveRuns.subscribe('s1', () => shown.push('run'))
+    send(text('two ', 2))
+    send(text('three', 3))
+    shown.length = 0
+    answer.resolve({
+      session: session('s1', { state: 'running' }),
+      messages: [],
+      turns: [],
+      active: {
+        state: 'running',
+        status: 'running',
+        pendingApproval: false,
+        queued: 0,
+        queue: [],
+        archived: false,
+        approvals: [],
+        questions: [],
+        eventNumber: 2,
+        turn: {
+          startedAt: 900,
+          tokensIn: 5,
+          tokensOut: 1,
+          answerStart: 1,
+          blocks: [{ kind: 'text', id: 'text-0', text: 'one two ', open: true }],
+        },
+      },
+    })
+    await taken
+    expect(shown.slice(0, 2)).toEqual(['transcript', 'run'])
+    expect(liveRuns.get('s1').turn?.blocks).toMatchObject([{ text: 'one two three' }])
+  })
+})
+
+describe('the list of sessions', () => {
+  let onMain: SessionSummary[]
+  let store: AppStore
+
+  beforeEach(async () => {
+    onMain = [session('a'), session('b', { archived: true }), session('c')]
+    const answers: Record<string, () => unknown> = {
+      'session:list': () => onMain,
+      'session:create': () => session('new'),
+      'session:delete': () => ({ failures: [{ resource: 'terminal', error: 'still open' }] }),
+    }
+    store = new AppStore({
+      invoke: (async (channel: string) => answers[channel]?.()) as never,
+      onEvent,
+      onReconnect: () => () => {},
+      liveRuns,
+      clearDraft: () => {},
+      isInView: () => false,
+      now: () => time,
+    })
+    store.start()
+    await store.refresh()
+  })
+
+  const ids = () => store.getState().sessions.map(({ id }) => id)
+
+  test('keeps its rows while nothing changed, and changes only the row that did', async () => {
+    const before = store.getState()
+    onMain = onMain.map((row) => ({ ...row, updatedAt: 9 }))
+    await store.refresh()
+    expect(store.getState()).toBe(before)
+
+    send({ kind: 'session-state', sessionId: 'c', payload: { state: 'running', pendingApproval: false, title: 'c' } })
+    const { sessions } = store.getState()
+    expect(sessions[2]).toMatchObject({ id: 'c', state: 'running', updatedAt: time })
+    expect(sessions[0]).toBe(before.sessions[0])
+  })
+
+  test('is asked for again when a change of the page overtook the answer', async () => {
+    const late = store.refresh()
+    closed('a')
+    onMain = onMain.filter(({ id }) => id !== 'a')
+    await late
+    expect([ids(), store.getState().selectedSessionId]).toEqual([['b', 'c'], 'c'])
+  })
+
+  test('shows a new session first, and lets a deleted one go even when something of it is left', async () => {
+    await store.create({ projectPath: '/work', environmentId: 'local' })
+    expect([ids()[0], store.getState().selectedSessionId]).toEqual(['new', 'new'])
+    await expect(store.remove('new')).rejects.toThrow('Session cleanup remains pending: terminal: still open')
+    expect([ids()[0], store.getState().selectedSessionId]).toEqual(['a', 'a'])
+  })
+
+  test('shows a session that was made elsewhere', async () => {
+    onMain = [session('phone'), ...onMain]
+    send({ kind: 'session-state', sessionId: 'phone', payload: { state: 'idle', pendingApproval: false, title: '' } })
+    await Promise.resolve()
+    await Promise.resolve()
+    expect(ids()[0]).toBe('phone')
+  })
+})
