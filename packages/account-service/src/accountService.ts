@@ -1,0 +1,66 @@
+import { loadSqliteDb } from '@loomdesk/engine-shared/db'
+import type { AccountUser } from '@loomdesk/ipc'
+import { AccountStore } from './accountStore.ts'
+import { AttemptLimit } from './attemptLimit.ts'
+import { accountRoutes } from './accountRoutes.ts'
+import { organizationRoutes } from './organizationRoutes.ts'
+import { Outbox } from './outbox.ts'
+import { pageRoutes } from './pageRoutes.ts'
+import { answerRequest, type Routes } from './routing.ts'
+import { prepareSchema } from './schema.ts'
+
+export interface ServiceLog {
+  info(context: object, message: string): void
+  error(context: object, message: string): void
+}
+
+interface Needs {
+  /** The database. It is made when it is missing. */
+  file: string
+  /** Where people reach the service: the links in its mails begin with it. */
+  publicUrl: string
+  /** The folder for the mails. Whoever hosts the service sends them from there. */
+  outbox: string
+  log: ServiceLog
+  now?: () => number
+}
+
+export interface LocalSession {
+  token: string
+  user: Omit<AccountUser, 'lastLoginAt'>
+}
+
+/** Accounts with their sessions and organizations, over one database file. */
+export interface AccountService {
+  /** Answers one HTTP request, wherever it comes from. */
+  handle(request: Request): Promise<Response>
+  /**
+   * For the program that the service runs in: a session of the account that belongs to this file and has no password. It
+   * lives as long as the service is open.
+   */
+  openLocalSession(): LocalSession
+  close(): void
+}
+
+export function openAccountService({ file, publicUrl, outbox, log, now = Date.now }: Needs): AccountService {
+  const db = loadSqliteDb(file)
+  try {
+    prepareSchema(db)
+  } catch (error) {
+    db.close()
+    throw error
+  }
+  const accounts = new AccountStore({ db, now })
+  const needs = {
+    accounts,
+    attempts: new AttemptLimit(now),
+    outbox: new Outbox({ folder: outbox, publicUrl, log, now }),
+  }
+  const routes: Routes = { ...accountRoutes(needs), ...organizationRoutes(needs), ...pageRoutes(needs) }
+
+  return {
+    handle: (request) => answerRequest(routes, request, log),
+    openLocalSession: () => accounts.openLocalSession(),
+    close: () => db.close(),
+  }
+}

@@ -1,0 +1,41 @@
+import type { z } from 'zod'
+import type { ServiceLog } from './accountService.ts'
+
+/** By method and path, as "GET /get-session". */
+export type Routes = Record<`${'GET' | 'POST'} /${string}`, Route>
+
+type Route = (request: Request) => Response | Promise<Response>
+
+/** An expected refusal. Its code is all that the caller learns. */
+export class Refusal extends Error {
+  override readonly name = 'Refusal'
+  readonly status: number
+  readonly code: string
+
+  constructor(status: number, code: string) {
+    super(code)
+    this.status = status
+    this.code = code
+  }
+}
+
+export async function answerRequest(routes: Routes, request: Request, log: ServiceLog): Promise<Response> {
+  const { pathname } = new URL(request.url)
+  const name = `${request.method} ${pathname}`
+  // Callers tell by the missing code that the service is too old for what they ask.
+  if (!Object.hasOwn(routes, name)) return Response.json({}, { status: 404 })
+  try {
+    return await (routes as Record<string, Route>)[name]!(request)
+  } catch (error) {
+    if (error instanceof Refusal) return Response.json({ code: error.code }, { status: error.status })
+    log.error({ err: error, route: name }, 'The account service could not answer')
+    return Response.json({ code: 'INTERNAL_ERROR' }, { status: 500 })
+  }
+}
+
+export async function readBody<Schema extends z.ZodType>(request: Request, schema: Schema): Promise<z.output<Schema>> {
+  const body: unknown = await request.json().catch(() => undefined)
+  const reading = schema.safeParse(body)
+  if (!reading.success) throw new Refusal(400, 'INVALID_REQUEST')
+  return reading.data
+}
