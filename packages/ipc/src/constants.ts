@@ -7,6 +7,8 @@ export const DEFAULT_SESSION_MODE: SessionMode = 'ask'
 export const DEFAULT_MODE_CONFIG_KEY = 'session.defaultMode'
 /** The setting with the effort last chosen for each provider. */
 export const SESSION_EFFORT_PREFERENCE_KEY = 'session.effortPreference'
+/** The setting with the model last chosen for a session, as `providerId` and `modelId`. */
+export const SESSION_MODEL_PREFERENCE_KEY = 'chat.lastModel'
 
 /** The mode of a new session for which nobody chose one: the provider's, the configured one, then the built-in one. */
 export function resolveNewSessionMode(providerMode?: SessionMode, configuredMode?: SessionMode): SessionMode {

@@ -6,7 +6,8 @@ import { PROVIDER_TYPES, type SessionMode } from '../constants.ts'
 export const ProviderType = z.enum(PROVIDER_TYPES)
 export type ProviderType = z.infer<typeof ProviderType>
 
-export const ProviderAuthMode = z.enum(['api-key', 'subscription-cli', 'oauth', 'oauth-native'])
+/** How a provider knows its user. With "api-key" the key goes with each request; a local server may need none. */
+export const ProviderAuthMode = z.enum(['api-key'])
 export type ProviderAuthMode = z.infer<typeof ProviderAuthMode>
 
 /** A configured account of a model service. Its key never leaves the main process. */
@@ -98,12 +99,13 @@ export const ProviderUpsertInput = z.strictObject({
   type: ProviderType,
   name: z.string().trim().min(1),
   authMode: ProviderAuthMode.optional(),
+  /** Up to 8 letters and digits that no other provider has. Without it the stored one stays, or one is made. */
   alias: z.string().optional(),
-  /** An edit without it clears the address. */
+  /** An edit without it goes back to the address of the service. */
   baseUrl: z.string().optional(),
-  /** Empty text clears the stored key. */
+  /** Empty text clears the stored key, and without it the key stays. */
   apiKey: z.string().optional(),
-  catalogId: z.string().optional(),
+  /** Empty text removes it. */
   defaultMode: z.enum(['plan', 'ask', 'auto', 'yolo', '']).optional(),
   monthlyTokenLimitB: z.number().min(0).optional(),
   inputPricePerMillion: z.number().min(0).optional(),
@@ -128,7 +130,7 @@ export const providerChannels = {
   /** Answers at once. The models follow with "provider-models-updated". */
   'provider:upsert': channel(LOCAL, z.union([ProviderUpsertInput, ProviderCatalogPick])).answers<ProviderSummary>(),
   'provider:delete': channel(LOCAL, ProviderInput).answers<void>(),
-  /** Asks the provider for its models and stores nothing. */
+  /** Asks the provider for its models, stores nothing, and fails with what is wrong with address or key. */
   'provider:test': channel(LOCAL, ProviderInput).answers<{ ok: true; models: number }>(),
   'provider:refreshModels': channel(LOCAL, ProviderInput).answers<{ models: string[]; refreshedAt: number }>(),
   'provider:cachedModels': channel(LOCAL, ProviderInput).answers<ProviderModelCache>(),
