@@ -1,0 +1,1 @@
+export { startLocalOAuthServer, type OAuthCallback } from './localOAuthServer.ts'
