@@ -5,7 +5,7 @@ import type {
   EngineLogger,
   ToolResultPart,
 } from '@loomdesk/engine-shared'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { type ModelServer, startModelServer } from '../../../../test/support/modelServer/index.ts'
 import type { GatewayProviderConfig, GatewayRequest } from '../request/index.ts'
 import { createGateway } from './gateway.ts'
@@ -140,6 +140,15 @@ test.for(APIS)('a refused key is reported once and appears nowhere over $api', a
   expect(server.requests).toHaveLength(1)
   expect(lines).toHaveLength(1)
   expect(JSON.stringify([events, lines])).not.toContain(KEY)
+})
+
+test.for(APIS)('an address of the person never sees a key of the environment over $api', async ({ model }) => {
+  for (const name of ['OPENAI_COMPATIBLE_API_KEY', 'OPENAI_API_KEY', 'ANTHROPIC_API_KEY']) vi.stubEnv(name, KEY)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  server.play(['Hello.'])
+  await ask(model, { apiKey: undefined })
+  expect(server.requests).toHaveLength(1)
+  expect(JSON.stringify(server.requests)).not.toContain(KEY)
 })
 
 test.for([

@@ -18,7 +18,13 @@ export class Provider {
 
   constructor({ manifest, defaults, createProvider }: ProviderRegistration, config: GatewayProviderConfig) {
     const models = mergeModels(manifest, config)
-    const settings = { ...defaults, ...config, baseUrl: config.baseUrl || defaults.baseUrl }
+    const settings = {
+      ...defaults,
+      ...config,
+      baseUrl: config.baseUrl || defaults.baseUrl,
+      // A key of the environment is for the provider's own address. No other may see it.
+      apiKeyEnv: config.baseUrl ? undefined : defaults.apiKeyEnv,
+    }
     const headers = Object.entries(config.headers ?? {}).filter(([name]) => SECRET_HEADER.test(name))
     this.manifest = { ...cloneManifest(manifest), models }
     this.config = settings
