@@ -1,6 +1,6 @@
 import type { ChannelAnswer, ChannelArguments, ChannelName, EventEnvelope } from '@loomdesk/ipc'
 import { parseLocalizedError } from '@loomdesk/ipc/page'
-import { t } from 'i18next'
+import { i18n } from '../i18n/index.ts'
 import { resolveTransport } from './transport.ts'
 
 /** Asks the main process. What it refuses is thrown in the person's language when the refusal has a translation. */
@@ -34,5 +34,5 @@ function translate(error: unknown): unknown {
   const marker = error instanceof Error && parseLocalizedError(error.message)
   if (!marker) return error
   const defaultValue = error.message.replace(/ ?⟦.*⟧/s, '')
-  return new Error(t(marker.key, { defaultValue, ...marker.params }), { cause: error })
+  return new Error(i18n.t(marker.key, { defaultValue, ...marker.params }), { cause: error })
 }
