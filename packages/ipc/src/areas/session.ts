@@ -40,12 +40,15 @@ export interface SessionTurnSettings extends EffortSelection {
   contextWindow?: number
 }
 
+/** What a session is for. Here only chats are made; the others come from data that another version has written. */
+export type SessionRole = 'chat' | 'plan' | 'project_home' | 'flowboard'
+
 /** A chat session as the interfaces know it. */
 export interface SessionSummary extends SessionTurnSettings {
   id: string
   kind: 'session'
   title: string
-  role: 'chat'
+  role: SessionRole
   /** The folder that the session was opened on. */
   projectPath: string
   /** "local" for this machine. */

@@ -1,0 +1,63 @@
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import type { z } from 'zod'
+import { AtomicWriteDurabilityError, sincronizarDirectorio, writeFileAtomic } from '../platform/index.ts'
+
+/**
+ * Reads a small JSON record on which the safety of others depends. A missing one is undefined. A damaged one fails the
+ * call and stays as it is: it never counts as missing.
+ */
+export function readDurableRecord<T>(path: string, name: string, schema: z.ZodType<T>): T | undefined {
+  let value: unknown
+  try {
+    value = JSON.parse(readFileSync(path, 'utf8'))
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) return undefined
+    if (error instanceof SyntaxError) throw new Error(`${name} is corrupt: ${path}`, { cause: error })
+    throw error
+  }
+  const parsed = schema.safeParse(value)
+  if (!parsed.success) throw new Error(`${name} has an invalid shape: ${path}`, { cause: parsed.error })
+  return parsed.data
+}
+
+export function writeDurableRecord(path: string, value: unknown): void {
+  writeConfirmed(path, JSON.stringify(value, null, 2))
+}
+
+/** Replaces a file. It fails exactly when the file still has its old contents. */
+export function writeConfirmed(path: string, contents: string | Uint8Array): void {
+  try {
+    writeFileAtomic(path, contents)
+  } catch (error) {
+    if (!(error instanceof AtomicWriteDurabilityError)) throw error
+    // The contents are in place, but a power failure could still undo that. Writing again usually mends it.
+    try {
+      writeFileAtomic(path, contents)
+    } catch (secondError) {
+      const expected = typeof contents === 'string' ? Buffer.from(contents) : contents
+      if (!readFileSync(path).equals(expected)) throw secondError
+    }
+  }
+}
+
+/** Removes a record for good. When it fails, the record is still there or may come back after a power failure. */
+export function removeDurableRecord(path: string, value: unknown): void {
+  try {
+    removeFile(path)
+  } catch (error) {
+    if (existsSync(path)) throw error
+    writeDurableRecord(path, value)
+    try {
+      removeFile(path)
+    } catch (secondError) {
+      if (existsSync(path)) throw secondError
+    }
+  }
+}
+
+function removeFile(path: string): void {
+  rmSync(path)
+  sincronizarDirectorio(dirname(path))
+}

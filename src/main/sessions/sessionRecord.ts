@@ -1,0 +1,65 @@
+import { SESSION_MODES, type SessionMode, type SessionSummary } from '@loomdesk/ipc'
+
+/**
+ * A session in `sessions.json`. Records are never changed in place: the store replaces them, so whoever keeps one keeps
+ * a picture of the past.
+ *
+ * A record may have more fields than stand here, from later versions. They stay in it.
+ */
+export interface SessionRecord extends Readonly<Omit<SessionSummary, 'lifecycleRevision'>> {
+  readonly lifecycleRevision?: number
+  /** Nobody has given it a title yet. */
+  readonly titleIsDefault: boolean
+  readonly workspaceRoots: readonly { rootId: string; path: string; owner: string }[]
+  readonly workspaceIsolation: 'shared' | 'worktree'
+  readonly worktreePath?: string
+  readonly projectId?: string
+  readonly planId?: string
+  /** The last delivered client message ids, oldest first, each with the hash of its message. */
+  readonly clientMessageLedger?: Readonly<Record<string, string>>
+  readonly metadata?: Readonly<Record<string, unknown>>
+}
+
+export function toSummary(record: SessionRecord): SessionSummary {
+  return {
+    id: record.id,
+    kind: record.kind,
+    title: record.title,
+    role: record.role,
+    projectPath: record.projectPath,
+    environmentId: record.environmentId,
+    workspaceRoot: record.workspaceRoot,
+    mode: record.mode,
+    providerId: record.providerId,
+    modelId: record.modelId,
+    reasoningEffort: record.reasoningEffort,
+    thinking: record.thinking,
+    contextWindow: record.contextWindow,
+    spendLimitUsd: record.spendLimitUsd,
+    spentUsd: record.spentUsd,
+    state: record.state,
+    pendingApproval: record.pendingApproval,
+    pendingReview: record.pendingReview,
+    archived: record.archived,
+    recovery: record.recovery,
+    lifecycleRevision: record.lifecycleRevision ?? 0,
+    updatedAt: record.updatedAt,
+  }
+}
+
+/** Brings an entry of the file to today's form. Whether an engine runs is a matter of each process, never of the file. */
+export function normalizeRecord({ engineStarted: _, ...entry }: Readonly<Record<string, unknown>>): SessionRecord {
+  return {
+    ...entry,
+    archived: entry.archived ?? false,
+    mode: modoDeSesionGuardada(entry),
+  } as unknown as SessionRecord
+}
+
+/** Older builds kept how often the agent asks in a field of its own. */
+function modoDeSesionGuardada({ mode, permissionMode }: Readonly<Record<string, unknown>>): SessionMode {
+  const known = SESSION_MODES.find((one) => one === mode)
+  if (known) return known
+  if (permissionMode === 'bypass') return 'yolo'
+  return permissionMode === 'auto_edit' ? 'auto' : 'ask'
+}

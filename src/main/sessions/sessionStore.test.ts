@@ -1,0 +1,140 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { EventEnvelope } from '@loomdesk/ipc'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { newRecord } from './newRecord.fixture.ts'
+import { SessionStore } from './sessionStore.ts'
+
+let dataDir: string
+let file: string
+beforeEach(() => {
+  dataDir = mkdtempSync(join(tmpdir(), 'session-store-'))
+  file = join(dataDir, 'sessions.json')
+})
+afterEach(() => rmSync(dataDir, { recursive: true }))
+
+function openStore(events: EventEnvelope<'session-state'>[] = []): SessionStore {
+  return new SessionStore({ dataDir, broadcastEvent: (event) => events.push(event), now: () => 5_000 })
+}
+
+const readFile = () => JSON.parse(readFileSync(file, 'utf8'))
+const titles = (store: SessionStore) => store.list(true).map(({ id, title }) => `${id}: ${title}`)
+
+describe('Two processes on one data directory', () => {
+  test('see what the other has made, changed and removed, and say so to their interfaces', () => {
+    const events: EventEnvelope<'session-state'>[] = []
+    const [ours, theirs] = [openStore(events), openStore()]
+    theirs.add(newRecord('a'))
+    theirs.add(newRecord('b'))
+    theirs.add(newRecord('c'))
+    expect(titles(ours)).toEqual(['a: a', 'b: b', 'c: c'])
+
+    theirs.update('c', () => ({ state: 'running' }))
+    theirs.remove('a')
+    events.length = 0
+    expect(ours.get('a')).toBeNull()
+    expect(events.map(({ sessionId, payload }) => [sessionId, payload.previous, payload.state])).toEqual([
+      ['c', 'idle', 'running'],
+      ['a', 'idle', 'closed'],
+    ])
+    expect(readFile().revision).toBe(5)
+  })
+
+  test('keep a title given here and a turn run there, whoever writes first', () => {
+    const [ours, theirs] = [openStore(), openStore()]
+    ours.add(newRecord('a'))
+    theirs.refreshSessionsFromDisk()
+
+    theirs.update('a', () => ({ state: 'running', updatedAt: 2 }))
+    ours.set('a', { title: 'New title', updatedAt: 3 })
+    theirs.update('a', ({ spentUsd }) => ({ state: 'completed', spentUsd: spentUsd + 1 }))
+    ours.update('a', ({ spentUsd }) => ({ spentUsd: spentUsd + 1 }))
+
+    expect(openStore().get('a')).toMatchObject({ title: 'New title', state: 'completed', spentUsd: 2 })
+  })
+
+  test('do not overwrite a title that the person has not seen', () => {
+    const [ours, theirs] = [openStore(), openStore()]
+    ours.add(newRecord('a'))
+    ours.add(newRecord('b'))
+    theirs.refreshSessionsFromDisk()
+    ours.set('a', { title: 'First' })
+
+    expect(() => theirs.set('a', { title: 'Second' })).toThrow('another LoomDesk process changed: a.')
+    expect(theirs.requireRecord('a').title).toBe('First')
+    theirs.set('b', { title: 'Unrelated' })
+    theirs.set('a', { title: 'Second' })
+    expect(titles(ours)).toEqual(['a: Second', 'b: Unrelated'])
+  })
+})
+
+describe('The sessions file', () => {
+  test('keeps what a later version has put into a record', () => {
+    writeSessions([{ ...newRecord('a'), flowboard: { nodes: ['é', '🙂'] }, engineStarted: true }])
+    openStore().setSessionMetadata('a', { createdBy: 'test' })
+
+    const [record] = readFile().sessions
+    expect(record).toMatchObject({
+      flowboard: { nodes: ['é', '🙂'] },
+      metadata: { createdBy: 'test' },
+      updatedAt: 5_000,
+    })
+    expect(record).not.toHaveProperty('engineStarted')
+  })
+
+  test('of an older build is brought to today’s form', () => {
+    const { archived: _, mode: __, ...legacy } = newRecord('a')
+    writeFileSync(file, JSON.stringify({ version: 1, sessions: [{ ...legacy, permissionMode: 'bypass' }] }))
+    expect(openStore().get('a')).toMatchObject({ archived: false, mode: 'yolo' })
+    expect(readFile()).toMatchObject({ version: 1, revision: 1 })
+  })
+
+  test.each([
+    ['cut in the middle', '{"version":1,"revision":3,"sessions":[\n{"id":"a"'],
+    ['null', 'null'],
+    ['of another shape', '{"version":1,"records":[]}'],
+  ])('that is %s is kept aside, and the application starts without sessions', (_, text) => {
+    writeFileSync(file, text)
+    const store = openStore()
+    expect(store.list()).toEqual([])
+    store.add(newRecord('b'))
+    expect(readFileSync(`${file}.corrupt-0`, 'utf8')).toBe(text)
+    expect(readdirSync(dataDir).toSorted()).toEqual(['sessions.json', 'sessions.json.corrupt-0'])
+  })
+
+  test('of a newer version is left alone', () => {
+    writeFileSync(file, '{"version":2,"anything":true}')
+    expect(openStore).toThrow('version 2 is not supported')
+    expect(readdirSync(dataDir)).toEqual(['sessions.json'])
+  })
+
+  test('that cannot be read stops the start, so that nothing overwrites it', () => {
+    mkdirSync(file)
+    expect(openStore).toThrow('EISDIR')
+  })
+
+  test('that is lost while the application runs is written again with all sessions', () => {
+    const store = openStore()
+    store.add(newRecord('a'))
+    rmSync(file)
+    expect(titles(store)).toEqual(['a: a'])
+    expect(existsSync(file)).toBe(false)
+    expect(() => store.sessionExistsDurably('a')).toThrow('without sessions.json')
+    store.add(newRecord('b'))
+    expect(titles(openStore())).toEqual(['a: a', 'b: b'])
+  })
+
+  test('that cannot be written leaves the session as it was', () => {
+    const store = openStore()
+    store.add(newRecord('a'))
+    const cyclic: Record<string, unknown> = {}
+    cyclic.self = cyclic
+    expect(() => store.set('a', { title: 'New', metadata: cyclic })).toThrow('circular')
+    expect(store.get('a')?.title).toBe('a')
+  })
+})
+
+function writeSessions(sessions: unknown[]): void {
+  writeFileSync(file, JSON.stringify({ version: 1, revision: 1, sessions }))
+}

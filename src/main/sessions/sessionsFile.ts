@@ -1,0 +1,156 @@
+import { readFileSync } from 'node:fs'
+import { isRecord } from '@loomdesk/engine-shared'
+import { CorruptFileError, hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { preserveCorruptFile } from '../platform/index.ts'
+import { normalizeRecord, type SessionRecord } from './sessionRecord.ts'
+
+const SESSIONS_FILE_VERSION = 1
+
+/** A newer version of the application has written the file. It stays untouched. */
+export class UnsupportedSessionsVersionError extends Error {
+  override readonly name = 'UnsupportedSessionsVersionError'
+
+  constructor(version: unknown) {
+    super(
+      `sessions.json version ${String(version)} is not supported by this LoomDesk version (expected ${SESSIONS_FILE_VERSION}).`,
+    )
+  }
+}
+
+/** A record with its text in the file, by which changes are found and written without touching the other records. */
+export interface StoredSession {
+  readonly record: SessionRecord
+  readonly text: Buffer
+}
+
+export type StoredSessions = ReadonlyMap<string, StoredSession>
+
+export interface SessionsFile {
+  sessions: StoredSessions
+  revision: number
+  /** The file comes from a writer that counted no revisions. */
+  legacyRevision: boolean
+}
+
+export function storeSession(record: SessionRecord): StoredSession {
+  return { record, text: Buffer.from(JSON.stringify(record)) }
+}
+
+/**
+ * Reads the file, for a caller that holds its lock. Sessions that have not changed since `known` are the same objects
+ * again. Answers nothing for a missing file, and for a damaged one, which it moves aside.
+ */
+export function readSessionsFile(path: string, known: StoredSessions): SessionsFile | undefined {
+  const bytes = readIfPresent(path)
+  if (!bytes) return undefined
+  const lines = parseLines(bytes, known)
+  if (lines) return lines
+  try {
+    const { sessions, ...file } = parseSessionsFile(bytes.toString())
+    return { ...file, sessions: new Map(sessions.map((entry) => [entry.id, storeSession(normalizeRecord(entry))])) }
+  } catch (error) {
+    if (error instanceof UnsupportedSessionsVersionError) throw error
+    const preservedPath = preserveCorruptFile(path)
+    if (preservedPath === null) throw new CorruptFileError(path, null, error)
+    return undefined
+  }
+}
+
+/** Parses the file in any form that JSON allows. */
+export function parseSessionsFile(raw: string): {
+  sessions: (Record<string, unknown> & { id: string })[]
+  revision: number
+  legacyRevision: boolean
+} {
+  const file: unknown = JSON.parse(raw)
+  const shapeError = 'sessions.json is valid JSON but not a { sessions: [...] } object'
+  if (typeof file !== 'object' || file === null) throw new Error(shapeError)
+  // Before the shape, of which a newer version may have changed anything.
+  const { version, sessions, revision = 0 } = file as Record<string, unknown>
+  if (version !== SESSIONS_FILE_VERSION) throw new UnsupportedSessionsVersionError(version)
+  if (!Array.isArray(sessions) || !sessions.every(hasId)) throw new Error(shapeError)
+  if (!Number.isSafeInteger(revision) || (revision as number) < 0) {
+    throw new Error('sessions.json has an invalid revision')
+  }
+  return { sessions, revision: revision as number, legacyRevision: !('revision' in file) }
+}
+
+/*
+ * The file as it is written: JSON with one session a line. So a change is found by comparing bytes and written by
+ * copying them, without parsing or printing thousands of sessions.
+ */
+const HEADER = /^\{"version":1,"revision":(\d{1,15}),"sessions":\[\n/
+const FOOTER = Buffer.from('\n]}\n')
+const SEPARATOR = Buffer.from(',\n')
+
+export function formatSessionsFile(revision: number, sessions: StoredSessions): Uint8Array {
+  const header = Buffer.from(`{"version":${SESSIONS_FILE_VERSION},"revision":${revision},"sessions":[\n`)
+  const pieces: Buffer[] = [header]
+  for (const { text } of sessions.values()) {
+    if (pieces.length > 1) pieces.push(SEPARATOR)
+    pieces.push(text)
+  }
+  pieces.push(FOOTER)
+  // `Buffer.concat` takes ten times as long for so many pieces.
+  const file = Buffer.allocUnsafe(pieces.reduce((length, piece) => length + piece.length, 0))
+  let end = 0
+  for (const piece of pieces) {
+    file.set(piece, end)
+    end += piece.length
+  }
+  return file
+}
+
+/** Answers nothing for a file in another form, and for a damaged one. */
+function parseLines(bytes: Buffer, known: StoredSessions): SessionsFile | undefined {
+  const header = HEADER.exec(bytes.toString('latin1', 0, 80))
+  if (!header || !bytes.subarray(-FOOTER.length).equals(FOOTER)) return undefined
+
+  const expected = [...known.values()]
+  const places = new Map(expected.map(({ record }, place) => [record.id, place]))
+  const sessions = new Map<string, StoredSession>()
+  const end = bytes.length - FOOTER.length
+  let next = 0
+  for (let start = header[0].length; start < end;) {
+    const lineEnd = bytes.indexOf('\n', start)
+    const text = bytes.subarray(start, lineEnd === end ? end : lineEnd - 1)
+    let session = expected[next]
+    if (!session || !text.equals(session.text)) {
+      session = parseLine(text)
+      if (!session) return undefined
+      // Sessions before this one may have been removed.
+      const place = places.get(session.record.id)
+      next = place ?? next - 1
+      const same = place === undefined ? undefined : expected[place]
+      if (same && text.equals(same.text)) session = same
+    }
+    next++
+    sessions.set(session.record.id, session)
+    start = lineEnd + 1
+  }
+  return { sessions, revision: Number(header[1]), legacyRevision: false }
+}
+
+function parseLine(text: Buffer): StoredSession | undefined {
+  try {
+    const entry: unknown = JSON.parse(text.toString())
+    // A copy, or one small text would keep the whole file in memory.
+    return hasId(entry) ? { record: normalizeRecord(entry), text: Buffer.from(text) } : undefined
+  } catch (error) {
+    if (error instanceof SyntaxError) return undefined
+    throw error
+  }
+}
+
+function hasId(entry: unknown): entry is Record<string, unknown> & { id: string } {
+  return isRecord(entry) && typeof entry.id === 'string'
+}
+
+function readIfPresent(path: string): Buffer | undefined {
+  try {
+    return readFileSync(path)
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) return undefined
+    throw error
+  }
+}
