@@ -9,9 +9,19 @@ export default defineConfig({
       {
         test: {
           name: 'unit',
-          include: ['{packages,src,tools,test/engine}/**/*.test.{ts,tsx}'],
+          include: ['{packages,src,tools,test/engine}/**/*.test.ts'],
+          exclude: ['src/renderer/**', '**/node_modules/**'],
           // Tests that start processes take seconds on a busy machine.
           testTimeout: 30_000,
+        },
+      },
+      {
+        // The interface: components and stores, in a page without a browser.
+        test: {
+          name: 'page',
+          include: ['src/renderer/**/*.test.{ts,tsx}'],
+          environment: 'happy-dom',
+          setupFiles: 'test/support/page.ts',
         },
       },
       {

@@ -48,8 +48,9 @@ export function refuseImport(file: string, specifier: string, isOfTypes = false)
   const own = from === 'src/main' ? areaOf(file) : from
   if (own && isInside(target, own)) return undefined
 
-  // Tests of every layer run in the same pretend world.
-  if (isInside(target, 'test/support') && /\.test\.tsx?$/.test(file)) return undefined
+  // Tests of every layer, and the gallery, run in the same pretend world.
+  const isPretend = /\.(test|gallery)\.tsx?$/.test(file) || isInside(file, 'src/renderer/src/gallery')
+  if (isInside(target, 'test/support') && isPretend) return undefined
   if (specifier.startsWith('.') && target.startsWith('packages/')) {
     return `Import ${target} by the name of its package.`
   }

@@ -1,32 +1,79 @@
+// First, since modules look for the main process as soon as they are loaded.
+import { bridge } from '../../../../test/support/bridge.ts'
 import { createRoot } from 'react-dom/client'
+import {
+  applyAppearance,
+  installFocusSourceTracking,
+  SegmentedControl,
+  ToastHost,
+  useTheme,
+} from '../components/ui/index.ts'
+import { i18n, languages, setLanguage, useTranslation, type Language } from '../i18n/index.ts'
 import type { Gallery } from './gallery.ts'
 import '../styles/index.css'
 
-const modules = import.meta.glob<{ default: Gallery }>('../**/*.gallery.tsx', { eager: true })
-const galleries = Object.values(modules)
-  .map((module) => module.default)
-  .toSorted((a, b) => a.title.localeCompare(b.title))
+const modules = import.meta.glob<Gallery>('../**/*.gallery.tsx', { eager: true, import: 'default' })
+const galleries = Object.values(modules).toSorted((a, b) => a.title.localeCompare(b.title))
+for (const { answers } of galleries) if (answers) bridge.answer(answers)
 
 function GalleryPage() {
+  const { theme, colorVision, setAppearance } = useTheme()
+  useTranslation()
   return (
-    <div className="grid grid-cols-1 lg:grid-cols-2">
-      {['dark', 'light'].map((theme) => (
-        <main key={theme} data-theme={theme} className="min-h-dvh bg-canvas p-6 text-fg">
-          {galleries.map(({ title, examples }) => (
-            <section key={title} className="mb-12">
-              <h2 className="mb-4 text-title font-semibold">{title}</h2>
-              {Object.entries(examples).map(([name, example]) => (
-                <figure key={name} className="mb-6">
-                  <figcaption className="mb-2 text-secondary text-muted">{name}</figcaption>
-                  {example}
-                </figure>
-              ))}
-            </section>
-          ))}
-        </main>
-      ))}
+    <div className="mx-auto max-w-5xl lg:grid lg:grid-cols-[160px_1fr] lg:gap-8">
+      <nav aria-label="Components" className="sticky top-0 hidden h-dvh flex-col overflow-y-auto py-6 lg:flex">
+        {galleries.map(({ title }) => (
+          <a key={title} href={`#${title}`} className="focus-ring rounded-control px-2 py-1 text-muted hover:text-fg">
+            {title}
+          </a>
+        ))}
+      </nav>
+      <main className="min-w-0 p-4 lg:py-6">
+        <h1 className="sr-only">Gallery</h1>
+        <div className="mb-8 flex flex-wrap gap-2">
+          <SegmentedControl
+            label="Theme"
+            options={[
+              { value: 'dark', label: 'Dark' },
+              { value: 'light', label: 'Light' },
+            ]}
+            value={theme}
+            onValueChange={(value) => setAppearance({ theme: value })}
+          />
+          <SegmentedControl
+            label="Colour vision"
+            options={[
+              { value: 'default', label: 'All colours' },
+              { value: 'red-green', label: 'Red–green' },
+              { value: 'blue-yellow', label: 'Blue–yellow' },
+            ]}
+            value={colorVision}
+            onValueChange={(value) => setAppearance({ colorVision: value })}
+          />
+          <SegmentedControl
+            label="Language"
+            options={languages.map((value) => ({ value, label: value.toUpperCase() }))}
+            value={i18n.language as Language}
+            onValueChange={(value) => void setLanguage(value)}
+          />
+        </div>
+        {galleries.map(({ title, examples }) => (
+          <section key={title} id={title} aria-label={title} className="mb-12 scroll-mt-6">
+            <h2 className="mb-4 border-b border-border pb-2 text-title font-semibold">{title}</h2>
+            {Object.entries(examples).map(([name, example]) => (
+              <figure key={name} className="mb-6">
+                <figcaption className="mb-2 text-secondary text-subtle">{name}</figcaption>
+                {example}
+              </figure>
+            ))}
+          </section>
+        ))}
+      </main>
+      <ToastHost />
     </div>
   )
 }
 
+installFocusSourceTracking()
+applyAppearance()
 createRoot(document.getElementById('root')!).render(<GalleryPage />)

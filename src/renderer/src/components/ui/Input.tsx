@@ -1,0 +1,43 @@
+import type { ComponentProps } from 'react'
+import TextareaAutosize, { type TextareaAutosizeProps } from 'react-textarea-autosize'
+import { cn } from './cn.ts'
+import { useFieldControl } from './Field.tsx'
+
+export const fieldLook =
+  'focus-ring w-full min-w-0 rounded-control border border-border-strong bg-surface px-2 text-field text-fg transition-colors ' +
+  'hover:border-muted disabled:pointer-events-none disabled:opacity-50 aria-invalid:border-error aria-invalid:outline-error'
+
+export interface InputProps extends ComponentProps<'input'> {
+  invalid?: boolean
+}
+
+export function Input({ invalid, className, ...rest }: InputProps) {
+  const { invalid: isFieldInvalid, ...field } = useFieldControl() ?? {}
+  return (
+    <input
+      {...field}
+      aria-invalid={invalid || isFieldInvalid || undefined}
+      className={cn(fieldLook, 'h-control', className)}
+      {...rest}
+    />
+  )
+}
+
+export interface TextareaProps extends TextareaAutosizeProps {
+  invalid?: boolean
+  ref?: React.Ref<HTMLTextAreaElement>
+}
+
+/** Grows with its text between `minRows` and `maxRows`. */
+export function Textarea({ invalid, className, minRows = 3, ...rest }: TextareaProps) {
+  const { invalid: isFieldInvalid, ...field } = useFieldControl() ?? {}
+  return (
+    <TextareaAutosize
+      {...field}
+      minRows={minRows}
+      aria-invalid={invalid || isFieldInvalid || undefined}
+      className={cn(fieldLook, 'resize-none py-1', className)}
+      {...rest}
+    />
+  )
+}

@@ -1,0 +1,7 @@
+import type { ReactNode } from 'react'
+import { cn } from './cn.ts'
+
+/** A keyboard shortcut as text, such as "Ctrl K". */
+export function Kbd({ children, className }: { children: ReactNode; className?: string }) {
+  return <kbd className={cn('font-sans text-meta text-subtle tabular-nums', className)}>{children}</kbd>
+}

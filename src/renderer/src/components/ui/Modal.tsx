@@ -1,0 +1,136 @@
+import { X } from 'lucide-react'
+import { Dialog } from 'radix-ui'
+import { useRef, type ReactNode } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { IconButton } from './Button.tsx'
+import { cn } from './cn.ts'
+
+interface LayerProps {
+  open: boolean
+  /** Called with `false` when the person wants to leave. The caller decides. */
+  onOpenChange(open: boolean): void
+  title: string
+  children?: ReactNode
+  className?: string
+}
+
+export interface ModalProps extends LayerProps {
+  description?: ReactNode
+  /** The row of actions, the main one last. */
+  footer?: ReactNode
+  /** Without it only the caller's own buttons close the dialog, for instance while it saves. */
+  dismissible?: boolean
+}
+
+export function Modal({
+  open,
+  onOpenChange,
+  title,
+  description,
+  footer,
+  dismissible = true,
+  children,
+  className,
+}: ModalProps) {
+  return (
+    <Layer
+      open={open}
+      onOpenChange={dismissible ? onOpenChange : undefined}
+      className={cn(
+        'top-1/2 left-1/2 max-h-[calc(100dvh-32px)] w-[calc(100vw-32px)] max-w-110 -translate-x-1/2 -translate-y-1/2 animate-fade',
+        'rounded-dialog border border-border',
+        className,
+      )}
+    >
+      <header className="flex items-start gap-4 p-4 pb-0">
+        <div className="min-w-0 flex-1">
+          <Dialog.Title className="text-conversation font-semibold">{title}</Dialog.Title>
+          {description && (
+            <Dialog.Description className="mt-1 text-pretty text-muted">{description}</Dialog.Description>
+          )}
+        </div>
+        {dismissible && <CloseButton />}
+      </header>
+      <div className="min-h-0 flex-1 overflow-y-auto p-4 empty:p-2">{children}</div>
+      {footer && <footer className="flex flex-wrap justify-end gap-2 p-4 pt-0">{footer}</footer>}
+    </Layer>
+  )
+}
+
+export interface SheetProps extends LayerProps {
+  side?: 'left' | 'right' | 'bottom'
+}
+
+const sides = {
+  left: 'inset-y-0 left-0 w-[min(320px,calc(100vw-48px))] animate-sheet-left border-r',
+  right: 'inset-y-0 right-0 w-[min(420px,100vw)] animate-sheet-right border-l',
+  bottom: 'inset-x-0 bottom-0 max-h-[85dvh] animate-sheet-bottom rounded-t-dialog border-t',
+}
+
+/** A panel that slides over the page from one side, such as a phone's sidebar. */
+export function Sheet({ open, onOpenChange, title, side = 'right', children, className }: SheetProps) {
+  return (
+    <Layer
+      open={open}
+      onOpenChange={onOpenChange}
+      className={cn(
+        'border-border pt-[env(safe-area-inset-top)] pb-[env(safe-area-inset-bottom)]',
+        sides[side],
+        className,
+      )}
+    >
+      <header className="flex h-11 shrink-0 items-center gap-2 pr-2 pl-4">
+        <Dialog.Title className="min-w-0 flex-1 truncate font-semibold">{title}</Dialog.Title>
+        <CloseButton />
+      </header>
+      <div className="min-h-0 flex-1 overflow-y-auto">{children}</div>
+    </Layer>
+  )
+}
+
+function Layer({
+  open,
+  onOpenChange,
+  children,
+  className,
+}: Pick<LayerProps, 'open' | 'children' | 'className'> & { onOpenChange?: LayerProps['onOpenChange'] }) {
+  const opener = useRef<HTMLElement | null>(null)
+  return (
+    <Dialog.Root open={open} onOpenChange={onOpenChange}>
+      <Dialog.Portal>
+        <Dialog.Overlay className="fixed inset-0 z-40 animate-fade bg-scrim" />
+        <Dialog.Content
+          aria-describedby={undefined}
+          onOpenAutoFocus={() => (opener.current = findOpener())}
+          onCloseAutoFocus={(event) => {
+            event.preventDefault()
+            opener.current?.focus()
+          }}
+          onInteractOutside={(event) => {
+            // A toast lies above the dialog and is no way out of it.
+            if (event.target instanceof Element && event.target.closest('[data-toasts]')) event.preventDefault()
+          }}
+          className={cn('fixed z-40 flex flex-col bg-raised text-interface shadow-float outline-none', className)}
+        >
+          {children}
+        </Dialog.Content>
+      </Dialog.Portal>
+    </Dialog.Root>
+  )
+}
+
+/** What had the focus. For a menu's entry, which is gone by then, it is the button that opened the menu. */
+function findOpener(): HTMLElement | null {
+  const focused = document.activeElement as HTMLElement | null
+  const trigger = focused?.closest('[role=menu]')?.getAttribute('aria-labelledby')
+  return trigger ? document.getElementById(trigger) : focused
+}
+
+function CloseButton() {
+  const { t } = useTranslation()
+  return (
+    <Dialog.Close asChild>
+      <IconButton icon={X} label={t('common.close')} className="-mt-1 -mr-1" />
+    </Dialog.Close>
+  )
+}

@@ -1,0 +1,77 @@
+import { useRef, useState, type ReactNode } from 'react'
+import { cn } from './cn.ts'
+import { Input } from './Input.tsx'
+
+export interface TituloEditableProps {
+  titulo: string
+  /** A click: selects or opens the item. */
+  onActivar(): void
+  /** A new name, never an empty one. The caller reports a failure. */
+  onRenombrar(nuevoTitulo: string): void
+  /** What kind of item it is, for assistive technology. */
+  etiqueta: string
+  adorno?: ReactNode
+  className?: string
+  'aria-current'?: boolean | 'page'
+}
+
+/** A row whose title takes a new name after a double click. Enter and leaving the field keep the name, Escape does not. */
+export function TituloEditable({
+  titulo,
+  onActivar,
+  onRenombrar,
+  etiqueta,
+  adorno,
+  className,
+  'aria-current': current,
+}: TituloEditableProps) {
+  const [isRenaming, setRenaming] = useState(false)
+  // Removing the field takes its focus too, which must not end the renaming a second time.
+  const isOver = useRef(false)
+
+  const end = (name?: string) => {
+    if (isOver.current) return
+    isOver.current = true
+    setRenaming(false)
+    const trimmed = name?.trim()
+    if (trimmed && trimmed !== titulo) onRenombrar(trimmed)
+  }
+
+  if (isRenaming) {
+    return (
+      <Input
+        aria-label={`${etiqueta}: ${titulo}`}
+        defaultValue={titulo}
+        // oxlint-disable-next-line jsx-a11y/no-autofocus -- the double click asked for it
+        autoFocus
+        onFocus={(event) => event.target.select()}
+        onBlur={(event) => end(event.target.value)}
+        onKeyDown={(event) => {
+          event.stopPropagation()
+          if (event.key === 'Enter' && !event.nativeEvent.isComposing) end(event.currentTarget.value)
+          if (event.key === 'Escape') end()
+        }}
+        className={className}
+      />
+    )
+  }
+  return (
+    <button
+      type="button"
+      aria-current={current}
+      onClick={onActivar}
+      onDoubleClick={() => {
+        isOver.current = false
+        setRenaming(true)
+      }}
+      className={cn(
+        'focus-ring flex h-control w-full min-w-0 cursor-default items-center gap-2 rounded-control px-2 text-left transition-colors',
+        'hover:bg-fg/6 aria-[current]:bg-fg/10',
+        className,
+      )}
+    >
+      {adorno}
+      <span className="truncate">{titulo}</span>
+    </button>
+  )
+}

@@ -1,0 +1,48 @@
+import { X } from 'lucide-react'
+import { useEffect, useSyncExternalStore } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { Icon } from './Icon.tsx'
+import { dismissToast, toastStore, type Toast } from './toasts.ts'
+
+/** Stands once in the page and shows what `pushToast` raises, the newest at the bottom. */
+export function ToastHost() {
+  const toasts = useSyncExternalStore(toastStore.subscribe, toastStore.getSnapshot)
+  return (
+    <div
+      data-toasts
+      // Dialogs hide the page from assistive technology, but not its live regions.
+      aria-live="polite"
+      className="pointer-events-none fixed right-4 bottom-[max(16px,env(safe-area-inset-bottom))] left-4 z-50 flex flex-col items-end gap-2"
+    >
+      {toasts.map((toast) => (
+        <ToastCard key={toast.id} toast={toast} />
+      ))}
+    </div>
+  )
+}
+
+export function ToastCard({ toast }: { toast: Toast }) {
+  const { t } = useTranslation()
+  const { id, title, description, durationMs = 6000 } = toast
+  useEffect(() => {
+    const timer = setTimeout(() => dismissToast(id), durationMs)
+    return () => clearTimeout(timer)
+  }, [id, durationMs])
+
+  return (
+    <output className="pointer-events-auto flex w-full max-w-90 animate-menu items-start gap-2 rounded-block border border-border bg-raised py-2 pr-1 pl-3 shadow-float">
+      <span className="min-w-0 flex-1 py-0.5">
+        <span className="block truncate font-medium">{title}</span>
+        {description && <span className="line-clamp-2 text-secondary text-muted">{description}</span>}
+      </span>
+      <button
+        type="button"
+        aria-label={t('common.dismiss')}
+        onClick={() => dismissToast(id)}
+        className="focus-ring touch-target grid size-6 shrink-0 place-items-center rounded-control text-muted transition-colors hover:bg-fg/8 hover:text-fg"
+      >
+        <Icon icon={X} size="sm" />
+      </button>
+    </output>
+  )
+}

@@ -1,0 +1,156 @@
+import { Check, ChevronLeft, ChevronRight, type LucideIcon } from 'lucide-react'
+import { DropdownMenu } from 'radix-ui'
+import { createContext, useContext, useState, type ComponentProps, type ReactNode } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { cn } from './cn.ts'
+import { Icon } from './Icon.tsx'
+import { Kbd } from './Kbd.tsx'
+
+// What drop-down and context menus have in common. Their primitives have the same properties but know only their own
+// kind, so the menu around a part says which ones it uses.
+
+export type MenuFamily = typeof DropdownMenu
+
+export const MenuFamilyContext = createContext<MenuFamily>(DropdownMenu)
+const CloseSubContext = createContext<(() => void) | undefined>(undefined)
+
+export const menuLook =
+  'menu-layer z-50 max-h-[min(24rem,var(--radix-popper-available-height))] min-w-44 animate-menu overflow-y-auto rounded-block ' +
+  'border border-border bg-raised p-1 text-interface text-fg shadow-float outline-none'
+
+const rowLook =
+  'flex min-h-control cursor-default items-center gap-2 rounded-control px-2 py-1 outline-none select-none ' +
+  'data-[disabled]:pointer-events-none data-[disabled]:opacity-50 data-[highlighted]:bg-fg/8 data-[state=open]:bg-fg/8'
+
+interface RowProps {
+  icon?: LucideIcon
+  /** A second, quieter line. */
+  description?: ReactNode
+  shortcut?: string
+  children: ReactNode
+}
+
+type PropsWithRow<Part extends 'Item' | 'RadioItem' | 'SubTrigger'> = Omit<
+  ComponentProps<MenuFamily[Part]>,
+  'children'
+> &
+  RowProps
+
+export function MenuItem({
+  danger = false,
+  icon,
+  description,
+  shortcut,
+  children,
+  className,
+  ...rest
+}: PropsWithRow<'Item'> & { danger?: boolean }) {
+  const Menu = useContext(MenuFamilyContext)
+  return (
+    <Menu.Item className={cn(rowLook, danger && 'text-error data-[highlighted]:bg-error/12', className)} {...rest}>
+      <Row {...{ icon, description, shortcut, children }} />
+    </Menu.Item>
+  )
+}
+
+/** One of several choices, inside a radio group. */
+export function MenuRadioItem({
+  icon,
+  description,
+  shortcut,
+  children,
+  className,
+  ...rest
+}: PropsWithRow<'RadioItem'>) {
+  const Menu = useContext(MenuFamilyContext)
+  return (
+    <Menu.RadioItem className={cn(rowLook, className)} {...rest}>
+      <Row {...{ icon, description, shortcut, children }} />
+      <span className="w-4 shrink-0">
+        <Menu.ItemIndicator>
+          <Icon icon={Check} className="text-accent" />
+        </Menu.ItemIndicator>
+      </span>
+    </Menu.RadioItem>
+  )
+}
+
+export function MenuLabel({ className, ...rest }: ComponentProps<MenuFamily['Label']>) {
+  const Menu = useContext(MenuFamilyContext)
+  return <Menu.Label className={cn('px-2 pt-1.5 pb-1 text-meta text-subtle', className)} {...rest} />
+}
+
+export function MenuSeparator({ className, ...rest }: ComponentProps<MenuFamily['Separator']>) {
+  const Menu = useContext(MenuFamilyContext)
+  return <Menu.Separator className={cn('-mx-1 my-1 h-px bg-border', className)} {...rest} />
+}
+
+export function MenuSub({ children }: { children: ReactNode }) {
+  const Menu = useContext(MenuFamilyContext)
+  const [open, setOpen] = useState(false)
+  return (
+    <Menu.Sub open={open} onOpenChange={setOpen}>
+      <CloseSubContext value={() => setOpen(false)}>{children}</CloseSubContext>
+    </Menu.Sub>
+  )
+}
+
+export function MenuSubTrigger({
+  icon,
+  description,
+  shortcut,
+  children,
+  className,
+  ...rest
+}: PropsWithRow<'SubTrigger'>) {
+  const Menu = useContext(MenuFamilyContext)
+  return (
+    <Menu.SubTrigger className={cn(rowLook, className)} {...rest}>
+      <Row {...{ icon, description, shortcut, children }} />
+      <Icon icon={ChevronRight} size="sm" className="text-subtle" />
+    </Menu.SubTrigger>
+  )
+}
+
+export function MenuSubContent({ className, children, ...rest }: ComponentProps<MenuFamily['SubContent']>) {
+  const Menu = useContext(MenuFamilyContext)
+  const close = useContext(CloseSubContext)
+  const { t } = useTranslation()
+  return (
+    <Menu.Portal>
+      <Menu.SubContent
+        sideOffset={2}
+        alignOffset={-5}
+        collisionPadding={8}
+        className={cn(menuLook, className)}
+        {...rest}
+      >
+        {/* On a phone the sub-menu covers the menu that it belongs to. */}
+        <MenuItem
+          icon={ChevronLeft}
+          className="text-muted sm:hidden"
+          onSelect={(event) => {
+            event.preventDefault()
+            close?.()
+          }}
+        >
+          {t('common.back')}
+        </MenuItem>
+        {children}
+      </Menu.SubContent>
+    </Menu.Portal>
+  )
+}
+
+function Row({ icon, description, shortcut, children }: RowProps) {
+  return (
+    <>
+      {icon && <Icon icon={icon} className="opacity-75" />}
+      <span className="min-w-0 flex-1">
+        {children}
+        {description && <span className="block text-secondary text-muted">{description}</span>}
+      </span>
+      {shortcut && <Kbd className="ml-4">{shortcut}</Kbd>}
+    </>
+  )
+}

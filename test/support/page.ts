@@ -1,0 +1,12 @@
+import { cleanup } from '@testing-library/react'
+import { afterEach } from 'vitest'
+import { bridge } from './bridge.ts'
+
+// What every test of the interface starts from: an empty page before a main process without answers. Tests render with
+// `@testing-library/react`, act with `user-event`, find things by role and name as people do, and give `bridge.answer`
+// what the main process shall say. components/ui/dialogs.test.tsx is an example.
+afterEach(() => {
+  cleanup()
+  bridge.reset()
+  localStorage.clear()
+})
