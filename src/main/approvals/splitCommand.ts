@@ -43,6 +43,7 @@ const powerShellToken =
   /`(?:\r\n|[^])?|['‘’‚‛][^'‘’‚‛]*['‘’‚‛]?|["“”„](?:`[^]?|[^`"“”„])*["“”„]?|&&?|\|\|?|[;\r\n]|[^\S\r\n]+|[^`'‘’‚‛"“”„&|;\s]+/g
 
 const operator = /^[&|;\r\n]/
+const quote = /^['"‘’‚‛“”„]/
 
 function cut(command: string, token: RegExp): { segments: string[]; tokens: string[] } {
   const tokens = command.match(token) ?? []
@@ -59,18 +60,19 @@ function isPosixTokenUnsafe(token: string): boolean {
   return token === '\\' || /^\s*[^\S \t\n]/.test(token)
 }
 
-/** These take names of variables, and run the commands in the index of such a name, however it is quoted. */
-const evaluatingCommand =
-  /^(?:\[\[?|test|printf|read|unset|let|declare|typeset|export|local|readonly|wait|mapfile|readarray)\s/
+/** Commands of the shell itself that take names of variables. */
+const variableCommand =
+  /^(?:\[\[?|test|printf|print|read|unset|let|declare|typeset|export|local|readonly|wait|mapfile|readarray)\s/
 
+/** The shell runs the commands in the index of such a name, `a[$(ls)]`, also when it is quoted or filled in. */
 function evaluatesArguments(segment: string): boolean {
-  return evaluatingCommand.test(segment) && /\w\[|\s-v/.test(segment.replace(/['"\\]/g, ''))
+  return variableCommand.test(segment) && /\S\[|(?<!\$)[*?{]|(?<!\S)-v/.test(segment.replace(/['"\\]/g, ''))
 }
 
 function isPowerShellTokenUnsafe(token: string, index: number, tokens: readonly string[]): boolean {
   const first = token.charAt(0)
   if (first === '`') return token.length === 1 || isReadByCmd(token.slice(1))
-  if (!/['"‘’‚‛“”„]/.test(first)) return token === '&' || /[<>{}(#]|[-–—―]{2}%/.test(token)
+  if (!quote.test(first)) return token === '&' || /[<>{}(#]|[-–—―]{2}%/.test(token)
   const isClosedByItself = /['"]/.test(first) && token.length > 1 && token.endsWith(first)
   const isHereString = tokens[index - 1]?.endsWith('@') === true
   const text = token.slice(1, -1)
@@ -88,7 +90,7 @@ const QUOTED = '␣'
 function readToken(token: string, escape: string): string {
   const first = token.charAt(0)
   if (first === escape) return /^[\r\n]/.test(token.slice(1)) ? '' : hideSyntax(token.slice(1))
-  if (!/['"‘’‚‛“”„]/.test(first)) return token
+  if (!quote.test(first)) return token
   const text = token.slice(1).replace(/['"‘’‚‛“”„]$/, '')
   return hideSyntax(first === "'" ? text : text.replaceAll(escape, ''))
 }
