@@ -271,6 +271,7 @@ export class ActiveSession {
   async #release(reason: string, status: SessionStatus): Promise<void> {
     const { sessionId, pendingPrompts, reports, onReleased } = this.#options
     pendingPrompts.clear(sessionId)
+    if (this.#state.artifacts) await this.#trySave()
     if (!this.#state.hasEnded) await this.#state.updateStatus(status, status === 'failed' ? 1 : 0)
     for (const closing of [this.#agent.shutdown(), this.#tools.settle()]) {
       await closing.catch((error: unknown) => {
@@ -292,7 +293,7 @@ export class ActiveSession {
       requestToolApproval: capabilities?.requestToolApproval,
       toolContextMetadata: { ...toolContextMetadata, ...(telemetry && { telemetry }) },
       userFileContentLoader: loadUserFileContent,
-      onMessagesChanged: () => this.#saveDuringTurn(),
+      onMessagesChanged: () => this.#trySave(),
       consumePendingUserMessage: async () => {
         const prompt = pendingPrompts.consumeSteer(sessionId)
         return prompt && buildSteeringMessage(this.#config, prompt)
@@ -301,7 +302,7 @@ export class ActiveSession {
         ...hooks,
         onEvent: async (event: AgentRuntimeEvent) => {
           await hooks?.onEvent?.(event)
-          if (event.type === 'assistant-message') await this.#saveDuringTurn()
+          if (event.type === 'assistant-message') await this.#trySave()
           else if (event.type === 'message-added') this.#transcript.diferirPersistencia()
         },
       },
@@ -309,7 +310,7 @@ export class ActiveSession {
   }
 
   /** The agent goes on when this fails: the next write carries everything again. */
-  #saveDuringTurn(): Promise<void> {
+  #trySave(): Promise<void> {
     return this.#transcript.save().catch((error: unknown) => this.#reportUnsaved(error))
   }
 

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { PendingPrompts } from './pendingPrompts.ts'
+
+const sessionId = 'chat'
+
+test('a queue is edited only where it is still the one that the person saw', () => {
+  const reported: string[][] = []
+  const steered: string[] = []
+  const queue = new PendingPrompts({
+    onChange: (_, prompts) => reported.push(prompts.map(({ prompt }) => prompt)),
+    onSteer: (id) => steered.push(id),
+  })
+  for (const prompt of ['a', 'b', 'c']) queue.add(sessionId, { prompt, delivery: 'queue' })
+  const [a = '', b = '', c = ''] = queue.list({ sessionId }).map(({ id }) => id)
+
+  queue.reorder({ sessionId, expectedOrder: [a, b, c], orderedIds: [c, a, b] })
+  queue.reorder({ sessionId, expectedOrder: [a, b, c], orderedIds: [a, b, c] })
+  queue.reorder({ sessionId, expectedOrder: [c, a, b], orderedIds: [c, a] })
+  queue.reorder({ sessionId, expectedOrder: [c, a, b], orderedIds: [c, a, a] })
+  expect(queue.update({ sessionId, promptId: a, prompt: 'A' })).toMatchObject({ updated: true })
+  expect(() => queue.update({ sessionId, promptId: a, prompt: ' ' })).toThrow('prompt cannot be empty')
+  queue.delete({ sessionId, promptId: c })
+  expect(queue.delete({ sessionId, promptId: c }).prompts).toHaveLength(2)
+  expect(queue.steer({ sessionId, promptId: b })).toMatchObject({
+    updated: true,
+    prompts: [
+      { prompt: 'A', delivery: 'queue' },
+      { prompt: 'b', delivery: 'steer' },
+    ],
+  })
+  expect(queue.steer({ sessionId, promptId: c })).toMatchObject({ updated: false })
+
+  expect(reported.slice(3)).toStrictEqual([
+    ['c', 'a', 'b'],
+    ['c', 'A', 'b'],
+    ['A', 'b'],
+    ['A', 'b'],
+  ])
+  expect(steered).toStrictEqual([sessionId])
+  expect([queue.takeNext(sessionId)?.prompt, queue.takeNext(sessionId)?.prompt]).toStrictEqual(['b', 'A'])
+})

@@ -1,0 +1,217 @@
+import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { CoreSessionEvent, ProviderMessage } from '@loomdesk/engine-shared'
+import { formatDisplayUserInput } from '@loomdesk/engine-shared'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { type ModelServer, startModelServer } from '../../../../test/support/modelServer/index.ts'
+import { MemorySessionService } from './memorySessionService.ts'
+import { TarvoCore } from './tarvoCore.ts'
+import type { SessionConfig } from './types.ts'
+
+const sessionId = 'chat'
+
+let cwd: string
+let server: ModelServer
+let service: MemorySessionService
+let core: TarvoCore
+let events: CoreSessionEvent[]
+let config: SessionConfig
+
+beforeEach(async () => {
+  cwd = await realpath(await mkdtemp(join(tmpdir(), 'host-')))
+  server = await startModelServer()
+  service = new MemorySessionService()
+  core = await TarvoCore.create({ sessionService: service })
+  events = []
+  core.subscribe((event) => void events.push(event))
+  const connection = { providerId: 'openai-compatible', apiKey: 'sk-pretend', baseUrl: server.url }
+  config = { ...connection, sessionId, cwd, modelId: 'pretend-large' }
+})
+
+afterEach(async () => {
+  await core.dispose()
+  await server.close()
+  await rm(cwd, { recursive: true })
+})
+
+test('messages for a working agent reach it at its next step or run after it, each once', async () => {
+  server.play([[{ call: 'read_files', input: { files: [{ path: 'a.txt' }] } }], 'One.', 'Two.', 'Three.', 'Four.'])
+  await writeFile(join(cwd, 'a.txt'), 'text')
+  const started = core.start({ config, interactive: true, prompt: 'first' })
+  await status('running')
+  const picture = 'data:image/png;base64,iVBORw0KGgo='
+  await core.send({ sessionId, prompt: 'second', delivery: 'queue', userImages: [picture], clientMessageId: 'c2' })
+  await core.send({ sessionId, prompt: 'third', delivery: 'queue' })
+  await core.send({ sessionId, prompt: 'meanwhile', delivery: 'steer' })
+  expect(core.pendingPrompts.list({ sessionId })).toMatchObject([
+    { prompt: 'second', delivery: 'queue', images: [picture], clientMessageId: 'c2' },
+    { prompt: 'third', delivery: 'queue' },
+    { prompt: 'meanwhile', delivery: 'steer' },
+  ])
+
+  await expect(started).resolves.toMatchObject({ result: { text: 'One.', finishReason: 'completed' } })
+  await status('idle', 3)
+  await core.send({ sessionId, prompt: 'fourth', delivery: 'queue' })
+  await status('idle', 4)
+
+  const messages = await core.readMessages(sessionId)
+  expect(messages.map(toText)).toStrictEqual([
+    'first',
+    expect.stringContaining('read_files'),
+    expect.stringContaining('text'),
+    'meanwhile',
+    'One.',
+    'second',
+    'Two.',
+    'third',
+    'Three.',
+    'fourth',
+    'Four.',
+  ])
+  expect(messages[5]).toMatchObject({ metadata: { clientMessageId: 'c2' } })
+  expect(service.transcripts.get(sessionId)).toStrictEqual(messages)
+  expect(core.pendingPrompts.list({ sessionId })).toStrictEqual([])
+})
+
+test('stop drops what waits behind a turn, but not what the person writes right after it', async () => {
+  server.play([['Well', { wait: Infinity }], 'Better.'])
+  const started = core.start({ config, interactive: true, prompt: 'Wrong.' })
+  await event(({ type, payload }) => type === 'chunk' && payload.chunk.includes('Well'))
+  await core.send({ sessionId, prompt: 'More of it.', delivery: 'queue' })
+  await core.abort(sessionId)
+  await core.send({ sessionId, prompt: 'This way.', delivery: 'queue' })
+
+  await expect(started).resolves.toMatchObject({ result: { finishReason: 'aborted' } })
+  await status('idle', 2)
+  const messages = await core.readMessages(sessionId)
+  expect(messages.map(toText)).toStrictEqual(['Wrong.', 'Well', 'This way.', 'Better.'])
+})
+
+test('what waits behind a failed turn stays in sight, and runs when the person goes on', async () => {
+  server.play([({ turns }) => (turns.at(-1)?.text.includes('second') ? 'Fine.' : { fail: 400 }), 'Fine too.'])
+  const started = core.start({ config, interactive: true, prompt: 'first' })
+  await status('running')
+  await core.send({ sessionId, prompt: 'second', delivery: 'queue' })
+  await expect(started).resolves.toMatchObject({ result: { finishReason: 'error' } })
+  await expect(core.get(sessionId)).resolves.toMatchObject({ status: 'failed', exitCode: 1 })
+  expect(core.pendingPrompts.list({ sessionId })).toMatchObject([{ prompt: 'second' }])
+
+  await core.send({ sessionId, prompt: 'third', delivery: 'queue' })
+  await status('idle', 2)
+  const messages = await core.readMessages(sessionId)
+  expect(messages.map(toText)).toStrictEqual(['first', 'second', 'Fine.', 'third', 'Fine too.'])
+})
+
+test.each([
+  { answer: 'Done.', status: 'completed', reason: 'completed' },
+  { answer: { fail: 400 }, status: 'failed', reason: 'error' },
+])('a session that is not interactive ends with its turn: $reason', async ({ answer, status, reason }) => {
+  server.play([answer])
+  await core.start({ config, prompt: 'Once.' })
+  expect(events.filter(({ type }) => type === 'status' || type === 'ended')).toMatchObject([
+    { payload: { status: 'running' } },
+    { payload: { status } },
+    { type: 'ended', payload: { reason } },
+  ])
+  await expect(core.send({ sessionId, prompt: 'Again.', delivery: 'queue' })).rejects.toThrow('Session not found: chat')
+  await expect(core.get(sessionId)).resolves.toMatchObject({ status })
+})
+
+test('a session is live once, and a start that is stopped leaves nothing behind', async () => {
+  const starting = core.start({ config, interactive: true })
+  await expect(core.start({ config, interactive: true })).rejects.toThrow('Session already active: chat')
+  await starting
+  await expect(core.send({ sessionId, prompt: ' <user_input mode="act"> </user_input>' })).rejects.toThrow(
+    'prompt cannot be empty',
+  )
+  await core.stop(sessionId)
+
+  server.play([[{ wait: Infinity }]])
+  const stopped = core.start({ config, interactive: true, prompt: 'Hello' }).catch(() => {})
+  await core.stop(sessionId)
+  await stopped
+  await expect(core.listSessionTools(sessionId)).rejects.toThrow('Session not found: chat')
+  expect(events.at(-1)).toMatchObject({ type: 'ended', payload: { reason: 'stopped' } })
+})
+
+test('a stored session goes on where another process left it', async () => {
+  server.play(['One.', 'Two.'])
+  const sessionMetadata = { origin: 'test' }
+  await core.start({ config, interactive: true, prompt: 'first', sessionMetadata })
+  await core.dispose()
+  const before = await core.get(sessionId)
+
+  core = await TarvoCore.create({ sessionService: service })
+  await core.start({ config, interactive: true, prompt: 'second' })
+  expect((await core.readMessages(sessionId)).map(toText)).toStrictEqual(['first', 'One.', 'second', 'Two.'])
+  const { startedAt, prompt } = before ?? {}
+  await expect(core.get(sessionId)).resolves.toMatchObject({ startedAt, prompt, metadata: sessionMetadata })
+})
+
+test('a conversation that cannot be stored is said to be, and the turn goes on', async () => {
+  server.play(['One.'])
+  service.writeFailure = new Error('No space left on device')
+  await expect(core.start({ config, interactive: true, prompt: 'first' })).resolves.toMatchObject({
+    result: { text: 'One.' },
+  })
+  expect(events).toContainEqual({
+    type: 'agent_event',
+    payload: {
+      sessionId,
+      event: {
+        type: 'error',
+        error: { name: 'Error', message: 'No space left on device' },
+        recoverable: true,
+        iteration: 0,
+      },
+    },
+  })
+  service.writeFailure = undefined
+  await core.stop(sessionId)
+  expect(service.transcripts.get(sessionId)).toHaveLength(2)
+})
+
+test('another model answers from the next turn on, with its own connection', async () => {
+  server.play(['One.', 'Two.'])
+  await core.start({ config: { ...config, headers: { 'x-old': '1' } }, interactive: true, prompt: 'first' })
+  await core.updateSessionModel(sessionId, 'ignored', config)
+  await core.updateSessionModel(sessionId, 'pretend-small', { ...config, apiKey: 'sk-other' })
+  await expect(core.get(sessionId)).resolves.toMatchObject({ model: 'pretend-large' })
+  await core.send({ sessionId, prompt: 'second' })
+  const [first, second] = server.requests
+  expect(first).toMatchObject({ body: { model: 'pretend-large' }, headers: { 'x-old': '1' } })
+  expect(second).toMatchObject({ body: { model: 'pretend-small' }, headers: { authorization: 'Bearer sk-other' } })
+  expect(second?.headers).not.toHaveProperty('x-old')
+})
+
+test('a rewound conversation is the one that the agent knows', async () => {
+  server.play(['One.', 'Another.'])
+  await core.start({ config, interactive: true, prompt: 'first' })
+  await core.replaceMessages(sessionId, [])
+  await core.send({ sessionId, prompt: 'second' })
+  expect(server.requests.at(-1)?.turns.filter(({ role }) => role === 'user')).toHaveLength(1)
+  expect((await core.readMessages(sessionId)).map(toText)).toStrictEqual(['second', expect.any(String)])
+})
+
+/** Waits until the session has reported the status so often. */
+function status(wanted: string, times = 1): Promise<void> {
+  return event(({ type, payload }) => type === 'status' && payload.status === wanted, times)
+}
+
+async function event(matches: (event: CoreSessionEvent) => boolean, times = 1): Promise<void> {
+  while (events.filter(matches).length < times) {
+    await new Promise<void>((resolve) => {
+      const unsubscribe = core.subscribe(() => {
+        unsubscribe()
+        resolve()
+      })
+    })
+  }
+}
+
+function toText({ content }: ProviderMessage): string {
+  if (typeof content === 'string') return formatDisplayUserInput(content)
+  const [block] = content
+  return block?.type === 'text' ? formatDisplayUserInput(block.text) : JSON.stringify(content)
+}

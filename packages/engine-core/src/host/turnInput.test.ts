@@ -1,0 +1,34 @@
+import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { loadUserFileContent, prepareTurnInput } from './turnInput.ts'
+
+test('a message brings the files that it mentions and those that are attached, each once', async () => {
+  const workspaceRoot = await createFolder({ 'notes.txt': '', 'app/main.ts': '', 'app/other.ts': '' })
+  const config = { providerId: 'any', modelId: 'any', cwd: join(workspaceRoot, 'app'), workspaceRoot, mode: 'plan' }
+  const userFiles = ['main.ts', join(workspaceRoot, 'elsewhere.txt')]
+  const prompt = 'Compare @app/main.ts with @notes.txt, not with @missing.'
+  await expect(prepareTurnInput(config, { prompt, userFiles })).resolves.toMatchObject({
+    userMessage: expect.stringContaining(`<user_input mode="plan">${prompt}</user_input>`),
+    userFiles: ['app/main.ts', 'elsewhere.txt', 'notes.txt'].map((path) => join(workspaceRoot, path)),
+  })
+})
+
+test('an attached file is text of a readable size', async () => {
+  const folder = await createFolder({ 'a.txt': 'text', 'a.bin': 'a\0b', 'a.log': 'x'.repeat(1024 * 1024 + 1) })
+  await expect(loadUserFileContent(join(folder, 'a.txt'))).resolves.toBe('text')
+  await expect(loadUserFileContent(folder)).rejects.toThrow('Path is not a file')
+  await expect(loadUserFileContent(join(folder, 'a.bin'))).rejects.toThrow('Cannot read binary file into context.')
+  await expect(loadUserFileContent(join(folder, 'a.log'))).rejects.toThrow('File is too large to read into context.')
+})
+
+async function createFolder(files: Record<string, string>): Promise<string> {
+  const folder = await realpath(await mkdtemp(join(tmpdir(), 'turn-')))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  for (const [path, text] of Object.entries(files)) {
+    await mkdir(join(folder, path, '..'), { recursive: true })
+    await writeFile(join(folder, path), text)
+  }
+  return folder
+}
