@@ -1,0 +1,27 @@
+import type { HandlerTable } from '../ipc/index.ts'
+import type { AuthService } from './authService.ts'
+
+/** The handlers of "auth:*" and "team:organizations". */
+export function buildAccountHandlers({ auth }: { auth: AuthService }): HandlerTable {
+  /** The application's own account has no password: whoever left it could not come back. */
+  function ofOtherService<Request, Answer>(handle: (request: Request) => Answer): (request: Request) => Answer {
+    return (request) => {
+      if (auth.status().local) throw new Error('Signing in and out needs an account service: set "auth.baseUrl".')
+      return handle(request)
+    }
+  }
+
+  return {
+    'auth:status': () => auth.status(),
+    'auth:socialProviders': () => auth.socialProviders(),
+    'auth:updateProfile': (profile) => auth.updateProfile(profile),
+    'auth:signIn': ofOtherService(({ email, password }) => auth.signIn(email, password)),
+    'auth:signUp': ofOtherService((person) => auth.signUp(person)),
+    'auth:resendVerification': ofOtherService(({ email }) => auth.resendVerification(email)),
+    'auth:requestPasswordReset': ofOtherService(({ email }) => auth.requestPasswordReset(email)),
+    'auth:signInWithGoogle': ofOtherService(() => auth.signInWithGoogle()),
+    'auth:signOut': ofOtherService(() => auth.signOut()),
+    'auth:deleteAccount': ofOtherService(({ password }) => auth.deleteAccount(password)),
+    'team:organizations': () => auth.listOrganizations(),
+  }
+}

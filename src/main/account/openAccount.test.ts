@@ -1,0 +1,71 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { dispatch, LOCAL_DEVICE_ID } from '../ipc/index.ts'
+import { logger } from '../platform/index.ts'
+import { createSecretStore } from '../secrets/index.ts'
+import { buildAccountHandlers, openAccount } from './index.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'account-'))
+  vi.stubEnv('LOOMDESK_DATA_DIR', folder)
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true })
+})
+
+/** Starts the application's account, asks it over its channels, and closes it. */
+async function run(calls: [channel: string, input?: unknown][]) {
+  const account = openAccount({
+    getConfig: () => undefined,
+    secrets: createSecretStore({ log: logger }),
+    broadcast: () => {},
+    openExternal: async () => {},
+    logger,
+  })
+  try {
+    const handlers = buildAccountHandlers(account)
+    const context = { deviceId: LOCAL_DEVICE_ID }
+    const answers: unknown[] = []
+    for (const [channel, input] of calls) answers.push(await dispatch(handlers, channel, input, context))
+    return { answers, token: account.auth.sessionToken() }
+  } finally {
+    account.dispose()
+  }
+}
+
+test('the workspace opens without a question, always with the same account', async () => {
+  const first = await run([['auth:status'], ['team:organizations']])
+  expect(first.answers).toEqual([
+    expect.objectContaining({ signedIn: true, unverified: false, local: true }),
+    { ok: true, organizations: [expect.objectContaining({ personal: true, role: 'owner' })] },
+  ])
+  const organizationId = (first.answers[1] as { organizations: { id: string }[] }).organizations[0]?.id
+  const same = [
+    expect.objectContaining({ signedIn: true }),
+    { ok: true, organizations: [expect.objectContaining({ id: organizationId })] },
+  ]
+
+  writeFileSync(join(folder, 'secrets.json'), 'damaged')
+  expect((await run([['auth:status'], ['team:organizations']])).answers).toEqual(same)
+  writeFileSync(join(folder, 'account.db'), 'damaged too, and longer than the header of a database'.repeat(100))
+  expect((await run([['auth:status'], ['team:organizations']])).answers).toEqual(same)
+  expect(readdirSync(folder)).toContain('account.db.corrupt-0')
+})
+
+test('the profile can be changed, but nobody leaves an account without a way back', async () => {
+  const profile = { name: 'Ana', lastName: 'Ruiz', country: 'ES' }
+  await run([['auth:updateProfile', profile]])
+  const { answers, token } = await run([['auth:status'], ['auth:socialProviders']])
+  expect(answers).toEqual([expect.objectContaining({ user: expect.objectContaining(profile) }), { google: false }])
+  await expect(run([['auth:signOut']])).rejects.toThrow('auth.baseUrl')
+  await expect(run([['auth:deleteAccount', {}]])).rejects.toThrow('auth.baseUrl')
+
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  for (const { parentPath, name } of files) {
+    expect(readFileSync(join(parentPath, name), 'latin1')).not.toContain(token)
+  }
+})

@@ -1,0 +1,101 @@
+import { openAccountService } from '@loomdesk/account-service'
+import { isRecord } from '@loomdesk/engine-shared'
+import { getDataPath, type Logger, preserveCorruptFile } from '../platform/index.ts'
+import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
+import { type AuthNeeds, type AuthService, createAuthService } from './authService.ts'
+import type { Fetch } from './callAccountsService.ts'
+import { BASE_URL_SETTING, resolveAuthBaseUrl, usesLocalService } from './serviceAddress.ts'
+import { AUTH_SESSION_SECRET_ID, type StoredSession } from './sessionRecord.ts'
+
+interface Needs {
+  getConfig(key: string): unknown
+  /** Keeps the session with a service outside. */
+  secrets: SecretStore
+  broadcast: AuthNeeds['broadcast']
+  openExternal: AuthNeeds['openExternal']
+  logger: Logger
+}
+
+export interface OpenAccount {
+  auth: AuthService
+  /** Reaches the account service, wherever it is. Nothing else reaches the one inside the application. */
+  fetch: Fetch
+  dispose(): void
+}
+
+/**
+ * Signs the person in to the account service that `auth.baseUrl` names. Without that setting the service runs in this
+ * process, with one account that needs no sign-in. A change of the setting counts from the next start.
+ */
+export function openAccount({ getConfig, secrets, broadcast, openExternal, logger }: Needs): OpenAccount {
+  const baseUrl = getConfig(BASE_URL_SETTING)
+  const local = usesLocalService(baseUrl) ? openLocalAccount(logger) : undefined
+  const fetch = local?.fetch ?? globalThis.fetch
+  const auth = createAuthService({
+    fetch,
+    getConfigValue: (key) => (key === BASE_URL_SETTING ? baseUrl : getConfig(key)),
+    secrets: local?.secrets ?? secrets,
+    broadcast,
+    openExternal,
+    logger,
+    now: Date.now,
+    setTimer: (run, ms) => setTimeout(run, ms).unref(),
+    clearTimer: (timer) => clearTimeout(timer as NodeJS.Timeout | undefined),
+  })
+  return {
+    auth,
+    fetch,
+    dispose() {
+      auth.dispose()
+      local?.close()
+    },
+  }
+}
+
+function openLocalAccount(logger: Logger): { fetch: Fetch; secrets: SecretStore; close(): void } {
+  const { service, session } = openService(logger)
+  const now = new Date().toISOString()
+  const record: StoredSession = {
+    token: session.token,
+    user: { ...session.user, lastLoginAt: now },
+    expiresAt: null,
+    lastVerifiedAt: now,
+  }
+  return {
+    fetch: (url, init) => service.handle(new Request(url, init)),
+    // The session is made anew at every start, so no damage on disk can keep the person out.
+    secrets: createMemorySecretStore({ [AUTH_SESSION_SECRET_ID]: JSON.stringify(record) }),
+    close: () => service.close(),
+  }
+}
+
+function openService(logger: Logger) {
+  const file = getDataPath('account.db')
+  const open = () => {
+    const service = openAccountService({
+      file,
+      publicUrl: resolveAuthBaseUrl(undefined),
+      outbox: getDataPath('outbox'),
+      log: logger,
+    })
+    try {
+      return { service, session: service.openLocalSession() }
+    } catch (error) {
+      service.close()
+      throw error
+    }
+  }
+  try {
+    return open()
+  } catch (error) {
+    if (!isDamagedDatabase(error)) throw error
+    const preservedPath = preserveCorruptFile(file)
+    logger.error({ err: error, file, preservedPath }, 'The account database is damaged and starts anew')
+    return open()
+  }
+}
+
+/** SQLite's results "corrupt" and "not a database", of which the upper bits tell more. */
+function isDamagedDatabase(error: unknown): boolean {
+  return isRecord(error) && typeof error.errcode === 'number' && [11, 26].includes(error.errcode & 0xff)
+}

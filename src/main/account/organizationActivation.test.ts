@@ -1,0 +1,71 @@
+import type { Organization } from '@loomdesk/ipc'
+import { expect, test } from 'vitest'
+import { PermissionGate } from '../permissions/index.ts'
+import { createOrganizationActivation } from './index.ts'
+
+const personal: Organization = { id: 'mine', name: 'Personal', slug: 'mine', personal: true, role: 'owner' }
+const team: Organization = { id: 'team', name: 'Team', slug: 'team', personal: false, role: 'member' }
+
+function start(organizations: Organization[], settings: Record<string, unknown> = {}) {
+  const stored = new Map(Object.entries(settings))
+  const events: unknown[] = []
+  const gate = new PermissionGate({ accessLog: { record: async () => {} }, resolveActorId: () => 'u1' })
+  const service = { organizations, permissions: ['project:launch'] }
+  return {
+    service,
+    stored,
+    events,
+    allows: (permission: 'project:launch' | 'org:invite-members') =>
+      gate.requirePermission(permission).then(
+        () => true,
+        () => false,
+      ),
+    findActive: createOrganizationActivation({
+      auth: {
+        listOrganizations: async () => ({ ok: true, organizations: service.organizations }),
+        listCustomRoles: async () => ({
+          ok: true,
+          roles: [{ code: 'starter', label: 'Starter', permissions: service.permissions }],
+        }),
+      },
+      gate,
+      getConfig: (key) => stored.get(key),
+      setConfig: async (key, value) => void stored.set(key, value),
+      broadcastEvent: (event) => void events.push(event),
+    }),
+  }
+}
+
+test('screens that open together choose the personal organization once', async () => {
+  const world = start([team, personal])
+  const [first] = await Promise.all([world.findActive(), world.findActive(), world.findActive()])
+  await world.findActive()
+  expect(first).toEqual({ ok: true, activeOrganizationId: 'mine', organizations: [team, personal] })
+  expect(world.events).toEqual([{ kind: 'organization-changed', payload: { organizationId: 'mine' } }])
+  expect(Object.fromEntries(world.stored)).toEqual({ 'team.activeOrganization': 'mine', 'team.activeRole': 'owner' })
+  expect(await world.allows('org:invite-members')).toBe(true)
+})
+
+test('a role that was taken away counts, though the organization is the same', async () => {
+  const world = start([{ ...team, role: 'admin' }, personal], {
+    'team.activeOrganization': 'team',
+    'team.activeRole': 'admin',
+  })
+  await world.findActive()
+  expect([await world.allows('org:invite-members'), world.events]).toEqual([true, []])
+  world.service.organizations = [team, personal]
+  expect(await world.findActive()).toMatchObject({ activeOrganizationId: 'team' })
+  expect([await world.allows('org:invite-members'), world.events.length]).toEqual([false, 1])
+  expect(world.stored.get('team.activeRole')).toBe('member')
+})
+
+test("an organization's own role allows after a restart what it allowed before", async () => {
+  const starter = { ...team, role: 'starter' }
+  const world = start([starter], { 'team.activeOrganization': 'team', 'team.activeRole': 'starter' })
+  await world.findActive()
+  expect([await world.allows('project:launch'), await world.allows('org:invite-members')]).toEqual([true, false])
+  world.service.permissions = ['project:fly']
+  await expect(world.findActive()).rejects.toThrow('Unknown permission: "project:fly"')
+  world.service.organizations = []
+  expect(await world.findActive()).toEqual({ ok: false, error: 'no_organization' })
+})

@@ -1,0 +1,65 @@
+import { assertPermission, isRoleCode } from '@loomdesk/access'
+import type { ChannelAnswer, EventEnvelope } from '@loomdesk/ipc'
+import { ORGANIZACION_ACTIVA, type PermissionGate, ROL_ACTIVO } from '../permissions/index.ts'
+import type { AuthService } from './authService.ts'
+
+interface Needs {
+  auth: Pick<AuthService, 'listOrganizations' | 'listCustomRoles'>
+  gate: Pick<PermissionGate, 'setRole' | 'setCustomRoles'>
+  getConfig(key: string): unknown
+  setConfig(key: string, value: unknown): Promise<void>
+  broadcastEvent(event: EventEnvelope): void
+}
+
+type ActiveOrganization = ChannelAnswer<'team:activeOrganization'>
+
+/**
+ * Answers the function behind "team:activeOrganization". It keeps the organization that the person works in as long as they
+ * belong to it, else chooses one, and gives the permission gate their present role there.
+ */
+export function createOrganizationActivation(needs: Needs): () => Promise<ActiveOrganization> {
+  const { auth, gate, getConfig, setConfig, broadcastEvent } = needs
+  let pending: Promise<ActiveOrganization> | undefined
+
+  async function findActive(): Promise<ActiveOrganization> {
+    const listing = await auth.listOrganizations()
+    if (!listing.ok) return listing
+    const { organizations } = listing
+    const current = organizations.find(({ id }) => id === getConfig(ORGANIZACION_ACTIVA))
+    const active = current ?? organizations.find(({ personal }) => personal) ?? organizations[0]
+    if (!active) return { ok: false, error: 'no_organization' }
+
+    // The role can change while the organization stays.
+    const isChanged = active !== current || active.role !== getConfig(ROL_ACTIVO)
+    gate.setRole(active.role, active.id)
+    if (isChanged) {
+      await setConfig(ORGANIZACION_ACTIVA, active.id)
+      await setConfig(ROL_ACTIVO, active.role)
+    }
+    if (!isRoleCode(active.role)) await refreshCustomRoles(active.id)
+    // Screens ask again when they hear of a change, so nobody hears of none.
+    if (isChanged) broadcastEvent({ kind: 'organization-changed', payload: { organizationId: active.id } })
+    return { ok: true, activeOrganizationId: active.id, organizations }
+  }
+
+  /**
+   * Without an answer the roles stay as they were. An unknown permission fails here, not later as a refusal that nobody
+   * understands.
+   */
+  async function refreshCustomRoles(organizationId: string): Promise<void> {
+    const result = await auth.listCustomRoles(organizationId)
+    if (!result.ok) return
+    gate.setCustomRoles(
+      organizationId,
+      result.roles.map(({ code, label, permissions }) => ({
+        organizationId,
+        code,
+        label,
+        permissions: permissions.map(assertPermission),
+      })),
+    )
+  }
+
+  // Every screen asks when it opens: together they must cause one change, not one each.
+  return () => (pending ??= findActive().finally(() => (pending = undefined)))
+}
