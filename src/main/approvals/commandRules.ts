@@ -24,7 +24,7 @@ export function classifyShellCommands(
   return verdict
 }
 
-export function classifyBashCommand(command: string, { allow, deny }: CommandRules): CommandVerdict {
+function classifyBashCommand(command: string, { allow, deny }: CommandRules): CommandVerdict {
   const { segments, unsafe } = splitShellCommand(command)
   const forbidden = [...FACTORY_DENY_COMMANDS, ...deny]
   const commands = [command, ...segments, ...segments.flatMap((segment) => readCommands(segment, 'posix'))]
@@ -33,7 +33,7 @@ export function classifyBashCommand(command: string, { allow, deny }: CommandRul
   return segments.every((segment) => matchesAnyCommandRule(segment, allow)) ? 'allow' : 'ask'
 }
 
-export function classifyPowerShellCommand(command: string, { allow, deny }: CommandRules): CommandVerdict {
+function classifyPowerShellCommand(command: string, { allow, deny }: CommandRules): CommandVerdict {
   const { segments, unsafe } = splitPowerShellCommand(command)
   const forbidden = deny.map(normalizePowerShell)
   const commands = [command, ...segments, ...segments.flatMap((segment) => readCommands(segment, 'powershell'))]
@@ -59,7 +59,7 @@ function matchesAnyCommandRule(command: string, rules: readonly string[]): boole
 }
 
 /** Never run, whatever the mode and the person's own rules: they end the machine or take its highest rights. */
-export const FACTORY_DENY_COMMANDS: readonly string[] = [
+const FACTORY_DENY_COMMANDS: readonly string[] = [
   'rm -rf /',
   'rm -fr /',
   'rm -r -f /',
@@ -79,7 +79,7 @@ export const FACTORY_DENY_COMMANDS: readonly string[] = [
   'halt',
 ]
 
-export const FACTORY_DENY_POWERSHELL_COMMANDS: readonly string[] = [
+const FACTORY_DENY_POWERSHELL_COMMANDS: readonly string[] = [
   'sudo',
   'runas',
   'shutdown',
@@ -92,7 +92,7 @@ export const FACTORY_DENY_POWERSHELL_COMMANDS: readonly string[] = [
 ]
 
 /** The same for PowerShell, where the order of a command's options is free. */
-export function isFactoryDeniedPowerShellCommand(command: string): boolean {
+function isFactoryDeniedPowerShellCommand(command: string): boolean {
   const text = normalizePowerShell(command)
   if (matchesAnyCommandRule(text, FACTORY_DENY_POWERSHELL_COMMANDS)) return true
   if (/^start-process\b/.test(text)) return /(?<!\S)-verb\s+['"]?runas\b/.test(text)

@@ -15,7 +15,7 @@ import { configurationToolReadsOnly } from '../platform/index.ts'
 /** Sends every call through the approvals, so that a change of mode counts at the very next one. */
 export const ALWAYS_ASK_TOOL_POLICIES: ToolPolicies = { '*': { autoApprove: false } }
 
-export const READ_ONLY_TOOLS: ReadonlySet<string> = new Set([
+const READ_ONLY_TOOLS: ReadonlySet<string> = new Set([
   'read_files',
   'search_codebase',
   'glob',
@@ -57,7 +57,7 @@ export function isFileWriteTool(toolName: string): boolean {
 }
 
 /** False also where it cannot be told what the call would write. */
-export function writesOnlyMarkdown(toolName: string, input: unknown): boolean {
+function writesOnlyMarkdown(toolName: string, input: unknown): boolean {
   const { targets, unknownTarget } = extractToolTargets(toolName, input)
   if (unknownTarget || targets.length === 0) return false
   return targets.every(({ kind, path }) => kind === 'read' || path.trim().toLowerCase().endsWith('.md'))

@@ -2,14 +2,14 @@ import { extractToolTargets } from '@loomdesk/engine-core'
 import type { ApprovalExplanation } from '@loomdesk/ipc'
 import { isFileWriteTool, toolReadsOnly } from './toolPolicy.ts'
 
-export interface ToolRisk {
+interface ToolRisk {
   category: 'read' | 'write' | 'execute' | 'network' | 'external' | 'unknown'
   reasonCode: string
   /** A cautious guess about a tool that the application does not know. */
   conservative: boolean
 }
 
-export interface ToolCall {
+interface ToolCall {
   toolName: string
   input: unknown
   /** The first command of the call, for tools that run commands. */
@@ -17,7 +17,7 @@ export interface ToolCall {
 }
 
 /** What kind of harm a call could do. The record of decisions keeps it in place of the call itself. */
-export function classifyToolRisk({ toolName, input, command }: ToolCall): ToolRisk {
+function classifyToolRisk({ toolName, input, command }: ToolCall): ToolRisk {
   if (toolReadsOnly(toolName, input)) return { category: 'read', reasonCode: 'known_read_only', conservative: false }
   if (isFileWriteTool(toolName) || applicationTools.has(toolName)) {
     return { category: 'write', reasonCode: 'filesystem_write', conservative: false }
@@ -44,7 +44,7 @@ export function explainApproval(toolName: string, command: string | undefined, i
 }
 
 /** Whether a command names web addresses, and only such of this machine. Private networks are not this machine. */
-export function commandIsLoopback(command: string | undefined): boolean {
+function commandIsLoopback(command: string | undefined): boolean {
   const addresses = command?.match(webAddresses) ?? []
   return addresses.length > 0 && addresses.every((address) => loopbackHost.test(URL.parse(address)?.hostname ?? ''))
 }
