@@ -176,3 +176,22 @@ test('a model that calls tools by itself gets the result, under the same rules',
     'External tool implementation does not match the requested name.',
   )
 })
+
+test('an agent looks at several things at once, but changes one after the other', async () => {
+  const log: string[] = []
+  const names = ['read_files', 'glob', 'editor', 'run_commands', 'search_codebase']
+  const tools = names.map((name) =>
+    createTestTool(name, async () => {
+      log.push(`+${name}`)
+      await new Promise(setImmediate)
+      log.push(`-${name}`)
+    }),
+  )
+  await call(
+    names.map((name) => callTool(name)),
+    { tools },
+  )
+  expect(log.join(' ')).toBe(
+    '+read_files +glob -read_files -glob +editor -editor +run_commands -run_commands +search_codebase -search_codebase',
+  )
+})

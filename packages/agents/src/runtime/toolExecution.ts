@@ -66,8 +66,17 @@ export class ToolExecution {
         scope.signal.throwIfAborted()
         prepared.push(refusal === undefined ? await this.prepareToolExecution(toolCall) : { toolCall, refusal })
       }
-      if (scope.agent.config.toolExecution === 'parallel') await Promise.all(prepared.map(run))
-      else for (const [index, call] of prepared.entries()) await run(call, index)
+      const together: Promise<void>[] = []
+      for (const [index, call] of prepared.entries()) {
+        // Two edits of one file must not meet, but looking at files is no harm to others that do the same.
+        const mayOverlap =
+          scope.agent.config.toolExecution === 'parallel' || isReadOnlyAgentTool(call.toolCall.toolName)
+        if (!mayOverlap) await Promise.all(together.splice(0))
+        const work = run(call, index)
+        if (mayOverlap) together.push(work)
+        else await work
+      }
+      await Promise.all(together)
     } catch (error) {
       scope.stop(error)
     }

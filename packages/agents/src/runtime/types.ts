@@ -47,7 +47,10 @@ export interface AgentRuntimeConfig {
   toolPolicies?: ToolPolicies
   /** Without it, every call that needs approval is refused. */
   requestToolApproval?: RequestToolApproval
-  /** Whether the calls of one answer run one after the other (when absent) or at the same time. */
+  /**
+   * Whether the calls of one answer run one after the other (when absent) or at the same time. Neighbours that merely look
+   * at the workspace always run together.
+   */
   toolExecution?: ToolExecutionMode
   /** Facts of the session that every tool can read. */
   toolContextMetadata?: ToolContextMetadata
