@@ -56,8 +56,10 @@ export const ApprovalResolveInput = z.strictObject({
   /** The session that the person believes to answer. Another one's approval stays open. */
   sessionId: z.string().min(1).optional(),
   grant: PathGrant.optional(),
+  /** One of the request's choices. */
   selection: z.string().optional(),
 })
+export type ApprovalAnswer = z.infer<typeof ApprovalResolveInput>
 
 export const approvalChannels = {
   'approval:resolve': channel(LOCAL, ApprovalResolveInput).answers<void>(),

@@ -7,19 +7,31 @@ export interface AlwaysAllowEntry {
   commandPattern?: string
 }
 
-/** The folders and rules that a session's agent is held to. */
-export interface ScopeSnapshot {
+/** What may be touched, and what is asked about or refused. */
+interface AccessDescription {
   roots: { path: string; origin: string; access: 'read' | 'write'; fileOnly?: true }[]
   rules: { kind: string; pattern: string; action: string; origin: string; locked?: true }[]
+}
+
+/** A rule or a rules file that does not count, or only in part. */
+export interface ScopeError {
+  origin: 'project' | 'user'
+  /** The rule, or the name of the file. */
+  text: string
+  message: string
+}
+
+/** The folders and rules that a session's agent is held to. */
+export interface ScopeSnapshot extends AccessDescription {
   outsideAction: 'allow' | 'ask' | 'deny'
   /** The preset that it matches. Absent once it was tuned by hand. */
   quick?: string
-  errors: { origin: 'project' | 'user'; text: string; message: string }[]
+  errors: ScopeError[]
   /**
-   * The project's own rules file when it widens the access. Its content counts from the moment when the person trusts
-   * this very content.
+   * What the project's own rules file would open beyond the project. It counts from the moment when the person trusts this
+   * very content.
    */
-  projectRules?: { projectPath: string; sha256: string; trusted: boolean }
+  projectRules?: AccessDescription & { projectPath: string; sha256: string; trusted: boolean }
 }
 
 const ProjectInput = z.strictObject({ projectPath: z.string().min(1) })

@@ -16,8 +16,10 @@ export interface AgentQuestion {
 export const QuestionResolveInput = z.strictObject({
   questionId: z.string().min(1),
   answer: z.string(),
+  /** The session that the person believes to answer. Another one's question stays open. */
   sessionId: z.string().min(1).optional(),
 })
+export type QuestionAnswer = z.infer<typeof QuestionResolveInput>
 
 export const questionChannels = {
   'question:resolve': channel(LOCAL, QuestionResolveInput).answers<void>(),

@@ -1,0 +1,305 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createBuiltinToolsList } from '@loomdesk/engine-core'
+import type { ApprovalAnswer, EventEnvelope, SessionMode } from '@loomdesk/ipc'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { setConfig } from '../platform/index.ts'
+import { ApprovalGate, buildApprovalHandlers, type GatedSession } from './index.ts'
+
+let root: string
+let project: string
+let session: GatedSession & { isWaiting: boolean }
+let events: EventEnvelope[]
+let gate: ApprovalGate
+
+beforeEach(() => {
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'approvals-')))
+  vi.stubEnv('LOOMDESK_DATA_DIR', join(root, 'data'))
+  for (const folder of ['data', 'project/src', 'elsewhere']) mkdirSync(join(root, folder), { recursive: true })
+  for (const name of ['a.txt', 'b.txt']) writeFileSync(join(root, 'elsewhere', name), `text of ${name}`)
+  project = join(root, 'project')
+  session = { mode: 'ask', projectPath: project, workspaceRoot: project, isWaiting: false }
+  events = []
+  gate = new ApprovalGate({
+    dataDir: join(root, 'data'),
+    broadcastEvent: (event) => events.push(event),
+    sessions: {
+      getSession: (sessionId) => (sessionId === 's1' ? session : undefined),
+      setPendingApproval: (_sessionId, pending) => void (session.isWaiting = pending),
+    },
+  })
+})
+
+afterEach(async () => {
+  await gate.dispose()
+  vi.unstubAllEnvs()
+  rmSync(root, { recursive: true })
+})
+
+/** Calls a built-in tool as the engine does, and answers its result or why it was refused. */
+async function callTool(toolName: string, input: unknown, sessionId = 's1'): Promise<string> {
+  const context = { sessionId, agentId: 'agent', conversationId: 'c1', iteration: 1, toolCallId: 't1' }
+  const decision = await gate.requestToolApproval({ ...context, toolName, input, policy: { autoApprove: false } })
+  if (!decision.approved) return `refused: ${decision.reason}`
+  const tools = createBuiltinToolsList({
+    cwd: session.workspaceRoot,
+    providerId: 'anthropic',
+    modelId: 'claude-opus',
+    executorOptions: { scope: () => gate.buildSessionScope(sessionId) },
+    executorOverrides: { askQuestion: gate.askQuestion, askQuestions: gate.askQuestions },
+  })
+  const tool = tools.find(({ name }) => name === toolName)
+  return JSON.stringify(await tool?.execute(input, { ...context, approvalGranted: true }))
+}
+
+const run = (...commands: unknown[]) => callTool('run_commands', { commands })
+const read = (...paths: string[]) => callTool('read_files', { files: paths.map((path) => ({ path })) })
+const write = (path: string) => callTool('editor', { path, new_text: 'written' })
+
+const listCards = () => events.flatMap((event) => (event.kind === 'approval-requested' ? [event.payload] : []))
+
+async function answer(decision: ApprovalAnswer['decision'], extras: Partial<ApprovalAnswer> = {}) {
+  const approvalId = listCards().at(-1)?.approvalId ?? 'no card'
+  await gate.approvals.resolve({ approvalId, decision, ...extras })
+}
+
+test.each<SessionMode>(['yolo', 'ask'])('a forbidden command refuses its whole batch in mode "%s"', async (mode) => {
+  session.mode = mode
+  await setConfig('permissions.bashDeny', ['rm -rf'])
+  expect(await run('touch ran.txt', 'rm -rf src')).toBe('refused: denied by denylist')
+  expect(await run('touch ran.txt', { command: 'rm', args: ['-rf', 'src'] })).toBe('refused: denied by denylist')
+  expect(existsSync(join(project, 'ran.txt'))).toBe(false)
+  expect(existsSync(join(project, 'src'))).toBe(true)
+  expect(events).toEqual([])
+})
+
+test('a file outside the project opens once, or with its folder for the session', async () => {
+  session.mode = 'auto'
+  const elsewhere = join(root, 'elsewhere')
+  const first = read(join(elsewhere, 'a.txt'))
+  expect(listCards()).toMatchObject([
+    {
+      toolName: 'read_files',
+      explanation: { reason: 'outside_scope', path: join(elsewhere, 'a.txt'), access: 'read', directory: elsewhere },
+    },
+  ])
+  await answer('allow')
+  expect(await first).toContain('text of a.txt')
+
+  const second = read(join(elsewhere, 'a.txt'))
+  expect(listCards()).toHaveLength(2)
+  await answer('allow_session', { grant: { path: elsewhere, kind: 'read', fileOnly: false } })
+  expect(await second).toContain('text of a.txt')
+  expect(await read(join(elsewhere, 'b.txt'))).toContain('text of b.txt')
+  expect(listCards()).toHaveLength(2)
+
+  const third = write(join(elsewhere, 'b.txt'))
+  expect(listCards()).toHaveLength(3)
+  await answer('deny')
+  expect(await third).toBe('refused: denied by user')
+})
+
+test('a person reads of every outside file that their answer would open', async () => {
+  const files = ['a.txt', 'b.txt'].map((name) => join(root, 'elsewhere', name))
+  const reading = read(...files)
+  for (const file of files) expect(listCards()[0]?.explanation.detail).toContain(file)
+  await answer('deny')
+  await reading
+})
+
+test('stopping a session refuses its open calls, and its next message works', async () => {
+  const running = run('touch ran.txt')
+  const ofSubAgent = callTool('run_commands', { commands: ['touch ran.txt'] }, 's1__helper')
+  expect(session.isWaiting).toBe(true)
+  expect(gate.listPendingEnvelopes(['s1'])).toEqual(events)
+
+  expect(gate.invalidatePendingApprovals(['s1'])).toBe(2)
+  expect(session.isWaiting).toBe(false)
+  expect(await running).toBe('refused: session is no longer active')
+  expect(await ofSubAgent).toBe('refused: session is no longer active')
+  await expect(answer('allow')).rejects.toThrow('Unknown or already-resolved')
+  expect(existsSync(join(project, 'ran.txt'))).toBe(false)
+
+  const next = run('touch ran.txt')
+  await answer('allow')
+  await next
+  expect(existsSync(join(project, 'ran.txt'))).toBe(true)
+})
+
+test('of two clients that answer, the first wins', async () => {
+  const running = run('touch ran.txt')
+  await expect(answer('allow', { sessionId: 's2' })).rejects.toThrow('does not belong to session s2')
+  await Promise.all([
+    answer('deny', { sessionId: 's1' }),
+    expect(answer('allow')).rejects.toThrow('Unknown or already-resolved'),
+  ])
+  expect(await running).toBe('refused: denied by user')
+
+  // Storing the rule takes a moment, in which the first answer already counts.
+  const next = run('touch ran.txt')
+  await Promise.all([answer('allow_always'), expect(answer('deny')).rejects.toThrow('Unknown or already-resolved')])
+  expect(await next).toContain('"success":true')
+})
+
+test('plan mode lets an agent write its notes, and refuses the rest without asking', async () => {
+  session.mode = 'plan'
+  await write('notes.md')
+  expect(readFileSync(join(project, 'notes.md'), 'utf8')).toBe('written')
+  expect(await write('src/a.ts')).toMatch(/^refused: Plan mode/)
+  expect(await run('ls')).toMatch(/^refused: Plan mode/)
+  expect(events).toEqual([])
+})
+
+test('leaving plan mode asks once, with the plan, and is never answered beforehand', async () => {
+  session.mode = 'plan'
+  const input = { previousMode: 'yolo', plan: '1. Think', diff: 'none' }
+  const engineCall = { sessionId: 's1', agentId: 'a', conversationId: 'c', iteration: 1, toolCallId: 't', policy: {} }
+  expect(await gate.requestToolApproval({ ...engineCall, toolName: 'exit_plan_mode', input: {} })).toEqual({
+    approved: true,
+  })
+  for (const decision of ['allow_always', 'allow_session'] as const) {
+    const leaving = gate.approve({ sessionId: 's1', toolName: 'exit_plan_mode', input })
+    expect(listCards().at(-1)).toMatchObject({
+      choices: ['ask', 'auto'],
+      explanation: { choices: ['ask', 'auto'], plan: '1. Think', diff: 'none' },
+    })
+    await expect(answer(decision, { selection: 'yolo' })).rejects.toThrow('not one of the offered choices')
+    await answer(decision, { selection: 'auto' })
+    expect(await leaving).toEqual({ approved: true, selection: 'auto' })
+  }
+  expect(listCards()).toHaveLength(2)
+})
+
+test('"always" holds for the commands as they were shown, in the project and its worktrees, until it is revoked', async () => {
+  await setConfig('permissions.bashAllow', ['echo'])
+  const first = run('echo one', 'git --version')
+  expect(listCards()[0]).toMatchObject({
+    command: 'echo one',
+    explanation: {
+      commands: [
+        { command: 'echo one', allowed: true },
+        { command: 'git --version', allowed: false },
+      ],
+    },
+  })
+  await answer('allow_always')
+  await first
+
+  session.workspaceRoot = join(root, 'elsewhere')
+  await run('git --version')
+  await run({ command: 'git', args: ['--version'] })
+  expect(listCards()).toHaveLength(1)
+
+  const handlers = buildApprovalHandlers({ gate })
+  const entries = handlers['permission:alwaysAllowList']({ projectPath: project })
+  expect(entries).toContainEqual({ toolName: 'run_commands', commandPattern: 'git --version' })
+  const revoked = { projectPath: project, toolName: 'run_commands', command: 'git --version' }
+  expect(await handlers['permission:alwaysAllowRevoke'](revoked)).toBe(true)
+  expect(await handlers['permission:alwaysAllowRevoke'](revoked)).toBe(false)
+  const again = run('git --version')
+  expect(listCards()).toHaveLength(2)
+  await answer('deny')
+  await again
+})
+
+test('a rule that cannot be stored leaves the call to be answered again', async () => {
+  const running = run('echo one')
+  writeFileSync(join(root, 'data', 'config.json'), '{"__loomdeskConfigVersion": 99999}')
+  await expect(answer('allow_always')).rejects.toThrow('version mas nueva')
+  expect(session.isWaiting).toBe(true)
+  await answer('allow')
+  expect(await running).toContain('one')
+})
+
+test('a program in a folder that is named like an allowed command is asked about', async () => {
+  await setConfig('permissions.bashAllow', ['ls'])
+  const running = run({ command: 'ls x/program' })
+  expect(listCards()).toHaveLength(1)
+  await answer('deny')
+  await running
+})
+
+test.each<[string, SessionMode, boolean, () => Promise<unknown>]>([
+  ['a read', 'ask', true, () => read('a.txt')],
+  ['an edit', 'auto', false, () => write('a.txt')],
+  ['a command', 'auto', true, () => run('ls')],
+  ['an edit without a path', 'auto', true, () => gate.approve({ sessionId: 's1', toolName: 'editor', input: {} })],
+  ["a change of the project's rules", 'auto', true, () => write('.tarvo/permissions.json')],
+  ["a change of the project's rules", 'yolo', false, () => write('.tarvo/permissions.json')],
+  [
+    'a call that wants to be confirmed',
+    'auto',
+    true,
+    () =>
+      gate.approve({ sessionId: 's1', toolName: 'loom_config', input: { action: 'set' }, requireConfirmation: true }),
+  ],
+  [
+    'a call that wants to be confirmed',
+    'yolo',
+    false,
+    () => gate.approve({ sessionId: 's1', toolName: 'mcp__x__y', input: {}, requireConfirmation: true }),
+  ],
+])('%s in mode "%s" is asked about: %s', async (_, mode, isAsked, call) => {
+  session.mode = mode
+  const calling = call()
+  expect(session.isWaiting).toBe(isAsked)
+  if (isAsked) await answer('allow_session')
+  await calling
+  expect(session.isWaiting).toBe(false)
+  expect(listCards()).toHaveLength(isAsked ? 1 : 0)
+})
+
+test('what was allowed for the session does not cover the rules that the agent is held to', async () => {
+  const first = write('a.txt')
+  await answer('allow_session')
+  await first
+  await write('b.txt')
+  expect(listCards()).toHaveLength(1)
+  const second = write('.tarvo/permissions.json')
+  expect(listCards()).toHaveLength(2)
+  await answer('deny')
+  await second
+})
+
+test('a session that cannot show that it waits is asked nothing', async () => {
+  Object.defineProperty(session, 'isWaiting', {
+    set: () => {
+      throw new Error('The session was deleted')
+    },
+  })
+  await expect(run('ls')).rejects.toThrow('The session was deleted')
+  const question = { question: 'Which?', options: ['a', 'b'] }
+  await expect(callTool('ask_question', question)).rejects.toThrow('The session was deleted')
+  expect(events).toEqual([])
+  expect(gate.listPendingEnvelopes()).toEqual([])
+  expect(gate.listPending('s1')).toEqual([])
+})
+
+test('a session waits until its approvals and its questions are all answered', async () => {
+  const running = run('echo one')
+  const asking = callTool('ask_question', { question: 'Which?', options: ['a', 'b'] })
+  await vi.waitFor(() => expect(gate.listPending('s1')).toHaveLength(1))
+  await answer('allow')
+  expect(session.isWaiting).toBe(true)
+  const [question] = gate.listPending('s1')
+  gate.questions.resolve({ questionId: question?.questionId ?? '', answer: 'b' })
+  expect(session.isWaiting).toBe(false)
+  expect(await asking).toContain('b')
+  await running
+  expect(listCards()).toHaveLength(1)
+})
+
+test('every decision is on record, without what the call would have done', async () => {
+  const running = run('echo secret')
+  await answer('deny')
+  await running
+  session.mode = 'auto'
+  await write('a.txt')
+  await gate.dispose()
+  expect(gate.audit.read()).toMatchObject([
+    { sessionId: 's1', toolName: 'run_commands', decision: 'deny', actor: 'agent', category: 'execute' },
+    { sessionId: 's1', toolName: 'editor', decision: 'allow', category: 'write', reasonCode: 'filesystem_write' },
+  ])
+  expect(readFileSync(join(root, 'data', 'permission-audit.jsonl'), 'utf8')).not.toMatch(/secret|a\.txt/)
+})

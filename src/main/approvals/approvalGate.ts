@@ -1,0 +1,152 @@
+import type { AskQuestionExecutor, AskQuestionsExecutor, PathScope } from '@loomdesk/engine-core'
+import type { RequestToolApproval } from '@loomdesk/engine-shared'
+import type { AgentQuestion, EventEnvelope, ScopeSnapshot, SessionMode } from '@loomdesk/ipc'
+import { addAlwaysAllow, isAlwaysAllowed } from './alwaysAllow.ts'
+import { ApprovalService, type ApprovalAudit, type ToolCallAnswer, type ToolCallRequest } from './approvalService.ts'
+import { findRootSession } from './findRootSession.ts'
+import type { ApprovalPolicy } from './judgeToolCall.ts'
+import { PermissionAudit } from './permissionAudit.ts'
+import { QuestionService } from './questionService.ts'
+import { readStringArrayConfig } from './readStringArrayConfig.ts'
+import { guardProjectRules, SessionScopes, type MemoryFolders, type SessionFolders } from './sessionScopes.ts'
+import { WaitingSessions } from './waitingSessions.ts'
+
+/** What the gate needs to know of a chat session. */
+export interface GatedSession extends SessionFolders {
+  mode: SessionMode
+}
+
+interface Needs {
+  dataDir: string
+  broadcastEvent: (event: EventEnvelope) => void
+  sessions: {
+    getSession: (sessionId: string) => GatedSession | undefined
+    /** Shows, before it returns, whether the session waits for a person. When it throws, nobody is asked. */
+    setPendingApproval: (sessionId: string, pending: boolean) => void
+  }
+  memory?: MemoryFolders
+  now?: () => Date
+}
+
+/** Stands between agents and the person: decides about tool calls, asks the person, and hands the answers back. */
+export class ApprovalGate {
+  readonly approvals: ApprovalService
+  readonly questions: QuestionService
+  readonly audit: PermissionAudit
+  readonly #sessions: Needs['sessions']
+  readonly #memory: MemoryFolders | undefined
+  readonly #scopes: SessionScopes
+  readonly #now: () => Date
+
+  constructor({ dataDir, broadcastEvent, sessions, memory, now = () => new Date() }: Needs) {
+    this.#sessions = sessions
+    this.#memory = memory
+    this.#now = now
+    this.#scopes = new SessionScopes({ memory, now })
+    this.audit = new PermissionAudit({ dataDir })
+    const waiting = new WaitingSessions((sessionId, pending) => sessions.setPendingApproval(sessionId, pending))
+    this.questions = new QuestionService({ broadcastEvent, waiting })
+    this.approvals = new ApprovalService({
+      broadcastEvent,
+      waiting,
+      getPolicy: (sessionId) => this.#getPolicy(sessionId),
+      grantScope: (sessionId, grant) => this.#scopes.addSessionGrant(sessionId, grant),
+      persistAlwaysAllow: (sessionId, toolName, command) =>
+        addAlwaysAllow(this.#getSession(sessionId).projectPath, toolName, command),
+      auditDecision: (decision) => this.#record(decision),
+    })
+  }
+
+  /** For the engine, which asks about each call. */
+  readonly requestToolApproval: RequestToolApproval = async (request) => {
+    // The tool asks by itself, with the plan and the choices.
+    if (request.toolName === 'exit_plan_mode') return { approved: true }
+    return this.approvals.handleApprovalRequest(request)
+  }
+
+  /** For tools that ask by themselves. */
+  readonly approve = (call: ToolCallRequest): Promise<ToolCallAnswer> => this.approvals.handleApprovalRequest(call)
+
+  readonly askQuestion: AskQuestionExecutor = (question, options, { sessionId, signal }, extras) =>
+    this.questions.ask(sessionId, { question, options, ...extras }, signal)
+
+  readonly askQuestions: AskQuestionsExecutor = (questions, { sessionId, signal }) =>
+    this.questions.askMany(sessionId, questions, signal)
+
+  /**
+   * For sessions that are stopped, archived or deleted: refuses what they wait for and forgets what they were granted.
+   * Answers how many approvals were open.
+   */
+  invalidatePendingApprovals(sessionIds: readonly string[]): number {
+    for (const sessionId of sessionIds) this.#scopes.clearSessionGrants(sessionId)
+    this.questions.invalidateSessions(sessionIds)
+    return this.approvals.invalidateSessions(sessionIds)
+  }
+
+  listPendingEnvelopes(sessionIds?: readonly string[]): EventEnvelope<'approval-requested'>[] {
+    return this.approvals.listPendingEnvelopes(sessionIds)
+  }
+
+  /** The session's open questions. */
+  listPending(sessionId: string): AgentQuestion[] {
+    return this.questions.listPending(sessionId)
+  }
+
+  /** What the session's agents may touch at this moment. `writeFolders` are worktrees of tasks that it handed out. */
+  buildSessionScope(sessionId: string, writeFolders?: readonly string[]): PathScope {
+    const rootSessionId = findRootSession(sessionId)
+    return this.#scopes.buildSessionScope(rootSessionId, this.#getSession(rootSessionId), writeFolders)
+  }
+
+  /** The same for agents that work on a project outside of any session. Nothing for a blank path. */
+  buildProjectScope(project: { projectPath: string }): PathScope | undefined {
+    return this.#scopes.buildProjectScope(project)
+  }
+
+  scopeSnapshotFor(sessionId: string): ScopeSnapshot {
+    return this.#scopes.scopeSnapshotFor(sessionId, this.#getSession(sessionId))
+  }
+
+  /** Writes the decisions that are not on the disk yet. */
+  async dispose(): Promise<void> {
+    await this.audit.flush()
+  }
+
+  #getPolicy(sessionId: string): Omit<ApprovalPolicy, 'isGranted'> {
+    const session = this.#getSession(sessionId)
+    const { mode, projectPath, workspaceRoot } = session
+    return {
+      mode,
+      commandRules: {
+        allow: readStringArrayConfig('permissions.bashAllow'),
+        deny: readStringArrayConfig('permissions.bashDeny'),
+      },
+      cwd: workspaceRoot,
+      memoryDir: this.#memory?.resolveSessionMemoryDir(projectPath),
+      buildScopes: () => [this.#scopes.buildSessionScope(sessionId, session), guardProjectRules(session)],
+      isAlwaysAllowed: (toolName, command) => isAlwaysAllowed(projectPath, toolName, command),
+    }
+  }
+
+  #getSession(sessionId: string): GatedSession {
+    const session = this.#sessions.getSession(sessionId)
+    if (!session) throw new Error(`Unknown session: ${sessionId}`)
+    return session
+  }
+
+  #record({ sessionId, toolName, decision, explanation }: ApprovalAudit): void {
+    const { riskCategory = 'unknown', reasonCode = 'unknown_tool', reason, scope } = explanation
+    this.audit.record({
+      at: this.#now().toISOString(),
+      sessionId,
+      toolName,
+      decision,
+      result: decision,
+      actor: 'agent',
+      category: riskCategory,
+      reasonCode,
+      reason,
+      scope,
+    })
+  }
+}

@@ -1,0 +1,16 @@
+import type { HandlerTable } from '../ipc/index.ts'
+import { listAlwaysAllowed, removeAlwaysAllow } from './alwaysAllow.ts'
+import type { ApprovalGate } from './approvalGate.ts'
+import { trustProjectRules } from './projectRules.ts'
+
+export function buildApprovalHandlers({ gate }: { gate: ApprovalGate }) {
+  return {
+    'approval:resolve': (answer) => gate.approvals.resolve(answer),
+    'question:resolve': (answer) => gate.questions.resolve(answer),
+    'permission:scopeGet': ({ sessionId }) => gate.scopeSnapshotFor(sessionId),
+    'permission:alwaysAllowList': ({ projectPath }) => listAlwaysAllowed(projectPath),
+    'permission:alwaysAllowRevoke': ({ projectPath, toolName, command }) =>
+      removeAlwaysAllow(projectPath, toolName, command),
+    'permission:trustProjectRules': ({ projectPath, sha256 }) => trustProjectRules(projectPath, sha256),
+  } satisfies HandlerTable
+}

@@ -1,0 +1,197 @@
+import { randomUUID } from 'node:crypto'
+import type { ToolApprovalDecision } from '@loomdesk/engine-shared'
+import type { ApprovalAnswer, ApprovalExplanation, ApprovalRequest, EventEnvelope, PathGrant } from '@loomdesk/ipc'
+import { findRootSession } from './findRootSession.ts'
+import { isAlwaysAsked, judgeToolCall, type ApprovalPolicy } from './judgeToolCall.ts'
+import { extractToolCommands, listSubjects } from './toolCommands.ts'
+import type { WaitingSessions } from './waitingSessions.ts'
+
+export interface ToolCallRequest {
+  sessionId: string
+  toolName: string
+  /** As the model sent it. */
+  input: unknown
+  /** The tool wants a person to confirm this call, whatever the mode. */
+  requireConfirmation?: boolean
+}
+
+export interface ToolCallAnswer extends ToolApprovalDecision {
+  /** Which of the offered choices the person picked. */
+  selection?: string
+}
+
+export interface ApprovalAudit {
+  sessionId: string
+  toolName: string
+  decision: 'allow' | 'deny'
+  explanation: Pick<ApprovalExplanation, 'riskCategory' | 'reasonCode' | 'reason' | 'scope'>
+}
+
+interface Needs {
+  broadcastEvent: (event: EventEnvelope) => void
+  waiting: WaitingSessions
+  getPolicy: (sessionId: string) => Omit<ApprovalPolicy, 'isGranted'>
+  /** Opens a path to the session. */
+  grantScope: (sessionId: string, grant: PathGrant) => void
+  /** Lets a tool, or one command, run unasked in the session's project from now on. */
+  persistAlwaysAllow: (sessionId: string, toolName: string, command?: string) => Promise<void>
+  auditDecision: (audit: ApprovalAudit) => void
+}
+
+interface ParkedCall {
+  /** The chat that shows the request. */
+  sessionId: string
+  /** The session of the call: the same, or that of a delegated agent. */
+  askedBy: string
+  request: ApprovalRequest
+  subjects: readonly (string | undefined)[]
+  answer: PromiseWithResolvers<ToolCallAnswer>
+  /** A person has answered, and the rule that they wished for is being stored. */
+  isAnswered: boolean
+}
+
+/** The gate that every tool call passes before it runs. It decides by the rules, or lets a person decide. */
+export class ApprovalService {
+  readonly #needs: Needs
+  readonly #parked = new Map<string, ParkedCall>()
+  /** What a person allowed for the rest of a session. */
+  readonly #grants = new Map<string, Set<string>>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Answers once the call is decided, for which a person may take any time. */
+  async handleApprovalRequest(call: ToolCallRequest): Promise<ToolCallAnswer> {
+    const { toolName, input, requireConfirmation } = call
+    const sessionId = findRootSession(call.sessionId)
+    const commands = extractToolCommands(toolName, input)
+    const verdict = judgeToolCall(
+      { toolName, input, commands, requireConfirmation },
+      {
+        ...this.#needs.getPolicy(sessionId),
+        isGranted: (tool, command) => this.#grants.get(sessionId)?.has(grantKey(tool, command)) === true,
+      },
+    )
+    const { explanation } = verdict
+    if (verdict.action !== 'ask') {
+      this.#needs.auditDecision({ sessionId, toolName, decision: verdict.action, explanation })
+      return verdict.action === 'allow' ? { approved: true } : { approved: false, reason: verdict.reason }
+    }
+    return this.#park({
+      sessionId,
+      askedBy: call.sessionId,
+      request: {
+        approvalId: randomUUID(),
+        toolName,
+        ...(commands[0] && { command: commands[0].command }),
+        input,
+        explanation,
+        ...(explanation.choices && { choices: explanation.choices }),
+      },
+      subjects: listSubjects(commands),
+      answer: Promise.withResolvers(),
+      isAnswered: false,
+    })
+  }
+
+  /** Takes a person's answer. When it fails, the request stays open. */
+  async resolve({ approvalId, decision, sessionId, grant, selection }: ApprovalAnswer): Promise<void> {
+    const parked = this.#parked.get(approvalId)
+    if (!parked || parked.isAnswered) throw alreadyResolvedError(approvalId)
+    if (sessionId !== undefined && sessionId !== parked.sessionId) {
+      throw new Error(`approvalId ${approvalId} does not belong to session ${sessionId}`)
+    }
+    if (selection !== undefined && !parked.request.choices?.includes(selection)) {
+      throw new Error(`"${selection}" is not one of the offered choices`)
+    }
+    if (decision === 'deny') {
+      this.#settle(parked, { approved: false, reason: 'denied by user' })
+      return
+    }
+    if (decision === 'allow_always') await this.#allowAlways(parked)
+    if (decision === 'allow_session') this.#allowForSession(parked)
+    if (decision !== 'allow' && grant) this.#needs.grantScope(parked.sessionId, grant)
+    this.#settle(parked, { approved: true, ...(selection !== undefined && { selection }) })
+  }
+
+  /** The open requests as they were first sent, of some sessions or of all. */
+  listPendingEnvelopes(sessionIds?: readonly string[]): EventEnvelope<'approval-requested'>[] {
+    return [...this.#parked.values()]
+      .filter(({ sessionId }) => !sessionIds || sessionIds.includes(sessionId))
+      .map(approvalEnvelope)
+  }
+
+  /** Refuses the open requests of sessions that can no longer run, and answers how many there were. */
+  invalidateSessions(sessionIds: readonly string[], reason = 'session is no longer active'): number {
+    for (const sessionId of sessionIds) this.#grants.delete(sessionId)
+    const cancelled = [...this.#parked.values()].filter(
+      ({ sessionId, askedBy }) => sessionIds.includes(sessionId) || sessionIds.includes(askedBy),
+    )
+    const explanation = { reason: 'unknown_tool', scope: 'session-invalidated' } as const
+    for (const parked of cancelled) this.#settle(parked, { approved: false, reason }, explanation)
+    return cancelled.length
+  }
+
+  /** Nothing in here waits, so that nobody ever sees a request half open. */
+  #park(parked: ParkedCall): Promise<ToolCallAnswer> {
+    const { sessionId, request, answer } = parked
+    this.#parked.set(request.approvalId, parked)
+    try {
+      this.#needs.waiting.begin(sessionId)
+    } catch (error) {
+      this.#parked.delete(request.approvalId)
+      throw error
+    }
+    this.#needs.broadcastEvent(approvalEnvelope(parked))
+    return answer.promise
+  }
+
+  #settle(
+    { sessionId, request, answer }: ParkedCall,
+    given: ToolCallAnswer,
+    explanation: ApprovalAudit['explanation'] = request.explanation,
+  ): void {
+    const { approvalId, toolName } = request
+    this.#parked.delete(approvalId)
+    answer.resolve(given)
+    this.#needs.waiting.end(sessionId)
+    this.#needs.auditDecision({ sessionId, toolName, decision: given.approved ? 'allow' : 'deny', explanation })
+  }
+
+  #allowForSession({ sessionId, request: { toolName }, subjects }: ParkedCall): void {
+    if (isAlwaysAsked(toolName)) return
+    const grants = this.#grants.get(sessionId) ?? new Set()
+    this.#grants.set(sessionId, grants)
+    for (const command of subjects) grants.add(grantKey(toolName, command))
+  }
+
+  /** The rules are stored before the tool may run, so that the next call already finds them. */
+  async #allowAlways(parked: ParkedCall): Promise<void> {
+    const { sessionId, request, subjects } = parked
+    if (isAlwaysAsked(request.toolName)) return
+    parked.isAnswered = true
+    try {
+      for (const command of subjects) {
+        await this.#needs.persistAlwaysAllow(sessionId, request.toolName, command)
+      }
+    } finally {
+      parked.isAnswered = false
+    }
+    // The session was stopped meanwhile.
+    if (!this.#parked.has(request.approvalId)) throw alreadyResolvedError(request.approvalId)
+  }
+}
+
+/** Every interface gets the same, whether it was there at the time or comes back later. */
+function approvalEnvelope({ sessionId, request }: ParkedCall): EventEnvelope<'approval-requested'> {
+  return { kind: 'approval-requested', sessionId, payload: request }
+}
+
+function alreadyResolvedError(approvalId: string): Error {
+  return new Error(`Unknown or already-resolved approvalId: ${approvalId}`)
+}
+
+function grantKey(toolName: string, command = ''): string {
+  return `${toolName}\0${command}`
+}

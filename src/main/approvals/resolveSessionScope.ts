@@ -1,0 +1,77 @@
+import { mergeRuleLayers, parsePathRules, quickScope, type PathScope, type ScopeRoot } from '@loomdesk/engine-core'
+import type { PathGrant, ScopeError } from '@loomdesk/ipc'
+import { PROJECT_RULES_FILE, readProjectRules } from './projectRules.ts'
+
+export interface SessionGrant {
+  path: string
+  kind: PathGrant['kind']
+  fileOnly?: true
+  /** When it was first given, as ISO 8601. */
+  at: string
+}
+
+interface ScopeInput {
+  projectPath: string
+  memoryDir?: string | undefined
+  quickScope?: string | undefined
+  /** Texts of path rules. */
+  userRules?: readonly string[]
+  grants?: readonly SessionGrant[]
+}
+
+interface ResolvedScope {
+  scope: PathScope
+  errors: ScopeError[]
+  /** Of the project's rules file, where there is one. */
+  sha256: string | undefined
+}
+
+/** Joins what the preset, the project's rules file, the person and the session's grants say. The file counts as written. */
+export function resolveSessionScope({
+  projectPath,
+  memoryDir,
+  quickScope: quickScopeName = 'normal',
+  userRules = [],
+  grants = [],
+}: ScopeInput): ResolvedScope {
+  const preset = quickScope(quickScopeName, projectPath)
+  const memoryRoots: ScopeRoot[] = memoryDir ? [{ path: memoryDir, origin: 'system' }] : []
+  const project = readProjectRules(projectPath)
+  const ofProject = parsePathRules(project.rules, 'project')
+  const ofUser = parsePathRules(userRules, 'user')
+  return {
+    scope: {
+      ...preset,
+      readRoots: [
+        ...preset.readRoots,
+        ...memoryRoots,
+        ...[...project.read, ...project.write].map(toProjectRoot),
+        ...grants.map(toGrantRoot),
+      ],
+      writeRoots: [
+        ...preset.writeRoots,
+        ...memoryRoots,
+        ...project.write.map(toProjectRoot),
+        ...grants.filter(({ kind }) => kind === 'write').map(toGrantRoot),
+      ],
+      rules: mergeRuleLayers([
+        { origin: 'project', rules: ofProject.rules },
+        { origin: 'user', rules: [...preset.rules, ...ofUser.rules] },
+      ]),
+    },
+    errors: [
+      ...project.errors.map((message): ScopeError => ({ origin: 'project', text: PROJECT_RULES_FILE, message })),
+      ...ofProject.errors.map((error): ScopeError => ({ origin: 'project', ...error })),
+      ...ofUser.errors.map((error): ScopeError => ({ origin: 'user', ...error })),
+    ],
+    sha256: project.sha256,
+  }
+}
+
+function toProjectRoot(path: string): ScopeRoot {
+  return { path, origin: 'project' }
+}
+
+function toGrantRoot({ path, fileOnly }: SessionGrant): ScopeRoot {
+  return { path, origin: 'grant', ...(fileOnly && { fileOnly }) }
+}

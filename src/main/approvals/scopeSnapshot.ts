@@ -1,0 +1,59 @@
+import { isDeepStrictEqual } from 'node:util'
+import { mergeRuleLayers, quickScope, type AccessKind, type PathScope, type ScopeRoot } from '@loomdesk/engine-core'
+import type { ScopeError, ScopeSnapshot } from '@loomdesk/ipc'
+
+export const QUICK_SCOPES = ['estricto', 'normal', 'confiado'] as const
+
+/** A scope as the settings show it. */
+export function toScopeSnapshot(
+  scope: PathScope,
+  projectPath: string,
+  errors: ScopeError[],
+  defaultMemoryDir?: string,
+): ScopeSnapshot {
+  // This root is always there, so it does not make a preset look tuned by hand.
+  const isChosen = ({ path, origin }: ScopeRoot) => origin !== 'system' || path !== defaultMemoryDir
+  const quick = describeQuickScope(
+    { ...scope, readRoots: scope.readRoots.filter(isChosen), writeRoots: scope.writeRoots.filter(isChosen) },
+    projectPath,
+  )
+  return {
+    ...describeAccess(scope),
+    outsideAction: scope.outsideRootsAction ?? 'ask',
+    ...(quick && { quick }),
+    errors,
+  }
+}
+
+export function describeAccess({
+  readRoots,
+  writeRoots,
+  rules,
+}: Pick<PathScope, 'readRoots' | 'writeRoots' | 'rules'>) {
+  return {
+    roots: [
+      ...readRoots.map((root) => describeRoot(root, 'read')),
+      ...writeRoots.map((root) => describeRoot(root, 'write')),
+    ],
+    rules: rules.map(({ kind, pattern, action, origin, locked }) => ({
+      kind,
+      pattern,
+      action,
+      origin,
+      ...(locked && { locked }),
+    })),
+  }
+}
+
+function describeRoot({ path, origin, fileOnly }: ScopeRoot, access: AccessKind) {
+  return { path, origin, access, ...(fileOnly && { fileOnly }) }
+}
+
+/** The preset that a scope equals. */
+function describeQuickScope(scope: PathScope, projectPath: string) {
+  return QUICK_SCOPES.find((name) => {
+    const preset = quickScope(name, projectPath)
+    const rules = mergeRuleLayers([{ origin: 'user', rules: preset.rules }])
+    return isDeepStrictEqual(scope, { ...preset, rules })
+  })
+}

@@ -1,0 +1,151 @@
+import { join } from 'node:path'
+import { parsePathPattern, resolveRealPath, type PathRule, type PathScope, type ScopeRoot } from '@loomdesk/engine-core'
+import { isPathInside } from '@loomdesk/engine-shared'
+import type { PathGrant, ScopeError, ScopeSnapshot } from '@loomdesk/ipc'
+import { getConfig } from '../platform/index.ts'
+import { areProjectRulesTrusted, PROJECT_RULES_FILE } from './projectRules.ts'
+import { readStringArrayConfig } from './readStringArrayConfig.ts'
+import { resolveSessionScope, type SessionGrant } from './resolveSessionScope.ts'
+import { describeAccess, QUICK_SCOPES, toScopeSnapshot } from './scopeSnapshot.ts'
+
+const QUICK_SCOPE_CONFIG_KEY = 'permissions.quickScope'
+const PATH_RULES_CONFIG_KEY = 'permissions.pathRules'
+
+/** Where a project's memory lies, which agents may always read and write. */
+export interface MemoryFolders {
+  /** Nothing while the memory is off. */
+  resolveSessionMemoryDir: (projectPath: string) => string | undefined
+  /** Where it lies unless the person has chosen another folder. */
+  resolveDefaultMemoryDir: (projectPath: string) => string | undefined
+}
+
+/** The folders that a session works in. */
+export interface SessionFolders {
+  projectPath: string
+  /** The project, or a worktree of it. */
+  workspaceRoot: string
+}
+
+/** Says what agents may touch, from the current settings and files: a change counts at the very next call. */
+export class SessionScopes {
+  readonly #memory: MemoryFolders | undefined
+  readonly #now: () => Date
+  readonly #grants = new Map<string, SessionGrant[]>()
+
+  constructor({ memory, now }: { memory: MemoryFolders | undefined; now: () => Date }) {
+    this.#memory = memory
+    this.#now = now
+  }
+
+  /** Opens a path to the session until it ends. A second grant for the same path only ever widens the first. */
+  addSessionGrant(sessionId: string, { path, kind, fileOnly }: PathGrant): void {
+    const grants = this.#grants.get(sessionId) ?? []
+    this.#grants.set(sessionId, grants)
+    const known = grants.find((grant) => grant.path === path)
+    if (!known) {
+      grants.push({ path, kind, ...(fileOnly && { fileOnly }), at: this.#now().toISOString() })
+      return
+    }
+    if (kind === 'write') known.kind = kind
+    if (!fileOnly) delete known.fileOnly
+  }
+
+  clearSessionGrants(sessionId: string): void {
+    this.#grants.delete(sessionId)
+  }
+
+  /** For agents that work on a project outside of any session. Nothing for a blank path. */
+  buildProjectScope({ projectPath }: { projectPath: string }): PathScope | undefined {
+    const path = projectPath.trim()
+    return path === '' ? undefined : this.#resolve({ projectPath: path, workspaceRoot: path }).scope
+  }
+
+  /** `writeFolders` are worktrees of tasks that the session has handed out. */
+  buildSessionScope(sessionId: string, folders: SessionFolders, writeFolders: readonly string[] = []): PathScope {
+    const { scope } = this.#resolve(folders, this.#grants.get(sessionId))
+    const added = writeFolders.map((path): ScopeRoot => ({ path, origin: 'system' }))
+    return {
+      ...scope,
+      readRoots: [...scope.readRoots, ...added],
+      writeRoots: [...scope.writeRoots, ...added],
+    }
+  }
+
+  /** What the settings show of a session. */
+  scopeSnapshotFor(sessionId: string, folders: SessionFolders): ScopeSnapshot {
+    const { scope, errors, projectRules } = this.#resolve(folders, this.#grants.get(sessionId))
+    const defaultMemoryDir = this.#memory?.resolveDefaultMemoryDir(folders.projectPath)
+    return {
+      ...toScopeSnapshot(scope, folders.workspaceRoot, errors, defaultMemoryDir),
+      ...(projectRules && { projectRules }),
+    }
+  }
+
+  #resolve({ projectPath, workspaceRoot }: SessionFolders, grants?: readonly SessionGrant[]): ConfiguredScope {
+    const { scope, errors, sha256 } = resolveSessionScope({
+      projectPath: workspaceRoot,
+      memoryDir: this.#memory?.resolveSessionMemoryDir(projectPath),
+      quickScope: readQuickScopeName(),
+      userRules: readStringArrayConfig(PATH_RULES_CONFIG_KEY),
+      grants,
+    })
+    if (sha256 === undefined) return { scope, errors }
+    const { restricted, widening } = withholdWidening(scope, workspaceRoot)
+    if (widening.roots.length + widening.rules.length === 0) return { scope: restricted, errors }
+    const trusted = areProjectRulesTrusted(projectPath, sha256)
+    return {
+      scope: trusted ? scope : restricted,
+      errors,
+      projectRules: { projectPath, sha256, trusted, ...widening },
+    }
+  }
+}
+
+interface ConfiguredScope extends Pick<ScopeSnapshot, 'projectRules'> {
+  scope: PathScope
+  errors: ScopeError[]
+}
+
+/**
+ * A project that comes from elsewhere may restrict its agents, but not open the person's other files to them. What would
+ * is left out. A rule to ask stays for the project's own files, yet never in place of the person's rule to deny.
+ */
+function withholdWidening(scope: PathScope, projectPath: string) {
+  const project = resolveRealPath(projectPath)
+  const isWideningRoot = ({ origin, path }: ScopeRoot) =>
+    origin === 'project' && !isPathInside(project, resolveRealPath(path))
+  const isWideningRule = ({ origin, action, pattern }: PathRule) =>
+    origin === 'project' &&
+    (action === 'allow' || (action === 'ask' && !isPathInside(project, parsePathPattern(pattern).root)))
+
+  const restricted: PathScope = {
+    ...scope,
+    readRoots: scope.readRoots.filter((root) => !isWideningRoot(root)),
+    writeRoots: scope.writeRoots.filter((root) => !isWideningRoot(root)),
+    rules: scope.rules
+      .filter((rule) => !isWideningRule(rule))
+      .map((rule) => (rule.origin === 'project' && rule.action === 'ask' ? { ...rule, locked: false } : rule)),
+  }
+  const widening = describeAccess({
+    readRoots: scope.readRoots.filter(isWideningRoot),
+    writeRoots: scope.writeRoots.filter(isWideningRoot),
+    rules: scope.rules.filter(isWideningRule),
+  })
+  return { restricted, widening }
+}
+
+/** A scope that is open but for one thing: no agent changes the rules that it is held to without being asked about it. */
+export function guardProjectRules({ projectPath, workspaceRoot }: SessionFolders): PathScope {
+  const files = new Set([projectPath, workspaceRoot].map((folder) => join(folder, PROJECT_RULES_FILE)))
+  return {
+    readRoots: [],
+    writeRoots: [],
+    rules: [...files].map((pattern) => ({ kind: 'write', pattern, action: 'ask', origin: 'system' })),
+    outsideRootsAction: 'allow',
+  }
+}
+
+function readQuickScopeName(): string | undefined {
+  const name = getConfig(QUICK_SCOPE_CONFIG_KEY)
+  return QUICK_SCOPES.find((known) => known === name)
+}
