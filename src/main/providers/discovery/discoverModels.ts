@@ -1,0 +1,54 @@
+import type { ProviderType } from '@loomdesk/ipc'
+import { fetchJson } from '../fetchJson.ts'
+import { getDefaultBaseUrl } from '../providerCatalog.ts'
+import { listAnthropicModels } from './anthropicModels.ts'
+import type { DiscoveredModel, DiscoveryRequest } from './discoveredModel.ts'
+import { explainFailure, explainServerFailure } from './explainFailure.ts'
+import { listOllamaModels } from './ollamaModels.ts'
+import { parseOpenAiModelList } from './openAiModels.ts'
+import { withoutVersion } from './withoutVersion.ts'
+
+const DISCOVERIES: Record<ProviderType, (request: DiscoveryRequest) => Promise<DiscoveredModel[]>> = {
+  anthropic: listAnthropicModels,
+  openai: listOpenAiModels,
+  'openai-compatible': (request) => listCompatibleModels(request.record.baseUrl, request),
+  ollama: listOllamaModels,
+  lmstudio: listLmStudioModels,
+}
+
+/** Asks a provider which models it serves now, and keeps nothing. */
+export async function discoverModels(request: DiscoveryRequest): Promise<DiscoveredModel[]> {
+  const models = await DISCOVERIES[request.record.type](request)
+  const seen = new Set<string>()
+  return models.filter(({ id }) => !seen.has(id) && seen.add(id))
+}
+
+/** What OpenAI lists besides the models that one can talk to. */
+const OTHER_OPENAI_MODEL =
+  /embedding|moderation|whisper|tts|transcribe|realtime|audio|dall-e|image|sora|babbage|davinci/
+
+async function listOpenAiModels(request: DiscoveryRequest): Promise<DiscoveredModel[]> {
+  const models = await listCompatibleModels(request.record.baseUrl ?? getDefaultBaseUrl('openai-native'), request)
+  return models.filter(({ id }) => !OTHER_OPENAI_MODEL.test(id))
+}
+
+async function listCompatibleModels(
+  baseUrl: string | undefined,
+  { record, apiKey, signal }: DiscoveryRequest,
+): Promise<DiscoveredModel[]> {
+  if (!baseUrl) throw new Error('This provider has no baseUrl configured — set one before discovering models.')
+  const headers = apiKey ? { ...record.headers, authorization: `Bearer ${apiKey}` } : record.headers
+  const answer = await fetchJson(`${baseUrl}/models`, { headers, signal }).catch((error: unknown) => {
+    throw explainServerFailure(baseUrl, apiKey, error)
+  })
+  return parseOpenAiModelList(answer)
+}
+
+async function listLmStudioModels({ record, signal }: DiscoveryRequest): Promise<DiscoveredModel[]> {
+  const baseUrl = record.baseUrl ?? getDefaultBaseUrl('lmstudio') ?? ''
+  const url = `${withoutVersion(baseUrl)}/v1/models`
+  const answer = await fetchJson(url, { headers: record.headers, signal }).catch((error: unknown) => {
+    throw explainFailure(`Cannot reach LM Studio at ${baseUrl} — is it running?`, error)
+  })
+  return parseOpenAiModelList(answer)
+}

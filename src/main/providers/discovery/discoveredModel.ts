@@ -1,0 +1,23 @@
+import type { ReasoningSupport } from '@loomdesk/ipc'
+import type { ProviderRecord } from '../providerRecord.ts'
+
+/** A model as its provider describes it now. */
+export interface DiscoveredModel {
+  id: string
+  displayName?: string
+  /** In tokens. */
+  contextLength?: number
+  reasoning?: ReasoningSupport
+  /** Where a provider publishes levels but not whether thinking can be switched off. */
+  reasoningEfforts?: string[]
+  /** Of "text", "images" and "tools". */
+  capabilities?: string[]
+}
+
+export interface DiscoveryRequest {
+  record: ProviderRecord
+  apiKey?: string
+  signal?: AbortSignal
+  /** Whoever tests a connection wants to hear of its failure, also where a list could be had without it. */
+  isTest?: boolean
+}

@@ -1,0 +1,56 @@
+import { isRecord } from '@loomdesk/engine-shared'
+import { fetchJson } from '../fetchJson.ts'
+import { getDefaultBaseUrl } from '../providerCatalog.ts'
+import type { DiscoveredModel, DiscoveryRequest } from './discoveredModel.ts'
+import { explainFailure } from './explainFailure.ts'
+import { readEntries, readId, readTokens } from './openAiModels.ts'
+import { withoutVersion } from './withoutVersion.ts'
+
+/** The models that an Ollama server has, each with what the server says about it. */
+export async function listOllamaModels({ record, signal }: DiscoveryRequest): Promise<DiscoveredModel[]> {
+  const root = ollamaRootUrl(record.baseUrl)
+  const { headers } = record
+  const answer = await fetchJson(`${root}/api/tags`, { headers, signal }).catch((error: unknown) => {
+    throw explainFailure(`Cannot reach Ollama at ${root} — is it running?`, error)
+  })
+  const models = readEntries(answer, 'models')
+    .map((entry) => ({
+      id: readId(entry.name) || readId(entry.model),
+      contextLength: isRecord(entry.details) ? readTokens(entry.details.context_length) : undefined,
+    }))
+    .filter(({ id }) => id !== '')
+  return Promise.all(
+    models.map(async (model) => {
+      const request = { method: 'POST', body: { model: model.id }, headers, signal }
+      // The list is good also without this.
+      const description = await fetchJson(`${root}/api/show`, request).catch(() => undefined)
+      return isRecord(description) ? describeModel(model, description) : model
+    }),
+  )
+}
+
+/** Where a server is managed. Its address is usually given with the "/v1" under which it chats. */
+export function ollamaRootUrl(baseUrl: string | undefined): string {
+  return withoutVersion(baseUrl?.trim() || getDefaultBaseUrl('ollama') || '')
+}
+
+function describeModel(model: DiscoveredModel, description: Readonly<Record<string, unknown>>): DiscoveredModel {
+  const contextLength = model.contextLength ?? extractOllamaShowContextLength(description.model_info)
+  const { capabilities } = description
+  if (!Array.isArray(capabilities)) return { ...model, contextLength }
+  return {
+    ...model,
+    contextLength,
+    capabilities: [
+      'text',
+      ...(capabilities.includes('vision') ? ['images'] : []),
+      ...(capabilities.includes('tools') ? ['tools'] : []),
+    ],
+    reasoning: capabilities.includes('thinking') ? { effortLevels: [], canDisableThinking: true } : undefined,
+  }
+}
+
+function extractOllamaShowContextLength(modelInfo: unknown): number | undefined {
+  if (!isRecord(modelInfo)) return undefined
+  return readTokens(modelInfo[`${String(modelInfo['general.architecture'])}.context_length`])
+}

@@ -1,0 +1,79 @@
+import { isRecord } from '@loomdesk/engine-shared'
+import type { DiscoveredModel } from './discoveredModel.ts'
+
+type Entry = Readonly<Record<string, unknown>>
+
+const CONTEXT_FIELDS = ['context_window', 'context_length', 'contextLength', 'max_model_len']
+const EFFORT_FIELDS = [
+  'supported_reasoning_levels',
+  'supported_reasoning_efforts',
+  'reasoning_levels',
+  'reasoning_efforts',
+  'supportedReasoningLevels',
+  'supportedReasoningEfforts',
+  'reasoningLevels',
+  'reasoningEfforts',
+  'reasoning',
+  'effort',
+]
+/** What an object of efforts says besides their names. */
+const NO_EFFORTS = new Set(['enabled', 'supported', 'adaptive', 'types', 'effort', 'levels', 'supported_levels'])
+
+/** Reads the answer of "/models", to which every server adds fields of its own. */
+export function parseOpenAiModelList(answer: unknown): DiscoveredModel[] {
+  return readEntries(answer, 'data')
+    .map((entry) => ({
+      id: readId(entry.id),
+      displayName: [entry.name, entry.display_name].map(trimmed).find(Boolean),
+      contextLength: readTokens(firstPresent(entry, CONTEXT_FIELDS)),
+      reasoningEfforts: extractReasoningEfforts(entry),
+      capabilities:
+        Array.isArray(entry.input_modalities) && entry.input_modalities.includes('image') ? ['images'] : undefined,
+    }))
+    .filter(({ id }) => id !== '')
+}
+
+/** The objects of a list inside an answer. */
+export function readEntries(answer: unknown, field: string): Entry[] {
+  const list = isRecord(answer) ? answer[field] : undefined
+  return Array.isArray(list) ? list.filter(isRecord) : []
+}
+
+export function readId(value: unknown): string {
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
+}
+
+export function readTokens(value: unknown): number | undefined {
+  return Number.isSafeInteger(value) && Number(value) > 0 ? Number(value) : undefined
+}
+
+function extractReasoningEfforts(entry: Entry): string[] | undefined {
+  const efforts = new Set(readEfforts(firstPresent(entry, EFFORT_FIELDS)))
+  return efforts.size > 0 ? [...efforts] : undefined
+}
+
+function readEfforts(value: unknown): string[] {
+  if (typeof value === 'string') return isEffort(value) ? [value.trim()] : []
+  if (Array.isArray(value)) {
+    return value.flatMap((item: unknown) =>
+      readEfforts(isRecord(item) ? firstPresent(item, ['effort', 'level', 'name', 'value']) : trimmed(item)),
+    )
+  }
+  if (!isRecord(value)) return []
+  const named = [value.effort, value.levels, value.supported_levels, value.supported].flatMap(readEfforts)
+  const keys = Object.keys(value).filter((key) => !NO_EFFORTS.has(key) && isEffort(key))
+  return [...named, ...keys.filter((key) => value[key] !== false && value[key] !== null)]
+}
+
+/** "default_level" and its like say which effort is the usual one. */
+function isEffort(name: string): boolean {
+  return name.trim() !== '' && !/^\s*default/i.test(name)
+}
+
+function firstPresent(entry: Entry, fields: readonly string[]): unknown {
+  return fields.map((field) => entry[field]).find((value) => value !== undefined && value !== null)
+}
+
+function trimmed(value: unknown): string | undefined {
+  return typeof value === 'string' ? value.trim() : undefined
+}

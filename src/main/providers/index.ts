@@ -1,0 +1,3 @@
+export { ModelRefresher } from './modelRefresher.ts'
+export { buildProviderHandlers } from './providerHandlers.ts'
+export { type ProviderConnection, ProviderStore } from './providerStore.ts'

@@ -1,0 +1,104 @@
+import { expect, test } from 'vitest'
+import { resolveModelCapabilities } from './knownModels.ts'
+import { resolveModelContext, resolveModelReasoning } from './modelFacts.ts'
+import { buildModelOptions } from './modelOptions.ts'
+import type { ProviderRecord } from './providerRecord.ts'
+import { openProviders } from './testProviders.fixture.ts'
+
+const record: ProviderRecord = { id: 'p', type: 'openai-compatible', name: 'P', authMode: 'api-key', alias: 'p1' }
+const KNOWN = 'claude-haiku-4-5'
+
+test.each([
+  ['what the person says', { manualModelContextWindows: { [KNOWN]: 5 } }, 5, 'manual'],
+  ['what the engine knows', {}, 200_000, 'registry'],
+])('%s counts before what the provider reports', (_name, fields, contextWindow, source) => {
+  const reported = { reportedModelContextWindows: { [KNOWN]: 1 } }
+  const resolved = resolveModelContext({ ...record, ...reported, ...fields }, KNOWN)
+  expect(resolved).toMatchObject({ contextWindow, source, reportedContextWindow: 1 })
+})
+
+const reports = (effortLevels: string[], canDisableThinking = false) => ({
+  reportedModelReasoning: {
+    m: { effortLevels, canDisableThinking },
+    'deepseek-flash': { effortLevels, canDisableThinking },
+  },
+})
+
+test.each([
+  ['m', {}, undefined],
+  ['constructor', {}, undefined],
+  ['anthropic/claude-x', {}, { effortLevels: ['low', 'medium', 'high', 'xhigh', 'max'], canDisableThinking: false }],
+  [
+    'm',
+    { modelEffortScales: { m: 'low-high-max' } },
+    { effortLevels: ['low', 'high', 'max'], canDisableThinking: false },
+  ],
+  ['m', { modelThinking: { m: 'optional' } }, { effortLevels: [], canDisableThinking: true }],
+  [
+    'm',
+    { ...reports([' Ultra', 'low', 'default_level']), modelThinking: { m: 'optional' } },
+    { effortLevels: ['low'], canDisableThinking: false },
+  ],
+  ['deepseek-flash', reports(['ultra']), { effortLevels: ['low', 'high', 'max'], canDisableThinking: true }],
+])('%s with %o thinks as %o', (modelId, fields, expected) => {
+  expect(resolveModelReasoning({ ...record, ...fields }, modelId)).toEqual(expected)
+})
+
+test('a price changes with its hours', () => {
+  const [usual, dear] = [
+    { input: 0.22, output: 0.66 },
+    { input: 0.44, output: 1.32 },
+  ]
+  const windows = [{ days: [1, 2, 3, 4, 5], startUtc: '01:00', endUtc: '04:00', pricing: dear }]
+  const priced = { ...record, models: ['m'], modelPricing: { m: { pricing: usual, windows } } }
+  const optionAt = (at: string) => buildModelOptions([priced], { includeHidden: false, at: new Date(at) })[0]
+  expect(optionAt('2026-08-30T02:00Z')).toMatchObject({ pricing: usual, peak: undefined })
+  const changes = { pricingChangesAt: '2026-08-31T04:00:00.000Z' }
+  expect(optionAt('2026-08-31T02:00Z')).toMatchObject({ pricing: dear, peak: true, ...changes })
+  // The catalogue knows the hours of this one.
+  const known = buildModelOptions([{ ...record, models: ['deepseek-flash'] }], { includeHidden: false, at: new Date() })
+  expect(known[0]?.pricingChangesAt).toEqual(expect.any(String))
+})
+
+test('capabilities are what the provider reports, else what is known, with what the person says of pictures', () => {
+  expect(resolveModelCapabilities('new', ['reasoning'], 'yes')).toEqual({
+    known: true,
+    capabilities: ['reasoning', 'images'],
+  })
+  expect(resolveModelCapabilities(`maker/${KNOWN}`, [], undefined).known).toBe(false)
+  expect(resolveModelCapabilities(KNOWN, [], 'no').capabilities).toContain('tools')
+  expect(resolveModelCapabilities(KNOWN, [], 'no').capabilities).not.toContain('images')
+  expect(resolveModelCapabilities('new', undefined, undefined)).toEqual({ known: false, capabilities: [] })
+})
+
+test('people choose what the pickers show, of models that exist', async () => {
+  const { invoke, providers } = openProviders()
+  const { id } = await providers.upsertProvider({ type: 'openai-compatible', name: 'Deep' })
+  const modelDisplayNames = { a: 'Model A' }
+  await providers.updateRecord(id, () => ({ models: ['a', 'b'], hiddenModels: ['gone'], modelDisplayNames }))
+
+  await invoke('provider:setHiddenModels', { id, hidden: ['gone', 'b', 'b'] })
+  expect(await invoke('provider:modelOptions')).toMatchObject([{ label: 'deep1-Model A' }])
+  expect(await invoke('provider:allModelOptions')).toMatchObject([
+    { hidden: undefined },
+    { modelId: 'b', hidden: true },
+  ])
+  await expect(invoke('provider:setHiddenModels', { id, hidden: ['x', 'y'] })).rejects.toThrow(
+    'Provider "Deep" never reported these models, so they cannot be hidden: x, y',
+  )
+
+  await invoke('provider:setModelAlias', { id, modelId: 'a', alias: ' Best ' })
+  const corrected = await invoke('provider:setModelContext', { id, modelId: 'a', contextWindow: 1000 })
+  expect(corrected).toMatchObject({
+    aliases: { a: 'Best' },
+    contexts: { a: { contextWindow: 1000 } },
+    hidden: ['gone', 'b'],
+  })
+  await invoke('provider:setModelAlias', { id, modelId: 'a', alias: '' })
+  const reset = await invoke('provider:setModelContext', { id, modelId: 'a', contextWindow: null })
+  expect(reset).toMatchObject({ aliases: {}, contexts: { a: { source: 'unknown' } } })
+  await expect(invoke('provider:setModelContext', { id, modelId: 'a', contextWindow: 0.5 })).rejects.toThrow('positive')
+  await expect(invoke('provider:setModelContext', { id, modelId: 'c', contextWindow: 5 })).rejects.toThrow(
+    'never reported',
+  )
+})

@@ -1,0 +1,174 @@
+import { setImmediate } from 'node:timers/promises'
+import type { ProviderType } from '@loomdesk/ipc'
+import { expect, test } from 'vitest'
+import type { ProviderRecord } from './providerRecord.ts'
+import { openProviders, serve } from './testProviders.fixture.ts'
+
+const KEY = 'sk-pretend-0123456789'
+
+const anthropicModel = {
+  id: 'claude-new',
+  max_input_tokens: 300_000,
+  capabilities: {
+    effort: { supported: true, low: { supported: true }, medium: { supported: false }, max: { supported: true } },
+    thinking: { types: { enabled: { supported: true } } },
+  },
+}
+
+const DISCOVERIES: {
+  type: ProviderType
+  base?: string
+  answers: Record<string, unknown>
+  expected: Partial<ProviderRecord>
+}[] = [
+  {
+    type: 'openai-compatible',
+    base: '/v1',
+    answers: {
+      '/v1/models': {
+        data: [
+          { id: 'flash', name: ' Flash 4 ', context_window: 1_048_576, input_modalities: ['text', 'image'] },
+          { id: 'deepseek-flash', display_name: 'Deep', reasoning: { low: true, max: true, default_level: 'low' } },
+          { id: 'plain', context_length: 0, supported_reasoning_levels: [{ effort: 'high' }, 'high', 'default_level'] },
+          { id: 'flash' },
+          { name: 'nameless' },
+        ],
+      },
+    },
+    expected: {
+      models: ['flash', 'deepseek-flash', 'plain'],
+      modelDisplayNames: { flash: 'Flash 4', 'deepseek-flash': 'Deep' },
+      // What the endpoint leaves out is filled in from the catalogue.
+      reportedModelContextWindows: { flash: 1_048_576, 'deepseek-flash': expect.any(Number) as number },
+      reportedModelReasoning: {
+        'deepseek-flash': { effortLevels: ['low', 'max'], canDisableThinking: false },
+        plain: { effortLevels: ['high'], canDisableThinking: false },
+      },
+      reportedModelCapabilities: { flash: ['images'] },
+    },
+  },
+  {
+    type: 'openai',
+    base: '/v1',
+    answers: { '/v1/models': { data: [{ id: 'gpt-new' }, { id: 'text-embedding-3-large' }, { id: 'gpt-image-2' }] } },
+    expected: { models: ['gpt-new'] },
+  },
+  {
+    type: 'lmstudio',
+    base: '',
+    answers: { '/v1/models': { data: [{ id: 'local' }] } },
+    expected: { models: ['local'] },
+  },
+  {
+    type: 'anthropic',
+    base: '/v1/',
+    answers: { '/v1/models?limit=1000': { data: [anthropicModel] } },
+    expected: {
+      models: ['claude-new'],
+      reportedModelContextWindows: { 'claude-new': 300_000 },
+      reportedModelReasoning: { 'claude-new': { effortLevels: ['low', 'max'], canDisableThinking: true } },
+    },
+  },
+  {
+    type: 'ollama',
+    base: '/v1',
+    answers: {
+      '/api/tags': {
+        models: [{ name: 'thinker:8b', details: { context_length: 4096 } }, { model: 'seer' }, { name: 'mute' }],
+      },
+      '/api/show': (body: string) =>
+        ({
+          'thinker:8b': { capabilities: ['completion', 'thinking'], model_info: { 'x.context_length': 1 } },
+          seer: {
+            capabilities: ['vision', 'tools'],
+            model_info: { 'general.architecture': 'x', 'x.context_length': 8192 },
+          },
+        })[(JSON.parse(body) as { model: string }).model] ?? 500,
+    },
+    expected: {
+      models: ['thinker:8b', 'seer', 'mute'],
+      reportedModelContextWindows: { 'thinker:8b': 4096, seer: 8192 },
+      reportedModelReasoning: { 'thinker:8b': { effortLevels: [], canDisableThinking: true } },
+      reportedModelCapabilities: { 'thinker:8b': ['text'], seer: ['text', 'images', 'tools'] },
+    },
+  },
+]
+
+test.each(DISCOVERIES)('the models of type $type come from its server', async ({ type, base, answers, expected }) => {
+  const server = await serve(answers)
+  const { providers, refresher, notices } = openProviders()
+  const { id } = await providers.upsertProvider({ type, name: 'Mine', baseUrl: server.origin + base, apiKey: KEY })
+  const { models } = await refresher.refreshProviderModels(id)
+  expect(providers.requireRecord(id)).toMatchObject(expected)
+  expect(notices).toEqual([{ ok: true, providerId: id, models }])
+  expect(await refresher.testConnection(id)).toEqual({ ok: true, models: models.length })
+})
+
+test('a provider that does not answer keeps its models, and what the person said of them', async () => {
+  const server = await serve({ '/v1/models?limit=1000': { data: [anthropicModel] }, '/v1/models': { data: [] } })
+  const { providers, refresher, invoke } = openProviders()
+  const provider = { type: 'anthropic', name: 'Claude', baseUrl: server.url, apiKey: KEY } as const
+  const { id } = await providers.upsertProvider(provider)
+  await refresher.refreshProviderModels(id)
+  await invoke('provider:setModelAlias', { id, modelId: 'claude-new', alias: 'Best' })
+  await server.close()
+  await expect(refresher.refreshProviderModels(id)).rejects.toThrow('Cannot reach')
+  expect(await invoke('provider:modelOptions')).toMatchObject([{ modelId: 'claude-new', label: 'clau1-Best' }])
+})
+
+test('an account whose key is refused offers the known models, but fails its test', async () => {
+  const server = await serve({ '/v1/models?limit=1000': 401 })
+  const { providers, refresher } = openProviders()
+  const { id } = await providers.upsertProvider({ type: 'anthropic', name: 'A', baseUrl: server.url, apiKey: KEY })
+  const { models } = await refresher.refreshProviderModels(id)
+  expect(models).toContain('claude-opus-5-5')
+  const failure = `${server.url} does not accept the API key. (Request to ${server.url}/models?limit=1000 failed with HTTP 401`
+  await expect(refresher.testConnection(id)).rejects.toThrow(failure)
+})
+
+test('a server without models empties the list', async () => {
+  const server = await serve({ '/api/tags': { models: [] } })
+  const { providers, refresher } = openProviders()
+  const { id } = await providers.upsertProvider({ type: 'ollama', name: 'Local', baseUrl: server.origin })
+  await providers.updateRecord(id, () => ({ models: ['removed'] }))
+  await refresher.refreshProviderModels(id)
+  expect(providers.listModelOptions()).toEqual([])
+})
+
+test('refreshes of one provider follow one another, and others do not wait for them', async () => {
+  const slow = Promise.withResolvers<void>()
+  let asked = 0
+  const server = await serve({
+    '/slow/models': async () => {
+      asked += 1
+      const data = [{ id: `answer-${asked}` }]
+      if (asked === 1) await slow.promise
+      return { data }
+    },
+    '/quick/models': { data: [{ id: 'quick' }] },
+  })
+  const { providers, refresher } = openProviders()
+  const save = (name: string) =>
+    providers.upsertProvider({ type: 'openai-compatible', name, baseUrl: `${server.origin}/${name}` })
+  const { id } = await save('slow')
+  const refreshes = [refresher.refreshProviderModels(id), refresher.refreshProviderModels(id)]
+  await refresher.refreshProviderModels((await save('quick')).id)
+  await setImmediate()
+  expect(asked).toBe(1)
+  slow.resolve()
+  await Promise.all(refreshes)
+  expect(providers.requireRecord(id).models).toEqual(['answer-2'])
+})
+
+test('at start-up one broken provider keeps no other from its models and opens no notice', async () => {
+  const server = await serve({ '/v1/models': { data: [{ id: 'm' }] } })
+  const { providers, refresher, notices, warnings } = openProviders()
+  const save = (baseUrl: string) => providers.upsertProvider({ type: 'openai-compatible', name: 'P', baseUrl })
+  const broken = await save(`${server.origin}/nowhere`)
+  const sound = await save(server.url)
+  await refresher.refreshAllProviders(new AbortController().signal)
+  expect(notices).toEqual([{ ok: true, providerId: sound.id, models: ['m'] }])
+  expect(warnings).toMatchObject([{ providerId: broken.id }])
+  await refresher.refreshAllProviders(AbortSignal.abort())
+  expect(server.requests).toHaveLength(2)
+})

@@ -1,0 +1,116 @@
+import { formatError } from '@loomdesk/engine-shared'
+import type { EventEnvelope, ProviderEvents } from '@loomdesk/ipc'
+import type { Logger } from '../platform/index.ts'
+import { enrichContextFromCatalog } from './discovery/catalogModels.ts'
+import type { DiscoveredModel } from './discovery/discoveredModel.ts'
+import { discoverModels } from './discovery/discoverModels.ts'
+import type { ProviderRecord } from './providerRecord.ts'
+import type { ProviderStore } from './providerStore.ts'
+
+type RefreshNotice = ProviderEvents['provider-models-updated']
+
+interface Needs {
+  providers: ProviderStore
+  broadcastEvent(event: EventEnvelope<'provider-models-updated'>): void
+  log: Pick<Logger, 'warn'>
+}
+
+interface RefreshResult {
+  models: string[]
+  refreshedAt: number
+}
+
+/** Brings the lists of models up to date. A provider that does not answer keeps the list that it had. */
+export class ModelRefresher {
+  readonly #needs: Needs
+  /** The last refresh of each provider that is being refreshed. It never rejects. */
+  readonly #last = new Map<string, Promise<unknown>>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Asks a provider for its models, and fails with what is wrong with its address or its key. */
+  async testConnection(id: string): Promise<{ ok: true; models: number }> {
+    const { providers } = this.#needs
+    const record = providers.requireRecord(id)
+    const models = await discoverModels({ record, apiKey: providers.getProviderApiKey(id), isTest: true })
+    return { ok: true, models: models.length }
+  }
+
+  /** Refreshes one provider and tells every interface how it went. */
+  refreshProviderModels(id: string): Promise<RefreshResult> {
+    return this.#refreshInTurn(id, (notice) => this.#broadcast(notice))
+  }
+
+  /**
+   * Refreshes all providers, one after the other. Belongs behind the window at start-up: nobody may be using the ones
+   * that fail, so only the log hears of them.
+   */
+  async refreshAllProviders(signal: AbortSignal): Promise<void> {
+    const { providers, log } = this.#needs
+    for (const { id } of providers.listProviders()) {
+      if (signal.aborted) return
+      try {
+        await this.#refreshInTurn(id, (notice) => notice.ok && this.#broadcast(notice), signal)
+      } catch (error) {
+        if (!signal.aborted) log.warn({ err: error, providerId: id }, 'startup provider model refresh failed')
+      }
+    }
+  }
+
+  #broadcast(payload: RefreshNotice): void {
+    this.#needs.broadcastEvent({ kind: 'provider-models-updated', payload })
+  }
+
+  /** Refreshes of one provider follow one another, so that a slow early answer never replaces a later one. */
+  #refreshInTurn(id: string, notify: (notice: RefreshNotice) => void, signal?: AbortSignal): Promise<RefreshResult> {
+    const refresh = (this.#last.get(id) ?? Promise.resolve()).then(() => this.#refresh(id, notify, signal))
+    const end = refresh
+      .catch(() => {})
+      .finally(() => {
+        if (this.#last.get(id) === end) this.#last.delete(id)
+      })
+    this.#last.set(id, end)
+    return refresh
+  }
+
+  async #refresh(id: string, notify: (notice: RefreshNotice) => void, signal?: AbortSignal): Promise<RefreshResult> {
+    const { providers } = this.#needs
+    try {
+      const record = providers.requireRecord(id)
+      const listed = await discoverModels({ record, apiKey: providers.getProviderApiKey(id), signal })
+      const report = describeReport(await enrichContextFromCatalog(listed, record.catalogId))
+      await providers.updateRecord(id, () => report)
+      const { models, modelsRefreshedAt: refreshedAt } = report
+      notify({ ok: true, providerId: id, models })
+      return { models, refreshedAt }
+    } catch (error) {
+      // Nobody needs to hear of a provider that was deleted meanwhile.
+      if (providers.getProviderRecord(id)) notify({ ok: false, providerId: id, error: formatError(error) })
+      throw error
+    }
+  }
+}
+
+/** What a refresh replaces in a record. */
+function describeReport(discovered: readonly DiscoveredModel[]) {
+  const collect = <Value>(read: (model: DiscoveredModel) => Value | undefined): Record<string, Value> =>
+    Object.fromEntries(
+      discovered.flatMap((model) => {
+        const value = read(model)
+        return value === undefined ? [] : [[model.id, value]]
+      }),
+    )
+  return {
+    models: discovered.map(({ id }) => id),
+    modelsRefreshedAt: Date.now(),
+    modelDisplayNames: collect(({ displayName }) => displayName),
+    reportedModelContextWindows: collect(({ contextLength }) => contextLength),
+    reportedModelReasoning: collect(
+      ({ reasoning, reasoningEfforts }) =>
+        reasoning ?? (reasoningEfforts && { effortLevels: reasoningEfforts, canDisableThinking: false }),
+    ),
+    reportedModelCapabilities: collect(({ capabilities }) => capabilities),
+  } satisfies Partial<ProviderRecord>
+}

@@ -1,0 +1,41 @@
+import type { HandlerTable } from '../ipc/index.ts'
+import { resolveModelCapabilities } from './knownModels.ts'
+import { valueFor } from './modelFacts.ts'
+import { describeModelCache } from './modelOptions.ts'
+import type { ModelRefresher } from './modelRefresher.ts'
+import { setHiddenModels, setModelAlias, setModelContext } from './modelSettings.ts'
+import { catalogEntryToUpsert, providerCatalog } from './providerCatalog.ts'
+import type { ProviderStore } from './providerStore.ts'
+
+interface ProviderHandlerNeeds {
+  providers: ProviderStore
+  refresher: ModelRefresher
+}
+
+export function buildProviderHandlers({ providers, refresher }: ProviderHandlerNeeds) {
+  return {
+    'provider:list': () => providers.listProviders().map((record) => providers.summarize(record)),
+    'provider:catalog': () => providerCatalog(),
+    'provider:upsert': async (input) => {
+      const summary = await providers.upsertProvider('catalogId' in input ? catalogEntryToUpsert(input) : input)
+      // Its failure is told by an event: the provider is saved all the same.
+      refresher.refreshProviderModels(summary.id).catch(() => {})
+      return summary
+    },
+    'provider:delete': ({ id }) => providers.deleteProvider(id),
+    'provider:test': ({ id }) => refresher.testConnection(id),
+    'provider:refreshModels': ({ id }) => refresher.refreshProviderModels(id),
+    'provider:cachedModels': ({ id }) => describeModelCache(providers.requireRecord(id)),
+    'provider:modelOptions': () => providers.listModelOptions(),
+    'provider:allModelOptions': () => providers.listModelOptions({ includeHidden: true }),
+    'provider:setHiddenModels': ({ id, hidden }) => setHiddenModels(providers, id, hidden),
+    'provider:setModelAlias': ({ id, modelId, alias }) => setModelAlias(providers, id, modelId, alias),
+    'provider:setModelContext': ({ id, modelId, contextWindow }) =>
+      setModelContext(providers, id, modelId, contextWindow),
+    'model:capabilities': ({ modelId, providerId = '' }) => {
+      const record = providers.getProviderRecord(providerId)
+      const reported = valueFor(record?.reportedModelCapabilities, modelId)
+      return resolveModelCapabilities(modelId, reported, valueFor(record?.modelVision, modelId))
+    },
+  } satisfies HandlerTable
+}

@@ -1,0 +1,83 @@
+import { isRecord, type ModelPricing, type PricingWindow } from '@loomdesk/engine-shared'
+import {
+  PROVIDER_TYPES,
+  type ProviderAuthMode,
+  type ProviderType,
+  type ProviderUpsertInput,
+  type ReasoningSupport,
+  type SessionMode,
+} from '@loomdesk/ipc'
+import { suggestProviderAlias } from './providerAlias.ts'
+
+/** A configured account of a model service, as it stands in the setting "providers". Its key is kept elsewhere. */
+export interface ProviderRecord {
+  id: string
+  type: ProviderType
+  name: string
+  authMode: ProviderAuthMode
+  alias: string
+  /** Absent for the service's own address. */
+  baseUrl?: string
+  headers?: Record<string, string>
+  /** The entry of the catalogue from which it was made. */
+  catalogId?: string
+  defaultMode?: SessionMode
+  /** In billions of tokens, 0 for no limit. */
+  monthlyTokenLimitB?: number
+  inputPricePerMillion?: number
+  outputPricePerMillion?: number
+  costCurrency?: string
+
+  // What the provider last reported. All maps are by model id.
+  models?: string[]
+  /** Milliseconds since the epoch. */
+  modelsRefreshedAt?: number
+  modelDisplayNames?: Record<string, string>
+  reportedModelContextWindows?: Record<string, number>
+  /** Where older records keep the reported windows. */
+  modelContextWindows?: Record<string, number>
+  reportedModelReasoning?: Record<string, ReasoningSupport>
+  reportedModelCapabilities?: Record<string, string[]>
+
+  // What the person said about the models. A refresh leaves it alone.
+  hiddenModels?: string[]
+  modelAliases?: Record<string, string>
+  manualModelContextWindows?: Record<string, number>
+  /** "optional" where thinking can be switched off. */
+  modelThinking?: Record<string, string>
+  /** The levels joined by hyphens, as "low-high-max". */
+  modelEffortScales?: Record<string, string>
+  modelPricing?: Record<string, ModelPricingDeclaration>
+  modelVision?: Record<string, 'yes' | 'no'>
+  modelMaxSubagents?: Record<string, number>
+}
+
+/** What is saved of a provider: what a person enters, and from where in the catalogue it comes. */
+export type ProviderInput = ProviderUpsertInput & Pick<ProviderRecord, 'catalogId'>
+
+export interface ModelPricingDeclaration {
+  pricing?: ModelPricing
+  windows?: PricingWindow[]
+}
+
+type StoredProvider = Omit<ProviderRecord, 'authMode' | 'alias'> & Partial<ProviderRecord>
+
+/** Reads the setting. A provider of a type that this build does not know is left out. */
+export function parseProviders(raw: unknown): ProviderRecord[] {
+  const aliases: string[] = []
+  const stored: unknown[] = Array.isArray(raw) ? raw : []
+  return stored.filter(isKnownProvider).map((provider) => {
+    const alias = provider.alias?.trim() ? provider.alias : suggestProviderAlias(provider.name, aliases)
+    aliases.push(alias)
+    return { ...provider, authMode: provider.authMode || 'api-key', alias }
+  })
+}
+
+function isKnownProvider(value: unknown): value is StoredProvider {
+  return (
+    isRecord(value) &&
+    typeof value.id === 'string' &&
+    typeof value.name === 'string' &&
+    PROVIDER_TYPES.some((type) => type === value.type)
+  )
+}

@@ -1,0 +1,202 @@
+import { randomUUID } from 'node:crypto'
+import type {
+  ModelContextResolution,
+  ModelOption,
+  ProviderAuthMode,
+  ProviderSummary,
+  ReasoningSupport,
+} from '@loomdesk/ipc'
+import { getConfig, mutateConfig } from '../platform/index.ts'
+import type { SecretStore } from '../secrets/index.ts'
+import { buildModelOptions } from './modelOptions.ts'
+import { type ModelPrice, resolveModelContext, resolveModelPricing, resolveModelReasoning } from './modelFacts.ts'
+import { checkAlias, suggestProviderAlias } from './providerAlias.ts'
+import { getDefaultBaseUrl } from './providerCatalog.ts'
+import { parseProviders, type ProviderInput, type ProviderRecord } from './providerRecord.ts'
+
+/** How the engine reaches a provider. */
+export interface ProviderConnection {
+  /** The engine's id of the provider, where a session names the record's. */
+  providerId: string
+  authMode: ProviderAuthMode
+  baseUrl?: string
+  headers?: Record<string, string>
+  /** Null for a provider that gets none. */
+  apiKey: string | null
+}
+
+/**
+ * The configured providers: their records are a setting, their keys lie in the secret store. Every call reads both anew,
+ * so a change counts from the next question on.
+ */
+export class ProviderStore {
+  readonly #secrets: SecretStore
+
+  constructor({ secrets }: { secrets: SecretStore }) {
+    this.#secrets = secrets
+  }
+
+  /** All records, in the order in which they were made. */
+  listProviders(): ProviderRecord[] {
+    return parseProviders(getConfig('providers'))
+  }
+
+  getProviderRecord(id: string): ProviderRecord | undefined {
+    return this.listProviders().find((record) => record.id === id)
+  }
+
+  requireRecord(id: string): ProviderRecord {
+    return findRecord(this.listProviders(), id)
+  }
+
+  /** Throws when there is a key that cannot be read. */
+  getProviderApiKey(id: string): string | undefined {
+    return this.#secrets.get(apiKeySecretId(id)) || undefined
+  }
+
+  /** What interfaces may see. */
+  summarize(record: ProviderRecord): ProviderSummary {
+    const { id, type, name, authMode, alias, baseUrl, catalogId, defaultMode } = record
+    const { monthlyTokenLimitB, inputPricePerMillion, outputPricePerMillion, costCurrency } = record
+    const spending = { monthlyTokenLimitB, inputPricePerMillion, outputPricePerMillion, costCurrency }
+    const hasApiKey = this.#hasReadableKey(id)
+    return { id, type, name, authMode, alias, baseUrl, catalogId, defaultMode, ...spending, hasApiKey }
+  }
+
+  /** Makes a provider, or edits the one that the input names. */
+  async upsertProvider(input: ProviderInput): Promise<ProviderSummary> {
+    const apiKey = input.apiKey?.trim()
+    checkApiKey(apiKey)
+    const saved = await updateProviders(async (records) => {
+      const existing = input.id === undefined ? undefined : findRecord(records, input.id)
+      const record = buildRecord(input, existing, records)
+      // Inside the lock, so that an edit that is refused changes no key.
+      if (apiKey) await this.#secrets.set(apiKeySecretId(record.id), apiKey)
+      else if (apiKey === '') await this.#secrets.delete(apiKeySecretId(record.id))
+      const next = existing ? records.map((other) => (other === existing ? record : other)) : [...records, record]
+      return [next, record]
+    })
+    return this.summarize(saved)
+  }
+
+  /** Sessions that run keep their connection until they end. */
+  async deleteProvider(id: string): Promise<void> {
+    await updateProviders((records) => [records.filter((record) => record.id !== id), undefined])
+    await this.#secrets.delete(apiKeySecretId(id))
+  }
+
+  /** Changes a record while nobody else can. */
+  updateRecord(id: string, change: (record: ProviderRecord) => Partial<ProviderRecord>): Promise<ProviderRecord> {
+    return updateProviders((records) => {
+      const existing = findRecord(records, id)
+      const record = { ...existing, ...change(existing) }
+      return [records.map((other) => (other === existing ? record : other)), record]
+    })
+  }
+
+  resolveProvider(id: string): ProviderConnection {
+    const { type, authMode, baseUrl, headers } = this.requireRecord(id)
+    return {
+      providerId: type,
+      authMode,
+      baseUrl: baseUrl ?? (type === 'openai' ? getDefaultBaseUrl('openai-native') : undefined),
+      headers,
+      // Its server needs no key, but its clients refuse an empty one.
+      apiKey: this.getProviderApiKey(id) ?? (type === 'ollama' ? 'ollama' : null),
+    }
+  }
+
+  /** What the model pickers offer. */
+  listModelOptions({ includeHidden = false } = {}): ModelOption[] {
+    return buildModelOptions(this.listProviders(), { includeHidden, at: new Date() })
+  }
+
+  resolveModelContext(providerId: string, modelId: string): ModelContextResolution | undefined {
+    const record = this.getProviderRecord(providerId)
+    return record && resolveModelContext(record, modelId)
+  }
+
+  resolveModelReasoning(providerId: string, modelId: string): ReasoningSupport | undefined {
+    const record = this.getProviderRecord(providerId)
+    return record && resolveModelReasoning(record, modelId)
+  }
+
+  /** What a model costs, with the hours in which it costs something else. */
+  resolveModelPricing(providerId: string, modelId: string): ModelPrice | undefined {
+    const record = this.getProviderRecord(providerId)
+    return record && resolveModelPricing(record, modelId)
+  }
+
+  #hasReadableKey(id: string): boolean {
+    try {
+      return this.getProviderApiKey(id) !== undefined
+    } catch {
+      // The list must open all the same, or nobody could enter the key again.
+      return false
+    }
+  }
+}
+
+/** Every change of the records goes through here, and starts from what they are at that moment. */
+function updateProviders<Result>(
+  change: (records: readonly ProviderRecord[]) => [ProviderRecord[], Result] | Promise<[ProviderRecord[], Result]>,
+): Promise<Result> {
+  return mutateConfig(async (config) => {
+    const [records, result] = await change(parseProviders(config.providers))
+    config.providers = records
+    return result
+  })
+}
+
+function buildRecord(
+  input: ProviderInput,
+  existing: ProviderRecord | undefined,
+  all: readonly ProviderRecord[],
+): ProviderRecord {
+  const { type, name, defaultMode = existing?.defaultMode, catalogId = existing?.catalogId } = input
+  const baseUrl = input.baseUrl?.trim() || (existing && catalogId && getDefaultBaseUrl(catalogId)) || undefined
+  checkAddress(baseUrl)
+  const others = all.filter((record) => record !== existing).map(({ alias }) => alias)
+  return {
+    ...existing,
+    id: existing?.id ?? randomUUID(),
+    type,
+    name,
+    authMode: input.authMode ?? existing?.authMode ?? 'api-key',
+    alias: input.alias?.trim()
+      ? checkAlias(input.alias, others)
+      : (existing?.alias ?? suggestProviderAlias(name, others)),
+    baseUrl,
+    catalogId,
+    defaultMode: defaultMode || undefined,
+    monthlyTokenLimitB: input.monthlyTokenLimitB ?? existing?.monthlyTokenLimitB,
+    inputPricePerMillion: input.inputPricePerMillion ?? existing?.inputPricePerMillion,
+    outputPricePerMillion: input.outputPricePerMillion ?? existing?.outputPricePerMillion,
+    costCurrency: input.costCurrency ?? existing?.costCurrency,
+  }
+}
+
+function findRecord(records: readonly ProviderRecord[], id: string): ProviderRecord {
+  const record = records.find((other) => other.id === id)
+  if (!record) throw new Error(`There is no provider with the id "${id}".`)
+  return record
+}
+
+function apiKeySecretId(id: string): string {
+  return `provider:${id}:apiKey`
+}
+
+/** Whoever sends such a key as a header gets an error that repeats it. */
+function checkApiKey(apiKey: string | undefined): void {
+  if (apiKey && !/^[\x21-\x7e]+$/.test(apiKey)) {
+    throw new Error('The API key contains a space or a character that no key has. Copy it again.')
+  }
+}
+
+/** The settings and many messages show the address, so it must not hold a secret. */
+function checkAddress(baseUrl: string | undefined): void {
+  const url = baseUrl === undefined ? null : URL.parse(baseUrl)
+  if (url?.username || url?.password) {
+    throw new Error('The address must not hold a name or a password. Enter the key in its own field.')
+  }
+}

@@ -1,0 +1,140 @@
+import type { ProviderSummary } from '@loomdesk/ipc'
+import { expect, test } from 'vitest'
+import { mutateConfig } from '../platform/index.ts'
+import { createMemorySecretStore } from '../secrets/index.ts'
+import { catalogEntryToUpsert } from './providerCatalog.ts'
+import { openProviders, serve } from './testProviders.fixture.ts'
+
+const KEY = 'sk-pretend-0123456789'
+const NOWHERE = 'http://127.0.0.1:1/v1'
+const compatible = { type: 'openai-compatible', baseUrl: NOWHERE } as const
+
+test('a saved provider is there at once, its models follow, and its key shows nowhere', async () => {
+  const server = await serve({ '/v1/models': { data: [{ id: 'large' }, { id: 'small' }] } })
+  const { invoke, nextNotice, readConfig } = openProviders()
+  const answer = await invoke('provider:upsert', {
+    ...compatible,
+    name: 'Mine',
+    baseUrl: server.url,
+    apiKey: ` ${KEY}\n`,
+  })
+  expect(answer).toMatchObject({ name: 'Mine', alias: 'mine1', hasApiKey: true })
+  const notice = await nextNotice()
+  expect(notice).toEqual({ ok: true, providerId: answer.id, models: ['large', 'small'] })
+
+  const options = await invoke('provider:modelOptions')
+  expect(options.map(({ label }) => label)).toEqual(['mine1-large', 'mine1-small'])
+  expect(server.requests[0]?.headers.authorization).toBe(`Bearer ${KEY}`)
+  const list = await invoke('provider:list')
+  expect(JSON.stringify([answer, notice, options, list, readConfig()])).not.toContain(KEY)
+})
+
+test('a wrong address is reported, and the provider stays so that it can be corrected', async () => {
+  const server = await serve({})
+  await server.close()
+  const { invoke, nextNotice } = openProviders()
+  const { id } = await invoke('provider:upsert', { ...compatible, name: 'Mine', baseUrl: server.url })
+  const error = `Cannot reach ${server.url} — check the URL and that the server is running. (fetch failed (ECONNREFUSED))`
+  expect(await nextNotice()).toEqual({ ok: false, providerId: id, error })
+  await expect(invoke('provider:test', { id })).rejects.toThrow(error)
+  expect(await invoke('provider:list')).toHaveLength(1)
+})
+
+test('an edit changes what it names, and the key only when it holds one', async () => {
+  const { invoke, providers } = openProviders()
+  const entered = { ...compatible, name: 'Claude', apiKey: KEY, defaultMode: 'yolo', costCurrency: 'EUR' } as const
+  const { id } = await invoke('provider:upsert', entered)
+  await providers.updateRecord(id, () => ({ models: ['m'], modelsRefreshedAt: 1, modelMaxSubagents: { m: 0 } }))
+
+  const renamed = await invoke('provider:upsert', { ...compatible, id, name: 'Other' })
+  expect(renamed).toMatchObject({ name: 'Other', alias: 'clau1', defaultMode: 'yolo', costCurrency: 'EUR' })
+  expect(providers.requireRecord(id)).toMatchObject({ models: ['m'], modelMaxSubagents: { m: 0 } })
+  expect(providers.resolveProvider(id)).toMatchObject({ providerId: 'openai-compatible', apiKey: KEY })
+
+  const cleared = { ...compatible, id, name: 'Other', apiKey: '', defaultMode: '', baseUrl: undefined } as const
+  expect(await invoke('provider:upsert', cleared)).toMatchObject({ hasApiKey: false })
+  expect(providers.requireRecord(id)).not.toHaveProperty('defaultMode')
+  expect(providers.resolveProvider(id)).toMatchObject({ apiKey: null, baseUrl: undefined })
+
+  await invoke('provider:delete', { id })
+  await invoke('provider:delete', { id })
+  expect(await invoke('provider:list')).toEqual([])
+  await expect(invoke('provider:upsert', { ...compatible, id, name: 'Gone' })).rejects.toThrow(id)
+})
+
+test('two providers saved at the same moment are both there, each with its key', async () => {
+  const { invoke, providers } = openProviders()
+  const save = (apiKey: string) => invoke('provider:upsert', { ...compatible, name: 'Twin', apiKey })
+  const [a, b] = await Promise.all([save('key-a'), save('key-b')])
+  expect([a, b].map(({ id }) => providers.getProviderApiKey(id))).toEqual(['key-a', 'key-b'])
+  expect((await invoke('provider:list')).map(({ alias }) => alias)).toEqual(['twin1', 'twin2'])
+})
+
+test.each([
+  [{ alias: 'CLAU1 ' }, 'Alias "CLAU1 " is already used by another provider'],
+  [{ alias: 'muchtoolong' }, 'Invalid alias "muchtoolong" (too-long)'],
+  [{ alias: 'a-b' }, 'Invalid alias "a-b" (invalid-chars)'],
+  [{ baseUrl: 'https://me:hidden@models.example/v1' }, 'must not hold a name or a password'],
+  [{ apiKey: 'hidden\nkey' }, 'character that no key has'],
+])('%o is refused and changes nothing', async (fields, message) => {
+  const { invoke, providers } = openProviders()
+  await invoke('provider:upsert', { ...compatible, name: 'Claude' })
+  const { id } = await invoke('provider:upsert', { ...compatible, name: 'Mine', apiKey: KEY })
+  const before = providers.listProviders()
+  const edit = invoke('provider:upsert', { ...compatible, id, name: 'New', apiKey: 'new', ...fields })
+  await expect(edit).rejects.toThrow(message)
+  await expect(edit).rejects.not.toThrow('hidden')
+  expect(providers.listProviders()).toEqual(before)
+  expect(providers.getProviderApiKey(id)).toBe(KEY)
+})
+
+test('a key that cannot be read leaves the others usable and can be entered again', async () => {
+  const secrets = createMemorySecretStore()
+  let damaged: string | undefined
+  const { invoke, providers } = openProviders({
+    ...secrets,
+    get(id) {
+      if (damaged && id.includes(damaged)) throw new Error('Stored secret cannot be decrypted.')
+      return secrets.get(id)
+    },
+  })
+  const first = await invoke('provider:upsert', { ...compatible, name: 'First', apiKey: KEY })
+  await invoke('provider:upsert', { ...compatible, name: 'Second', apiKey: KEY })
+  damaged = first.id
+  expect((await invoke('provider:list')).map(({ hasApiKey }) => hasApiKey)).toEqual([false, true])
+  expect(() => providers.resolveProvider(first.id)).toThrow('cannot be decrypted')
+})
+
+test('records of other versions are read: unknown kinds are left out, and missing tags are made', async () => {
+  const { invoke, providers } = openProviders()
+  const claude = { type: 'anthropic', name: 'Claude' }
+  const stored = [{ ...claude, id: 'a' }, { ...claude, id: 'b' }, { id: 'c', type: 'retired', name: 'Old' }, null]
+  await mutateConfig((config) => void (config.providers = stored))
+  const expected = [
+    { id: 'a', alias: 'clau1', authMode: 'api-key' },
+    { id: 'b', alias: 'clau2', authMode: 'api-key' },
+  ]
+  expect(await invoke('provider:list')).toMatchObject(expected)
+  // Another order would give them other tags, had the first write not stored them.
+  await providers.deleteProvider('a')
+  expect(providers.listProviders()).toMatchObject([{ id: 'b', alias: 'clau2' }])
+})
+
+test('every entry of the catalogue makes a provider, and its address survives an edit', async () => {
+  const { invoke, providers } = openProviders()
+  const catalog = await invoke('provider:catalog')
+  const made = new Map<string, ProviderSummary>()
+  for (const { id: catalogId } of catalog) {
+    made.set(catalogId, await providers.upsertProvider(catalogEntryToUpsert({ catalogId, apiKey: KEY })))
+  }
+  expect(made.get('openai-native')).toMatchObject({ type: 'openai', catalogId: 'openai-native' })
+  expect(made.get('ollama')).toMatchObject({ type: 'ollama', catalogId: undefined })
+
+  const deepseek = { type: 'openai-compatible', catalogId: 'deepseek', baseUrl: 'https://api.deepseek.com/v1' } as const
+  const { id, ...others } = made.get('deepseek') ?? {}
+  expect(others).toMatchObject(deepseek)
+  expect(await providers.upsertProvider({ id, type: deepseek.type, name: 'Mine' })).toMatchObject(deepseek)
+  const own = catalogEntryToUpsert({ catalogId: 'deepseek', baseUrl: 'https://proxy.example/v1' })
+  expect(own).toMatchObject({ name: 'DeepSeek', baseUrl: 'https://proxy.example/v1' })
+  await expect(invoke('provider:upsert', { catalogId: 'nobody' })).rejects.toThrow('Unknown catalog provider "nobody".')
+})

@@ -1,0 +1,71 @@
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer, type IncomingHttpHeaders } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import type { ChannelAnswer, ChannelArguments, ChannelName, EventPayloads } from '@loomdesk/ipc'
+import { onTestFinished, vi } from 'vitest'
+import { dispatch, LOCAL_DEVICE_ID } from '../ipc/index.ts'
+import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
+import { buildProviderHandlers, ModelRefresher, ProviderStore } from './index.ts'
+
+/** The providers of an empty data directory, and the channels by which an interface reaches them. */
+export function openProviders(secrets: SecretStore = createMemorySecretStore()) {
+  const folder = mkdtempSync(join(tmpdir(), 'providers-'))
+  vi.stubEnv('LOOMDESK_DATA_DIR', folder)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true })
+  })
+  const notices: EventPayloads['provider-models-updated'][] = []
+  const warnings: object[] = []
+  const providers = new ProviderStore({ secrets })
+  const refresher = new ModelRefresher({
+    providers,
+    broadcastEvent: ({ payload }) => void notices.push(payload),
+    log: { warn: (context) => void warnings.push(context) },
+  })
+  const handlers = buildProviderHandlers({ providers, refresher })
+  return {
+    providers,
+    refresher,
+    notices,
+    warnings,
+    /** Resolves with the notice of the next refresh that nobody waits for. */
+    nextNotice: () => vi.waitUntil(() => notices.shift()),
+    readConfig: () => readFileSync(join(folder, 'config.json'), 'utf8'),
+    invoke: <C extends ChannelName>(channel: C, ...[input]: ChannelArguments<C>) =>
+      dispatch(handlers, channel, input, { deviceId: LOCAL_DEVICE_ID }) as Promise<ChannelAnswer<C>>,
+  }
+}
+
+interface Exchange {
+  path: string
+  headers: IncomingHttpHeaders
+  body: string
+}
+
+/** A server that answers each path with the JSON that stands there, or with a status. Everything else is missing. */
+export async function serve(answers: Record<string, unknown>) {
+  const requests: Exchange[] = []
+  const server = createServer(async (request, response) => {
+    const { url = '', headers } = request
+    const body = await text(request)
+    requests.push({ path: url, headers, body })
+    const stored = answers[url] ?? 404
+    const answer = typeof stored === 'function' ? await (stored as (body: string) => unknown)(body) : stored
+    if (typeof answer === 'number') response.writeHead(answer).end()
+    else response.end(JSON.stringify(answer))
+  })
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const close = async () => {
+    server.close()
+    server.closeAllConnections()
+  }
+  onTestFinished(close)
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  return { origin, url: `${origin}/v1`, requests, close }
+}
