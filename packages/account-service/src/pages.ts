@@ -1,3 +1,4 @@
+import { AUTH_PASSWORD_MAX_LENGTH, AUTH_PASSWORD_MIN_LENGTH } from '@loomdesk/ipc'
 import type { LinkPurpose } from './accountStore.ts'
 
 export type Language = 'en' | 'es'
@@ -18,7 +19,10 @@ const texts = {
     invalidLink: ['This link is no longer valid', 'Ask for a new mail in LoomDesk.'],
     choosePassword: ['Set a new password', ''],
     passwordSet: ['Your new password is set', 'Sign in to LoomDesk with it.'],
-    weakPassword: ['Set a new password', 'The password needs 8 to 128 characters.'],
+    weakPassword: [
+      'Set a new password',
+      `The password needs ${AUTH_PASSWORD_MIN_LENGTH} to ${AUTH_PASSWORD_MAX_LENGTH} characters.`,
+    ],
     password: 'New password',
     save: 'Save',
   },
@@ -27,7 +31,10 @@ const texts = {
     invalidLink: ['Este enlace ya no es válido', 'Pide un correo nuevo en LoomDesk.'],
     choosePassword: ['Elige una contraseña nueva', ''],
     passwordSet: ['Tu contraseña nueva está guardada', 'Inicia sesión con ella en LoomDesk.'],
-    weakPassword: ['Elige una contraseña nueva', 'La contraseña necesita de 8 a 128 caracteres.'],
+    weakPassword: [
+      'Elige una contraseña nueva',
+      `La contraseña necesita de ${AUTH_PASSWORD_MIN_LENGTH} a ${AUTH_PASSWORD_MAX_LENGTH} caracteres.`,
+    ],
     password: 'Contraseña nueva',
     save: 'Guardar',
   },

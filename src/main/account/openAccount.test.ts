@@ -1,10 +1,11 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { openAccountService, serveAccounts } from '@loomdesk/account-service'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { dispatch, LOCAL_DEVICE_ID } from '../ipc/index.ts'
 import { logger } from '../platform/index.ts'
-import { createSecretStore } from '../secrets/index.ts'
+import { createMemorySecretStore, createSecretStore } from '../secrets/index.ts'
 import { buildAccountHandlers, openAccount } from './index.ts'
 
 let folder: string
@@ -67,5 +68,38 @@ test('the profile can be changed, but nobody leaves an account without a way bac
   const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
   for (const { parentPath, name } of files) {
     expect(readFileSync(join(parentPath, name), 'latin1')).not.toContain(token)
+  }
+})
+
+test('with an address of a service people sign in there, and a new address waits for the next start', async () => {
+  const outbox = join(folder, 'outbox')
+  const publicUrl = 'https://accounts.example'
+  const service = openAccountService({ file: join(folder, 'team.db'), publicUrl, outbox, log: logger })
+  const server = await serveAccounts(service, { port: 0 })
+  const origin = `http://127.0.0.1:${server.port}`
+  let baseUrl: string | undefined = `${origin}/`
+  const account = openAccount({
+    getConfig: (key) => (key === 'auth.baseUrl' ? baseUrl : undefined),
+    secrets: createMemorySecretStore(),
+    broadcast: () => {},
+    openExternal: async () => {},
+    logger,
+  })
+  try {
+    const { auth } = account
+    expect([auth.status().signedIn, existsSync(join(folder, 'account.db'))]).toEqual([false, false])
+    const [email, password] = ['ana@example.org', 'correct horse']
+    await auth.signUp({ name: 'Ana', lastName: '', country: null, email, password })
+    const mail = readFileSync(join(outbox, String(readdirSync(outbox)[0])), 'utf8')
+    await fetch(String(/https:\S+/.exec(mail)?.[0]).replace(publicUrl, origin))
+
+    baseUrl = undefined
+    expect(await auth.signIn(email, password)).toMatchObject({ ok: true, status: { signedIn: true } })
+    expect(auth.status().local).toBeUndefined()
+    expect(await auth.listOrganizations()).toMatchObject({ ok: true, organizations: [{ role: 'owner' }] })
+  } finally {
+    account.dispose()
+    await server.close()
+    service.close()
   }
 })
