@@ -1,2 +1,9 @@
 export { isSqliteBusyError, withSqliteBusyRetry } from './busyRetry.ts'
-export { inTransaction, loadSqliteDb, type SqliteDb, type SqliteRow, type SqliteStatement } from './sqliteDb.ts'
+export {
+  inTransaction,
+  isSqliteDamageError,
+  loadSqliteDb,
+  type SqliteDb,
+  type SqliteRow,
+  type SqliteStatement,
+} from './sqliteDb.ts'

@@ -52,6 +52,17 @@ export function inTransaction<T>(db: SqliteDb, work: () => T): T {
   }
 }
 
+/** Whether a file is no database, or one whose contents cannot be read any more. */
+export function isSqliteDamageError(error: unknown): boolean {
+  if (!(error instanceof Error && 'errcode' in error)) return false
+  // The higher bits only say more about where.
+  const code = Number(error.errcode) & 0xff
+  return code === SQLITE_CORRUPT || code === SQLITE_NOTADB
+}
+
+const SQLITE_CORRUPT = 11
+const SQLITE_NOTADB = 26
+
 function wrapStatement(statement: StatementSync): SqliteStatement {
   return {
     run: (...params) => ({ changes: Number(withSqliteBusyRetry(() => statement.run(...params)).changes) }),

@@ -89,7 +89,8 @@ export function sleepSync(milliseconds: number): void {
 
 const RENAME_PATIENCE_MS = 1_000
 
-function renameOver(from: string, to: string): void {
+/** Gives a file the name of another, which it replaces. Blocks for a moment where others have that one open. */
+export function renameOver(from: string, to: string): void {
   const deadline = performance.now() + RENAME_PATIENCE_MS
   for (;;) {
     try {

@@ -3,6 +3,7 @@ export {
   createFlushedFile,
   permissionBits,
   removeQuietly,
+  renameOver,
   replaceFile,
   sincronizarDirectorio,
   sleepSync,

@@ -1,0 +1,245 @@
+import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import {
+  assertSafeSessionId,
+  type EngineLogger,
+  formatError,
+  leveledLog,
+  type ProviderMessage,
+  type SessionStatus,
+} from '@loomdesk/engine-shared'
+import { withOccRetry } from './occRetry.ts'
+import { readPersistedMessagesFile } from './messagesFile.ts'
+import { createOwnerCheck, describeDeath, getOwnProcessIdentity } from './sessionOwner.ts'
+import {
+  buildManifestFromRow,
+  manifestToSessionRecord,
+  readManifest,
+  readRowsFromManifests,
+  writeManifest,
+} from './sessionManifest.ts'
+import { isNonTerminalSessionStatus, NON_TERMINAL_STATUSES, type SessionRow, toSessionRecord } from './sessionRow.ts'
+import { SqliteSessionStore } from './sessionStore.ts'
+import { deriveTitleFromPrompt, normalizeTitle, withTitle } from './sessionTitle.ts'
+import { Transcript } from './transcript.ts'
+import type {
+  RootSessionInput,
+  SessionArtifacts,
+  SessionManifest,
+  SessionMetadata,
+  SessionRecord,
+  SessionService,
+} from './types.ts'
+
+export interface CoreSessionServiceOptions {
+  /** Holds the database. It may be open in several processes. */
+  databaseDir: string
+  /** Holds a folder for each session, with its manifest and its transcript. */
+  sessionsDir: string
+  logger?: EngineLogger
+}
+
+const MAX_RECONCILED = 2000
+
+/** Keeps sessions in a database and in files. The database decides; from the files it can be made again. */
+export class CoreSessionService implements SessionService {
+  readonly #sessionsDir: string
+  readonly #logger: EngineLogger | undefined
+  readonly #store: SqliteSessionStore
+  readonly #transcripts = new Map<string, Transcript>()
+
+  constructor({ databaseDir, sessionsDir, logger }: CoreSessionServiceOptions) {
+    this.#sessionsDir = sessionsDir
+    this.#logger = logger
+    this.#store = new SqliteSessionStore({
+      databaseDir,
+      readKnownSessions: () => readRowsFromManifests(sessionsDir),
+      onReplaced: (preservedPath, error) =>
+        this.#warn('The database of the sessions was damaged. A new one was made from their manifests.', error, {
+          preservedPath,
+        }),
+    })
+  }
+
+  async createRootSessionWithArtifacts(input: RootSessionInput): Promise<SessionArtifacts> {
+    const stored = await this.getSession(input.sessionId)
+    const { manifestPath, messagesPath } = this.#locate(input.sessionId)
+    const prompt = stored?.prompt ?? input.prompt
+    const metadata = { ...stored?.metadata, ...input.metadata }
+    const row: SessionRow = {
+      ...input,
+      startedAt: stored?.startedAt ?? input.startedAt,
+      prompt,
+      metadata: withTitle(metadata, normalizeTitle(metadata.title) ?? deriveTitleFromPrompt(prompt)),
+      status: 'running',
+      statusLock: 0,
+      endedAt: null,
+      exitCode: null,
+      isSubagent: false,
+      messagesPath,
+      updatedAt: new Date().toISOString(),
+      processIdentity: getOwnProcessIdentity(),
+    }
+    this.#store.upsertSession(row)
+    const manifest = buildManifestFromRow(row)
+    writeManifest(manifestPath, manifest)
+    return { manifest, manifestPath, messagesPath }
+  }
+
+  async getSession(sessionId: string): Promise<SessionRecord | undefined> {
+    const row = this.#store.getSession(sessionId)
+    if (row) return toSessionRecord(row)
+    const manifest = await this.readSessionManifest(sessionId)
+    return manifest && manifestToSessionRecord(manifest)
+  }
+
+  async listSessions(limit = 200): Promise<SessionRecord[]> {
+    const requested = Math.max(1, Math.trunc(limit))
+    this.#reconcileDeadSessions(Math.min(requested * 5, MAX_RECONCILED))
+    return this.#store.listSessions({ limit: requested }).map((row) => {
+      const manifest = readManifest(this.#locate(row.sessionId).manifestPath)
+      const title = normalizeTitle(manifest?.metadata?.title) ?? row.metadata?.title
+      return toSessionRecord({ ...row, metadata: withTitle(row.metadata, title) })
+    })
+  }
+
+  async updateSessionStatus(
+    sessionId: string,
+    status: SessionStatus,
+    exitCode: number | null = null,
+  ): Promise<{ updated: boolean; endedAt?: string }> {
+    const hasEnded = !isNonTerminalSessionStatus(status)
+    const endedAt = hasEnded ? new Date().toISOString() : null
+    if (hasEnded) this.#transcripts.get(sessionId)?.forget()
+    const changes = { status, endedAt, exitCode: hasEnded ? exitCode : null }
+    const statusLock = withOccRetry(
+      () => this.#store.getSession(sessionId),
+      (row) => this.#store.updateSession(sessionId, row.statusLock, changes),
+    )
+    return statusLock === undefined ? { updated: false } : { updated: true, ...(endedAt && { endedAt }) }
+  }
+
+  async updateSession(input: {
+    sessionId: string
+    prompt?: string | null
+    metadata?: SessionMetadata | null
+    title?: string
+  }): Promise<{ updated: boolean }> {
+    const { sessionId, prompt, metadata, title } = input
+    const updated = withOccRetry(
+      () => this.#store.getSession(sessionId),
+      (row) => {
+        const nextTitle =
+          title === undefined
+            ? (normalizeTitle(row.metadata?.title) ?? normalizeTitle(metadata?.title) ?? deriveTitleFromPrompt(prompt))
+            : normalizeTitle(title)
+        const statusLock = this.#store.updateSession(sessionId, row.statusLock, {
+          ...(prompt !== undefined && { prompt: prompt ?? undefined }),
+          metadata: withTitle(metadata === undefined ? row.metadata : metadata, nextTitle),
+        })
+        return statusLock === undefined ? undefined : { title: nextTitle }
+      },
+    )
+    if (!updated) return { updated: false }
+
+    const { manifestPath } = this.#locate(sessionId)
+    const manifest = readManifest(manifestPath)
+    if (manifest) {
+      writeManifest(manifestPath, {
+        ...manifest,
+        ...(prompt !== undefined && { prompt: prompt ?? undefined }),
+        metadata: withTitle(metadata === undefined ? manifest.metadata : metadata, updated.title),
+      })
+    }
+    return { updated: true }
+  }
+
+  async readSessionManifest(sessionId: string): Promise<SessionManifest | undefined> {
+    return readManifest(this.#locate(sessionId).manifestPath)
+  }
+
+  async writeSessionManifest(manifestPath: string, manifest: SessionManifest): Promise<void> {
+    writeManifest(manifestPath, manifest)
+  }
+
+  async readSessionMessages(sessionId: string): Promise<ProviderMessage[]> {
+    return readPersistedMessagesFile(this.#locate(sessionId).messagesPath)
+  }
+
+  persistSessionMessages(
+    sessionId: string,
+    messages: readonly ProviderMessage[],
+    systemPrompt?: string,
+  ): Promise<void> {
+    return this.#getTranscript(sessionId).persist(messages, systemPrompt)
+  }
+
+  replaceSessionMessages(sessionId: string, messages: readonly ProviderMessage[]): Promise<void> {
+    return this.#getTranscript(sessionId).replace(messages)
+  }
+
+  async deleteSession(sessionId: string): Promise<{ deleted: boolean }> {
+    const id = sessionId.trim()
+    if (id === '') throw new Error('session id is required')
+    const { folder } = this.#locate(id)
+    const hadFiles = existsSync(folder)
+    await this.#getTranscript(id).enqueue(() => rm(folder, { recursive: true, force: true }))
+    this.#transcripts.delete(id)
+    return { deleted: this.#store.deleteSession(id) || hadFiles }
+  }
+
+  dispose(): void {
+    this.#store.close()
+  }
+
+  /** Ends the sessions whose process ended without doing so. */
+  #reconcileDeadSessions(limit: number): void {
+    const isOwnerAlive = createOwnerCheck()
+    const isAbandoned = (row: SessionRow) => isNonTerminalSessionStatus(row.status) && !isOwnerAlive(row)
+    for (const status of NON_TERMINAL_STATUSES) {
+      for (const { sessionId } of this.#store.listSessions({ limit, status }).filter(isAbandoned)) {
+        // Another process may have ended it or gone on with it meanwhile.
+        const failed = withOccRetry(
+          () => [this.#store.getSession(sessionId)].find((row) => row && isAbandoned(row)),
+          (row) => this.#fail(row),
+        )
+        if (failed) this.#copyToManifest(failed)
+      }
+    }
+  }
+
+  #fail(row: SessionRow): SessionRow | undefined {
+    const endedAt = new Date().toISOString()
+    const metadata = { ...row.metadata, ...describeDeath(row.pid, endedAt) }
+    const changes = { status: 'failed', endedAt, exitCode: 1, metadata } as const
+    const statusLock = this.#store.updateSession(row.sessionId, row.statusLock, changes)
+    return statusLock === undefined ? undefined : { ...row, ...changes, statusLock }
+  }
+
+  #copyToManifest(row: SessionRow): void {
+    try {
+      writeManifest(this.#locate(row.sessionId).manifestPath, buildManifestFromRow(row))
+    } catch (error) {
+      this.#warn('The manifest of a session could not be written.', error, { sessionId: row.sessionId })
+    }
+  }
+
+  #getTranscript(sessionId: string): Transcript {
+    const transcript =
+      this.#transcripts.get(sessionId) ?? new Transcript(sessionId, this.#locate(sessionId).messagesPath)
+    this.#transcripts.set(sessionId, transcript)
+    return transcript
+  }
+
+  /** Fails for an id that could lead out of the folder of the sessions. */
+  #locate(sessionId: string): { folder: string; manifestPath: string; messagesPath: string } {
+    const id = assertSafeSessionId(sessionId)
+    const folder = join(this.#sessionsDir, id)
+    return { folder, manifestPath: join(folder, `${id}.json`), messagesPath: join(folder, `${id}.messages.json`) }
+  }
+
+  #warn(message: string, error: unknown, metadata: Record<string, unknown>): void {
+    leveledLog(this.#logger, 'warn', message, { ...metadata, error: formatError(error) })
+  }
+}

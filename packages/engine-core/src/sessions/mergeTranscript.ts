@@ -1,0 +1,19 @@
+import type { ProviderMessage } from '@loomdesk/engine-shared'
+
+/**
+ * The whole transcript of a session whose agent holds `incoming`. After a compaction the agent goes on from a summary and
+ * the messages that it kept; those before them are only in `stored` and stay. Every message is there once.
+ */
+export function mergeTranscriptMessages(
+  stored: readonly ProviderMessage[],
+  incoming: readonly ProviderMessage[],
+): ProviderMessage[] {
+  const summary = incoming.findIndex(({ metadata }) => metadata?.kind === 'compaction_summary')
+  // What a compaction puts before its summary is for the model only.
+  const live = summary < 0 ? incoming : incoming.slice(summary)
+
+  const begin = stored.findIndex(({ id }) => id === live[0]?.id)
+  const earlier = begin >= 0 ? stored.slice(0, begin) : summary < 0 ? [] : stored
+  const liveIds = new Set(live.map(({ id }) => id))
+  return [...earlier.filter(({ id }) => !liveIds.has(id)), ...live]
+}

@@ -1,0 +1,135 @@
+import { join } from 'node:path'
+import type { SessionStatus } from '@loomdesk/engine-shared'
+import { isSqliteDamageError, loadSqliteDb, type SqliteDb } from '@loomdesk/engine-shared/db'
+import { preserveCorruptFile, withFileLockSync } from '@loomdesk/engine-shared/storage'
+import { readSessionRow, type SessionRow, toSqlValues } from './sessionRow.ts'
+import { ensureSessionSchema } from './sessionSchema.ts'
+
+export interface SqliteSessionStoreOptions {
+  /** The folder of "sessions.db". */
+  databaseDir: string
+  /** What is known of the sessions without the database. A new one begins with it. */
+  readKnownSessions: () => SessionRow[]
+  /** Told when the database could not be read and a new one has taken its place. */
+  onReplaced: (preservedPath: string, error: unknown) => void
+}
+
+export type SessionChanges = Partial<Pick<SessionRow, 'status' | 'endedAt' | 'exitCode' | 'prompt' | 'metadata'>>
+
+/** The rows of all sessions. Several processes may have the database open. Calls block until SQLite has finished. */
+export class SqliteSessionStore {
+  readonly #options: SqliteSessionStoreOptions
+  readonly #path: string
+  #db: SqliteDb | undefined
+
+  constructor(options: SqliteSessionStoreOptions) {
+    this.#options = options
+    this.#path = join(options.databaseDir, 'sessions.db')
+  }
+
+  getSession(sessionId: string): SessionRow | undefined {
+    const row = this.#use((db) => db.prepare('SELECT * FROM sessions WHERE session_id = ?').get(sessionId))
+    return row ? readSessionRow(row) : undefined
+  }
+
+  /** Newest first. */
+  listSessions({ limit, status }: { limit: number; status?: SessionStatus }): SessionRow[] {
+    const condition = status ? 'WHERE status = ?' : ''
+    const sql = `SELECT * FROM sessions ${condition} ORDER BY started_at DESC LIMIT ?`
+    return this.#use((db) => db.prepare(sql).all(...(status ? [status] : []), limit)).map(readSessionRow)
+  }
+
+  /** Writes the whole row. Where there was one, its lock grows. */
+  upsertSession(row: SessionRow): void {
+    this.#use((db) => upsert(db, row))
+  }
+
+  /** Answers the new lock, or nothing when the session is gone or has changed since `expectedStatusLock` was read. */
+  updateSession(sessionId: string, expectedStatusLock: number, changes: SessionChanges): number | undefined {
+    const statusLock = expectedStatusLock + 1
+    const values = toSqlValues({ ...changes, statusLock, updatedAt: new Date().toISOString() })
+    const assignments = Object.keys(values).map((column) => `${column} = ?`)
+    const sql = `UPDATE sessions SET ${assignments.join(', ')} WHERE session_id = ? AND status_lock = ?`
+    const { changes: updated } = this.#use((db) =>
+      db.prepare(sql).run(...Object.values(values), sessionId, expectedStatusLock),
+    )
+    return updated > 0 ? statusLock : undefined
+  }
+
+  /** Answers whether there was one. */
+  deleteSession(sessionId: string): boolean {
+    return this.#use((db) => db.prepare('DELETE FROM sessions WHERE session_id = ?').run(sessionId)).changes > 0
+  }
+
+  /** The next call opens the database again. */
+  close(): void {
+    this.#db?.close()
+    this.#db = undefined
+  }
+
+  #use<T>(work: (db: SqliteDb) => T): T {
+    try {
+      return work((this.#db ??= this.#open()))
+    } catch (error) {
+      if (!isSqliteDamageError(error)) throw error
+      this.close()
+      this.#replaceDamaged(error)
+      return work((this.#db ??= this.#open()))
+    }
+  }
+
+  #open(): SqliteDb {
+    const db = this.#load()
+    try {
+      ensureSessionSchema(db, () => {
+        for (const row of this.#options.readKnownSessions()) upsert(db, row)
+      })
+      return db
+    } catch (error) {
+      db.close()
+      throw error
+    }
+  }
+
+  #load(): SqliteDb {
+    try {
+      return loadSqliteDb(this.#path)
+    } catch (error) {
+      throw new Error(`The database of the sessions could not be opened: ${this.#path}`, { cause: error })
+    }
+  }
+
+  #replaceDamaged(error: unknown): void {
+    withFileLockSync(this.#path, () => {
+      // Another process may have replaced it already.
+      if (isReadable(this.#path)) return
+      // The log goes first: SQLite would put what it holds into the new database.
+      for (const file of [`${this.#path}-wal`, `${this.#path}-shm`]) preserveCorruptFile(file)
+      const preservedPath = preserveCorruptFile(this.#path)
+      if (preservedPath === null) throw error
+      this.#options.onReplaced(preservedPath, error)
+    })
+  }
+}
+
+function upsert(db: SqliteDb, row: SessionRow): void {
+  const values = { ...toSqlValues(row), transcript_path: '' }
+  const names = Object.keys(values)
+  const replacements = names.filter((name) => name !== 'status_lock').map((name) => `${name} = excluded.${name}`)
+  db.prepare(
+    `INSERT INTO sessions (${names.join(', ')}) VALUES (${names.map(() => '?').join(', ')})
+     ON CONFLICT (session_id) DO UPDATE SET status_lock = status_lock + 1, ${replacements.join(', ')}`,
+  ).run(...Object.values(values))
+}
+
+function isReadable(path: string): boolean {
+  const db = loadSqliteDb(path)
+  try {
+    return db.prepare('PRAGMA quick_check(1)').get()?.['quick_check'] === 'ok'
+  } catch (error) {
+    if (!isSqliteDamageError(error)) throw error
+    return false
+  } finally {
+    db.close()
+  }
+}

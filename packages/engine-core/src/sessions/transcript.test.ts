@@ -1,0 +1,109 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import type { ProviderMessage } from '@loomdesk/engine-shared'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { readPersistedMessagesFile } from './messagesFile.ts'
+import { Transcript } from './transcript.ts'
+
+let folder: string
+let path: string
+let transcript: Transcript
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'transcript-'))
+  path = join(folder, 's1', 's1.messages.json')
+  transcript = new Transcript('s1', path)
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+function say(id: string, kind?: string): ProviderMessage {
+  return { id, role: 'user', content: `“${id}”`, ...(kind && { metadata: { kind } }) }
+}
+
+function readIds(): string {
+  return readPersistedMessagesFile(path)
+    .map(({ id }) => id)
+    .join(' ')
+}
+
+const [a, b, c, d, e] = ['a', 'b', 'c', 'd', 'e'].map((id) => say(id)) as [
+  ProviderMessage,
+  ProviderMessage,
+  ProviderMessage,
+  ProviderMessage,
+  ProviderMessage,
+]
+
+test('each write leaves one whole file with everything that the agent holds', async () => {
+  await transcript.persist([a], 'A long system prompt')
+  await transcript.persist([a, b, c], 'Short')
+  await Promise.all([transcript.persist([a, b, c, d]), transcript.persist([a, b, c, d, e], 'Last')])
+  expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual({
+    version: 1,
+    updated_at: expect.any(String),
+    agent: 'lead',
+    sessionId: 's1',
+    messages: [a, b, c, d, e],
+    system_prompt: 'Last',
+  })
+  expect(readdirSync(dirname(path))).toEqual(['s1.messages.json'])
+})
+
+test('what a compaction takes from the agent stays, every message once', async () => {
+  const summary = say('summary', 'compaction_summary')
+  await transcript.persist([a, b, c])
+  await transcript.persist([say('record', 'session_continuity'), summary, c, d])
+  expect(readIds()).toBe('a b summary c d')
+  await transcript.persist([summary, c, d, e])
+  expect(readIds()).toBe('a b summary c d e')
+
+  // A process that starts later goes on from the summary with messages that it has read.
+  const [, , ...live] = readPersistedMessagesFile(path)
+  await new Transcript('s1', path).persist([...live, say('f')])
+  expect(readIds()).toBe('a b summary c d e f')
+})
+
+test('a conversation that was set back grows from there, and an agent without messages changes nothing', async () => {
+  await transcript.persist([a, b, c])
+  await transcript.replace([a])
+  await transcript.persist([])
+  await transcript.persist([a, d])
+  expect(readIds()).toBe('a d')
+  await transcript.replace([])
+  await transcript.persist([b])
+  expect(readIds()).toBe('b')
+})
+
+test('what another process has written meanwhile is read again', async () => {
+  const summary = say('summary', 'compaction_summary')
+  await transcript.persist([a, summary])
+  await new Transcript('s1', path).replace([a, b, summary])
+  await transcript.persist([summary, c])
+  expect(readIds()).toBe('a b summary c')
+  rmSync(path)
+  await transcript.persist([summary, c, d])
+  expect(readIds()).toBe('summary c d')
+})
+
+test('files of other versions are read, or refused and left alone', async () => {
+  await transcript.persist([a])
+  const legacy = [
+    { role: 'assistant', content: 'Hi', providerId: 'acme', modelId: ' m ' },
+    { ...b, modelInfo: { id: 'm' } },
+  ]
+  writeFileSync(path, JSON.stringify(legacy))
+  const messages = readPersistedMessagesFile(path)
+  expect(readPersistedMessagesFile(path)).toEqual(messages)
+  await transcript.persist([...messages, c])
+  const { id } = messages[0]!
+  expect(readPersistedMessagesFile(path)).toEqual([
+    { id, role: 'assistant', content: 'Hi', modelInfo: { id: 'm', provider: 'acme' } },
+    b,
+    c,
+  ])
+
+  const later = '{"version":2,"messages":{}}'
+  writeFileSync(path, later)
+  await expect(transcript.persist([a])).rejects.toThrow('Unsupported session messages version: 2')
+  expect(readFileSync(path, 'utf8')).toBe(later)
+})
