@@ -34,7 +34,7 @@ export function resolveModelReasoning(record: ProviderRecord, modelId: string): 
   const family = lookupStableModelReasoning(modelId)
   const reported = valueFor(record.reportedModelReasoning, modelId)
   if (reported) {
-    const levels = withoutUltra(reported).effortLevels.filter((level) => !/^default/i.test(level))
+    const levels = reported.effortLevels.filter((level) => !/^(?:\s*ultra\s*$|default)/i.test(level))
     return {
       effortLevels: levels.length > 0 ? levels : (family?.effortLevels ?? []),
       canDisableThinking: reported.canDisableThinking || family?.canDisableThinking === true,

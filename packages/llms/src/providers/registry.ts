@@ -8,6 +8,15 @@ const registry = buildInitialRegistry()
 /** Models that people added to a provider without describing the provider itself. */
 const CUSTOM_MODELS = new Map<string, ModelMap>()
 
+/** By model. Where several providers list a model, the first one counts. */
+const contextWindows = new Map(
+  BUILTIN_PROVIDER_COLLECTION_LIST.toReversed().flatMap(({ models }) =>
+    Object.entries(models).flatMap(([id, { contextWindow }]) =>
+      contextWindow === undefined ? [] : [[id, contextWindow]],
+    ),
+  ),
+)
+
 /** Copies, so that no later change reaches the built-in tables. */
 export function buildInitialRegistry(): Map<string, ModelCollection> {
   return new Map(
@@ -50,13 +59,10 @@ export function getBuiltinProviderModels(): Readonly<Record<string, Readonly<Mod
   return Object.fromEntries(BUILTIN_PROVIDER_COLLECTION_LIST.map(({ provider, models }) => [provider.id, models]))
 }
 
-/** The context window of a model that a built-in provider lists. */
+/** The context window of a model that a built-in provider lists. Cheap enough to be asked for thousands of models. */
 export function getImmutableModelContext(modelId: string): { contextWindow: number } | undefined {
-  for (const { models } of BUILTIN_PROVIDER_COLLECTION_LIST) {
-    const contextWindow = models[modelId]?.contextWindow
-    if (contextWindow !== undefined) return { contextWindow }
-  }
-  return undefined
+  const contextWindow = contextWindows.get(modelId)
+  return contextWindow === undefined ? undefined : { contextWindow }
 }
 
 /** The provider capabilities that the runtime asks about, or nothing when there are none. */

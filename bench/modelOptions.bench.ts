@@ -1,0 +1,61 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { ProviderStore } from '../src/main/providers/index.ts'
+import { createMemorySecretStore } from '../src/main/secrets/index.ts'
+import type { Measurement } from '../tools/bench.ts'
+import { median, time } from './measure.ts'
+
+const PROVIDERS = 20
+const MODELS = 500
+const ROUNDS = 50
+
+/** What it costs to open a model picker with very many models. */
+export async function bench(): Promise<Measurement[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-model-options-'))
+  const usual = process.env.LOOMDESK_DATA_DIR
+  process.env.LOOMDESK_DATA_DIR = folder
+  try {
+    writeFileSync(join(folder, 'config.json'), JSON.stringify({ providers: describeProviders() }))
+    const providers = new ProviderStore({ secrets: createMemorySecretStore() })
+    const firstMs = await time(() => providers.listModelOptions())
+    const listing: number[] = []
+    const copying: number[] = []
+    for (let round = 0; round < ROUNDS; round++) {
+      listing.push(await time(() => providers.listModelOptions()))
+      const options = providers.listModelOptions()
+      copying.push(await time(() => JSON.parse(JSON.stringify(options)) as unknown))
+    }
+    const [listingMs, copyingMs] = [median(listing), median(copying)]
+    return [
+      {
+        name: `the options of ${PROVIDERS} providers with ${MODELS} models each`,
+        baseline: 'sending them to the page as JSON',
+        ratio: listingMs / copyingMs,
+        detail: `${listingMs.toFixed(1)} ms against ${copyingMs.toFixed(1)} ms; ${firstMs.toFixed(1)} ms after a change`,
+      },
+    ]
+  } finally {
+    if (usual === undefined) delete process.env.LOOMDESK_DATA_DIR
+    else process.env.LOOMDESK_DATA_DIR = usual
+    rmSync(folder, { recursive: true })
+  }
+}
+
+function describeProviders() {
+  return Array.from({ length: PROVIDERS }, (_, provider) => {
+    const models = Array.from({ length: MODELS }, (_, model) =>
+      model % 5 === 0 ? `anthropic/claude-opus-${model}` : `maker-${model}/model-${provider}`,
+    )
+    const forEach = <Value>(value: Value) => Object.fromEntries(models.map((model) => [model, value]))
+    return {
+      id: `provider-${provider}`,
+      type: 'openai-compatible',
+      name: `Provider ${provider}`,
+      models,
+      modelDisplayNames: forEach('A model with a name'),
+      reportedModelContextWindows: forEach(200_000),
+      reportedModelReasoning: forEach({ effortLevels: ['low', 'high'], canDisableThinking: true }),
+    }
+  })
+}
