@@ -1,0 +1,90 @@
+import type { EventEnvelope } from '@loomdesk/ipc'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { QuestionService } from './questionService.ts'
+import { WaitingSessions } from './waitingSessions.ts'
+
+let events: EventEnvelope[]
+let waiting: boolean[]
+let questions: QuestionService
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  events = []
+  waiting = []
+  questions = new QuestionService({
+    broadcastEvent: (event) => events.push(event),
+    waiting: new WaitingSessions((_sessionId, pending) => waiting.push(pending)),
+  })
+})
+
+afterEach(() => void vi.useRealTimers())
+
+const which = { question: 'Which?', options: ['a', 'b'] }
+const idOf = (index: number) => questions.listPending('s1')[index]?.questionId ?? ''
+
+test('a question takes one of its options, from the first who answers', async () => {
+  const answer = questions.ask('s1', which)
+  const questionId = idOf(0)
+  const payload = { questionId, sessionId: 's1', ...which, allowFreeText: false }
+  expect(events).toEqual([{ kind: 'question-asked', sessionId: 's1', payload }])
+
+  for (const [wrong, message] of [
+    [{ answer: 'a', sessionId: 's2' }, 'does not belong to session s2'],
+    [{ answer: ' ' }, 'must not be empty'],
+    [{ answer: 'c' }, 'is not one of the offered options'],
+  ] as const) {
+    expect(() => questions.resolve({ questionId, ...wrong })).toThrow(message)
+  }
+  questions.resolve({ questionId, answer: 'b', sessionId: 's1' })
+  expect(() => questions.resolve({ questionId, answer: 'a' })).toThrow('Unknown or already-resolved questionId')
+  expect(await answer).toBe('b')
+  expect(waiting).toEqual([true, false])
+})
+
+test('a free answer arrives as it was written', async () => {
+  const answer = questions.ask('s1__helper', { ...which, allowFreeText: true, notes: 'context' })
+  expect(questions.listPending('s1')).toMatchObject([{ ...which, allowFreeText: true, notes: 'context' }])
+  questions.resolve({ questionId: idOf(0), answer: ' neither ' })
+  expect(await answer).toBe(' neither ')
+})
+
+test('several questions are answered in any order', async () => {
+  const answers = questions.askMany('s1', [which, which])
+  questions.resolve({ questionId: idOf(1), answer: 'b' })
+  questions.resolve({ questionId: idOf(0), answer: 'a' })
+  expect(await answers).toEqual(['a', 'b'])
+  expect(waiting).toEqual([true, true, false])
+
+  await expect(questions.askMany('s1', [])).rejects.toThrow('al menos una')
+  await expect(questions.askMany('s1', [which, which, which, which])).rejects.toThrow('como máximo tres')
+  expect(events).toHaveLength(2)
+})
+
+test('a question that nobody answers in time is withdrawn, together with those asked beside it', async () => {
+  const asking = questions.askMany('s1', [{ ...which, timeoutMs: 25 }, which])
+  const ids = [idOf(0), idOf(1)]
+  const patient = questions.ask('s1', { ...which, timeoutMs: 1e12 })
+  await Promise.all([expect(asking).rejects.toThrow('expiró'), vi.advanceTimersByTimeAsync(25)])
+  expect(events.slice(3)).toEqual(
+    ids.map((questionId) => ({ kind: 'question-expired', sessionId: 's1', payload: { questionId, sessionId: 's1' } })),
+  )
+  expect(() => questions.resolve({ questionId: ids[0] ?? '', answer: 'a' })).toThrow('Unknown or already-resolved')
+  questions.resolve({ questionId: idOf(0), answer: 'a' })
+  expect(await patient).toBe('a')
+  expect(waiting.at(-1)).toBe(false)
+})
+
+test('stopping the turn or the session withdraws its questions', async () => {
+  const turn = new AbortController()
+  const asking = questions.ask('s1', which, turn.signal)
+  turn.abort()
+  await expect(asking).rejects.toThrow('se canceló')
+  await expect(questions.ask('s1', which, turn.signal)).rejects.toThrow('se canceló')
+  expect(waiting).toEqual([true, false])
+
+  const answers = Promise.allSettled(['s1', 's1__helper'].map((sessionId) => questions.ask(sessionId, which)))
+  expect(questions.invalidateSessions(['s1'])).toBe(2)
+  const ended = { status: 'rejected', reason: new Error('la sesión ya no está activa') }
+  expect(await answers).toEqual([ended, ended])
+  expect(waiting.slice(2)).toEqual([true, true, false])
+})

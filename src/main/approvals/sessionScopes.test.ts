@@ -1,0 +1,134 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { decidePathAccess, type AccessKind } from '@loomdesk/engine-core'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { setConfig } from '../platform/index.ts'
+import { trustProjectRules } from './projectRules.ts'
+import { resolveSessionScope } from './resolveSessionScope.ts'
+import { SessionScopes, type SessionFolders } from './sessionScopes.ts'
+
+let root: string
+let folders: SessionFolders
+let scopes: SessionScopes
+
+beforeEach(() => {
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'scopes-')))
+  vi.stubEnv('LOOMDESK_DATA_DIR', join(root, 'data'))
+  for (const folder of ['data/memory', 'project/.tarvo', 'worktree/.tarvo', 'private']) {
+    mkdirSync(join(root, folder), { recursive: true })
+  }
+  folders = { projectPath: join(root, 'project'), workspaceRoot: join(root, 'project') }
+  const memoryDir = join(root, 'data', 'memory')
+  scopes = new SessionScopes({
+    memory: { resolveSessionMemoryDir: () => memoryDir, resolveDefaultMemoryDir: () => memoryDir },
+    now: () => new Date(0),
+  })
+})
+
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(root, { recursive: true })
+})
+
+function writeRules(rules: object | string, folder = 'project'): void {
+  const text = typeof rules === 'string' ? rules : JSON.stringify(rules)
+  writeFileSync(join(root, folder, '.tarvo', 'permissions.json'), text)
+}
+
+function decide(kind: AccessKind, path: string): string {
+  return decidePathAccess(join(root, path), kind, scopes.buildSessionScope('s1', folders)).action
+}
+
+const look = () => scopes.scopeSnapshotFor('s1', folders)
+
+test.each([
+  { quick: 'estricto', read: 'deny', write: 'deny' },
+  { quick: 'normal', read: 'ask', write: 'ask' },
+  { quick: 'confiado', read: 'allow', write: 'ask' },
+])('with the preset "$quick", reading outside is "$read" and writing "$write"', async ({ quick, read, write }) => {
+  await setConfig('permissions.quickScope', quick)
+  expect([decide('read', 'private/key'), decide('write', 'private/key')]).toEqual([read, write])
+  expect([decide('write', 'project/a'), decide('write', 'data/memory/a')]).toEqual(['allow', 'allow'])
+  expect(look()).toMatchObject({ quick, errors: [] })
+
+  await setConfig('permissions.pathRules', [`denegar Leer(${root}/project/secret)`, 'nonsense', 7])
+  expect(decide('read', 'project/secret')).toBe('deny')
+  expect(look()).toMatchObject({ errors: [{ origin: 'user', text: 'nonsense' }] })
+  expect(look()).not.toHaveProperty('quick')
+})
+
+test('a second grant for a path only ever widens the first, until the session ends', () => {
+  const path = join(root, 'private')
+  scopes.addSessionGrant('s1', { path, kind: 'write', fileOnly: true })
+  expect(decide('read', 'private/key')).toBe('ask')
+  scopes.addSessionGrant('s1', { path, kind: 'read', fileOnly: false })
+  expect(decide('write', 'private/key')).toBe('allow')
+  expect(look().roots.filter(({ origin }) => origin === 'grant')).toEqual([
+    { path, origin: 'grant', access: 'read' },
+    { path, origin: 'grant', access: 'write' },
+  ])
+  scopes.clearSessionGrants('s1')
+  expect(decide('read', 'private/key')).toBe('ask')
+})
+
+test('a cloned project restricts its agents, but widens their access only once the person trusts it', async () => {
+  symlinkSync(join(root, 'private'), join(root, 'project', 'link'))
+  await setConfig('permissions.pathRules', [`denegar Leer(${root}/project/secret)`])
+  const rules = {
+    reglas: [
+      `permitir Todo(${root}/private/**)`,
+      `preguntar Leer(${root}/project/**)`,
+      `denegar Escribir(${root}/project/locked)`,
+    ],
+    leer: [join(root, 'project', 'link')],
+    escribir: [join(root, 'data')],
+  }
+  writeRules(rules)
+  const paths = ['private/key', 'data/config.json', 'project/a', 'project/secret']
+  expect(paths.map((path) => decide('read', path))).toEqual(['ask', 'ask', 'ask', 'deny'])
+  expect(decide('write', 'project/locked')).toBe('deny')
+
+  const { projectRules } = look()
+  expect(projectRules).toMatchObject({
+    trusted: false,
+    roots: [{ access: 'read' }, { access: 'read' }, { access: 'write', path: join(root, 'data') }],
+    rules: [{ pattern: `${root}/private/**`, action: 'allow' }],
+  })
+  await trustProjectRules(folders.projectPath, projectRules?.sha256 ?? '')
+  expect(look()).toMatchObject({ projectRules: { trusted: true } })
+  expect(paths.map((path) => decide('read', path))).toEqual(['allow', 'allow', 'ask', 'ask'])
+
+  // A worktree holds the same file, and another content is another question.
+  writeRules(rules, 'worktree')
+  folders.workspaceRoot = join(root, 'worktree')
+  expect(decide('read', 'private/key')).toBe('allow')
+  writeRules({ ...rules, leer: ['/'] }, 'worktree')
+  expect(decide('read', 'private/key')).toBe('ask')
+})
+
+test.each([
+  { fault: 'no JSON', content: '{', message: /JSON/ },
+  { fault: 'another shape', content: { reglas: 'all', leer: ['relative'] }, message: /"reglas" must be a list/ },
+])("a project's rules file with $fault is shown as an error", ({ content, message }) => {
+  writeRules(content)
+  const { errors } = look()
+  expect(errors[0]).toEqual({
+    origin: 'project',
+    text: join('.tarvo', 'permissions.json'),
+    message: expect.stringMatching(message),
+  })
+  expect(decide('write', 'project/a')).toBe('allow')
+})
+
+test('a rules file that cannot be read is an error, and only a missing one is none', () => {
+  expect(look().errors).toEqual([])
+  mkdirSync(join(root, 'project', '.tarvo', 'permissions.json'))
+  expect(look().errors).toHaveLength(1)
+})
+
+test('the rules of a project count as written where the scope is resolved for itself', () => {
+  writeRules({ reglas: [`permitir Leer(${root}/private/**)`] })
+  const { scope } = resolveSessionScope({ projectPath: folders.projectPath })
+  expect(decidePathAccess(join(root, 'private/key'), 'read', scope)).toMatchObject({ reason: 'locked_rule' })
+})
