@@ -1,4 +1,8 @@
-import { expect, test } from 'vitest'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { logger, readJsonFile, withFileLock, writeJsonAtomic } from '../platform/index.ts'
 import { AccessLog } from './index.ts'
 
 const check = {
@@ -9,6 +13,8 @@ const check = {
   role: 'owner',
   organizationId: 'org-1',
 } as const
+
+const now = () => new Date(0)
 
 function createLog({ diskIsFull = false } = {}) {
   const files = new Map<string, unknown>()
@@ -25,7 +31,7 @@ function createLog({ diskIsFull = false } = {}) {
     },
     withFileLock: async (_path, section) => section(),
     logger: { error: (context) => errors.push(context) },
-    now: () => new Date(0),
+    now,
   })
   return { log, files, errors }
 }
@@ -44,4 +50,18 @@ test('a full disk does not keep anyone from deleting things', async () => {
   const { log, errors } = createLog({ diskIsFull: true })
   await expect(log.record(check)).resolves.toBeUndefined()
   expect(errors).toMatchObject([{ permission: 'project:archive' }])
+})
+
+test('a damaged log is reported, not read as an empty one', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'access-log-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const path = join(folder, 'access-log.json')
+  const log = new AccessLog({ getDataPath: () => path, readJsonFile, writeJsonAtomic, withFileLock, logger, now })
+  expect(log.readAccessLog()).toEqual([])
+  writeFileSync(path, '{')
+  expect(() => log.readAccessLog()).toThrow(`El historial de permisos no es JSON válido (${path}): `)
+  writeFileSync(path, '{"entries":{}}')
+  expect(() => log.readAccessLog()).toThrow(`El historial de permisos tiene una forma inesperada (${path})`)
+  await log.record(check)
+  expect(log.readAccessLog()).toMatchObject([check])
 })

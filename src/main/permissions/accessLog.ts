@@ -23,7 +23,7 @@ interface Needs {
     options: {
       fallback: AccessLogFile
       validate: (value: unknown) => value is AccessLogFile
-      onCorrupt: (corruption: object) => void
+      onCorrupt: (corruption: { error: Error }) => void
     },
   ) => AccessLogFile
   writeJsonAtomic: (path: string, value: AccessLogFile) => void
@@ -55,6 +55,20 @@ export class AccessLog {
     } catch (error) {
       logger.error({ err: error, ...entry }, 'A permission check could not be recorded')
     }
+  }
+
+  /** The oldest first. Fails when the file is damaged: an empty list would say that nobody was ever checked. */
+  readAccessLog(): AccessLogEntry[] {
+    const path = this.#needs.getDataPath('access-log.json')
+    const refuse = ({ error }: { error: Error }) => {
+      const fault =
+        error instanceof SyntaxError
+          ? `no es JSON válido (${path}): ${error.message}`
+          : `tiene una forma inesperada (${path})`
+      throw new Error(`El historial de permisos ${fault}`, { cause: error })
+    }
+    const options = { fallback: { entries: [] }, validate: isAccessLogFile, onCorrupt: refuse }
+    return this.#needs.readJsonFile(path, options).entries
   }
 
   #read(path: string): AccessLogFile {
