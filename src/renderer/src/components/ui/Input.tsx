@@ -5,7 +5,7 @@ import { useFieldControl } from './Field.tsx'
 
 export const fieldLook =
   'focus-ring w-full min-w-0 rounded-control border border-border-strong bg-surface px-2 text-field text-fg transition-colors ' +
-  'hover:border-muted disabled:pointer-events-none disabled:opacity-50 aria-invalid:border-error aria-invalid:outline-error'
+  'hover:border-muted disabled:pointer-events-none disabled:opacity-50 aria-invalid:border-error aria-invalid:[--ring:var(--ad-error)]'
 
 export interface InputProps extends ComponentProps<'input'> {
   invalid?: boolean

@@ -22,9 +22,9 @@ export function LoomMark({ size = 'md', animated = false, className }: LoomMarkP
       className={cn('shrink-0', animated && 'animate-loom-beat', className)}
     >
       <title>loomdesk</title>
-      <path d="m5 7 5 5-5 5" stroke="currentColor" strokeWidth="2.25" strokeLinecap="round" strokeLinejoin="round" />
-      <path d="M13 17h6" stroke="currentColor" strokeWidth="2.25" strokeLinecap="round" />
-      <circle cx="17.5" cy="7.5" r="1.75" fill="currentColor" />
+      <path d="m4 6 6 6-6 6" stroke="currentColor" strokeWidth="2.25" strokeLinecap="round" strokeLinejoin="round" />
+      <path d="M13 18h7" stroke="currentColor" strokeWidth="2.25" strokeLinecap="round" />
+      <circle cx="17.5" cy="7" r="2" fill="currentColor" />
     </svg>
   )
 }

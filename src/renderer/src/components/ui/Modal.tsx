@@ -1,6 +1,6 @@
 import { X } from 'lucide-react'
 import { Dialog } from 'radix-ui'
-import { useRef, type ReactNode } from 'react'
+import { useState, type ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { IconButton } from './Button.tsx'
 import { cn } from './cn.ts'
@@ -14,6 +14,7 @@ interface LayerProps {
   className?: string
 }
 
+/** Whatever has the attribute `data-autofocus` inside has the focus first. */
 export interface ModalProps extends LayerProps {
   description?: ReactNode
   /** The row of actions, the main one last. */
@@ -88,23 +89,31 @@ export function Sheet({ open, onOpenChange, title, side = 'right', children, cla
   )
 }
 
-function Layer({
-  open,
-  onOpenChange,
-  children,
-  className,
-}: Pick<LayerProps, 'open' | 'children' | 'className'> & { onOpenChange?: LayerProps['onOpenChange'] }) {
-  const opener = useRef<HTMLElement | null>(null)
+type OpenLayerProps = Pick<LayerProps, 'children' | 'className'> & { onOpenChange?: LayerProps['onOpenChange'] }
+
+function Layer({ open, ...rest }: OpenLayerProps & { open: boolean }) {
+  return open && <OpenLayer {...rest} />
+}
+
+function OpenLayer({ onOpenChange, children, className }: OpenLayerProps) {
+  // Asked before the first render reaches the page, since a field inside may take the focus with it.
+  const [opener] = useState(findOpener)
   return (
-    <Dialog.Root open={open} onOpenChange={onOpenChange}>
+    <Dialog.Root open onOpenChange={onOpenChange}>
       <Dialog.Portal>
         <Dialog.Overlay className="fixed inset-0 z-40 animate-fade bg-scrim" />
         <Dialog.Content
           aria-describedby={undefined}
-          onOpenAutoFocus={() => (opener.current = findOpener())}
+          onOpenAutoFocus={(event) => {
+            // Otherwise the first button would have it, which is the one that closes the dialog.
+            event.preventDefault()
+            const dialog = event.target as HTMLElement
+            const first = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog
+            first.focus()
+          }}
           onCloseAutoFocus={(event) => {
             event.preventDefault()
-            opener.current?.focus()
+            opener?.focus()
           }}
           onInteractOutside={(event) => {
             // A toast lies above the dialog and is no way out of it.
@@ -130,7 +139,11 @@ function CloseButton() {
   const { t } = useTranslation()
   return (
     <Dialog.Close asChild>
-      <IconButton icon={X} label={t('common.close')} className="-mt-1 -mr-1" />
+      <IconButton
+        icon={X}
+        label={t('common.close')}
+        className="-my-1 -mr-1 pointer-coarse:-my-2.5 pointer-coarse:-mr-2.5"
+      />
     </Dialog.Close>
   )
 }

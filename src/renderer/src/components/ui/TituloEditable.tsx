@@ -58,7 +58,7 @@ export function TituloEditable({
   return (
     <button
       type="button"
-      aria-current={current}
+      aria-current={current || undefined}
       onClick={onActivar}
       onDoubleClick={() => {
         isOver.current = false

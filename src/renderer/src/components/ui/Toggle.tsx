@@ -62,7 +62,7 @@ export interface SegmentedControlProps<Value extends string> {
   label: string
   options: readonly { value: Value; label: string; icon?: LucideIcon }[]
   value: Value
-  onValueChange(value: Value): void
+  onValueChange(value: NoInfer<Value>): void
   disabled?: boolean
   className?: string
 }

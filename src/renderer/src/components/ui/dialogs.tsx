@@ -32,11 +32,12 @@ export function ConfirmModal({
       {...modal}
       footer={
         <>
-          <Button variant="secondary" onClick={close}>
+          <Button variant="secondary" data-autofocus={destructive ? '' : undefined} onClick={close}>
             {cancelLabel}
           </Button>
           <Button
             variant={destructive ? 'danger' : 'primary'}
+            data-autofocus={destructive ? undefined : ''}
             onClick={() => {
               onConfirm()
               close()
@@ -55,7 +56,7 @@ export function InfoModal({ closeLabel, ...modal }: DialogProps & { closeLabel: 
     <Modal
       {...modal}
       footer={
-        <Button variant="secondary" onClick={() => modal.onOpenChange(false)}>
+        <Button variant="secondary" data-autofocus onClick={() => modal.onOpenChange(false)}>
           {closeLabel}
         </Button>
       }
@@ -117,8 +118,7 @@ function OpenPrompt({
       <Input
         id={id}
         aria-label={label ? undefined : modal.title}
-        // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog is this field
-        autoFocus
+        data-autofocus
         placeholder={placeholder}
         value={draft}
         onChange={(event) => setDraft(event.target.value)}

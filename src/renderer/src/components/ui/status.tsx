@@ -15,11 +15,11 @@ import { toneText, type Tone } from './tone.ts'
 import { Tooltip } from './Tooltip.tsx'
 
 const pillTones: Record<Tone, string> = {
-  neutral: 'bg-fg/8 text-muted',
-  accent: 'bg-accent/14 text-accent',
-  success: 'bg-success/14 text-success',
-  warning: 'bg-warning/14 text-warning',
-  error: 'bg-error/14 text-error',
+  neutral: 'bg-fg/6 text-muted',
+  accent: 'bg-accent/10 text-accent',
+  success: 'bg-success/10 text-success',
+  warning: 'bg-warning/10 text-warning',
+  error: 'bg-error/10 text-error',
 }
 
 /** A state in a word. Plain facts are plain text. */

@@ -1,0 +1,90 @@
+import { Folder } from 'lucide-react'
+import { useState } from 'react'
+import type { Gallery } from '../../gallery/gallery.ts'
+import {
+  Card,
+  CardDescription,
+  CardTitle,
+  Icon,
+  ScrollArea,
+  Tabs,
+  TabsContent,
+  TabsList,
+  TabsTrigger,
+  TituloEditable,
+} from './index.ts'
+
+function Rows() {
+  const [titles, setTitles] = useState([
+    'website',
+    'billing-service',
+    'A folder with a name that is too long for the width of its row',
+  ])
+  const [selected, setSelected] = useState(0)
+  return (
+    <div className="max-w-64">
+      {titles.map((titulo, index) => (
+        <TituloEditable
+          key={index}
+          titulo={titulo}
+          etiqueta="Folder"
+          adorno={<Icon icon={Folder} className="text-subtle" />}
+          aria-current={index === selected}
+          onActivar={() => setSelected(index)}
+          onRenombrar={(name) => setTitles(titles.with(index, name))}
+        />
+      ))}
+    </div>
+  )
+}
+
+const output = Array.from(
+  { length: 40 },
+  (_, line) => `test/login.test.ts:${line + 1}  redirects to the page asked for`,
+)
+
+export default {
+  title: 'Blocks and rows',
+  examples: {
+    Tabs: (
+      <Tabs defaultValue="changes" className="max-w-md">
+        <TabsList>
+          <TabsTrigger value="changes">Changes</TabsTrigger>
+          <TabsTrigger value="files">Files</TabsTrigger>
+          <TabsTrigger value="runs" disabled>
+            Runs
+          </TabsTrigger>
+        </TabsList>
+        <TabsContent value="changes" className="py-3">
+          3 files changed
+        </TabsContent>
+        <TabsContent value="files" className="py-3">
+          src, test
+        </TabsContent>
+      </Tabs>
+    ),
+    Cards: (
+      <div className="grid max-w-2xl gap-3 sm:grid-cols-2">
+        <Card>
+          <CardTitle>Storage</CardTitle>
+          <CardDescription>Sessions take 1.2 GB on this disk.</CardDescription>
+        </Card>
+        <a href="#plan" aria-label="Login redirect" className="focus-ring rounded-block">
+          <Card interactive>
+            <CardTitle>Login redirect</CardTitle>
+            <CardDescription>A plan with 4 tasks, of which 2 are done.</CardDescription>
+          </Card>
+        </a>
+      </div>
+    ),
+    'Rows that take a new name': <Rows />,
+    'Scroll area': (
+      <ScrollArea
+        aria-label="Output"
+        className="h-40 max-w-md rounded-block border border-border bg-sunken p-3 font-mono text-code"
+      >
+        <pre>{output.join('\n')}</pre>
+      </ScrollArea>
+    ),
+  },
+} satisfies Gallery
