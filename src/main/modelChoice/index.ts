@@ -1,0 +1,2 @@
+export { getPreferredModel } from './preferredModel.ts'
+export { getSessionEffort, setSessionEffort } from './sessionEffort.ts'

@@ -1,0 +1,1 @@
+export { appendTurn, deleteTurns, readTurns, sessionDuration, sweepOrphanTurns } from './turnLog.ts'
