@@ -28,6 +28,17 @@ test('signed reasoning goes back to the model, also after the conversation was s
   }
 })
 
+test('what a conversation holds stays the same objects, so that whoever stores it writes only what is new', async () => {
+  const { session } = openSession([[requestTool('look')], ['One.'], ['Two.']], { tools: [look] })
+  const loaded: ProviderMessage[] = [{ id: 'm1', role: 'user', content: 'Hello' }]
+  session.restore(loaded)
+  for (const message of ['Look', 'And now?']) {
+    const before = session.getMessages()
+    await session.continue(message)
+    for (const [index, known] of before.entries()) expect(session.getMessages()[index]).toBe(known)
+  }
+})
+
 test('a stop keeps the text so far and does not wait for a tool, and the conversation goes on', async () => {
   const hang = tool('hang', () => forever)
   const answers = [['Half an ', forever], [requestTool('hang')], ['Done.']]

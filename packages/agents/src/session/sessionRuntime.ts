@@ -4,7 +4,6 @@ import {
   buildInitialUserContent,
   formatError,
   leveledLog,
-  messagesToAgentMessages,
   messageToAgentMessages,
   type ProviderMessage,
   type RunFinishReason,
@@ -24,6 +23,7 @@ import { createAgentRuntimeConfig } from './runtimeConfig.ts'
 import { RuntimeEventAdapter, toRunUsage } from './runtimeEventAdapter.ts'
 import { type DeferredExtensionTool, SessionExtensions } from './sessionExtensions.ts'
 import { type CreateModelHandler, type RetryNotice, SessionModels } from './sessionModels.ts'
+import { keepStoredForms, toAgentMessages } from './storedMessages.ts'
 
 export interface SessionRuntimeOptions {
   createHandler: CreateModelHandler
@@ -339,6 +339,7 @@ export class SessionRuntime {
   /** `hooks` take part before all others. */
   #createRuntime(options: Pick<AgentRuntimeConfig, 'systemPrompt' | 'prepareTurn' | 'hooks'> = {}): AgentRuntime {
     const config = this.#config
+    const messages = this.getMessages()
     const runtime = new AgentRuntime(
       createAgentRuntimeConfig({
         ...options,
@@ -350,9 +351,10 @@ export class SessionRuntime {
         model: this.#models.open(config),
         tools: config.tools,
         toolContextMetadata: config.toolContextMetadata,
-        initialMessages: messagesToAgentMessages(this.getMessages()),
+        initialMessages: toAgentMessages(messages),
       }),
     )
+    keepStoredForms(messages, runtime.snapshot().messages)
     for (const hooks of this.#extensions.createRuntimeHooks()) runtime.registerHooks(hooks)
     return runtime
   }

@@ -18,6 +18,19 @@ export function toAgentMessages(messages: readonly ProviderMessage[]): AgentMess
   return messages.flatMap((message) => agentForms.get(message) ?? messageToAgentMessages(message))
 }
 
+/**
+ * Gives a runtime's copies of a conversation the stored forms that they came from. So whoever stores the conversation
+ * sees by the objects themselves what is new in it.
+ */
+export function keepStoredForms(messages: readonly ProviderMessage[], copies: readonly AgentMessage[]): void {
+  // Every message has at least one copy. One with several is stored as several from now on.
+  if (messages.length !== copies.length) return
+  for (const [index, message] of messages.entries()) {
+    const copy = copies[index]
+    if (copy) storedForms.set(copy, message)
+  }
+}
+
 function store(message: AgentMessage): ProviderMessage {
   const stored = agentMessageToMessageWithMetadata(message)
   storedForms.set(message, stored)
