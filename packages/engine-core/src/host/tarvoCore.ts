@@ -1,6 +1,13 @@
 import type { ConnectionConfig } from '@loomdesk/engine-agents'
 import type { ProviderMessage, ToolDescription } from '@loomdesk/engine-shared'
-import type { CoreSessionEventListener, SessionRecord } from '../sessions/index.ts'
+import {
+  CoreSessionService,
+  type CoreSessionEventListener,
+  resolveDbDataDir,
+  resolveSessionDataDir,
+  type SessionRecord,
+  type SessionService,
+} from '../sessions/index.ts'
 import { requireAvailableEnvironment } from './executionEnvironments.ts'
 import { LocalRuntimeHost } from './localRuntimeHost.ts'
 import type { PendingPrompts } from './pendingPrompts.ts'
@@ -16,14 +23,23 @@ export class TarvoCore {
   readonly pendingPrompts: Pick<PendingPrompts, 'list' | 'update' | 'delete' | 'reorder' | 'steer'>
   readonly #options: TarvoCoreOptions
   readonly #host: LocalRuntimeHost
+  readonly #closeService: () => void
 
-  static async create(options: TarvoCoreOptions): Promise<TarvoCore> {
-    return new TarvoCore(options)
+  static async create(options: TarvoCoreOptions = {}): Promise<TarvoCore> {
+    const { sessionService, logger } = options
+    if (sessionService) return new TarvoCore(options, sessionService, () => {})
+    const ownService = new CoreSessionService({
+      databaseDir: resolveDbDataDir(),
+      sessionsDir: resolveSessionDataDir(),
+      logger,
+    })
+    return new TarvoCore(options, ownService, () => ownService.dispose())
   }
 
-  private constructor(options: TarvoCoreOptions) {
+  private constructor(options: TarvoCoreOptions, sessionService: SessionService, closeService: () => void) {
     this.#options = options
-    this.#host = new LocalRuntimeHost(options)
+    this.#host = new LocalRuntimeHost({ ...options, sessionService })
+    this.#closeService = closeService
     this.pendingPrompts = this.#host.pendingPrompts
   }
 
@@ -100,7 +116,11 @@ export class TarvoCore {
   }
 
   /** Ends all sessions. */
-  dispose(): Promise<void> {
-    return this.#host.dispose()
+  async dispose(): Promise<void> {
+    try {
+      await this.#host.dispose()
+    } finally {
+      this.#closeService()
+    }
   }
 }

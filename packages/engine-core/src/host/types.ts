@@ -14,8 +14,8 @@ import type { ToolExecutors } from '../tools/index.ts'
 export interface TarvoCoreOptions {
   /** For every session, unless it brings its own. */
   capabilities?: RuntimeCapabilities
-  /** Where sessions are kept. */
-  sessionService: SessionService
+  /** Where sessions are kept. Without one, the engine opens its own in its data directory, and closes it in the end. */
+  sessionService?: SessionService
   logger?: EngineLogger
   telemetry?: TelemetryService
 }

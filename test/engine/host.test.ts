@@ -1,0 +1,225 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { mkdtemp, readFile, realpath, rm, stat, truncate } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type SessionConfig, setEngineDataDir, TarvoCore } from '@loomdesk/engine-core'
+import { type CoreSessionEvent, formatDisplayUserInput } from '@loomdesk/engine-shared'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { type ModelServer, startModelServer } from '../support/modelServer/index.ts'
+
+let folder: string
+let server: ModelServer
+let core: TarvoCore
+let events: CoreSessionEvent[]
+
+beforeEach(async () => {
+  folder = await realpath(await mkdtemp(join(tmpdir(), 'engine-')))
+  server = await startModelServer()
+  await openEngine()
+})
+
+afterEach(async () => {
+  await core.dispose()
+  await server.close()
+  await rm(folder, { recursive: true })
+})
+
+test('messages sent during a turn run after it in their order, and one sent later at once', async () => {
+  server.play([[{ wait: 100 }, 'One.'], 'Two.', 'Three.', 'Four.'])
+  const sessionId = 'chat'
+  const started = core.start({ config: configure(sessionId), interactive: true, prompt: 'first' })
+  await event(hasStatus('running'))
+  await core.send({ sessionId, prompt: 'second', delivery: 'queue' })
+  await core.send({ sessionId, prompt: 'third', delivery: 'queue' })
+  await started
+  await event(hasStatus('idle'), 3)
+  await core.send({ sessionId, prompt: 'fourth', delivery: 'queue' })
+  await event(hasStatus('idle'), 4)
+
+  await core.dispose()
+  await openEngine()
+  const conversation = ['first', 'One.', 'second', 'Two.', 'third', 'Three.', 'fourth', 'Four.']
+  await expect(readTexts(sessionId)).resolves.toStrictEqual(conversation)
+})
+
+test.each([
+  { moment: 'the model writes', answer: ['Well', { wait: Infinity }], sign: 'Well' },
+  {
+    moment: 'a tool works',
+    answer: [{ call: 'run_commands', input: { commands: ['sleep 60'] } }],
+    sign: '"toolName":"run_commands"',
+  },
+])('a session survives its process, killed while $moment', async ({ answer, sign }) => {
+  server.play(['One.', 'Two.', answer])
+  const sessionId = 'chat'
+  const config = configure(sessionId)
+  await using other = await startOtherEngine()
+  await other.call('start', { config, interactive: true, prompt: 'first' })
+  await other.call('send', { sessionId, prompt: 'second' })
+  const cut = other.event((event) => event.type === 'chunk' && event.payload.chunk.includes(sign))
+  await other.call('send', { sessionId, prompt: 'third', delivery: 'queue' })
+  await cut
+  await other.kill()
+
+  server.play(['One.', 'Two.', 'Yes.', 'Yes.'])
+  await expect(core.listSessions()).resolves.toMatchObject([{ sessionId, status: 'failed' }])
+  const initialMessages = await core.readMessages(sessionId)
+  // The server refuses a conversation in which a tool call has no result.
+  await expect(
+    core.start({ config, interactive: true, initialMessages, prompt: 'Are you there?' }),
+  ).resolves.toMatchObject({ result: { finishReason: 'completed' } })
+  const texts = await readTexts(sessionId)
+  for (const text of ['first', 'One.', 'second', 'Two.', 'third', 'Are you there?']) {
+    expect(texts.filter((other) => other === text)).toHaveLength(1)
+  }
+})
+
+test('a stopped session has ended with all that its agent had started', async () => {
+  const pidFile = join(folder, 'pid')
+  const command = `sleep 60 & echo $! > ${pidFile}.new; mv ${pidFile}.new ${pidFile}; trap '' TERM; wait; sleep 60`
+  server.play([[{ call: 'run_commands', input: { commands: [command] } }]])
+  const sessionId = 'chat'
+  const started = core.start({ config: configure(sessionId), interactive: true, prompt: 'Wait.' })
+  await expect.poll(() => existsSync(pidFile), { timeout: 10_000 }).toBe(true)
+  await core.send({ sessionId, prompt: 'Later.', delivery: 'queue' })
+
+  const begin = performance.now()
+  await core.stop(sessionId)
+  expect(performance.now() - begin).toBeLessThan(5_000)
+  const pid = Number(await readFile(pidFile, 'utf8'))
+  expect(() => process.kill(pid, 0)).toThrow('ESRCH')
+  await expect(started).resolves.toMatchObject({ result: { finishReason: 'aborted' } })
+  expect(events.findLast(({ type }) => type === 'pending_prompts')).toMatchObject({ payload: { prompts: [] } })
+  expect(events.slice(-2)).toMatchObject([
+    { type: 'status', payload: { status: 'cancelled' } },
+    { type: 'ended', payload: { reason: 'stopped' } },
+  ])
+})
+
+test('a damaged transcript is kept aside and harms no other session', async () => {
+  server.play(['One.', 'Two.'])
+  for (const sessionId of ['broken', 'whole']) {
+    await core.start({ config: configure(sessionId), interactive: true, prompt: 'first' })
+  }
+  await core.dispose()
+  const path = join(folder, 'data', 'sessions', 'broken', 'broken.messages.json')
+  await truncate(path, Math.floor((await stat(path)).size / 2))
+
+  await openEngine()
+  await expect(core.start({ config: configure('broken'), interactive: true, prompt: 'second' })).rejects.toThrow(path)
+  expect(existsSync(`${path}.corrupt-0`)).toBe(true)
+  await core.start({ config: configure('whole'), interactive: true, prompt: 'second' })
+  await expect(readTexts('whole')).resolves.toStrictEqual(['first', 'One.', 'second', 'Two.'])
+})
+
+test('two processes leave the running sessions of each other alone', async () => {
+  server.play([['Well', { wait: Infinity }]])
+  await using other = await startOtherEngine()
+  const otherRuns = other.event(hasStatus('running'))
+  other.call('start', { config: configure('theirs'), interactive: true, prompt: 'first' }).catch(() => {})
+  core.start({ config: configure('ours'), interactive: true, prompt: 'first' }).catch(() => {})
+  await Promise.all([otherRuns, event(hasStatus('running'))])
+
+  const running = expect.arrayContaining([
+    expect.objectContaining({ sessionId: 'ours', status: 'running' }),
+    expect.objectContaining({ sessionId: 'theirs', status: 'running' }),
+  ])
+  await expect(core.listSessions()).resolves.toStrictEqual(running)
+  await expect(other.call('listSessions')).resolves.toStrictEqual(running)
+})
+
+async function openEngine(): Promise<void> {
+  setEngineDataDir(join(folder, 'data'))
+  core = await TarvoCore.create()
+  events = []
+  core.subscribe((event) => void events.push(event))
+}
+
+function configure(sessionId: string): SessionConfig {
+  const connection = { providerId: 'openai-compatible', apiKey: 'sk-pretend', baseUrl: server.url }
+  return { ...connection, sessionId, cwd: folder, modelId: 'pretend-large' }
+}
+
+async function readTexts(sessionId: string): Promise<string[]> {
+  const messages = await core.readMessages(sessionId)
+  return messages.map(({ content }) => {
+    const [block] = typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content
+    return block?.type === 'text' ? formatDisplayUserInput(block.text) : JSON.stringify(content)
+  })
+}
+
+function hasStatus(status: string): (event: CoreSessionEvent) => boolean {
+  return ({ type, payload }) => type === 'status' && payload.status === status
+}
+
+/** Waits until there have been so many of these events. */
+async function event(matches: (event: CoreSessionEvent) => boolean, times = 1): Promise<void> {
+  while (events.filter(matches).length < times) {
+    await new Promise<void>((resolve) => {
+      const unsubscribe = core.subscribe(() => {
+        unsubscribe()
+        resolve()
+      })
+    })
+  }
+}
+
+interface OtherEngine extends AsyncDisposable {
+  call(operation: 'start' | 'send' | 'listSessions', input?: unknown): Promise<unknown>
+  event(matches: (event: CoreSessionEvent) => boolean): Promise<void>
+  kill(): Promise<void>
+}
+
+/** Opens an engine on the same data in a process of its own. */
+async function startOtherEngine(): Promise<OtherEngine> {
+  const program = `
+    const { setEngineDataDir, TarvoCore } = await import(${JSON.stringify(import.meta.resolve('@loomdesk/engine-core'))})
+    setEngineDataDir(${JSON.stringify(join(folder, 'data'))})
+    const core = await TarvoCore.create()
+    core.subscribe((event) => process.send({ event }))
+    process.on('message', async ({ id, operation, input }) => {
+      process.send({ id, result: await core[operation](input) })
+    })
+    process.send({ isReady: true })`
+  const child = spawn(process.execPath, ['--input-type=module', '-e', program], {
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+  })
+  await once(child, 'message')
+  const kill = async () => {
+    if (child.exitCode !== null || child.signalCode !== null) return
+    child.kill('SIGKILL')
+    await once(child, 'exit')
+  }
+  return {
+    async call(operation, input) {
+      const id = crypto.randomUUID()
+      const answer = message(child, (received) => received.id === id)
+      child.send({ id, operation, input })
+      return (await answer).result
+    },
+    async event(matches) {
+      await message(child, ({ event }) => event !== undefined && matches(event))
+    },
+    kill,
+    [Symbol.asyncDispose]: kill,
+  }
+}
+
+interface ChildMessage {
+  id?: string
+  result?: unknown
+  event?: CoreSessionEvent
+}
+
+function message(child: ChildProcess, matches: (message: ChildMessage) => boolean): Promise<ChildMessage> {
+  return new Promise((resolve) => {
+    const listen = (received: ChildMessage) => {
+      if (!matches(received)) return
+      child.off('message', listen)
+      resolve(received)
+    }
+    child.on('message', listen)
+  })
+}
