@@ -121,7 +121,15 @@ test('stopping a session refuses its open calls, and its next message works', as
   await expect(answer('allow')).rejects.toThrow('Unknown or already-resolved')
   expect(existsSync(join(project, 'ran.txt'))).toBe(false)
 
-  const next = run('touch ran.txt')
+  // The person has just answered, and the rule is still being stored.
+  const late = run('touch ran.txt')
+  const answering = answer('allow_always')
+  gate.invalidatePendingApprovals(['s1'])
+  await expect(answering).rejects.toThrow('Unknown or already-resolved')
+  expect(await late).toBe('refused: session is no longer active')
+  expect(existsSync(join(project, 'ran.txt'))).toBe(false)
+
+  const next = run('touch ran.txt', 'ls')
   await answer('allow')
   await next
   expect(existsSync(join(project, 'ran.txt'))).toBe(true)
