@@ -54,6 +54,8 @@ test('a new session starts with the model that the others used', async () => {
   expect(choose()).toMatchObject(pair('home', 'often'))
   await setConfig('models.primaryAgent', { mode: 'most_recent' })
   expect(choose()).toMatchObject(pair('work', 'lately'))
+  await logTurns([{ model: 'often', account: 'work' }])
+  expect(choose()).toMatchObject(pair('work', 'often'))
 })
 
 test('a fixed model counts before all others; once it is gone, the last choice does', async () => {

@@ -1,8 +1,8 @@
-import { type ModelOption, SESSION_MODEL_PREFERENCE_KEY, type TurnStamp } from '@loomdesk/ipc'
+import { type ModelOption, SESSION_MODEL_PREFERENCE_KEY } from '@loomdesk/ipc'
 import { z } from 'zod'
 import { getConfig } from '../platform/index.ts'
 import type { ProviderStore } from '../providers/index.ts'
-import { readTurns } from '../turns/index.ts'
+import { type ModelUse, readModelUses } from '../turns/index.ts'
 
 const PRIMARY_MODEL_KEY = 'models.primaryAgent'
 
@@ -13,10 +13,7 @@ const PrimaryModelSelection = z.discriminatedUnion('mode', [
   z.object({ mode: z.enum(['most_used', 'most_recent', 'last_used']) }),
 ])
 
-interface Use {
-  turns: number
-  lastUsedAt: number
-}
+type Use = Pick<ModelUse, 'turns' | 'lastUsedAt'>
 
 /**
  * The model with which a new session starts: the one that the person fixed, else the one that the given sessions used
@@ -53,7 +50,7 @@ function findMostUsed(uses: ReadonlyMap<ModelOption, Use>, byTime: boolean): Mod
   return ranked[0]?.[0]
 }
 
-/** How often and when each model was used, without those that never were. */
+/** Without the models that were never used. */
 function countUses(
   options: readonly ModelOption[],
   sessions: readonly { id: string }[],
@@ -61,16 +58,16 @@ function countUses(
 ): Map<ModelOption, Use> {
   const engineIds = new Map(providers.listProviders().map(({ id, type }) => [id, type as string]))
   const optionsOfModel = Map.groupBy(options, ({ modelId }) => modelId)
-  const wasServedBy = ({ account, provider }: TurnStamp, { providerId }: ModelOption) =>
+  const hasServed = ({ providerId }: ModelOption, { account, provider }: ModelUse) =>
     account ? account === providerId : provider === engineIds.get(providerId)
 
   const uses = new Map<ModelOption, Use>()
-  for (const turn of sessions.flatMap(({ id }) => readTurns(id))) {
-    const [option, another] = (optionsOfModel.get(turn.model) ?? []).filter((candidate) => wasServedBy(turn, candidate))
+  for (const use of sessions.flatMap(({ id }) => readModelUses(id))) {
+    const [option, another] = (optionsOfModel.get(use.model) ?? []).filter((candidate) => hasServed(candidate, use))
     // Between two accounts of one service nobody can tell.
     if (!option || another) continue
     const { turns, lastUsedAt } = uses.get(option) ?? { turns: 0, lastUsedAt: 0 }
-    uses.set(option, { turns: turns + 1, lastUsedAt: Math.max(lastUsedAt, turn.endedAt) })
+    uses.set(option, { turns: turns + use.turns, lastUsedAt: Math.max(lastUsedAt, use.lastUsedAt) })
   }
   return uses
 }

@@ -1,1 +1,9 @@
-export { appendTurn, deleteTurns, readTurns, sessionDuration, sweepOrphanTurns } from './turnLog.ts'
+export {
+  appendTurn,
+  deleteTurns,
+  type ModelUse,
+  readModelUses,
+  readTurns,
+  sessionDuration,
+  sweepOrphanTurns,
+} from './turnLog.ts'

@@ -1,6 +1,6 @@
 // What each finished turn of a session took, in `turns/<session id>.json`.
 
-import { readdirSync, rmSync } from 'node:fs'
+import { readdirSync, rmSync, statSync } from 'node:fs'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { isRecord } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc'
@@ -42,8 +42,32 @@ export function sessionDuration(sessionId: string): { durationMs: number; trunca
   return { durationMs, truncated: turns.length >= MAX_TURNS_PER_SESSION }
 }
 
+/** How often and when a model served a session. */
+export interface ModelUse extends Pick<TurnStamp, 'provider' | 'model' | 'account'> {
+  turns: number
+  lastUsedAt: number
+}
+
+const countedUses = new Map<string, { version: string; uses: ModelUse[] }>()
+
+/** The models of a session. A log is read again only when it has changed, because this is asked for all sessions at once. */
+export function readModelUses(sessionId: string): readonly ModelUse[] {
+  const path = turnsPath(sessionId)
+  const file = statSync(path, { throwIfNoEntry: false })
+  if (!file) return []
+  const version = [file.ino, file.mtimeMs, file.size].join(' ')
+  let counted = countedUses.get(path)
+  if (counted?.version !== version) {
+    counted = { version, uses: countUses(readTurns(sessionId)) }
+    countedUses.set(path, counted)
+  }
+  return counted.uses
+}
+
 export function deleteTurns(sessionId: string): void {
-  rmSync(turnsPath(sessionId), { force: true })
+  const path = turnsPath(sessionId)
+  rmSync(path, { force: true })
+  countedUses.delete(path)
 }
 
 /** Removes the logs of sessions that no longer exist, and answers how many. Without any session it removes none. */
@@ -53,6 +77,14 @@ export function sweepOrphanTurns(liveSessionIds: readonly string[]): number {
   const orphans = listLogs().filter((name) => !live.has(name))
   for (const name of orphans) rmSync(getDataPath('turns', name), { force: true })
   return orphans.length
+}
+
+function countUses(turns: readonly TurnStamp[]): ModelUse[] {
+  const byModel = Map.groupBy(turns, ({ provider, model, account }) => JSON.stringify([provider, model, account]))
+  return [...byModel.values()].map((group) => {
+    const { provider, model, account } = group[0] as TurnStamp
+    return { provider, model, account, turns: group.length, lastUsedAt: Math.max(...group.map((turn) => turn.endedAt)) }
+  })
 }
 
 function listLogs(): string[] {
