@@ -3,6 +3,7 @@ import {
   type ConnectionConfig,
   type HumanTurn,
   type ReliabilityExecutor,
+  type SessionPrepareTurnInput,
   SessionRuntime,
 } from '@loomdesk/engine-agents'
 import { createHandlerAsync } from '@loomdesk/engine-llms'
@@ -16,7 +17,12 @@ import {
   type SessionStreamEvent,
   type ToolDescription,
 } from '@loomdesk/engine-shared'
-import type { SessionArtifacts, SessionRecord, SessionService } from '../sessions/index.ts'
+import {
+  mergeTranscriptMessages,
+  type SessionArtifacts,
+  type SessionRecord,
+  type SessionService,
+} from '../sessions/index.ts'
 import type { HostReports } from './hostReports.ts'
 import type { PendingPrompts } from './pendingPrompts.ts'
 import { buildSessionTools, type SessionTools } from './sessionTools.ts'
@@ -39,7 +45,7 @@ interface ActiveSessionOptions extends SessionSurroundings {
   input: StartInput
   /** What an earlier process has left of the session. */
   stored?: SessionRecord
-  initialMessages: readonly ProviderMessage[]
+  storedMessages: readonly ProviderMessage[]
   /** Called once the session is over. */
   onReleased: () => void
 }
@@ -65,6 +71,8 @@ export class ActiveSession {
   readonly #tools: SessionTools
   readonly #agent: SessionRuntime
   readonly #transcript: TranscriptWriter
+  /** Some of the transcript was not in the agent's context to begin with. */
+  #hasEarlierMessages: boolean
   #config: SessionConfig
   #cambioDeModelo: ConnectionConfig | undefined
   /** The turn in progress, or whatever else keeps the next one waiting. */
@@ -73,14 +81,17 @@ export class ActiveSession {
   #closing: Promise<void> | undefined
 
   constructor(options: ActiveSessionOptions) {
-    const { sessionId, input, stored, initialMessages, service, reports, executor } = options
+    const { sessionId, input, stored, storedMessages, service, reports, executor } = options
     const { config, interactive = false, source = 'core', sessionMetadata: metadata } = input
     this.#options = options
     this.#config = config
     this.#state = new SessionState({ sessionId, interactive, source, metadata, stored, service, reports })
     this.#tools = buildSessionTools(config, input.capabilities?.toolExecutors)
     this.#agent = new SessionRuntime(this.#createAgentConfig(), { createHandler: createHandlerAsync, executor })
+    // An agent that began anew would write over what is stored.
+    const initialMessages = input.initialMessages?.length ? input.initialMessages : storedMessages
     this.#agent.restore(initialMessages)
+    this.#hasEarlierMessages = mergeTranscriptMessages(storedMessages, initialMessages).length > initialMessages.length
     this.#agent.subscribeEvents((event) => this.#dispatchAgentEvent(event))
     this.#transcript = new TranscriptWriter({
       read: () => this.#agent.getMessages(),
@@ -158,10 +169,10 @@ export class ActiveSession {
   async readMessages(): Promise<ProviderMessage[]> {
     const { sessionId, service } = this.#options
     const live = this.#agent.getMessages()
-    if (live.length > 0 && !live.some(({ metadata }) => metadata?.kind === 'compaction_summary')) return live
+    const isCompacted = live.some(({ metadata }) => metadata?.kind === 'compaction_summary')
+    if (!isCompacted && !this.#hasEarlierMessages) return live
     await this.#transcript.volcarPersistencia().catch((error: unknown) => this.#reportUnsaved(error))
-    const stored = await service.readSessionMessages(sessionId)
-    return stored.length > 0 ? stored : live
+    return mergeTranscriptMessages(await service.readSessionMessages(sessionId), live)
   }
 
   /** Makes these the conversation, for the agent as well. Refused while a turn runs. */
@@ -169,6 +180,7 @@ export class ActiveSession {
     await this.#occupy(async () => {
       await this.#options.service.replaceSessionMessages(this.#options.sessionId, messages)
       this.#agent.restore(messages)
+      this.#hasEarlierMessages = false
     })
     this.drain()
   }
@@ -285,7 +297,7 @@ export class ActiveSession {
   #createAgentConfig() {
     const { config, capabilities } = this.#options.input
     const { sessionId, pendingPrompts } = this.#options
-    const { telemetry, hooks, toolContextMetadata } = config
+    const { telemetry, hooks, toolContextMetadata, prepareTurn } = config
     return {
       ...config,
       sessionId,
@@ -294,6 +306,13 @@ export class ActiveSession {
       toolContextMetadata: { ...toolContextMetadata, ...(telemetry && { telemetry }) },
       userFileContentLoader: loadUserFileContent,
       onMessagesChanged: () => this.#trySave(),
+      // What a compaction takes out of the agent's context has to be in the transcript by then.
+      prepareTurn:
+        prepareTurn &&
+        (async (turn: SessionPrepareTurnInput) => {
+          await this.#trySave()
+          return prepareTurn(turn)
+        }),
       consumePendingUserMessage: async () => {
         const prompt = pendingPrompts.consumeSteer(sessionId)
         return prompt && buildSteeringMessage(this.#config, prompt)

@@ -122,15 +122,11 @@ export class LocalRuntimeHost {
   }
 
   async #openSession(sessionId: string, input: StartInput): Promise<ActiveSession> {
-    const stored = await this.#service.getSession(sessionId)
-    const { initialMessages = [] } = input
     const session = new ActiveSession({
       sessionId,
       input,
-      stored,
-      // An agent that began anew would write over what is stored.
-      initialMessages:
-        initialMessages.length > 0 ? initialMessages : await this.#service.readSessionMessages(sessionId),
+      stored: await this.#service.getSession(sessionId),
+      storedMessages: await this.#service.readSessionMessages(sessionId),
       service: this.#service,
       pendingPrompts: this.pendingPrompts,
       reports: this.#reports,

@@ -1,5 +1,11 @@
 import type { ProviderMessage } from '@loomdesk/engine-shared'
-import type { RootSessionInput, SessionManifest, SessionRecord, SessionService } from '../sessions/index.ts'
+import {
+  mergeTranscriptMessages,
+  type RootSessionInput,
+  type SessionManifest,
+  type SessionRecord,
+  type SessionService,
+} from '../sessions/index.ts'
 
 interface StoredSession {
   record: SessionRecord
@@ -87,11 +93,11 @@ export class MemorySessionService implements SessionService {
 
   async persistSessionMessages(sessionId: string, messages: readonly ProviderMessage[]) {
     if (this.writeFailure) throw this.writeFailure
-    this.transcripts.set(sessionId, [...messages])
+    this.transcripts.set(sessionId, mergeTranscriptMessages(this.transcripts.get(sessionId) ?? [], messages))
   }
 
   async replaceSessionMessages(sessionId: string, messages: readonly ProviderMessage[]) {
-    await this.persistSessionMessages(sessionId, messages)
+    this.transcripts.set(sessionId, messages)
   }
 
   async deleteSession(sessionId: string) {

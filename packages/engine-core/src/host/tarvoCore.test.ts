@@ -149,6 +149,28 @@ test('a stored session goes on where another process left it', async () => {
   await expect(core.get(sessionId)).resolves.toMatchObject({ startedAt, prompt, metadata: sessionMetadata })
 })
 
+test('the transcript keeps what a compaction takes from the agent, also when the session starts again', async () => {
+  await writeFile(join(cwd, 'a.txt'), 'text')
+  server.play([[{ call: 'read_files', input: { files: [{ path: 'a.txt' }] } }], 'One.', 'Two.', 'Three.', 'Four.'])
+  const summary: ProviderMessage = {
+    id: 'summary',
+    role: 'user',
+    content: 'A file was read.',
+    metadata: { kind: 'compaction_summary' },
+  }
+  const prepareTurn = async ({ iteration }: { iteration: number }) =>
+    iteration === 2 ? { messages: [summary] } : undefined
+  await core.start({ config: { ...config, prepareTurn }, interactive: true, prompt: 'first' })
+  const whole = ['first', expect.stringContaining('read_files'), expect.stringContaining('text'), 'A file was read.']
+  expect((await core.readMessages(sessionId)).slice(0, 4).map(toText)).toStrictEqual(whole)
+
+  await core.stop(sessionId)
+  await core.start({ config, interactive: true, prompt: 'second', initialMessages: [summary] })
+  const texts = (await core.readMessages(sessionId)).map(toText)
+  expect(texts.slice(0, 4)).toStrictEqual(whole)
+  expect(texts).toContain('second')
+})
+
 test('a conversation that cannot be stored is said to be, and the turn goes on', async () => {
   server.play(['One.'])
   service.writeFailure = new Error('No space left on device')
