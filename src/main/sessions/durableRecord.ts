@@ -1,8 +1,13 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { z } from 'zod'
-import { AtomicWriteDurabilityError, sincronizarDirectorio, writeFileAtomic } from '../platform/index.ts'
+import {
+  AtomicWriteDurabilityError,
+  sincronizarDirectorio,
+  writeFileAtomic,
+  type WriteFileOptions,
+} from '../platform/index.ts'
 
 /**
  * Reads a small JSON record on which the safety of others depends. A missing one is undefined. A damaged one fails the
@@ -22,19 +27,21 @@ export function readDurableRecord<T>(path: string, name: string, schema: z.ZodTy
   return parsed.data
 }
 
+/** Call it under a lock that keeps others from writing the same record. */
 export function writeDurableRecord(path: string, value: unknown): void {
-  writeConfirmed(path, JSON.stringify(value, null, 2))
+  removeTemporaries(path)
+  writeConfirmed(path, JSON.stringify(value, null, 2), { sweepStaleTemporaries: false })
 }
 
 /** Replaces a file. It fails exactly when the file still has its old contents. */
-export function writeConfirmed(path: string, contents: string | Uint8Array): void {
+export function writeConfirmed(path: string, contents: string | Uint8Array, options?: WriteFileOptions): void {
   try {
-    writeFileAtomic(path, contents)
+    writeFileAtomic(path, contents, options)
   } catch (error) {
     if (!(error instanceof AtomicWriteDurabilityError)) throw error
     // The contents are in place, but a power failure could still undo that. Writing again usually mends it.
     try {
-      writeFileAtomic(path, contents)
+      writeFileAtomic(path, contents, options)
     } catch (secondError) {
       const expected = typeof contents === 'string' ? Buffer.from(contents) : contents
       if (!readFileSync(path).equals(expected)) throw secondError
@@ -60,4 +67,24 @@ export function removeDurableRecord(path: string, value: unknown): void {
 function removeFile(path: string): void {
   rmSync(path)
   sincronizarDirectorio(dirname(path))
+}
+
+/** What killed writers have left. Usually the next write, an hour later, removes it; for many records there is none. */
+function removeTemporaries(path: string): void {
+  const prefix = `${basename(path)}.`
+  for (const name of listFolder(dirname(path))) {
+    if (name.startsWith(prefix) && /^\d+\.[\da-f-]{36}\.tmp$/.test(name.slice(prefix.length))) {
+      rmSync(join(dirname(path), name), { force: true })
+    }
+  }
+}
+
+/** The names in a folder, which need not exist. */
+export function listFolder(path: string): string[] {
+  try {
+    return readdirSync(path)
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) return []
+    throw error
+  }
 }

@@ -2,7 +2,7 @@ import type { Logger } from '../platform/index.ts'
 
 export interface SessionFencesNeeds {
   /** Gives up what this process keeps for a stopped engine, its claim among it. */
-  liberarMotorDeSesion(sessionId: string): void
+  liberarMotorDeSesion(sessionId: string): void | Promise<void>
   /** Closes what else was open for a session whose engine has been stopped. */
   sessionResourceCleanup(sessionId: string): void | Promise<void>
   log: Logger

@@ -48,12 +48,10 @@ export function toSummary(record: SessionRecord): SessionSummary {
 }
 
 /** Brings an entry of the file to today's form. Whether an engine runs is a matter of each process, never of the file. */
-export function normalizeRecord({ engineStarted: _, ...entry }: Readonly<Record<string, unknown>>): SessionRecord {
-  return {
-    ...entry,
-    archived: entry.archived ?? false,
-    mode: modoDeSesionGuardada(entry),
-  } as unknown as SessionRecord
+export function normalizeRecord(entry: Readonly<Record<string, unknown>>): SessionRecord {
+  const { engineStarted: _, ...fields } = entry
+  const normalized = { ...fields, archived: entry.archived ?? false, mode: modoDeSesionGuardada(entry) }
+  return normalized as unknown as SessionRecord
 }
 
 /** Older builds kept how often the agent asks in a field of its own. */

@@ -1,0 +1,135 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { formatError } from '@loomdesk/engine-shared'
+import type { Logger } from '../platform/index.ts'
+import type { DeletionTarget } from './deletionJournal.ts'
+import { deleteSessionsFromDisk } from './sessionFolders.ts'
+import type { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
+
+/** Something that a service keeps for a session. */
+export interface SessionResource {
+  /** For example "turns". */
+  name: string
+  /** Is repeated after a failure and after a crash, so nothing left to remove is a success. */
+  remove(target: DeletionTarget): void | Promise<void>
+}
+
+export interface SessionCleanupNeeds {
+  dataDir: string
+  surfaces: SessionSurfaceRegistry
+  /** Each of them succeeds for a session that the engine does not know. */
+  engine: {
+    abort(sessionId: string): Promise<unknown>
+    /** Resolves once the engine no longer holds the session. */
+    stop(sessionId: string): Promise<unknown>
+    delete(sessionId: string): Promise<unknown>
+  }
+  /** Takes back what the sessions still ask the person. */
+  invalidatePendingApprovals(sessionIds: readonly string[]): void
+  /**
+   * Ends the jobs and terminals of a session and clears its browsers, with `cleanupPtys` and `cleanupBrowsers` of the
+   * registry. Fails while one of them may still write.
+   */
+  sessionDeletionSurfaceCleanup(sessionId: string): Promise<void>
+  /** Removed after the session's folder, each on its own. */
+  resources: readonly SessionResource[]
+  log: Logger
+}
+
+export interface DeletionFailure {
+  resource: string
+  error: string
+}
+
+export interface CleanupResult {
+  /** The names of what was removed, in this order. */
+  deleted: string[]
+  failures: DeletionFailure[]
+}
+
+/** Removes what a session has left once its record is gone. Everything here can be repeated. */
+export class SessionCleanup {
+  readonly #needs: SessionCleanupNeeds
+  readonly #sessionsDir: string
+
+  constructor(needs: SessionCleanupNeeds) {
+    this.#needs = needs
+    this.#sessionsDir = join(needs.dataDir, 'sessions')
+  }
+
+  async cleanupPendingSession(target: DeletionTarget): Promise<CleanupResult> {
+    const { deleted, failures } = await this.#cleanupSessionProducers(target.sessionId)
+    // What may still write would only bring the files back.
+    if (failures.length > 0) return { deleted, failures }
+    for (const resource of this.#resourcesOf(target)) {
+      try {
+        await resource.remove(target)
+        deleted.push(resource.name)
+      } catch (error) {
+        failures.push({ resource: resource.name, error: formatError(error) })
+      }
+    }
+    return { deleted, failures }
+  }
+
+  /** Removes a folder to which no session belongs. */
+  async deleteOrphan(sessionId: string): Promise<{ deleted: string[]; freedBytes: number }> {
+    const { failures } = await this.#cleanupSessionProducers(sessionId)
+    return failures.length > 0 ? { deleted: [], freedBytes: 0 } : deleteSessionsFromDisk(this.#sessionsDir, [sessionId])
+  }
+
+  /** Ends everything that may write for the session, and sees to it that nothing can begin to again. */
+  async #cleanupSessionProducers(sessionId: string): Promise<CleanupResult> {
+    const { surfaces, engine, sessionDeletionSurfaceCleanup, log } = this.#needs
+    let resource = 'engine'
+    const removeProducers = async (confirmStopped: () => void) => {
+      await this.#stopSessionEngineForDeletion(sessionId)
+      confirmStopped()
+      resource = 'surfaces'
+      await sessionDeletionSurfaceCleanup(sessionId)
+      resource = 'engine'
+      await engine.delete(sessionId)
+      resource = 'surface_tombstone'
+    }
+    try {
+      await surfaces.engines.cleanupEngine(sessionId, removeProducers, { finalizeDeletion: true })
+      return { deleted: ['surfaces', 'engine', 'surface_tombstone'], failures: [] }
+    } catch (error) {
+      log.warn({ err: error, sessionId, resource }, 'fallo al retirar productores de sesión')
+      return { deleted: [], failures: [{ resource, error: formatError(error) }] }
+    }
+  }
+
+  async #stopSessionEngineForDeletion(sessionId: string): Promise<void> {
+    const { engine, invalidatePendingApprovals, log } = this.#needs
+    // A tool that waits for the person would hold the engine.
+    invalidatePendingApprovals([sessionId])
+    try {
+      await engine.abort(sessionId)
+    } catch (error) {
+      log.warn({ err: error, sessionId }, 'abort failed while deleting session')
+    }
+    await engine.stop(sessionId)
+  }
+
+  #resourcesOf({ removeWorktree, worktreePath }: DeletionTarget): SessionResource[] {
+    const files: SessionResource = {
+      name: 'session_files',
+      remove: ({ sessionId }) => this.#deleteSessionFilesOrThrow(sessionId),
+    }
+    const all = [files, ...this.#needs.resources]
+    if (!removeWorktree || worktreePath === undefined || all.some(({ name }) => name === 'worktree')) return all
+    return [...all, { name: 'worktree', remove: refuseWorktree }]
+  }
+
+  async #deleteSessionFilesOrThrow(sessionId: string): Promise<void> {
+    await deleteSessionsFromDisk(this.#sessionsDir, [sessionId])
+    const folder = join(this.#sessionsDir, sessionId)
+    if (existsSync(folder)) throw new Error(`Session files still exist after cleanup: ${folder}`)
+  }
+}
+
+/** The journal stays, for a version that can remove it. */
+function refuseWorktree(): never {
+  throw new Error('No worktree manager is available for pending cleanup.')
+}

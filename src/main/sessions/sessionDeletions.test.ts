@@ -1,0 +1,258 @@
+import fs, { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { Logger } from '../platform/index.ts'
+import { writeSessionDeletionJournal } from './deletionJournal.ts'
+import { newRecord } from './newRecord.fixture.ts'
+import { withSessionDataMutation } from './sessionDataMutation.ts'
+import { SessionDeletions } from './sessionDeletions.ts'
+import { SessionFences } from './sessionFences.ts'
+import { SessionScopes } from './sessionScopes.ts'
+import { SessionStore } from './sessionStore.ts'
+import { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
+
+let dataDir: string
+beforeEach(() => {
+  dataDir = mkdtempSync(join(tmpdir(), 'session-deletions-'))
+})
+afterEach(() => rmSync(dataDir, { recursive: true }))
+
+const errors: string[] = []
+const log: Logger = {
+  debug() {},
+  info() {},
+  warn() {},
+  error: (_, message) => errors.push(message),
+  isLevelEnabled: () => true,
+}
+
+/** One run of the application on the data directory. Earlier runs count as dead. */
+function startApplication(run = 'first') {
+  const steps: string[] = []
+  const broken = new Set<string>()
+  const step = async (name: string) => {
+    steps.push(name)
+    if (broken.has(name)) throw new Error(`${name} is busy`)
+  }
+  const store = new SessionStore({ dataDir, broadcastEvent() {}, now: () => 1 })
+  const surfaces = new SessionSurfaceRegistry({
+    dataDir,
+    owner: { pid: process.pid, processIdentity: run, token: run },
+    ownerIsAlive: ({ processIdentity }) => processIdentity === run,
+    terminateProcess() {},
+  })
+  void surfaces.initialize([])
+  const scopes = new SessionScopes({ dataDir, refreshSessionsFromDisk: () => store.refreshSessionsFromDisk() })
+  const fences = new SessionFences({ liberarMotorDeSesion() {}, async sessionResourceCleanup() {}, log })
+  const turns = (sessionId: string) => join(dataDir, 'turns', `${sessionId}.json`)
+  const deletions = new SessionDeletions({
+    dataDir,
+    store,
+    surfaces,
+    scopes,
+    fences,
+    engine: {
+      abort: () => step('abort'),
+      stop: () => step('stop'),
+      async delete(sessionId) {
+        await step('delete')
+        fs.rmSync(join(dataDir, 'engine', sessionId), { force: true })
+      },
+    },
+    isEngineStarted: () => true,
+    invalidatePendingApprovals: () => steps.push('approvals'),
+    sessionDeletionSurfaceCleanup: () => step('surfaces'),
+    resources: [
+      {
+        name: 'turns',
+        async remove({ sessionId }) {
+          await step('turns')
+          fs.rmSync(turns(sessionId), { force: true })
+        },
+      },
+    ],
+    log,
+  })
+  const create = (sessionId: string) => {
+    surfaces.registerSession(sessionId)
+    store.add(newRecord(sessionId))
+    for (const folder of [join('sessions', sessionId), 'engine', 'turns']) {
+      mkdirSync(join(dataDir, folder), { recursive: true })
+    }
+    writeFileSync(join(dataDir, 'sessions', sessionId, `${sessionId}.messages.json`), '[]')
+    writeFileSync(join(dataDir, 'engine', sessionId), '')
+    writeFileSync(turns(sessionId), '[]')
+  }
+  return { steps, broken, store, surfaces, scopes, fences, deletions, create }
+}
+
+/** The files with a session's id in their path. */
+function filesOf(sessionId: string): string[] {
+  return readdirSync(dataDir, { recursive: true, encoding: 'utf8' })
+    .filter((path) => path.includes(sessionId))
+    .toSorted()
+}
+
+const marker = (sessionId: string) => join('session-surfaces', `session-${sessionId}.json`)
+
+describe('Deleting a session', () => {
+  test('ends what may write for it, removes all it has left, and leaves other sessions alone', async () => {
+    const { create, deletions, surfaces, store, steps } = startApplication()
+    create('alpha')
+    create('beta')
+    const beta = filesOf('beta')
+    surfaces.engines.claimEngine('alpha')
+
+    expect(await deletions.deleteSession('alpha')).toEqual({
+      sessionId: 'alpha',
+      deleted: ['session_record', 'surfaces', 'engine', 'surface_tombstone', 'session_files', 'turns'],
+      failures: [],
+    })
+    expect(steps).toEqual(['approvals', 'abort', 'stop', 'surfaces', 'delete', 'turns'])
+    expect(filesOf('alpha')).toEqual([marker('alpha')])
+    expect(() => surfaces.engines.claimEngine('alpha')).toThrow('was deleted')
+    expect(filesOf('beta')).toEqual(beta)
+    expect(store.list().map(({ id }) => id)).toEqual(['beta'])
+    expect(await deletions.deleteSession('alpha')).toMatchObject({ deleted: [], failures: [] })
+  })
+
+  test('killed after any step leaves the session whole or is finished at the next start', async () => {
+    const { create } = startApplication()
+    create('alpha')
+    create('beta')
+    const template = mkdtempSync(join(tmpdir(), 'session-deletions-template-'))
+    cpSync(dataDir, template, { recursive: true })
+    const outcomes: { session: 'kept' | 'damaged' | 'deleted'; left: string[] }[] = []
+    try {
+      for (;;) {
+        rmSync(dataDir, { recursive: true })
+        cpSync(template, dataDir, { recursive: true })
+        const { deletions } = startApplication('killed')
+        if (!(await killAfter(outcomes.length, () => deletions.deleteSession('alpha')))) break
+
+        const next = startApplication('next')
+        await next.deletions.recoverPendingSessionDeletions()
+        const rest = next.steps.length > 0 ? 'damaged' : 'kept'
+        const session = next.store.get('alpha') ? rest : 'deleted'
+        await next.deletions.deleteSession('alpha')
+        outcomes.push({ session, left: filesOf('alpha') })
+      }
+    } finally {
+      rmSync(template, { recursive: true })
+    }
+    const committed = outcomes.findIndex(({ session }) => session === 'deleted')
+    expect(committed).toBeGreaterThan(5)
+    expect(outcomes.length - committed).toBeGreaterThan(20)
+    const left = [marker('alpha')]
+    expect(outcomes).toEqual([
+      ...outcomes.slice(0, committed).map(() => ({ session: 'kept', left })),
+      ...outcomes.slice(committed).map(() => ({ session: 'deleted', left })),
+    ])
+  })
+
+  test.each([
+    ['surfaces', ['surfaces'], true],
+    ['stop', ['engine'], true],
+    ['delete', ['engine'], true],
+    ['turns', ['turns'], false],
+  ])('reports when "%s" fails, and tries again at the next start', async (name, failures, keepsFiles) => {
+    const { create, deletions, broken, store } = startApplication()
+    create('alpha')
+    broken.add(name)
+    const report = await deletions.deleteSession('alpha')
+    expect(report.failures.map(({ resource }) => resource)).toEqual(failures)
+    expect(store.get('alpha')).toBeNull()
+    expect(existsSync(join(dataDir, 'sessions', 'alpha'))).toBe(keepsFiles)
+    await expect(deletions.recoverPendingSessionDeletions()).rejects.toThrow(
+      `Pending session deletion recovery failed: alpha: ${failures.join(',')}`,
+    )
+
+    await startApplication('next').deletions.recoverPendingSessionDeletions()
+    expect(filesOf('alpha')).toEqual([marker('alpha')])
+  })
+
+  test('waits for what is being written, and refuses to begin anything new', async () => {
+    const { create, deletions, steps, ...parts } = startApplication()
+    create('alpha')
+    const upload = Promise.withResolvers<void>()
+    const writing = withSessionDataMutation({ ...parts, deletions }, 'alpha', () => upload.promise)
+    const deleting = deletions.deleteSession('alpha')
+    await expect(parts.fences.conProductorLocalDeSesion('alpha', () => {})).rejects.toThrow('already in progress')
+    await expect(deletions.deleteSession('alpha')).rejects.toThrow('already in progress')
+    expect(steps).toEqual([])
+    upload.resolve()
+    await writing
+    expect((await deleting).failures).toEqual([])
+    await expect(withSessionDataMutation({ ...parts, deletions }, 'alpha', () => {})).rejects.toThrow('Unknown session')
+  })
+
+  test('never begins from a journal that another kind of session has left', async () => {
+    const { deletions } = startApplication()
+    const target = {
+      sessionId: 'board',
+      role: 'flowboard',
+      projectPath: '/',
+      workspaceRoot: '/',
+      removeWorktree: false,
+    }
+    writeSessionDeletionJournal(dataDir, { version: 1, phase: 'committed', target })
+    await expect(deletions.recoverPendingSessionDeletions()).rejects.toThrow(
+      'Session deletion journal has an invalid shape',
+    )
+    await deletions.recoverDeletionJournalsOnStartup()
+    expect(errors).toEqual(['failed to recover pending session deletions'])
+  })
+})
+
+test('Freeing space removes sessions, folders without a session and unfinished deletions, and nothing else', async () => {
+  const { create, deletions, broken, store, surfaces } = startApplication()
+  for (const sessionId of ['alpha', 'beta', 'orphan', 'unfinished']) create(sessionId)
+  store.remove('orphan')
+  broken.add('surfaces')
+  await deletions.deleteSession('unfinished')
+  broken.clear()
+  surfaces.engines.claimEngine('alpha')
+
+  const { deleted, freedBytes } = await deletions.deleteStorage([
+    'alpha',
+    'orphan',
+    'unfinished',
+    '..',
+    'x/../beta',
+    '.',
+  ])
+  expect(deleted).toEqual(['alpha', 'orphan', 'unfinished'])
+  expect(freedBytes).toBe(2)
+  expect(readdirSync(join(dataDir, 'sessions'))).toEqual(['beta'])
+})
+
+/** Runs the work, but lets only so many changes reach the disk, as when the process is killed after the last of them. */
+async function killAfter(steps: number, work: () => Promise<unknown>): Promise<boolean> {
+  let count = 0
+  const step = () => {
+    if (++count > steps) throw new Error('killed')
+  }
+  const { openSync } = fs
+  const changes = ['renameSync', 'rmSync', 'unlinkSync', 'mkdirSync', 'rmdirSync', 'linkSync'] as const
+  const spies = changes.map((name) => {
+    const original = fs[name] as (...args: unknown[]) => unknown
+    return vi.spyOn(fs, name).mockImplementation((...args: unknown[]) => (step(), original(...args)))
+  })
+  const openSpy = vi.spyOn(fs, 'openSync').mockImplementation((path, flags, mode) => {
+    if (flags !== 'r') step()
+    return openSync(path, flags, mode)
+  })
+  const { rm } = fs.promises
+  const rmSpy = vi.spyOn(fs.promises, 'rm').mockImplementation(async (...args) => (step(), rm(...args)))
+  const syncSpy = vi.spyOn(fs, 'fsyncSync').mockImplementation(() => {})
+  syncBuiltinESMExports()
+  try {
+    await work().catch(() => {})
+    return count > steps
+  } finally {
+    for (const spy of [...spies, openSpy, rmSpy, syncSpy]) spy.mockRestore()
+    syncBuiltinESMExports()
+  }
+}

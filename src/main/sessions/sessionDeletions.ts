@@ -1,0 +1,232 @@
+import { formatError } from '@loomdesk/engine-shared'
+import { type CleanupClaim, endClaim, isAbandoned, takeClaim } from './cleanupClaim.ts'
+import {
+  type CommittedDeletion,
+  type DeletionJournal,
+  type DeletionTarget,
+  listSessionDeletionJournals,
+  readSessionDeletionJournal,
+  removeSessionDeletionJournal,
+  writeSessionDeletionJournal,
+} from './deletionJournal.ts'
+import type { SessionFences } from './sessionFences.ts'
+import { type CleanupResult, type DeletionFailure, SessionCleanup, type SessionCleanupNeeds } from './sessionCleanup.ts'
+import { isSessionFolderName } from './sessionFolders.ts'
+import type { SessionRecord } from './sessionRecord.ts'
+import type { SessionScopes } from './sessionScopes.ts'
+import type { SessionStore } from './sessionStore.ts'
+
+export interface SessionDeletionsNeeds extends SessionCleanupNeeds {
+  store: SessionStore
+  scopes: SessionScopes
+  fences: SessionFences
+  /** Whether this process's engine holds the session. */
+  isEngineStarted(sessionId: string): boolean
+}
+
+export interface SessionDeletionReport extends CleanupResult {
+  sessionId: string
+}
+
+/**
+ * Deletes sessions with all that they have left anywhere. The journal of a deletion is written before anything changes
+ * and removed when nothing is left; whatever interrupts it, the next attempt or the next start goes on from there.
+ */
+export class SessionDeletions {
+  readonly #needs: SessionDeletionsNeeds
+  readonly #cleanup: SessionCleanup
+
+  constructor(needs: SessionDeletionsNeeds) {
+    this.#needs = needs
+    this.#cleanup = new SessionCleanup(needs)
+  }
+
+  /**
+   * The session is gone when this resolves, also with failures: they say what is left to be removed, by a repeated call
+   * or at the next start. An unknown session has been deleted already.
+   */
+  deleteSession(sessionId: string, removeWorktree = false): Promise<SessionDeletionReport> {
+    return this.#needs.fences.conBorradoLocalDeSesion(sessionId, async () => {
+      const begun = await this.#readCommitted(sessionId)
+      if (begun) return this.#finish(begun)
+      const committed = await this.#commit(sessionId, removeWorktree)
+      if (!committed) return { sessionId, deleted: [], failures: [] }
+      const report = await this.#finish(committed)
+      return { ...report, deleted: ['session_record', ...report.deleted] }
+    })
+  }
+
+  /** Frees the space of sessions, also of those of which only a folder is left. Answers what is really gone. */
+  async deleteStorage(sessionIds: readonly string[]): Promise<{ deleted: string[]; freedBytes: number }> {
+    const { store, fences, dataDir, log } = this.#needs
+    const deleted: string[] = []
+    let freedBytes = 0
+    for (const sessionId of sessionIds.filter(isSessionFolderName)) {
+      store.refreshSessionsFromDisk(true)
+      const isKnown = readSessionDeletionJournal(dataDir, sessionId) ?? store.sessionExistsDurably(sessionId)
+      try {
+        if (isKnown) {
+          const { failures } = await this.deleteSession(sessionId)
+          if (failures.length === 0) deleted.push(sessionId)
+        } else {
+          const orphan = await fences.conBorradoLocalDeSesion(sessionId, () => this.#cleanup.deleteOrphan(sessionId))
+          deleted.push(...orphan.deleted)
+          freedBytes += orphan.freedBytes
+        }
+      } catch (error) {
+        log.warn({ err: error, sessionId }, 'The storage of a session could not be deleted')
+      }
+    }
+    return { deleted, freedBytes }
+  }
+
+  /** Call it once at start-up, before anybody can use a session. It never fails. */
+  async recoverDeletionJournalsOnStartup(): Promise<void> {
+    try {
+      await this.recoverPendingSessionDeletions()
+    } catch (error) {
+      this.#needs.log.error({ err: error }, 'failed to recover pending session deletions')
+    }
+  }
+
+  /** Finishes every deletion that was interrupted, and fails afterwards when some could not be finished. */
+  async recoverPendingSessionDeletions(): Promise<void> {
+    const unfinished: string[] = []
+    for (const { target } of listSessionDeletionJournals(this.#needs.dataDir)) {
+      const { sessionId } = target
+      try {
+        const { failures } = await this.#needs.fences.conBorradoLocalDeSesion(sessionId, async () => {
+          const committed = await this.#readCommitted(sessionId)
+          return committed ? this.#finish(committed) : { failures: [] }
+        })
+        if (failures.length > 0) unfinished.push(`${sessionId}: ${failures.map(({ resource }) => resource).join(',')}`)
+      } catch (error) {
+        unfinished.push(`${sessionId}: ${formatError(error)}`)
+      }
+    }
+    if (unfinished.length > 0) throw new Error(`Pending session deletion recovery failed: ${unfinished.join('; ')}`)
+  }
+
+  /** Call it before a session does anything. */
+  assertNoDeletionPending(sessionId: string): void {
+    const journal = readSessionDeletionJournal(this.#needs.dataDir, sessionId)
+    if (journal) {
+      throw new Error(
+        `Session ${sessionId} deletion is pending (${journal.phase}); it cannot run until cleanup finishes.`,
+      )
+    }
+  }
+
+  /** Removes the record, after which the session is gone for every process. Answers nothing for an unknown session. */
+  #commit(sessionId: string, removeWorktree: boolean): Promise<CommittedDeletion | undefined> {
+    const { scopes, store, dataDir } = this.#needs
+    return scopes.withSessionScopeTransaction(sessionId, () => {
+      store.refreshSessionsFromDisk(true)
+      const record = store.rawRecord(sessionId)
+      if (!record) return undefined
+      const target = this.#sessionDeletionTarget(record, removeWorktree)
+      const intent: DeletionJournal = { version: 1, phase: 'intent', target }
+      writeSessionDeletionJournal(dataDir, intent)
+      try {
+        store.remove(sessionId)
+      } catch (error) {
+        if (store.sessionExistsDurably(sessionId)) removeSessionDeletionJournal(dataDir, intent)
+        throw error
+      }
+      return this.#markCommitted(target)
+    })
+  }
+
+  #sessionDeletionTarget(record: SessionRecord, removeWorktree: boolean): DeletionTarget {
+    const { id, role, projectId, planId, projectPath, workspaceRoot, worktreePath } = record
+    if (role === 'flowboard') throw new Error(`Flowboard session ${id} must use its own deletion journal.`)
+    const engineCleanupPending = this.#needs.isEngineStarted(id) || undefined
+    return {
+      sessionId: id,
+      role,
+      projectId,
+      planId,
+      projectPath,
+      workspaceRoot,
+      worktreePath,
+      removeWorktree,
+      engineCleanupPending,
+    }
+  }
+
+  #markCommitted(target: DeletionTarget): CommittedDeletion {
+    const committed: CommittedDeletion = { version: 1, phase: 'committed', target }
+    writeSessionDeletionJournal(this.#needs.dataDir, committed)
+    return committed
+  }
+
+  /**
+   * The journal of a deletion that has to be finished. One that was interrupted before the record was removed is
+   * cancelled: the session keeps everything.
+   */
+  async #readCommitted(sessionId: string): Promise<CommittedDeletion | undefined> {
+    const { scopes, store, dataDir } = this.#needs
+    const begun = readSessionDeletionJournal(dataDir, sessionId)
+    if (begun?.phase !== 'intent') return begun
+    return scopes.withSessionScopeTransaction(sessionId, () => {
+      const journal = readSessionDeletionJournal(dataDir, sessionId)
+      if (journal?.phase !== 'intent') return journal
+      if (!store.sessionExistsDurably(sessionId)) return this.#markCommitted(journal.target)
+      removeSessionDeletionJournal(dataDir, journal)
+      return undefined
+    })
+  }
+
+  async #finish({ target }: CommittedDeletion): Promise<SessionDeletionReport> {
+    const { sessionId } = target
+    const claim = await this.#claimSessionDeletion(sessionId)
+    if (claim === 'finished') return { sessionId, deleted: [], failures: [] }
+    if (claim === 'taken') {
+      const error = `Another LoomDesk process is still cleaning up session ${sessionId}.`
+      return { sessionId, deleted: [], failures: [{ resource: 'session_files', error }] }
+    }
+    const result = await this.#cleanup.cleanupPendingSession(target)
+    await this.#finishSessionDeletionClaim(sessionId, claim, result.failures)
+    return { sessionId, ...result }
+  }
+
+  #claimSessionDeletion(sessionId: string): Promise<CleanupClaim | 'finished' | 'taken'> {
+    const { scopes, dataDir } = this.#needs
+    return scopes.withSessionScopeTransaction(sessionId, () => {
+      const journal = readSessionDeletionJournal(dataDir, sessionId)
+      if (journal?.phase !== 'committed') return 'finished'
+      if (journal.cleanupClaim && !isAbandoned(journal.cleanupClaim)) return 'taken'
+      const claim = takeClaim()
+      try {
+        writeSessionDeletionJournal(dataDir, { ...journal, cleanupClaim: claim })
+      } catch (error) {
+        endClaim(claim)
+        throw error
+      }
+      return claim
+    })
+  }
+
+  async #finishSessionDeletionClaim(
+    sessionId: string,
+    claim: CleanupClaim,
+    failures: readonly DeletionFailure[],
+  ): Promise<void> {
+    const { scopes, dataDir } = this.#needs
+    try {
+      const finished = await scopes.withSessionScopeTransaction(sessionId, () => {
+        const journal = readSessionDeletionJournal(dataDir, sessionId)
+        if (journal && journal.cleanupClaim?.token !== claim.token) {
+          throw new Error(`Session ${sessionId} deletion cleanup claim was lost.`)
+        }
+        if (failures.length === 0) return journal
+        if (journal) writeSessionDeletionJournal(dataDir, { ...journal, cleanupClaim: undefined })
+        return undefined
+      })
+      // The claim keeps others away. A process that is killed here leaves not even a lock of the session.
+      if (finished) removeSessionDeletionJournal(dataDir, finished)
+    } finally {
+      endClaim(claim)
+    }
+  }
+}
