@@ -20,9 +20,14 @@ export default defineConfig({
         test: {
           name: 'page',
           include: ['src/renderer/**/*.test.{ts,tsx}'],
+          exclude: ['src/renderer/src/gallery/**'],
           environment: 'happy-dom',
           setupFiles: 'test/support/page.ts',
         },
+      },
+      {
+        // Every component in a real browser.
+        test: { name: 'gallery', include: ['src/renderer/src/gallery/*.test.ts'], testTimeout: 60_000 },
       },
       {
         test: {

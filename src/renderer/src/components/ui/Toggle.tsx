@@ -90,7 +90,7 @@ export function SegmentedControl<Value extends string>({
           key={option.value}
           value={option.value}
           className={cn(
-            'focus-ring inline-flex h-[calc(var(--ad-control)-4px)] cursor-default items-center justify-center gap-1.5 rounded-[3px] px-2.5',
+            'focus-ring touch-target inline-flex h-[calc(var(--ad-control)-4px)] cursor-default items-center justify-center gap-1.5 rounded-[3px] px-2.5',
             'whitespace-nowrap text-muted transition-colors hover:text-fg disabled:pointer-events-none disabled:opacity-50',
             'data-[state=checked]:bg-raised data-[state=checked]:text-fg data-[state=checked]:ring-1 data-[state=checked]:ring-border',
           )}

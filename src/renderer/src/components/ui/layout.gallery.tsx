@@ -69,12 +69,10 @@ export default {
           <CardTitle>Storage</CardTitle>
           <CardDescription>Sessions take 1.2 GB on this disk.</CardDescription>
         </Card>
-        <a href="#plan" aria-label="Login redirect" className="focus-ring rounded-block">
-          <Card interactive>
-            <CardTitle>Login redirect</CardTitle>
-            <CardDescription>A plan with 4 tasks, of which 2 are done.</CardDescription>
-          </Card>
-        </a>
+        <Card interactive tabIndex={0}>
+          <CardTitle>Login redirect</CardTitle>
+          <CardDescription>A plan with 4 tasks, of which 2 are done.</CardDescription>
+        </Card>
       </div>
     ),
     'Rows that take a new name': <Rows />,

@@ -1,0 +1,73 @@
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import type { AxeResults, ElementContext } from 'axe-core'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { GalleryBrowser } from '../../../../test/support/gallery.ts'
+
+declare const axe: { run(context?: ElementContext): Promise<AxeResults> }
+
+const axeSource = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
+let gallery: GalleryBrowser
+
+beforeAll(async () => {
+  gallery = await GalleryBrowser.start()
+}, 60_000)
+
+afterAll(() => gallery.close())
+
+test.concurrent.for([
+  { theme: 'dark', colorVision: 'default' },
+  { theme: 'light', colorVision: 'default' },
+  { theme: 'dark', colorVision: 'red-green' },
+  { theme: 'light', colorVision: 'red-green' },
+  { theme: 'dark', colorVision: 'blue-yellow' },
+  { theme: 'light', colorVision: 'blue-yellow' },
+])('everybody can use and read every component: $theme, $colorVision', async (appearance, { expect }) => {
+  const page = await gallery.open('desktop', appearance)
+  expect(await findBarriers(page)).toEqual([])
+})
+
+test('dialogs, menus and sheets have no barriers either, and give the focus back', async () => {
+  const page = await gallery.open('desktop', { theme: 'dark' })
+  for (const name of ['Confirmation', 'Prompt', 'From the left', 'Session menu', 'Mode', 'Budget']) {
+    const opener = page.getByRole('button', { name, exact: true })
+    await opener.focus()
+    await page.keyboard.press('Enter')
+    await page.locator('[role=dialog], [role=menu]').waitFor()
+    expect.soft(await findBarriers(page, '[role=dialog], [role=menu]'), name).toEqual([])
+    await page.keyboard.press('Escape')
+    await expect
+      .poll(() => opener.evaluate((button) => button === document.activeElement), { message: name })
+      .toBe(true)
+  }
+})
+
+test('on a phone nothing scrolls sideways and a finger hits every control', async () => {
+  const page = await gallery.open('phone', { theme: 'light' })
+  const { overflow, small } = await page.evaluate(() => {
+    const controls = document.querySelectorAll<HTMLElement>('main :is(button, input, select, textarea, [role=tab])')
+    return {
+      overflow: document.documentElement.scrollWidth - innerWidth,
+      small: [...controls]
+        .filter((control) => {
+          // A label belongs to its checkbox, and `touch-target` reaches beyond the control's own box.
+          const own = (control.closest('label') ?? control).getBoundingClientRect().height
+          return Math.max(own, Number.parseFloat(getComputedStyle(control, '::after').height) || 0) < 44
+        })
+        .map((control) => control.ariaLabel ?? control.textContent),
+    }
+  })
+  expect({ overflow, small }).toEqual({ overflow: 0, small: [] })
+})
+
+/** What the accessibility checker objects to, one line a finding. */
+async function findBarriers(page: Page, part?: string): Promise<string[]> {
+  await page.evaluate(axeSource)
+  return page.evaluate(async (part) => {
+    const { violations } = await axe.run(part)
+    return violations.flatMap(({ id, nodes }) =>
+      nodes.map(({ html, any }) => `${id}: ${html.slice(0, 160)} ${any[0]?.message ?? ''}`),
+    )
+  }, part)
+}
