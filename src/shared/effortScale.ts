@@ -1,7 +1,7 @@
 import type { EffortSelection, ReasoningSupport } from '@loomdesk/ipc'
 
 /** The known levels in rising order. Providers may publish others, which have no rank. */
-export const EFFORT_RANK: readonly string[] = ['low', 'medium', 'high', 'xhigh', 'max']
+const EFFORT_RANK: readonly string[] = ['low', 'medium', 'high', 'xhigh', 'max']
 
 /** One position of a model's effort control. */
 export type EffortStep = { kind: 'off' } | { kind: 'on' } | { kind: 'level'; level: string }

@@ -124,6 +124,8 @@ test('an account whose key is refused offers the known models, but fails its tes
   expect(models).toContain('claude-opus-5-5')
   const failure = `${server.url} does not accept the API key. (Request to ${server.url}/models?limit=1000 failed with HTTP 401`
   await expect(refresher.testConnection(id)).rejects.toThrow(failure)
+  await providers.upsertProvider({ id, type: 'anthropic', name: 'A', baseUrl: server.url, apiKey: '' })
+  await expect(refresher.testConnection(id)).rejects.toThrow(`${server.url} wants an API key.`)
 })
 
 test('a server without models empties the list', async () => {

@@ -49,13 +49,14 @@ export interface ProviderRecord {
   modelEffortScales?: Record<string, string>
   modelPricing?: Record<string, ModelPricingDeclaration>
   modelVision?: Record<string, 'yes' | 'no'>
+  /** How many sub-agents a model may run at once, from 0 to 32. */
   modelMaxSubagents?: Record<string, number>
 }
 
 /** What is saved of a provider: what a person enters, and from where in the catalogue it comes. */
 export type ProviderInput = ProviderUpsertInput & Pick<ProviderRecord, 'catalogId'>
 
-export interface ModelPricingDeclaration {
+interface ModelPricingDeclaration {
   pricing?: ModelPricing
   windows?: PricingWindow[]
 }

@@ -9,10 +9,18 @@ import type {
 import { getConfig, mutateConfig } from '../platform/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
 import { buildModelOptions } from './modelOptions.ts'
-import { type ModelPrice, resolveModelContext, resolveModelPricing, resolveModelReasoning } from './modelFacts.ts'
+import {
+  type ModelPrice,
+  resolveModelContext,
+  resolveModelPricing,
+  resolveModelReasoning,
+  valueFor,
+} from './modelFacts.ts'
 import { checkAlias, suggestProviderAlias } from './providerAlias.ts'
 import { getDefaultBaseUrl } from './providerCatalog.ts'
 import { parseProviders, type ProviderInput, type ProviderRecord } from './providerRecord.ts'
+
+const DEFAULT_MAX_SUBAGENTS = 4
 
 /** How the engine reaches a provider. */
 export interface ProviderConnection {
@@ -125,6 +133,12 @@ export class ProviderStore {
   resolveModelPricing(providerId: string, modelId: string): ModelPrice | undefined {
     const record = this.getProviderRecord(providerId)
     return record && resolveModelPricing(record, modelId)
+  }
+
+  /** How many sub-agents a model may run at once. */
+  getModelMaxSubagents(providerId: string, modelId: string): number {
+    const limit = valueFor(this.getProviderRecord(providerId)?.modelMaxSubagents, modelId)
+    return limit !== undefined && Number.isInteger(limit) && limit >= 0 && limit <= 32 ? limit : DEFAULT_MAX_SUBAGENTS
   }
 
   #hasReadableKey(id: string): boolean {

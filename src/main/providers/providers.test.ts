@@ -49,6 +49,7 @@ test('an edit changes what it names, and the key only when it holds one', async 
   const renamed = await invoke('provider:upsert', { ...compatible, id, name: 'Other' })
   expect(renamed).toMatchObject({ name: 'Other', alias: 'clau1', defaultMode: 'yolo', costCurrency: 'EUR' })
   expect(providers.requireRecord(id)).toMatchObject({ models: ['m'], modelMaxSubagents: { m: 0 } })
+  expect([providers.getModelMaxSubagents(id, 'm'), providers.getModelMaxSubagents(id, 'n')]).toEqual([0, 4])
   expect(providers.resolveProvider(id)).toMatchObject({ providerId: 'openai-compatible', apiKey: KEY })
 
   const cleared = { ...compatible, id, name: 'Other', apiKey: '', defaultMode: '', baseUrl: undefined } as const

@@ -16,9 +16,9 @@ const EFFORT_LEVELS = ['low', 'medium', 'high', 'xhigh', 'max']
  */
 export async function listAnthropicModels(request: DiscoveryRequest): Promise<DiscoveredModel[]> {
   const { record, apiKey, isTest } = request
-  if (apiKey) {
+  if (apiKey || isTest) {
     try {
-      const models = await listAccountModels(request, apiKey)
+      const models = await listAccountModels(request)
       if (models.length > 0) return models
     } catch (error) {
       if (isTest || record.models?.length) throw error
@@ -27,10 +27,11 @@ export async function listAnthropicModels(request: DiscoveryRequest): Promise<Di
   return discoverFromCatalog('anthropic')
 }
 
-async function listAccountModels({ record, signal }: DiscoveryRequest, apiKey: string): Promise<DiscoveredModel[]> {
+async function listAccountModels({ record, apiKey, signal }: DiscoveryRequest): Promise<DiscoveredModel[]> {
   const address = record.baseUrl ?? getDefaultBaseUrl('anthropic') ?? ''
-  const headers = { ...record.headers, 'x-api-key': apiKey, 'anthropic-version': '2023-06-01' }
   const url = `${withoutVersion(address)}/v1/models?limit=1000`
+  const key: Record<string, string> = apiKey ? { 'x-api-key': apiKey } : {}
+  const headers = { ...record.headers, ...key, 'anthropic-version': '2023-06-01' }
   const answer = await fetchJson(url, { headers, signal }).catch((error: unknown) => {
     throw explainServerFailure(address, apiKey, error)
   })

@@ -30,7 +30,7 @@ export async function listOllamaModels({ record, signal }: DiscoveryRequest): Pr
 }
 
 /** Where a server is managed. Its address is usually given with the "/v1" under which it chats. */
-export function ollamaRootUrl(baseUrl: string | undefined): string {
+function ollamaRootUrl(baseUrl: string | undefined): string {
   return withoutVersion(baseUrl?.trim() || getDefaultBaseUrl('ollama') || '')
 }
 
