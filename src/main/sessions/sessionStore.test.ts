@@ -1,6 +1,8 @@
+import { execFile } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { newRecord } from './newRecord.fixture.ts'
@@ -52,6 +54,25 @@ describe('Two processes on one data directory', () => {
     ours.update('a', ({ spentUsd }) => ({ spentUsd: spentUsd + 1 }))
 
     expect(openStore().get('a')).toMatchObject({ title: 'New title', state: 'completed', spentUsd: 2 })
+  })
+
+  test('lose no change when they write at the same time', async () => {
+    openStore().add(newRecord('a'))
+    const change = `
+      const [modulePath, dataDir] = process.argv.slice(1)
+      const { SessionStore } = await import(modulePath)
+      const store = new SessionStore({ dataDir, broadcastEvent() {}, now: () => 1 })
+      for (let turn = 0; turn < 25; turn++) {
+        store.update('a', ({ spentUsd }) => ({ spentUsd: spentUsd + 1 }))
+        store.setSessionMetadata('a', { [process.pid]: turn })
+      }`
+    const args = ['--input-type=module', '-e', change, join(import.meta.dirname, 'sessionStore.ts'), dataDir]
+    await Promise.all([1, 2, 3].map(() => promisify(execFile)(process.execPath, args)))
+
+    const { revision, sessions } = readFile()
+    expect(revision).toBe(1 + 3 * 25 * 2)
+    expect(sessions[0].spentUsd).toBe(3 * 25)
+    expect(Object.values(sessions[0].metadata)).toEqual([24, 24, 24])
   })
 
   test('do not overwrite a title that the person has not seen', () => {

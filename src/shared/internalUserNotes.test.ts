@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { BACKGROUND_RESULTS_FOOTER, BACKGROUND_RESULTS_HEADER, stripInternalUserNotes } from './internalUserNotes.ts'
+
+const results = `${BACKGROUND_RESULTS_HEADER}\nBuild done.\n${BACKGROUND_RESULTS_FOOTER}\n\n`
+const interrupted =
+  '--- System note: the previous turn was interrupted ---\nRecover the current shared Diva Dudevuv state before continuing. Do not assume the interrupted turn completed any item.\nPlan is empty (revision 0).\n--- End system note ---\n\n'
+
+test.each([
+  ['one note', `${results}Go on`, 'Go on'],
+  ['notes of several kinds', `${interrupted}${results}${results}${interrupted}Go on`, 'Go on'],
+  ['nothing but a note', results, ''],
+  ['nothing but a note whose end was trimmed', results.trimEnd(), ''],
+  ['a quoted note', `See: ${results}`, `See: ${results}`],
+  ['a note without its end', `${BACKGROUND_RESULTS_HEADER}\nBuild`, `${BACKGROUND_RESULTS_HEADER}\nBuild`],
+  ['text right behind a note', `${results.trimEnd()} really?`, `${results.trimEnd()} really?`],
+  ['no note', 'Go on\n\n', 'Go on\n\n'],
+])('A person sees of a message with %s what somebody wrote', (_, message, shown) => {
+  expect(stripInternalUserNotes(message)).toBe(shown)
+})
