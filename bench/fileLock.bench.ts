@@ -1,8 +1,8 @@
-import { closeSync, fsyncSync, mkdirSync, mkdtempSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { readJsonFile, withFileLock, writeJsonAtomic } from '../src/main/platform/index.ts'
 import type { Measurement } from '../tools/bench.ts'
-import { median, time } from './measure.ts'
+import { median, replaceFile, time } from './measure.ts'
 
 const ROUNDS = 100
 
@@ -38,15 +38,6 @@ export async function bench(): Promise<Measurement[]> {
   } finally {
     rmSync(folder, { recursive: true })
   }
-}
-
-function replaceFile(path: string, text: string): void {
-  const temporary = `${path}.tmp`
-  const fd = openSync(temporary, 'w')
-  writeFileSync(fd, text)
-  fsyncSync(fd)
-  closeSync(fd)
-  renameSync(temporary, path)
 }
 
 function change(settings: unknown, round: number): unknown {

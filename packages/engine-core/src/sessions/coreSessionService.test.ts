@@ -53,7 +53,7 @@ const DEAD_PID = 2 ** 30
 
 test('a session keeps its start, title, metadata and messages when a later process goes on with it', async () => {
   const prompt = '<user_input mode="act">Fix  the\ttests\nand more</user_input>'
-  await service.createRootSessionWithArtifacts(input('s1', { prompt, metadata: { checkpoint: 1 } }))
+  await service.createRootSessionWithArtifacts(input('s1', { prompt, metadata: { checkpoint: 1 }, squadName: 'q' }))
   await service.persistSessionMessages('s1', [say('a')])
   await service.updateSessionStatus('s1', 'completed', 0)
   expect(await service.getSession('s1')).toMatchObject({
@@ -62,6 +62,10 @@ test('a session keeps its start, title, metadata and messages when a later proce
     endedAt: expect.any(String),
   })
   service.dispose()
+  const folder = join(sessionsDir, 's1')
+  const underWay = `s1.messages.json.${process.pid}.${crypto.randomUUID()}.tmp`
+  for (const name of [underWay, underWay.replace(`${process.pid}`, `${DEAD_PID}`)])
+    writeFileSync(join(folder, name), '')
 
   service = openService()
   const later = input('s1', {
@@ -77,9 +81,11 @@ test('a session keeps its start, title, metadata and messages when a later proce
   }
   const session = await service.getSession('s1')
   expect(session).toMatchObject({ ...kept, status: 'running', model: 'acme-2', endedAt: null, exitCode: null })
+  expect(session?.squadName).toBeUndefined()
   expect(session?.workspaceRoots).toEqual([{ rootId: 'root', path: '/work', owner: 's1' }])
   expect(manifest).toMatchObject({ started_at: kept.startedAt, metadata: kept.metadata, messages_path: messagesPath })
   expect(await service.readSessionMessages('s1')).toEqual([say('a')])
+  expect(readdirSync(folder).toSorted()).toEqual(['s1.json', 's1.messages.json', underWay])
 })
 
 test('a new title or prompt reaches the database and the manifest, and an empty title removes it', async () => {

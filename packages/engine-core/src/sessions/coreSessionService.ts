@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import {
@@ -9,6 +9,7 @@ import {
   type ProviderMessage,
   type SessionStatus,
 } from '@loomdesk/engine-shared'
+import { processExists, removeQuietly } from '@loomdesk/engine-shared/storage'
 import { withOccRetry } from './occRetry.ts'
 import { readPersistedMessagesFile } from './messagesFile.ts'
 import { createOwnerCheck, describeDeath, getOwnProcessIdentity } from './sessionOwner.ts'
@@ -64,7 +65,7 @@ export class CoreSessionService implements SessionService {
 
   async createRootSessionWithArtifacts(input: RootSessionInput): Promise<SessionArtifacts> {
     const stored = await this.getSession(input.sessionId)
-    const { manifestPath, messagesPath } = this.#locate(input.sessionId)
+    const { folder, manifestPath, messagesPath } = this.#locate(input.sessionId)
     const prompt = stored?.prompt ?? input.prompt
     const metadata = { ...stored?.metadata, ...input.metadata }
     const row: SessionRow = {
@@ -84,6 +85,7 @@ export class CoreSessionService implements SessionService {
     this.#store.upsertSession(row)
     const manifest = buildManifestFromRow(row)
     writeManifest(manifestPath, manifest)
+    removeHalfWrittenFiles(folder)
     return { manifest, manifestPath, messagesPath }
   }
 
@@ -167,16 +169,16 @@ export class CoreSessionService implements SessionService {
     return readPersistedMessagesFile(this.#locate(sessionId).messagesPath)
   }
 
-  persistSessionMessages(
+  async persistSessionMessages(
     sessionId: string,
     messages: readonly ProviderMessage[],
     systemPrompt?: string,
   ): Promise<void> {
-    return this.#getTranscript(sessionId).persist(messages, systemPrompt)
+    await this.#getTranscript(sessionId).persist(messages, systemPrompt)
   }
 
-  replaceSessionMessages(sessionId: string, messages: readonly ProviderMessage[]): Promise<void> {
-    return this.#getTranscript(sessionId).replace(messages)
+  async replaceSessionMessages(sessionId: string, messages: readonly ProviderMessage[]): Promise<void> {
+    await this.#getTranscript(sessionId).replace(messages)
   }
 
   async deleteSession(sessionId: string): Promise<{ deleted: boolean }> {
@@ -199,11 +201,12 @@ export class CoreSessionService implements SessionService {
     const isAbandoned = (row: SessionRow) => isNonTerminalSessionStatus(row.status) && !isOwnerAlive(row)
     for (const status of NON_TERMINAL_STATUSES) {
       for (const { sessionId } of this.#store.listSessions({ limit, status }).filter(isAbandoned)) {
-        // Another process may have ended it or gone on with it meanwhile.
-        const failed = withOccRetry(
-          () => [this.#store.getSession(sessionId)].find((row) => row && isAbandoned(row)),
-          (row) => this.#fail(row),
-        )
+        const loadAbandoned = () => {
+          const row = this.#store.getSession(sessionId)
+          // Another process may have ended it or gone on with it meanwhile.
+          return row && isAbandoned(row) ? row : undefined
+        }
+        const failed = withOccRetry(loadAbandoned, (row) => this.#fail(row))
         if (failed) this.#copyToManifest(failed)
       }
     }
@@ -241,5 +244,13 @@ export class CoreSessionService implements SessionService {
 
   #warn(message: string, error: unknown, metadata: Record<string, unknown>): void {
     leveledLog(this.#logger, 'warn', message, { ...metadata, error: formatError(error) })
+  }
+}
+
+/** A process that was killed may have left a copy of a whole transcript. */
+function removeHalfWrittenFiles(folder: string): void {
+  for (const name of readdirSync(folder)) {
+    const writer = /\.json\.(\d+)\.[\da-f-]{36}\.tmp$/.exec(name)?.[1]
+    if (writer !== undefined && !processExists(Number(writer))) removeQuietly(join(folder, name))
   }
 }

@@ -10,7 +10,7 @@ export interface SessionRow extends Omit<SessionRecord, 'workspaceRoots'> {
   processIdentity?: string
 }
 
-export type SqlValue = string | number | null
+type SqlValue = string | number | null
 
 interface Column {
   name: string
@@ -94,13 +94,18 @@ const columns: Record<keyof SessionRow, Column> = {
 
 export const SESSION_COLUMNS: readonly Column[] = Object.values(columns)
 
-/** The values of the given fields, by column name. */
-export function toSqlValues(fields: Partial<SessionRow>): Record<string, SqlValue> {
+/** The values of a whole row by column name. What is absent is stored as nothing. */
+export function toSqlRow(row: SessionRow): Record<string, SqlValue> {
+  return toSqlValues(row, Object.keys(columns))
+}
+
+/** The values of the given fields by column name. */
+export function toSqlValues(
+  values: Partial<SessionRow>,
+  fields: readonly string[] = Object.keys(values),
+): Record<string, SqlValue> {
   return Object.fromEntries(
-    Object.entries(fields).map(([field, value]) => {
-      const column = columns[field as keyof SessionRow]
-      return [column.name, column.toSql(value)]
-    }),
+    (fields as (keyof SessionRow)[]).map((field) => [columns[field].name, columns[field].toSql(values[field])]),
   )
 }
 
@@ -114,13 +119,12 @@ export function toSessionRecord(row: SessionRow): SessionRecord {
   return { ...record, workspaceRoots: [{ rootId: 'root', path: row.workspaceRoot, owner: row.sessionId }] }
 }
 
-/** Of a session that ends, the end is known. */
+/** In these, a session may still run. In all others, it has an end time. */
+export const NON_TERMINAL_STATUSES: readonly SessionStatus[] = ['idle', 'running', 'pending']
+
 export function isNonTerminalSessionStatus(status: SessionStatus): boolean {
   return NON_TERMINAL_STATUSES.includes(status)
 }
-
-/** In these, a session may still run. */
-export const NON_TERMINAL_STATUSES: readonly SessionStatus[] = ['idle', 'running', 'pending']
 
 function parseObject(json: unknown): Record<string, unknown> | undefined {
   if (typeof json !== 'string') return undefined

@@ -1,11 +1,11 @@
 import { join } from 'node:path'
-import type { SessionStatus } from '@loomdesk/engine-shared'
+import { formatError, type SessionStatus } from '@loomdesk/engine-shared'
 import { isSqliteDamageError, loadSqliteDb, type SqliteDb } from '@loomdesk/engine-shared/db'
 import { preserveCorruptFile, withFileLockSync } from '@loomdesk/engine-shared/storage'
-import { readSessionRow, type SessionRow, toSqlValues } from './sessionRow.ts'
+import { readSessionRow, type SessionRow, toSqlRow, toSqlValues } from './sessionRow.ts'
 import { ensureSessionSchema } from './sessionSchema.ts'
 
-export interface SqliteSessionStoreOptions {
+interface SqliteSessionStoreOptions {
   /** The folder of "sessions.db". */
   databaseDir: string
   /** What is known of the sessions without the database. A new one begins with it. */
@@ -14,7 +14,7 @@ export interface SqliteSessionStoreOptions {
   onReplaced: (preservedPath: string, error: unknown) => void
 }
 
-export type SessionChanges = Partial<Pick<SessionRow, 'status' | 'endedAt' | 'exitCode' | 'prompt' | 'metadata'>>
+type SessionChanges = Partial<Pick<SessionRow, 'status' | 'endedAt' | 'exitCode' | 'prompt' | 'metadata'>>
 
 /** The rows of all sessions. Several processes may have the database open. Calls block until SQLite has finished. */
 export class SqliteSessionStore {
@@ -79,23 +79,11 @@ export class SqliteSessionStore {
   }
 
   #open(): SqliteDb {
-    const db = this.#load()
     try {
-      ensureSessionSchema(db, () => {
-        for (const row of this.#options.readKnownSessions()) upsert(db, row)
-      })
-      return db
+      return openDatabase(this.#path, this.#options.readKnownSessions)
     } catch (error) {
-      db.close()
-      throw error
-    }
-  }
-
-  #load(): SqliteDb {
-    try {
-      return loadSqliteDb(this.#path)
-    } catch (error) {
-      throw new Error(`The database of the sessions could not be opened: ${this.#path}`, { cause: error })
+      if (isSqliteDamageError(error)) throw error
+      throw new Error(`The sessions in "${this.#path}" cannot be opened: ${formatError(error)}.`, { cause: error })
     }
   }
 
@@ -112,8 +100,21 @@ export class SqliteSessionStore {
   }
 }
 
+function openDatabase(path: string, readKnownSessions: () => SessionRow[]): SqliteDb {
+  const db = loadSqliteDb(path)
+  try {
+    ensureSessionSchema(db, () => {
+      for (const row of readKnownSessions()) upsert(db, row)
+    })
+    return db
+  } catch (error) {
+    db.close()
+    throw error
+  }
+}
+
 function upsert(db: SqliteDb, row: SessionRow): void {
-  const values = { ...toSqlValues(row), transcript_path: '' }
+  const values = { ...toSqlRow(row), transcript_path: '' }
   const names = Object.keys(values)
   const replacements = names.filter((name) => name !== 'status_lock').map((name) => `${name} = excluded.${name}`)
   db.prepare(
