@@ -31,21 +31,17 @@ import { TranscriptWriter } from './transcriptWriter.ts'
 import { buildSteeringMessage, loadUserFileContent, prepareTurnInput, requirePrompt } from './turnInput.ts'
 import type { SessionConfig, StartInput, TurnInput, TurnResult } from './types.ts'
 
-/** What all sessions of a host share. */
-export interface SessionSurroundings {
-  service: SessionService
-  pendingPrompts: PendingPrompts
-  reports: HostReports
-  /** It knows which providers have trouble. */
-  executor: ReliabilityExecutor
-}
-
-interface ActiveSessionOptions extends SessionSurroundings {
+interface ActiveSessionOptions {
   sessionId: string
   input: StartInput
   /** What an earlier process has left of the session. */
   stored?: SessionRecord
   storedMessages: readonly ProviderMessage[]
+  service: SessionService
+  pendingPrompts: PendingPrompts
+  reports: HostReports
+  /** Shared, since it knows which providers have trouble. */
+  executor: ReliabilityExecutor
   /** Called once the session is over. */
   onReleased: () => void
 }
@@ -114,7 +110,7 @@ export class ActiveSession {
 
   /** Runs a turn now and answers how it went. `onRunning` is called once nothing can refuse it any more. */
   async executeTurn(input: TurnInput, onRunning?: () => void): Promise<TurnResult> {
-    const result = await this.#occupy((signal) => this.#executeTurn(input, signal, onRunning))
+    const result = await this.#occupy((signal) => this.#runTurn(input, signal, onRunning))
     // What waits behind a failed turn would most likely fail as well. It stays in sight until the person goes on.
     if (result.finishReason !== 'error') this.drain()
     return result
@@ -209,7 +205,7 @@ export class ActiveSession {
     })
   }
 
-  async #executeTurn(input: TurnInput, signal: AbortSignal, onRunning?: () => void): Promise<TurnResult> {
+  async #runTurn(input: TurnInput, signal: AbortSignal, onRunning?: () => void): Promise<TurnResult> {
     this.#applyModelChange()
     const turn = await prepareTurnInput(this.#config, input)
     await this.#state.ensureSessionPersisted(this.#config, formatDisplayUserInput(input.prompt))
@@ -218,7 +214,7 @@ export class ActiveSession {
     let finishReason: RunFinishReason = 'error'
     try {
       const result = await this.#executeAgentTurn(turn, signal)
-      ;({ finishReason } = result)
+      finishReason = result.finishReason
       return result
     } catch (error) {
       this.#announceError(error, false)
@@ -285,11 +281,10 @@ export class ActiveSession {
     pendingPrompts.clear(sessionId)
     if (this.#state.artifacts) await this.#trySave()
     if (!this.#state.hasEnded) await this.#state.updateStatus(status, status === 'failed' ? 1 : 0)
-    for (const closing of [this.#agent.shutdown(), this.#tools.settle()]) {
-      await closing.catch((error: unknown) => {
-        reports.warn('session.release', 'A session did not end cleanly', error, { sessionId })
-      })
+    const reportFailure = (error: unknown) => {
+      reports.warn('session.release', 'A session did not end cleanly', error, { sessionId })
     }
+    await Promise.all([this.#agent.shutdown().catch(reportFailure), this.#tools.settle().catch(reportFailure)])
     onReleased()
     reports.emit({ type: 'ended', payload: { sessionId, reason, ts: Date.now() } })
   }
