@@ -37,7 +37,7 @@ export interface IconButtonProps extends Omit<ButtonProps, 'children'> {
   icon: LucideIcon
   /** Its accessible name and its tooltip. */
   label: string
-  /** Shown in the tooltip behind the label, as `formatShortcut` or the like writes it. */
+  /** Shown in the tooltip behind the label, as people read it: "Ctrl N". */
   shortcut?: string
 }
 

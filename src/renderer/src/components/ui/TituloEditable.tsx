@@ -1,4 +1,5 @@
-import { useRef, useState, type ReactNode } from 'react'
+import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { flushSync } from 'react-dom'
 import { cn } from './cn.ts'
 import { Input } from './Input.tsx'
 
@@ -26,6 +27,7 @@ export function TituloEditable({
   'aria-current': current,
 }: TituloEditableProps) {
   const [isRenaming, setRenaming] = useState(false)
+  const row = useRef<HTMLButtonElement>(null)
   // Removing the field takes its focus too, which must not end the renaming a second time.
   const isOver = useRef(false)
 
@@ -35,6 +37,12 @@ export function TituloEditable({
     setRenaming(false)
     const trimmed = name?.trim()
     if (trimmed && trimmed !== titulo) onRenombrar(trimmed)
+  }
+  const endByKey = (event: KeyboardEvent, name?: string) => {
+    // The row takes the focus back and would take the Enter as a click.
+    event.preventDefault()
+    flushSync(() => end(name))
+    row.current?.focus()
   }
 
   if (isRenaming) {
@@ -48,8 +56,8 @@ export function TituloEditable({
         onBlur={(event) => end(event.target.value)}
         onKeyDown={(event) => {
           event.stopPropagation()
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing) end(event.currentTarget.value)
-          if (event.key === 'Escape') end()
+          if (event.key === 'Enter' && !event.nativeEvent.isComposing) endByKey(event, event.currentTarget.value)
+          if (event.key === 'Escape') endByKey(event)
         }}
         className={className}
       />
@@ -57,9 +65,13 @@ export function TituloEditable({
   }
   return (
     <button
+      ref={row}
       type="button"
       aria-current={current || undefined}
-      onClick={onActivar}
+      onClick={(event) => {
+        // The second click of a double click renames and nothing else.
+        if (event.detail < 2) onActivar()
+      }}
       onDoubleClick={() => {
         isOver.current = false
         setRenaming(true)

@@ -4,7 +4,12 @@ import { useTranslation } from '../../i18n/index.ts'
 import { Icon } from './Icon.tsx'
 import { dismissToast, toastStore, type Toast } from './toasts.ts'
 
-/** Stands once in the page and shows what `pushToast` raises, the newest at the bottom. */
+const maxVisible = 4
+
+/**
+ * Stands once in the page and shows what `pushToast` raises, in that order; the rest waits for room. It hangs below the
+ * header strip, where it covers neither the composer nor an approval.
+ */
 export function ToastHost() {
   const toasts = useSyncExternalStore(toastStore.subscribe, toastStore.getSnapshot)
   return (
@@ -12,9 +17,9 @@ export function ToastHost() {
       data-toasts
       // Dialogs hide the page from assistive technology, but not its live regions.
       aria-live="polite"
-      className="pointer-events-none fixed right-4 bottom-[max(16px,env(safe-area-inset-bottom))] left-4 z-50 flex flex-col items-end gap-2"
+      className="pointer-events-none fixed top-[calc(52px+env(safe-area-inset-top))] right-3 left-3 z-50 flex flex-col items-end gap-2"
     >
-      {toasts.map((toast) => (
+      {toasts.slice(0, maxVisible).map((toast) => (
         <ToastCard key={toast.id} toast={toast} />
       ))}
     </div>
