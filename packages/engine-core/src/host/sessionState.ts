@@ -100,7 +100,6 @@ export class SessionState {
   toRecord(config: SessionConfig): SessionRecord {
     const { sessionId, source, interactive } = this.#options
     const workspaceRoot = resolveWorkspacePath(config)
-    const metadata = this.#metadata
     return {
       sessionId,
       source,
@@ -120,7 +119,7 @@ export class SessionState {
       enableSquads: false,
       isSubagent: false,
       prompt: this.#prompt,
-      metadata,
+      metadata: this.#artifacts?.manifest.metadata ?? this.#metadata,
       messagesPath: this.#artifacts?.messagesPath,
       updatedAt: this.#updatedAt,
     }

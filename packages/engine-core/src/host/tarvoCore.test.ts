@@ -1,8 +1,12 @@
 import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { CoreSessionEvent, ProviderMessage } from '@loomdesk/engine-shared'
-import { formatDisplayUserInput } from '@loomdesk/engine-shared'
+import {
+  type CoreSessionEvent,
+  createTool,
+  formatDisplayUserInput,
+  type ProviderMessage,
+} from '@loomdesk/engine-shared'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../../../../test/support/modelServer/index.ts'
 import { MemorySessionService } from './memorySessionService.ts'
@@ -133,6 +137,27 @@ test('a session is live once, and a start that is stopped leaves nothing behind'
   await stopped
   await expect(core.listSessionTools(sessionId)).rejects.toThrow('Session not found: chat')
   expect(events.at(-1)).toMatchObject({ type: 'ended', payload: { reason: 'stopped' } })
+})
+
+test('an agent has the tools that its host and its session give it', async () => {
+  await core.dispose()
+  const capabilities = { toolExecutors: { askQuestion: async () => 'yes' } }
+  core = await TarvoCore.create({ sessionService: service, capabilities })
+  const extraTools = ['editor', 'deploy'].map((name) =>
+    createTool({ name, description: 'mine', inputSchema: {}, execute: async () => '' }),
+  )
+  await core.start({ config: { ...config, extraTools }, interactive: true })
+  const tools = await core.listSessionTools(sessionId)
+  expect(tools.map(({ name }) => name)).toEqual(expect.arrayContaining(['ask_question', 'run_commands', 'deploy']))
+  expect(tools.map(({ name }) => name)).not.toContain('ask_questions')
+  expect(tools.filter(({ description }) => description === 'mine')).toMatchObject([{ name: 'deploy' }])
+
+  const bare = { ...config, sessionId: 'bare', enableTools: false, extraTools }
+  await core.start({ config: bare, interactive: true })
+  await expect(core.listSessionTools('bare')).resolves.toHaveLength(2)
+  await expect(core.start({ config, environmentId: 'wsl' })).rejects.toThrow(
+    'Execution environment "wsl" is unsupported: session_runner_not_installed',
+  )
 })
 
 test('a stored session goes on where another process left it', async () => {
