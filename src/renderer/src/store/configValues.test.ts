@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { ConfigValues } from './configValues.ts'
 
 let disk: Record<string, unknown>
@@ -24,6 +24,7 @@ beforeEach(() => {
   refused = []
   failures = []
   config = create()
+  config.subscribe('git.authorName', () => {})
 })
 
 const shown = () => config.get('git.authorName').value
@@ -42,8 +43,20 @@ test('a change of a map keeps what was in it before the page had read it', async
   expect(disk['sidebar.colors']).toEqual({ a: 'red', b: 'blue' })
 })
 
+test('a setting that nobody looks at any more is read anew', async () => {
+  const stop = config.subscribe('sidebar.colors', () => {})
+  const writing = config.set('sidebar.colors', 'mine')
+  stop()
+  expect(config.get('sidebar.colors').value).toBe('mine')
+  await writing
+  disk['sidebar.colors'] = 'of the main process'
+  config.get('sidebar.colors')
+  await vi.waitFor(() => expect(config.get('sidebar.colors').value).toBe('of the main process'))
+})
+
 test('a phone changes no setting of the desktop', async () => {
   config = create(true)
+  config.subscribe('git.authorName', () => {})
   await config.set('git.authorName', 'phone')
   expect([shown(), disk['git.authorName']]).toEqual(['old', 'old'])
   expect(failures[0]).toContain('local to the desktop')

@@ -41,6 +41,8 @@ interface Entry extends ConfigEntry {
   reading: Promise<void>
   /** The last write on its way. */
   writing: Promise<unknown>
+  /** Writes that have not ended. */
+  pending: number
   changes: number
 }
 
@@ -48,7 +50,7 @@ interface Entry extends ConfigEntry {
 export class ConfigValues {
   readonly #needs: ConfigValuesNeeds
   readonly #entries = new Map<string, Entry>()
-  readonly #listeners = new Set<() => void>()
+  readonly #listeners = new Map<string, Set<() => void>>()
 
   constructor(needs: ConfigValuesNeeds) {
     this.#needs = needs
@@ -59,9 +61,16 @@ export class ConfigValues {
     return this.#entries.get(key) ?? this.#read(key)
   }
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener)
-    return () => void this.#listeners.delete(listener)
+  /** A setting that nobody looks at any more is read anew the next time: the main process may have changed it. */
+  subscribe(key: string, listener: () => void): () => void {
+    const listeners = this.#listeners.get(key) ?? new Set()
+    this.#listeners.set(key, listeners.add(listener))
+    return () => {
+      listeners.delete(listener)
+      if (listeners.size > 0) return
+      this.#listeners.delete(key)
+      this.#forgetUnused(key)
+    }
   }
 
   /** The change gets the value as it is once it has been read, so that nothing written before the page is lost. */
@@ -74,7 +83,7 @@ export class ConfigValues {
   async set(key: string, value: unknown): Promise<void> {
     const entry = this.#entries.get(key) ?? this.#read(key)
     const before = entry.writing
-    this.#update(key, { value, changes: entry.changes + 1 })
+    this.#update(key, { value, changes: entry.changes + 1, pending: entry.pending + 1 })
     const write = this.#write(key, value, Promise.all([entry.reading, before]))
     this.#update(key, { writing: write })
     await write
@@ -94,6 +103,8 @@ export class ConfigValues {
         error instanceof PersistConfigError ? error : new PersistConfigError(key, 'write-failed', error),
       )
     }
+    this.#update(key, { pending: (this.#entries.get(key)?.pending ?? 1) - 1 })
+    this.#forgetUnused(key)
   }
 
   #read(key: string): Entry {
@@ -105,6 +116,7 @@ export class ConfigValues {
       persisted: undefined,
       reading,
       writing: reading,
+      pending: 0,
       changes: 0,
     }
     this.#entries.set(key, entry)
@@ -121,10 +133,14 @@ export class ConfigValues {
     }
   }
 
+  #forgetUnused(key: string): void {
+    if (!this.#listeners.has(key) && this.#entries.get(key)?.pending === 0) this.#entries.delete(key)
+  }
+
   #update(key: string, change: Partial<Entry>): void {
     const entry = this.#entries.get(key)
     if (!entry) return
     this.#entries.set(key, { ...entry, ...change })
-    for (const listener of this.#listeners) listener()
+    for (const listener of this.#listeners.get(key) ?? []) listener()
   }
 }

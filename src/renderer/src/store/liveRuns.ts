@@ -1,5 +1,5 @@
 import type { CoreSessionEvent, SessionStreamEvent } from '@loomdesk/engine-shared/browser'
-import type { EventEnvelope, SessionSnapshot, SessionStateChange, SessionSummary } from '@loomdesk/ipc'
+import type { EventEnvelope, LiveTurn, SessionSnapshot, SessionStateChange, SessionSummary } from '@loomdesk/ipc'
 import { beginLiveTurn, followTurn } from '../../../shared/liveTurn.ts'
 import { IDLE_RUN, isWaitingHumanInteraction, type OpeningPrompt, type RunRecord } from './runRecord.ts'
 
@@ -85,9 +85,9 @@ export class LiveRunsStore {
   }
 
   /** Opens a turn at once for a message to an idle session. A refused message closes it again and leaves no trace. */
-  async whileSending<T>(sessionId: string, send: () => Promise<T>): Promise<T> {
+  async whileSending<T>(sessionId: string, message: OpeningPrompt, send: () => Promise<T>): Promise<T> {
     const opensTurn = !this.get(sessionId).turn
-    if (opensTurn) this.beginTurn(sessionId)
+    if (opensTurn) this.beginTurn(sessionId, message)
     const turn = this.get(sessionId).turn
     this.#sending.set(sessionId, (this.#sending.get(sessionId) ?? 0) + 1)
     try {
@@ -95,7 +95,7 @@ export class LiveRunsStore {
     } catch (error) {
       const run = this.get(sessionId)
       const isUntouched = run.turn?.startedAt === turn?.startedAt && run.turn?.blocks.length === 0
-      if (opensTurn && isUntouched) this.patch(sessionId, { busy: false, turn: null })
+      if (opensTurn && isUntouched) this.patch(sessionId, { busy: false, turn: null, opening: null })
       throw error
     } finally {
       const left = (this.#sending.get(sessionId) ?? 1) - 1
@@ -105,12 +105,12 @@ export class LiveRunsStore {
   }
 
   endTurn(sessionId: string, endedAt = this.#needs.now()): void {
-    const { turn, endedTurns, lastTurn, pausedAt, revision } = this.get(sessionId)
+    const { turn, opening, endedTurns, lastTurn, pausedAt, revision } = this.get(sessionId)
     this.patch(sessionId, {
       busy: false,
       runOpen: false,
       turn: null,
-      endedTurns: turn ? [...endedTurns, turn] : endedTurns,
+      endedTurns: turn ? [...endedTurns, withOpening(turn, opening)] : endedTurns,
       opening: null,
       lastTurn: turn
         ? {
@@ -306,6 +306,13 @@ export class LiveRunsStore {
       this.patch(sessionId, { activity: null, retrying: null })
     }
   }
+}
+
+/** Nothing that a person said is absent until the transcript has it. */
+function withOpening(turn: LiveTurn, opening: OpeningPrompt | null): LiveTurn {
+  if (!opening) return turn
+  const { clientMessageId: id, text, images } = opening
+  return { ...turn, blocks: [{ kind: 'user', id, text, images }, ...turn.blocks] }
 }
 
 function isActive(state: SessionSummary['state']): boolean {

@@ -9,7 +9,7 @@ export interface RunRecord {
   turn: LiveTurn | null
   /** Turns that have ended, until the transcript that holds them is on screen. */
   endedTurns: readonly LiveTurn[]
-  /** The message from the queue with which the running turn began. */
+  /** The message with which the running turn began, when it was sent from here or came from the queue. */
   opening: OpeningPrompt | null
   lastTurn: { durationMs: number; tokensIn: number; tokensOut: number } | null
   /** Why the turn ended, when it failed. */

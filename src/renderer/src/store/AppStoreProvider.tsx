@@ -1,0 +1,59 @@
+import type { SessionSummary } from '@loomdesk/ipc'
+import { createContext, useContext, useEffect, useState, useSyncExternalStore, type ReactNode } from 'react'
+import { invoke, onEvent, onReconnect } from '../ipc/index.ts'
+import { AppStore } from './appStore.ts'
+import { liveRuns } from './liveRun.ts'
+import { clearSessionDraft } from './sessionDrafts.ts'
+import type { SessionsState } from './sessionsReducer.ts'
+
+const StoreContext = createContext<AppStore | null>(null)
+
+/** Keeps the list of sessions for everything inside, and follows the main process while it is on the page. */
+export function AppStoreProvider({ children }: { children: ReactNode }) {
+  const [store] = useState(
+    () =>
+      new AppStore({
+        invoke,
+        onEvent,
+        onReconnect,
+        liveRuns,
+        clearDraft: clearSessionDraft,
+        isInView: () => document.visibilityState === 'visible' && document.hasFocus(),
+        now: Date.now,
+      }),
+  )
+  useEffect(() => {
+    const stop = store.start()
+    window.addEventListener('focus', store.reviewSelected)
+    return () => {
+      window.removeEventListener('focus', store.reviewSelected)
+      stop()
+    }
+  }, [store])
+  return <StoreContext value={store}>{children}</StoreContext>
+}
+
+export const useSessions = () => useAppState(({ sessions }) => sessions)
+export const useSessionsLoaded = () => useAppState(({ loaded }) => loaded)
+/** Why the list could not be loaded. */
+export const useSessionsError = () => useAppState(({ error }) => error)
+export const useSelectedSessionId = () => useAppState(({ selectedSessionId }) => selectedSessionId)
+export const useSelectedSession = (): SessionSummary | null =>
+  useAppState(({ sessions, selectedSessionId }) => sessions.find(({ id }) => id === selectedSessionId) ?? null)
+
+/** Failures reject with a message for the person. */
+export function useAppActions(): Pick<AppStore, 'select' | 'refresh' | 'create' | 'remove'> {
+  return useStore()
+}
+
+/** `select` picks something that keeps its identity while it has not changed. */
+function useAppState<Part>(select: (state: SessionsState) => Part): Part {
+  const store = useStore()
+  return useSyncExternalStore(store.subscribe, () => select(store.getState()))
+}
+
+function useStore(): AppStore {
+  const store = useContext(StoreContext)
+  if (!store) throw new Error('useStore must be used within <AppStoreProvider>')
+  return store
+}

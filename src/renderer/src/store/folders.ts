@@ -1,0 +1,36 @@
+import type { ChannelAnswer, WorkspaceFolder } from '@loomdesk/ipc'
+import { useSyncExternalStore } from 'react'
+import { invoke, onEvent } from '../ipc/index.ts'
+import { SharedReading } from './sharedReading.ts'
+
+const reading = new SharedReading<readonly WorkspaceFolder[]>({
+  read: async () => (await invoke('folder:list')).folders,
+  follow: (onChange) =>
+    onEvent(({ kind }) => {
+      if (kind === 'folders-updated') onChange()
+    }),
+})
+
+const none: readonly WorkspaceFolder[] = []
+
+/** The folders of the sidebar, the same for everybody who shows them. */
+export function useFolders() {
+  const { value, error } = useSyncExternalStore(reading.subscribe, reading.getState)
+  return { folders: value ?? none, loading: value === undefined && error === null, error, ...folderActions }
+}
+
+/** Each fails as its request does, and then the list stays as it was. */
+export const folderActions = {
+  reload: reading.reload,
+  add: (path: string) => publish(invoke('folder:add', { path })),
+  /** Takes it off the list. Nothing on the disk is touched. */
+  remove: (path: string) => publish(invoke('folder:remove', { path })),
+  /** Null stands for the usual place, here and below. */
+  setDocsPath: (path: string, docsPath: string | null) => publish(invoke('folder:setDocsPath', { path, docsPath })),
+  setWorktreesPath: (path: string, worktreesPath: string | null) =>
+    publish(invoke('folder:setWorktreesPath', { path, worktreesPath })),
+}
+
+async function publish(answer: Promise<ChannelAnswer<'folder:list'>>): Promise<void> {
+  reading.publish((await answer).folders)
+}

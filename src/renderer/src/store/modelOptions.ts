@@ -1,0 +1,23 @@
+import type { ModelOption } from '@loomdesk/ipc'
+import { useSyncExternalStore } from 'react'
+import { invoke, onEvent } from '../ipc/index.ts'
+import { SharedReading } from './sharedReading.ts'
+
+const reading = new SharedReading<readonly ModelOption[]>({
+  read: () => invoke('provider:allModelOptions'),
+  follow: (onChange) =>
+    onEvent(({ kind }) => {
+      if (kind === 'provider-models-updated') onChange()
+    }),
+})
+
+const none: readonly ModelOption[] = []
+
+/** All models that a session can use. Hidden ones are marked. */
+export function useModelOptions() {
+  const { value, error } = useSyncExternalStore(reading.subscribe, reading.getState)
+  return { options: value ?? none, loading: value === undefined && error === null, error }
+}
+
+/** For whoever has changed providers or their models: only newly read models are announced by an event. */
+export const reloadModelOptions = reading.reload

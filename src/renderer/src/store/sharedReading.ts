@@ -1,0 +1,73 @@
+export interface ReadingState<Value> {
+  /** Undefined until it has been read once. */
+  value: Value | undefined
+  /** Why the last attempt to read it failed. */
+  error: string | null
+}
+
+interface SharedReadingNeeds<Value> {
+  read(): Promise<Value>
+  /** Calls back when the value has changed in the main process. Answers a function that ends it. */
+  follow(onChange: () => void): () => void
+}
+
+/** Something of the main process that several components show: they share one request and one subscription. */
+export class SharedReading<Value> {
+  readonly #needs: SharedReadingNeeds<Value>
+  readonly #listeners = new Set<() => void>()
+  #state: ReadingState<Value> = { value: undefined, error: null }
+  #reading: Promise<void> | undefined
+  /** The answer on its way is older than a change. */
+  #isOutdated = false
+  #stopFollowing = () => {}
+
+  constructor(needs: SharedReadingNeeds<Value>) {
+    this.#needs = needs
+  }
+
+  readonly getState = (): ReadingState<Value> => this.#state
+
+  /** The first listener has the value read again, since nobody followed it before. */
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    if (this.#listeners.size === 1) {
+      this.#stopFollowing = this.#needs.follow(() => void this.reload())
+      void this.reload()
+    }
+    return () => {
+      this.#listeners.delete(listener)
+      if (this.#listeners.size === 0) this.#stopFollowing()
+    }
+  }
+
+  /** Ends when a value that is no older than this call is there, or could not be read. */
+  readonly reload = (): Promise<void> => {
+    this.#isOutdated = true
+    this.#reading ??= this.#read().finally(() => (this.#reading = undefined))
+    return this.#reading
+  }
+
+  /** Takes the value that the answer to a change has brought. */
+  publish(value: Value): void {
+    this.#isOutdated = true
+    this.#set({ value, error: null })
+  }
+
+  async #read(): Promise<void> {
+    try {
+      let value: Value
+      do {
+        this.#isOutdated = false
+        value = await this.#needs.read()
+      } while (this.#isOutdated)
+      this.#set({ value, error: null })
+    } catch (error) {
+      this.#set({ ...this.#state, error: error instanceof Error ? error.message : String(error) })
+    }
+  }
+
+  #set(state: ReadingState<Value>): void {
+    this.#state = state
+    for (const listener of this.#listeners) listener()
+  }
+}

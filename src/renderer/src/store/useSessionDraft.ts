@@ -1,0 +1,29 @@
+import { useCallback, useMemo, useSyncExternalStore } from 'react'
+import { clearSessionDraft, readDraft, type SessionDraft, subscribeToDraft, updateDraft } from './sessionDrafts.ts'
+
+/** What the person is writing to the session, shared by all who show it. */
+export function useSessionDraft(sessionId: string) {
+  const subscribe = useCallback((listener: () => void) => subscribeToDraft(sessionId, listener), [sessionId])
+  const draft = useSyncExternalStore(subscribe, () => readDraft(sessionId))
+  const setters = useMemo(() => draftSetters(sessionId), [sessionId])
+  return { ...draft, ...setters }
+}
+
+type Next<Value> = Value | ((current: Value) => Value)
+
+function draftSetters(sessionId: string) {
+  return {
+    setText: (text: Next<string>) => updateDraft(sessionId, { text: resolve(text, readDraft(sessionId).text) }),
+    setTextAndSelection: (text: string, selectionStart: number, selectionEnd = selectionStart) =>
+      updateDraft(sessionId, { text, selectionStart, selectionEnd }),
+    setImages: (images: Next<SessionDraft['images']>) =>
+      updateDraft(sessionId, { images: resolve(images, readDraft(sessionId).images) }),
+    setSelection: (selectionStart: number, selectionEnd = selectionStart) =>
+      updateDraft(sessionId, { selectionStart, selectionEnd }),
+    clear: () => clearSessionDraft(sessionId),
+  }
+}
+
+function resolve<Value>(next: Next<Value>, current: Value): Value {
+  return typeof next === 'function' ? (next as (current: Value) => Value)(current) : next
+}
