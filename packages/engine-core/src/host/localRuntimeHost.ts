@@ -28,8 +28,9 @@ export class LocalRuntimeHost {
     this.#service = sessionService
     this.#reports = new HostReports({ logger, telemetry })
     this.pendingPrompts = new PendingPrompts({
-      onChange: (sessionId, prompts) => {
-        this.#reports.emit({ type: 'pending_prompts', payload: { sessionId, prompts } })
+      onChange: (sessionId, prompts, delivered) => {
+        const payload = { sessionId, prompts, ...(delivered && { delivered }) }
+        this.#reports.emit({ type: 'pending_prompts', payload })
       },
       onSteer: (sessionId) => this.#sessions.get(sessionId)?.drain(),
     })

@@ -39,3 +39,24 @@ test('a queue is edited only where it is still the one that the person saw', () 
   expect(steered).toStrictEqual([sessionId])
   expect([queue.takeNext(sessionId)?.prompt, queue.takeNext(sessionId)?.prompt]).toStrictEqual(['b', 'A'])
 })
+
+test('whoever follows a queue learns which prompt the agent got, and whether it opens a turn', () => {
+  const delivered: unknown[] = []
+  const queue = new PendingPrompts({
+    onChange: (_, prompts, prompt) => prompt && delivered.push([prompt.prompt, prompt.delivery, prompts.length]),
+    onSteer() {},
+  })
+  for (const prompt of ['later', 'deleted']) queue.add(sessionId, { prompt, delivery: 'queue' })
+  for (const prompt of ['now', 'too late']) queue.add(sessionId, { prompt, delivery: 'steer' })
+  queue.delete({ sessionId, promptId: queue.list({ sessionId })[1]?.id ?? '' })
+
+  queue.consumeSteer(sessionId)
+  queue.takeNext(sessionId)
+  queue.takeNext(sessionId)
+  queue.takeNext(sessionId)
+  expect(delivered).toStrictEqual([
+    ['now', 'steer', 2],
+    ['too late', 'queue', 1],
+    ['later', 'queue', 0],
+  ])
+})

@@ -1,10 +1,10 @@
-import type { PendingPrompt } from '@loomdesk/engine-shared'
+import type { PendingPrompt, PromptDelivery } from '@loomdesk/engine-shared'
 import { requirePrompt } from './turnInput.ts'
 import type { TurnInput } from './types.ts'
 
 export interface PendingPromptsOptions {
-  /** Told the whole queue after each change of it. */
-  onChange: (sessionId: string, prompts: PendingPrompt[]) => void
+  /** Told the whole queue after each change of it, and the prompt that has just left it for the agent. */
+  onChange: (sessionId: string, prompts: PendingPrompt[], delivered?: PendingPrompt) => void
   /** A prompt is to reach the agent soon, which may have nothing to do at the moment. */
   onSteer: (sessionId: string) => void
 }
@@ -26,13 +26,7 @@ export class PendingPrompts {
   }
 
   list({ sessionId }: { sessionId: string }): PendingPrompt[] {
-    return this.#read(sessionId).map(({ id, prompt, delivery, userImages, clientMessageId }) => ({
-      id,
-      prompt,
-      delivery,
-      ...(userImages && { images: [...userImages] }),
-      ...(clientMessageId && { clientMessageId }),
-    }))
+    return this.#read(sessionId).map(describePrompt)
   }
 
   /** Answers `updated` false when the prompt does not wait any more. */
@@ -60,7 +54,9 @@ export class PendingPrompts {
   }
 
   delete({ sessionId, promptId }: PromptReference): { prompts: PendingPrompt[] } {
-    this.#take(sessionId, ({ id }) => id === promptId)
+    const queue = this.#read(sessionId)
+    const rest = queue.filter(({ id }) => id !== promptId)
+    if (rest.length < queue.length) this.#write(sessionId, rest)
     return { prompts: this.list({ sessionId }) }
   }
 
@@ -82,37 +78,47 @@ export class PendingPrompts {
 
   /** Takes what is meant for the running agent. */
   consumeSteer(sessionId: string): QueuedPrompt | undefined {
-    return this.#take(sessionId, ({ delivery }) => delivery === 'steer')
+    return this.#deliver(sessionId, this.#findSteer(sessionId), 'steer')
   }
 
   /** Takes the prompt of the next turn. One that came too late for the agent goes first. */
   takeNext(sessionId: string): QueuedPrompt | undefined {
-    return this.consumeSteer(sessionId) ?? this.#take(sessionId, () => true)
+    return this.#deliver(sessionId, this.#findSteer(sessionId) ?? this.#read(sessionId)[0], 'queue')
   }
 
   clear(sessionId: string): void {
     if (this.#queues.has(sessionId)) this.#write(sessionId, [])
   }
 
-  #take(sessionId: string, matches: (prompt: QueuedPrompt) => boolean): QueuedPrompt | undefined {
-    const queue = this.#read(sessionId)
-    const taken = queue.find(matches)
-    if (taken) {
-      this.#write(
-        sessionId,
-        queue.filter((queued) => queued !== taken),
-      )
-    }
-    return taken
+  #findSteer(sessionId: string): QueuedPrompt | undefined {
+    return this.#read(sessionId).find(({ delivery }) => delivery === 'steer')
+  }
+
+  /** `delivery` says where the prompt has really gone, whatever was planned for it. */
+  #deliver(sessionId: string, prompt: QueuedPrompt | undefined, delivery: PromptDelivery): QueuedPrompt | undefined {
+    if (!prompt) return undefined
+    const rest = this.#read(sessionId).filter((queued) => queued !== prompt)
+    this.#write(sessionId, rest, describePrompt({ ...prompt, delivery }))
+    return prompt
   }
 
   #read(sessionId: string): readonly QueuedPrompt[] {
     return this.#queues.get(sessionId) ?? []
   }
 
-  #write(sessionId: string, queue: readonly QueuedPrompt[]): void {
+  #write(sessionId: string, queue: readonly QueuedPrompt[], delivered?: PendingPrompt): void {
     if (queue.length > 0) this.#queues.set(sessionId, queue)
     else this.#queues.delete(sessionId)
-    this.#options.onChange(sessionId, this.list({ sessionId }))
+    this.#options.onChange(sessionId, this.list({ sessionId }), delivered)
+  }
+}
+
+function describePrompt({ id, prompt, delivery, userImages, clientMessageId }: QueuedPrompt): PendingPrompt {
+  return {
+    id,
+    prompt,
+    delivery,
+    ...(userImages && { images: [...userImages] }),
+    ...(clientMessageId && { clientMessageId }),
   }
 }
