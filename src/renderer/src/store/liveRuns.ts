@@ -21,6 +21,8 @@ export class LiveRunsStore {
   #started = false
   /** Messages on their way to the main process, by session. What it says of the session may be older than they are. */
   readonly #sending = new Map<string, number>()
+  /** How many messages have arrived there or were refused, by session. */
+  readonly #sent = new Map<string, number>()
   readonly #lastEventNumbers = new Map<string, number>()
   /** Events that came while a snapshot of their session was read. */
   readonly #hydrations = new Map<string, Set<EventEnvelope[]>>()
@@ -101,6 +103,7 @@ export class LiveRunsStore {
       const left = (this.#sending.get(sessionId) ?? 1) - 1
       if (left > 0) this.#sending.set(sessionId, left)
       else this.#sending.delete(sessionId)
+      this.#sent.set(sessionId, (this.#sent.get(sessionId) ?? 0) + 1)
     }
   }
 
@@ -156,22 +159,32 @@ export class LiveRunsStore {
     const missed: EventEnvelope[] = []
     const hydrations = this.#hydrations.get(sessionId) ?? new Set()
     this.#hydrations.set(sessionId, hydrations.add(missed))
+    const shownTurns = this.get(sessionId).endedTurns.length
+    const sentBefore = this.#sent.get(sessionId)
     try {
       const snapshot = await read()
       hydrations.delete(missed)
       const { turn, approvals, questions, queue, eventNumber } = snapshot.active
       const run = this.get(sessionId)
+      const hasSentMeanwhile = this.#sending.has(sessionId) || this.#sent.get(sessionId) !== sentBefore
+      const isOlder = run.turn !== null || (this.#lastEventNumbers.get(sessionId) ?? 0) > eventNumber
+      if (!turn && hasSentMeanwhile && isOlder) {
+        // The answer is older than the message, and what happened since then has been followed already.
+        show(snapshot)
+        this.patch(sessionId, { endedTurns: run.endedTurns.slice(shownTurns) })
+        return
+      }
       this.#lastEventNumbers.set(sessionId, eventNumber)
       show(snapshot)
-      // A message on its way opens its turn there in a moment.
-      const isSending = this.#sending.has(sessionId) && !turn
       this.patch(sessionId, {
         endedTurns: [],
         approvals,
         questions,
         queued: queue,
-        ...(!isSending && { busy: turn !== undefined, runOpen: turn !== undefined, turn: turn ?? null }),
-        ...(turn && { opening: run.turn ? run.opening : null }),
+        busy: turn !== undefined,
+        runOpen: turn !== undefined,
+        turn: turn ?? null,
+        opening: turn && run.turn ? run.opening : null,
       })
       for (const event of missed) {
         if (event.kind !== 'session-event' || (event.eventNumber ?? 0) > eventNumber) this.#receive(event)

@@ -43,6 +43,24 @@ const session = (id: string, fields: Partial<SessionSummary> = {}): SessionSumma
   ...fields,
 })
 
+const snapshot = (active: Partial<SessionSnapshot['active']>): SessionSnapshot => ({
+  session: session('s1'),
+  messages: [],
+  turns: [],
+  active: {
+    state: 'idle',
+    status: 'idle',
+    pendingApproval: false,
+    queued: 0,
+    queue: [],
+    archived: false,
+    approvals: [],
+    questions: [],
+    eventNumber: 0,
+    ...active,
+  },
+})
+
 const status = (value: SessionStatus, eventNumber?: number): EventEnvelope => ({
   kind: 'session-event',
   sessionId: 's1',
@@ -71,9 +89,11 @@ const approval = (approvalId: string): EventEnvelope => ({
 const closed = (sessionId: string) =>
   send({ kind: 'session-state', sessionId, payload: { state: 'closed', pendingApproval: false, title: '' } })
 
+const hello = { clientMessageId: 'c1', text: 'Hi' }
+
 describe('a live turn', () => {
   test('opens with the message, does not count the wait for a person, and stays until its transcript is shown', async () => {
-    await liveRuns.whileSending('s1', async () => send(status('running')))
+    await liveRuns.whileSending('s1', hello, async () => send(status('running')))
     expect(liveRuns.get('s1')).toMatchObject({ busy: true, revision: 0 })
 
     send(text('Hello'))
@@ -96,13 +116,20 @@ describe('a live turn', () => {
       turn: null,
       approvals: [],
       lastTurn: { durationMs: 3000 },
-      endedTurns: [{ blocks: [{ text: 'Hello' }] }],
+      endedTurns: [
+        {
+          blocks: [
+            { kind: 'user', text: 'Hi' },
+            { kind: 'text', text: 'Hello' },
+          ],
+        },
+      ],
       revision: 1,
     })
   })
 
   test('of a refused message leaves no trace, and an old list does not end a new one', async () => {
-    const refused = liveRuns.whileSending('s1', async () => {
+    const refused = liveRuns.whileSending('s1', hello, async () => {
       time = 2000
       liveRuns.reconcileSession(session('s1', { updatedAt: 1500 }))
       expect(liveRuns.get('s1').busy).toBe(true)
@@ -139,6 +166,28 @@ describe('a live turn', () => {
     expect(calls).toBe(1)
   })
 
+  test('goes on when the answer to an earlier reading comes after its message was sent', async () => {
+    send(status('running', 1))
+    send(text('First', 2))
+    send(status('idle', 3))
+    const answer = Promise.withResolvers<SessionSnapshot>()
+    const taken = liveRuns.hydrate(
+      's1',
+      () => answer.promise,
+      () => {},
+    )
+    await liveRuns.whileSending('s1', hello, async () => {})
+    send(text('Second', 4))
+    answer.resolve(snapshot({ eventNumber: 3 }))
+    await taken
+    expect(liveRuns.get('s1')).toMatchObject({
+      busy: true,
+      endedTurns: [],
+      opening: hello,
+      turn: { blocks: [{ text: 'Second' }] },
+    })
+  })
+
   test('is taken over in its middle with what came while it was read, and nothing twice', async () => {
     const answer = Promise.withResolvers<SessionSnapshot>()
     const shown: string[] = []
@@ -151,19 +200,8 @@ describe('a live turn', () => {
     send(text('two ', 2))
     send(text('three', 3))
     shown.length = 0
-    answer.resolve({
-      session: session('s1', { state: 'running' }),
-      messages: [],
-      turns: [],
-      active: {
-        state: 'running',
-        status: 'running',
-        pendingApproval: false,
-        queued: 0,
-        queue: [],
-        archived: false,
-        approvals: [],
-        questions: [],
+    answer.resolve(
+      snapshot({
         eventNumber: 2,
         turn: {
           startedAt: 900,
@@ -172,8 +210,8 @@ describe('a live turn', () => {
           answerStart: 1,
           blocks: [{ kind: 'text', id: 'text-0', text: 'one two ', open: true }],
         },
-      },
-    })
+      }),
+    )
     await taken
     expect(shown.slice(0, 2)).toEqual(['transcript', 'run'])
     expect(liveRuns.get('s1').turn?.blocks).toMatchObject([{ text: 'one two three' }])
