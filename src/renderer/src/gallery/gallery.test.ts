@@ -43,6 +43,15 @@ test('dialogs, menus and sheets have no barriers either, and give the focus back
   }
 })
 
+test('a toast can be dismissed without closing the dialog below it', async () => {
+  const page = await gallery.open('desktop', { theme: 'dark', colorVision: 'default' })
+  await page.getByRole('button', { name: 'Title only' }).click()
+  await page.getByRole('button', { name: 'Confirmation' }).click()
+  await page.getByRole('button', { name: 'Dismiss' }).click()
+  await page.getByText('Session archived').waitFor({ state: 'detached' })
+  expect(await page.getByRole('dialog').count()).toBe(1)
+})
+
 test('on a phone nothing scrolls sideways and a finger hits every control', async () => {
   const page = await gallery.open('phone', { theme: 'light' })
   const { overflow, small } = await page.evaluate(() => {

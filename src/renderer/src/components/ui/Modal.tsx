@@ -4,6 +4,7 @@ import { useState, type ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { IconButton } from './Button.tsx'
 import { cn } from './cn.ts'
+import { findMenuTrigger } from './menu.tsx'
 
 interface LayerProps {
   open: boolean
@@ -115,10 +116,6 @@ function OpenLayer({ onOpenChange, children, className }: OpenLayerProps) {
             event.preventDefault()
             opener?.focus()
           }}
-          onInteractOutside={(event) => {
-            // A toast lies above the dialog and is no way out of it.
-            if (event.target instanceof Element && event.target.closest('[data-toasts]')) event.preventDefault()
-          }}
           className={cn('fixed z-40 flex flex-col bg-raised text-interface shadow-float outline-none', className)}
         >
           {children}
@@ -128,11 +125,10 @@ function OpenLayer({ onOpenChange, children, className }: OpenLayerProps) {
   )
 }
 
-/** What had the focus. For a menu's entry, which is gone by then, it is the button that opened the menu. */
+/** What had the focus. A menu's entry is gone by the time that it could have it back, its menu's button is not. */
 function findOpener(): HTMLElement | null {
   const focused = document.activeElement as HTMLElement | null
-  const trigger = focused?.closest('[role=menu]')?.getAttribute('aria-labelledby')
-  return trigger ? document.getElementById(trigger) : focused
+  return findMenuTrigger(focused) ?? focused
 }
 
 function CloseButton() {

@@ -14,7 +14,8 @@ export function ToastHost() {
   const toasts = useSyncExternalStore(toastStore.subscribe, toastStore.getSnapshot)
   return (
     <div
-      data-toasts
+      // A press here is none beside an open dialog, which would close it.
+      onPointerDown={(event) => event.stopPropagation()}
       // Dialogs hide the page from assistive technology, but not its live regions.
       aria-live="polite"
       className="pointer-events-none fixed top-[calc(52px+env(safe-area-inset-top))] right-3 left-3 z-50 flex flex-col items-end gap-2"

@@ -131,7 +131,9 @@ export function MenuSubContent({ className, children, ...rest }: ComponentProps<
           className="text-muted sm:hidden"
           onSelect={(event) => {
             event.preventDefault()
+            const trigger = findMenuTrigger(event.target)
             close?.()
+            trigger?.focus()
           }}
         >
           {t('common.back')}
@@ -140,6 +142,12 @@ export function MenuSubContent({ className, children, ...rest }: ComponentProps<
       </Menu.SubContent>
     </Menu.Portal>
   )
+}
+
+/** What opened the menu around an element, if there is one. */
+export function findMenuTrigger(element: unknown): HTMLElement | null {
+  const menu = element instanceof Element && element.closest('[role=menu]')
+  return menu ? document.getElementById(menu.getAttribute('aria-labelledby') ?? '') : null
 }
 
 function Row({ icon, description, shortcut, children }: RowProps) {
