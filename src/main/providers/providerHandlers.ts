@@ -1,6 +1,4 @@
 import type { HandlerTable } from '../ipc/index.ts'
-import { resolveModelCapabilities } from './knownModels.ts'
-import { valueFor } from './modelFacts.ts'
 import { describeModelCache } from './modelOptions.ts'
 import type { ModelRefresher } from './modelRefresher.ts'
 import { setHiddenModels, setModelAlias, setModelContext } from './modelSettings.ts'
@@ -32,10 +30,6 @@ export function buildProviderHandlers({ providers, refresher }: ProviderHandlerN
     'provider:setModelAlias': ({ id, modelId, alias }) => setModelAlias(providers, id, modelId, alias),
     'provider:setModelContext': ({ id, modelId, contextWindow }) =>
       setModelContext(providers, id, modelId, contextWindow),
-    'model:capabilities': ({ modelId, providerId = '' }) => {
-      const record = providers.getProviderRecord(providerId)
-      const reported = valueFor(record?.reportedModelCapabilities, modelId)
-      return resolveModelCapabilities(modelId, reported, valueFor(record?.modelVision, modelId))
-    },
+    'model:capabilities': ({ modelId, providerId = '' }) => providers.resolveModelCapabilities(providerId, modelId),
   } satisfies HandlerTable
 }

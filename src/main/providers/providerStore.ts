@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type {
+  ModelCapabilities,
   ModelContextResolution,
   ModelOption,
   ProviderAuthMode,
@@ -8,6 +9,7 @@ import type {
 } from '@loomdesk/ipc'
 import { getConfig, mutateConfig } from '../platform/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
+import { resolveModelCapabilities } from './knownModels.ts'
 import { buildModelOptions } from './modelOptions.ts'
 import {
   type ModelPrice,
@@ -127,6 +129,12 @@ export class ProviderStore {
   resolveModelReasoning(providerId: string, modelId: string): ReasoningSupport | undefined {
     const record = this.getProviderRecord(providerId)
     return record && resolveModelReasoning(record, modelId)
+  }
+
+  resolveModelCapabilities(providerId: string, modelId: string): ModelCapabilities {
+    const record = this.getProviderRecord(providerId)
+    const reported = valueFor(record?.reportedModelCapabilities, modelId)
+    return resolveModelCapabilities(modelId, reported, valueFor(record?.modelVision, modelId))
   }
 
   /** What a model costs, with the hours in which it costs something else. */
