@@ -7,6 +7,7 @@ export { useTranslation } from 'react-i18next'
 /**
  * All texts of the interface, which make the keys that `t` accepts. Each area adds its own in a `<area>.texts.ts` beside
  * its components, where this page finds it; `common.texts.ts` is the example. A group belongs to one file.
+ * @public
  */
 export interface Texts {}
 
@@ -18,10 +19,7 @@ declare module 'i18next' {
 }
 
 /** What a `*.texts.ts` file exports as its default. */
-export interface AreaTexts<T extends object = object> {
-  en: T
-  es: T
-}
+type AreaTexts = Record<Language, object>
 
 export const languages = ['en', 'es'] as const
 export type Language = (typeof languages)[number]
@@ -47,9 +45,4 @@ for (const texts of Object.values(files)) {
 export async function setLanguage(language: Language): Promise<void> {
   await i18n.changeLanguage(language)
   document.documentElement.lang = language
-}
-
-/** The text of a key that is known only at run time, such as one that an error of the main process names. */
-export function textOf(key: string, params?: Record<string, unknown>): string {
-  return i18n.t(key, { ...params, defaultValue: key })
 }

@@ -3,7 +3,7 @@ import { cn } from './cn.ts'
 import { useFieldControl } from './Field.tsx'
 import { fieldLook } from './Input.tsx'
 
-export interface SelectOption {
+interface SelectOption {
   value: string
   label: string
   disabled?: boolean

@@ -27,7 +27,7 @@ export function ToastHost() {
   )
 }
 
-export function ToastCard({ toast }: { toast: Toast }) {
+function ToastCard({ toast }: { toast: Toast }) {
   const { t } = useTranslation()
   const { id, title, description, durationMs = 6000 } = toast
   useEffect(() => {
