@@ -1,4 +1,4 @@
-// The start file of the desktop application: every service is built here and handed to those that need it.
+// The start file of the desktop application. `services.ts` builds what serves the window.
 
 import { readFileSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
@@ -6,8 +6,9 @@ import { join } from 'node:path'
 import { startShell } from '@loomdesk/desktop-shell'
 import { formatError } from '@loomdesk/engine-shared'
 import manifest from '../../package.json' with { type: 'json' }
-import { buildHandlers, dispatch, LOCAL_DEVICE_ID } from './ipc/index.ts'
-import { getConfig, getDataDir, logger, setConfig } from './platform/index.ts'
+import { addEventSink, dispatch, LOCAL_DEVICE_ID } from './ipc/index.ts'
+import { getConfig, getDataDir, logger } from './platform/index.ts'
+import { openServices, type Services } from './services.ts'
 import { runShutdown } from './shutdown.ts'
 import { openMainWindow } from './window/index.ts'
 
@@ -35,10 +36,13 @@ if (!shell) {
 }
 
 let isQuitting = false
+let services: Services | undefined
 
 const quit = async () => {
   if (isQuitting) return
   isQuitting = true
+  await runShutdown({ stopServices: services?.disposers }, logger)
+  // The next launch may begin as soon as the shell is gone, so it goes last.
   await runShutdown({ stopServices: [{ label: 'shell', dispose: () => shell.dispose() }] }, logger)
   process.exit()
 }
@@ -48,19 +52,7 @@ process.on('SIGTERM', quit)
 // The terminal that it was started from has been closed.
 process.on('SIGHUP', quit)
 
-const handlers = buildHandlers({
-  getConfig,
-  setConfig,
-  capabilities: {
-    selectFolderDialog: false,
-    revealPath: false,
-    notify: false,
-    hostKind: 'desktop',
-    embeddedBrowser: false,
-    resumableAttachmentUpload: false,
-  },
-  openExternal: (url) => shell.openExternal(url),
-})
+services = await openServices({ shell, systemLocale: Intl.DateTimeFormat().resolvedOptions().locale }).catch(giveUp)
 
 const openedWindow = openMainWindow({
   shell,
@@ -68,7 +60,7 @@ const openedWindow = openMainWindow({
   projectRoot,
   page: devServer ? { devServer } : { folder: join(projectRoot, 'dist', 'page') },
   bridgeScript: readFileSync(join(projectRoot, 'dist', 'bridge', 'bridge.js'), 'utf8'),
-  onRequest: (channel, input) => dispatch(handlers, channel, input, { deviceId: LOCAL_DEVICE_ID }),
+  onRequest: (channel, input) => dispatch(services.handlers, channel, input, { deviceId: LOCAL_DEVICE_ID }),
   getConfig,
   isQuitting: () => isQuitting,
 })
@@ -81,6 +73,8 @@ shell.onSecondInstance(async () => {
 
 const mainWindow = await openedWindow.catch(giveUp)
 mainWindow.on('closed', quit)
+addEventSink((event) => mainWindow.send(event))
+services.startBehindWindow()
 
 /** Without its window there is no application. The person reads why in one line. */
 function giveUp(error: unknown): never {

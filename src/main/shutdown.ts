@@ -1,5 +1,5 @@
 /** One thing to close when the application quits. The label names it in the log. */
-interface Disposer {
+export interface Disposer {
   label: string
   /** Absent for a service that was never started. */
   dispose: (() => unknown) | undefined

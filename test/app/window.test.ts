@@ -32,8 +32,10 @@ test('a page that crashes comes back, and one that crashes again asks first', as
   await reloaded.getByRole('heading', { name: 'LoomDesk' }).waitFor()
 
   await crash(reloaded)
-  const question = await application.findPage((page) => page.getByRole('button', { name: 'Recargar' }).isVisible())
-  await question.getByRole('button', { name: 'Recargar' }).click()
+  const question = await application.findPage((page) =>
+    page.getByRole('button', { name: /Reload|Recargar/ }).isVisible(),
+  )
+  await question.getByRole('button', { name: /Reload|Recargar/ }).click()
   await (await application.connect()).getByRole('heading', { name: 'LoomDesk' }).waitFor()
   expect(computer.readLog()).toContain("The main window's page has crashed")
 })

@@ -1,3 +1,2 @@
 export { addEventSink, broadcastEvent } from './broadcast.ts'
 export { dispatch, LOCAL_DEVICE_ID, type HandlerTable, type RequestContext } from './dispatch.ts'
-export { buildHandlers, type HandlerNeeds } from './handlers.ts'

@@ -18,8 +18,34 @@ export const SystemCapabilities = z.object({
 })
 export type SystemCapabilities = z.infer<typeof SystemCapabilities>
 
+/** What can be kept out of new sessions while something goes wrong. */
+export const SAFE_MODE_COMPONENTS = ['project', 'plugins'] as const
+
+export interface SafeModeState {
+  enabled: boolean
+  isolated: (typeof SAFE_MODE_COMPONENTS)[number][]
+}
+
+export interface UpdateStatus {
+  state: 'unsupported' | 'idle' | 'checking' | 'available' | 'downloading' | 'downloaded' | 'error'
+  current: string
+  /** Null when none is known. */
+  latest: string | null
+  updateAvailable: boolean
+  feedUrl: string
+  /** From 0 to 100 while it downloads. */
+  percent?: number
+  error?: string
+}
+
 export const systemChannels = {
   'system:capabilities': channel(LOCAL, z.undefined()).answers<SystemCapabilities>(),
   /** Opens the address in the person's browser. */
   'system:openExternal': channel(LOCAL, SystemOpenExternalInput).answers<void>(),
+  /** Opens the system's own dialog, where `selectFolderDialog` says that there is one. */
+  'system:selectFolder': channel(LOCAL, z.undefined()).answers<{ canceled: boolean; path?: string }>(),
+  'system:safeModeGet': channel(LOCAL, z.undefined()).answers<SafeModeState>(),
+  'system:updateStatus': channel(LOCAL, z.undefined()).answers<UpdateStatus>(),
+  'system:checkUpdate': channel(LOCAL, z.undefined()).answers<UpdateStatus>(),
+  'system:installUpdate': channel(LOCAL, z.undefined()).answers<void>(),
 } satisfies ChannelArea<'system'>

@@ -1,0 +1,2 @@
+export { chooseFirstLanguage } from './firstLanguage.ts'
+export { buildSystemHandlers } from './systemHandlers.ts'
