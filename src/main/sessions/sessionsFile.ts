@@ -47,13 +47,19 @@ export function readSessionsFile(path: string, known: StoredSessions): SessionsF
   if (lines) return lines
   try {
     const { sessions, ...file } = parseSessionsFile(bytes.toString())
-    return { ...file, sessions: new Map(sessions.map((entry) => [entry.id, storeSession(normalizeRecord(entry))])) }
+    return { ...file, sessions: new Map(sessions.map((entry) => [entry.id, recognize(entry, known)])) }
   } catch (error) {
     if (error instanceof UnsupportedSessionsVersionError) throw error
     const preservedPath = preserveCorruptFile(path)
     if (preservedPath === null) throw new CorruptFileError(path, null, error)
     return undefined
   }
+}
+
+function recognize(entry: Record<string, unknown> & { id: string }, known: StoredSessions): StoredSession {
+  const session = storeSession(normalizeRecord(entry))
+  const same = known.get(entry.id)
+  return same && session.text.equals(same.text) ? same : session
 }
 
 /** Parses the file in any form that JSON allows. */
@@ -79,26 +85,35 @@ export function parseSessionsFile(raw: string): {
  * The file as it is written: JSON with one session a line. So a change is found by comparing bytes and written by
  * copying them, without parsing or printing thousands of sessions.
  */
-const HEADER = /^\{"version":1,"revision":(\d{1,15}),"sessions":\[\n/
-const FOOTER = Buffer.from('\n]}\n')
+const HEADER = /^\{"version":1,"revision":(\d{1,15}),"sessions":\[/
+const FIRST_SEPARATOR = Buffer.from('\n')
 const SEPARATOR = Buffer.from(',\n')
+const FOOTER = Buffer.from('\n]}\n')
 
+/** Where the file is put together. New memory for each write would cost more than the copying. */
+let scratch = Buffer.alloc(0)
+
+/** The answer is good until the next call. */
 export function formatSessionsFile(revision: number, sessions: StoredSessions): Uint8Array {
-  const header = Buffer.from(`{"version":${SESSIONS_FILE_VERSION},"revision":${revision},"sessions":[\n`)
-  const pieces: Buffer[] = [header]
-  for (const { text } of sessions.values()) {
-    if (pieces.length > 1) pieces.push(SEPARATOR)
-    pieces.push(text)
-  }
-  pieces.push(FOOTER)
-  // `Buffer.concat` takes ten times as long for so many pieces.
-  const file = Buffer.allocUnsafe(pieces.reduce((length, piece) => length + piece.length, 0))
+  const header = Buffer.from(`{"version":${SESSIONS_FILE_VERSION},"revision":${revision},"sessions":[`)
+  let length = header.length + FOOTER.length
+  for (const { text } of sessions.values()) length += SEPARATOR.length + text.length
+  if (scratch.length < length) scratch = Buffer.allocUnsafe(length + 64 * 1024)
+
   let end = 0
-  for (const piece of pieces) {
-    file.set(piece, end)
+  const append = (piece: Buffer) => {
+    scratch.set(piece, end)
     end += piece.length
   }
-  return file
+  append(header)
+  let separator = FIRST_SEPARATOR
+  for (const { text } of sessions.values()) {
+    append(separator)
+    append(text)
+    separator = SEPARATOR
+  }
+  append(FOOTER)
+  return scratch.subarray(0, end)
 }
 
 /** Answers nothing for a file in another form, and for a damaged one. */
@@ -111,9 +126,9 @@ function parseLines(bytes: Buffer, known: StoredSessions): SessionsFile | undefi
   const sessions = new Map<string, StoredSession>()
   const end = bytes.length - FOOTER.length
   let next = 0
-  for (let start = header[0].length; start < end;) {
+  for (let start = header[0].length + FIRST_SEPARATOR.length; start < end;) {
     const lineEnd = bytes.indexOf('\n', start)
-    const text = bytes.subarray(start, lineEnd === end ? end : lineEnd - 1)
+    const text = bytes.subarray(start, lineEnd === end ? end : lineEnd + 1 - SEPARATOR.length)
     let session = expected[next]
     if (!session || !text.equals(session.text)) {
       session = parseLine(text)

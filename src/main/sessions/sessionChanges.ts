@@ -1,0 +1,43 @@
+import type { SessionState } from '@loomdesk/ipc'
+import { type SessionRecord, toSummary } from './sessionRecord.ts'
+import type { SessionServices } from './sessionServices.ts'
+import type { SessionFields, SessionStore } from './sessionStore.ts'
+
+interface Needs extends Pick<SessionServices, 'broadcastEvent' | 'now'> {
+  store: SessionStore
+}
+
+/** Changes sessions and tells all interfaces. A change counts as use of the session unless it sets the time itself. */
+export class SessionChanges {
+  readonly #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** For what a person decides. Fails when another process has meanwhile decided otherwise. */
+  set(sessionId: string, fields: SessionFields): void {
+    const { store, now } = this.#needs
+    const { state } = store.requireRecord(sessionId)
+    this.announce(store.set(sessionId, { updatedAt: now(), ...fields }), state)
+  }
+
+  /** For what follows from the newest record. Nothing means that all stays as it is. */
+  update(sessionId: string, change: (newest: SessionRecord) => SessionFields | undefined): void {
+    const { store, now } = this.#needs
+    let previous: SessionState | undefined
+    const record = store.update(sessionId, (newest) => {
+      const fields = change(newest)
+      if (!fields) return {}
+      previous = newest.state
+      return { updatedAt: now(), ...fields }
+    })
+    if (previous) this.announce(record, previous)
+  }
+
+  /** `previous` tells a finished turn from a change of other fields. */
+  announce(record: SessionRecord, previous: SessionState = record.state): void {
+    const { id: sessionId, ...summary } = toSummary(record)
+    this.#needs.broadcastEvent({ kind: 'session-state', sessionId, payload: { previous, ...summary } })
+  }
+}
