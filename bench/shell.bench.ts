@@ -77,6 +77,7 @@ async function openWithBridge(folder: string, measure = false) {
     version: '0',
     launchArguments: [],
     headless,
+    crashDumpsDir: join(folder, 'crash-dumps'),
     log: console,
   })
   if (!shell) throw new Error('Another instance runs.')

@@ -7,7 +7,7 @@ import { startShell } from '@loomdesk/desktop-shell'
 import { formatError } from '@loomdesk/engine-shared'
 import manifest from '../../package.json' with { type: 'json' }
 import { addEventSink, dispatch, LOCAL_DEVICE_ID } from './ipc/index.ts'
-import { getConfig, getDataDir, logger } from './platform/index.ts'
+import { getConfig, getDataDir, getDataPath, logger } from './platform/index.ts'
 import { openServices, type Services } from './services.ts'
 import { runShutdown } from './shutdown.ts'
 import { openMainWindow } from './window/index.ts'
@@ -27,6 +27,7 @@ const shell = await startShell({
   version: manifest.version,
   launchArguments,
   headless: launchArguments.includes('--headless'),
+  crashDumpsDir: getDataPath('crash-dumps'),
   log: logger,
 }).catch(giveUp)
 if (!shell) {

@@ -1,6 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
-import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { DevTools } from './devTools.ts'
 import { prepareProfile } from './profile.ts'
@@ -15,6 +14,7 @@ export interface BrowserOptions {
   debuggingPort: string | undefined
   /** The name by which the desktop groups the windows. */
   windowClass: string
+  crashDumpsDir: string
 }
 
 /** One page of the browser, in a window of its own, and the DevTools session that drives it. */
@@ -68,8 +68,7 @@ export class BrowserProcess {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // Ctrl+C in the terminal is for the application, which closes the browser in order.
       detached: true,
-      // Otherwise dumps would lie among those of the person's own browser.
-      env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(options.profile, 'crash-dumps') },
+      env: { ...process.env, BREAKPAD_DUMP_LOCATION: options.crashDumpsDir },
     })
     const browser = new BrowserProcess(options, child)
     const page = browser.#attachTo(url, () => browser.#watchPages())

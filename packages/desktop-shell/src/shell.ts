@@ -15,6 +15,8 @@ export interface ShellOptions {
   launchArguments: readonly string[]
   /** Runs the same window without a display, for tests. */
   headless: boolean
+  /** Where the shell's programs leave a dump when they crash. None is sent anywhere. */
+  crashDumpsDir: string
   log: ShellLog
 }
 

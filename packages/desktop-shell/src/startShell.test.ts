@@ -34,6 +34,7 @@ const start = async () => {
     version: '1.2.3',
     launchArguments: ['--remote-debugging-port=0'],
     headless: true,
+    crashDumpsDir: join(folder, 'crash-dumps'),
     log,
   })
   if (!started) throw new Error('Another instance runs.')

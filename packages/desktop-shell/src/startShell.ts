@@ -19,7 +19,7 @@ import type { DesktopShell, EncryptionService, Rectangle, ShellOptions, ShellWin
  * arguments. What keeps a window from opening is told in one line for the person, here or when the window is opened.
  */
 export async function startShell(options: ShellOptions): Promise<DesktopShell | undefined> {
-  const { applicationName, headless, launchArguments } = options
+  const { applicationName, headless, launchArguments, crashDumpsDir } = options
   const appDataDir = findAppDataDir(applicationName)
   mkdirSync(appDataDir, { recursive: true, mode: 0o700 })
   const instance = await becomeInstance(appDataDir, launchArguments)
@@ -37,6 +37,7 @@ export async function startShell(options: ShellOptions): Promise<DesktopShell | 
       headless,
       debuggingPort: debuggingPortIn(launchArguments),
       windowClass: applicationName,
+      crashDumpsDir,
     }
     return new Shell(options, appDataDir, instance, server, browserOptions)
   } catch (error) {
