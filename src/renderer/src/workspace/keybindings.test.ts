@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest'
+import {
+  findKeybindingConflicts,
+  formatKeybinding,
+  invalidWorkspaceKeybindingIds,
+  isGlobalShortcutTarget,
+  normalizeKey,
+  normalizeKeybinding,
+  resolveWorkspaceKeybindings,
+  shortcutFromKeyboardEvent,
+} from './keybindings.ts'
+
+test.each([
+  ['ctrl+k', 'Mod+K'],
+  ['Ctrl + K', 'Mod+K'],
+  ['Ctrl+Mod+k', 'Mod+K'],
+  ['alt+shift+1', 'Shift+Alt+1'],
+  ['alt+arrowup', 'Alt+ArrowUp'],
+  ['mod+f12', 'Mod+F12'],
+  ['shift+k', null],
+  ['k', null],
+  ['Cmd+K', null],
+  ['controlctrl+K', null],
+  ['Mod++K', null],
+  ['Mod++', null],
+  ['Mod+Space', null],
+  ['', null],
+  [7, null],
+])('the binding %j is %j', (written, binding) => {
+  expect(normalizeKeybinding(written)).toBe(binding)
+})
+
+test.each([' ', '+', '', 'Space', 'Unidentified'])('%j is no key of a binding', (key) => {
+  expect(normalizeKey(key)).toBeNull()
+})
+
+test('what is stored replaces a shortcut, and what is no binding turns it off', () => {
+  const stored = { commandPalette: 'ctrl+p', settings: null, unknown: 'Mod+U' }
+  expect(resolveWorkspaceKeybindings(stored)).toEqual({
+    commandPalette: 'Mod+P',
+    settings: null,
+    focusMode: 'Mod+Shift+F',
+  })
+  expect(invalidWorkspaceKeybindingIds(stored)).toEqual(['settings'])
+  for (const broken of [undefined, ['ctrl+p'], 'ctrl+p']) {
+    expect(resolveWorkspaceKeybindings(broken)).toMatchObject({ commandPalette: 'Mod+K' })
+    expect(invalidWorkspaceKeybindingIds(broken)).toEqual([])
+  }
+})
+
+test('two shortcuts with one binding are a conflict, two without are not', () => {
+  expect(findKeybindingConflicts({ commandPalette: 'Mod+K', settings: 'Mod+K', focusMode: null })).toEqual([
+    ['commandPalette', 'settings'],
+  ])
+  expect(findKeybindingConflicts({ commandPalette: 'Mod+K', settings: null, focusMode: null })).toEqual([])
+})
+
+const press = (key: string, held: object) =>
+  shortcutFromKeyboardEvent({ key, ctrlKey: false, metaKey: false, shiftKey: false, altKey: false, ...held })
+
+test('a key press is read and shown as the person knows it', () => {
+  expect([press('k', { ctrlKey: true }), press('k', { metaKey: true })]).toEqual(['Mod+K', 'Mod+K'])
+  expect([press('K', { shiftKey: true }), press('Escape', { altKey: true })]).toEqual([null, 'Alt+Escape'])
+  expect([formatKeybinding('Mod+Shift+K', true), formatKeybinding('Mod+Shift+K', false)]).toEqual([
+    '⌘⇧K',
+    'Ctrl+Shift+K',
+  ])
+  expect([formatKeybinding('nonsense', false), formatKeybinding(null, false)]).toEqual(['nonsense', ''])
+})
+
+test('no shortcut fires where people write or decide', () => {
+  document.body.innerHTML = `
+    <button></button><input><textarea></textarea><select></select>
+    <div role="dialog"><button></button></div><div data-global-shortcuts-disabled><button></button></div>`
+  const allowed = [...document.body.querySelectorAll('button, input, textarea, select')].map(isGlobalShortcutTarget)
+  expect(allowed).toEqual([true, false, false, false, false, false])
+  expect(isGlobalShortcutTarget(window)).toBe(true)
+})

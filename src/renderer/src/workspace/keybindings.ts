@@ -1,0 +1,89 @@
+/** Each shortcut that a person can change, with the binding that it has before. */
+export const DEFAULT_WORKSPACE_KEYBINDINGS = {
+  commandPalette: 'Mod+K',
+  settings: 'Mod+,',
+  focusMode: 'Mod+Shift+F',
+}
+
+export type WorkspaceKeybindingId = keyof typeof DEFAULT_WORKSPACE_KEYBINDINGS
+
+/** Null for a shortcut that is turned off. */
+export type WorkspaceKeybindings = Record<WorkspaceKeybindingId, string | null>
+
+const ids = Object.keys(DEFAULT_WORKSPACE_KEYBINDINGS) as WorkspaceKeybindingId[]
+
+const namedKeys =
+  'ArrowUp ArrowDown ArrowLeft ArrowRight Escape Enter Tab Delete Backspace Home End PageUp PageDown'.split(' ')
+
+/** A key as bindings spell it: "K", "ArrowUp", "F5". Null for what cannot be in a binding. */
+export function normalizeKey(key: string): string | null {
+  const name = key.trim()
+  if (name === '+') return null
+  if (name.length === 1 || /^f\d{1,2}$/i.test(name)) return name.toUpperCase()
+  return namedKeys.find((named) => named.toLowerCase() === name.toLowerCase()) ?? null
+}
+
+/** The one spelling of a binding, such as "Mod+Shift+K". Null when it is none: each has Mod or Alt. */
+export function normalizeKeybinding(value: unknown): string | null {
+  if (typeof value !== 'string') return null
+  const parts = value.split('+').map((part) => part.trim().toLowerCase().replace('ctrl', 'mod'))
+  const key = normalizeKey(parts.pop() ?? '')
+  if (!key || parts.some((part) => !['mod', 'shift', 'alt'].includes(part))) return null
+  return joinBinding({ mod: parts.includes('mod'), shift: parts.includes('shift'), alt: parts.includes('alt') }, key)
+}
+
+export function resolveWorkspaceKeybindings(stored: unknown): WorkspaceKeybindings {
+  const own = isPlainObject(stored) ? stored : {}
+  const bindings: WorkspaceKeybindings = { ...DEFAULT_WORKSPACE_KEYBINDINGS }
+  for (const id of ids) if (own[id] !== undefined) bindings[id] = normalizeKeybinding(own[id])
+  return bindings
+}
+
+/** The shortcuts that are off because what is stored for them is no binding. */
+export function invalidWorkspaceKeybindingIds(stored: unknown): WorkspaceKeybindingId[] {
+  if (!isPlainObject(stored)) return []
+  return ids.filter((id) => stored[id] !== undefined && normalizeKeybinding(stored[id]) === null)
+}
+
+/** The groups of shortcuts that have the same binding. */
+export function findKeybindingConflicts(bindings: WorkspaceKeybindings): WorkspaceKeybindingId[][] {
+  const byBinding = Map.groupBy(
+    ids.filter((id) => bindings[id]),
+    (id) => bindings[id],
+  )
+  return [...byBinding.values()].filter((group) => group.length > 1)
+}
+
+type KeyPress = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey'>
+
+export function shortcutFromKeyboardEvent({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyPress): string | null {
+  const name = normalizeKey(key)
+  return name && joinBinding({ mod: ctrlKey || metaKey, shift: shiftKey, alt: altKey }, name)
+}
+
+const macSymbols: Record<string, string> = { Mod: '⌘', Shift: '⇧', Alt: '⌥' }
+
+/** As people of the system write it: "⌘⇧K" or "Ctrl+Shift+K". */
+export function formatKeybinding(binding: string | null | undefined, isMac: boolean): string {
+  const parts = normalizeKeybinding(binding)?.split('+')
+  if (!parts) return binding ?? ''
+  return isMac
+    ? parts.map((part) => macSymbols[part] ?? part).join('')
+    : parts.map((part) => (part === 'Mod' ? 'Ctrl' : part)).join('+')
+}
+
+/** Whether a key press there may start a command of the window: not where people write, and not in a dialog. */
+export function isGlobalShortcutTarget(target: EventTarget | null): boolean {
+  if (!(target instanceof HTMLElement)) return true
+  if (target.isContentEditable) return false
+  return !target.closest('input, textarea, select, [role=dialog], [aria-modal=true], [data-global-shortcuts-disabled]')
+}
+
+function joinBinding(held: { mod: boolean; shift: boolean; alt: boolean }, key: string): string | null {
+  if (!held.mod && !held.alt) return null
+  return [held.mod && 'Mod', held.shift && 'Shift', held.alt && 'Alt', key].filter(Boolean).join('+')
+}
+
+function isPlainObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
