@@ -1,0 +1,205 @@
+import type { ApprovalAnswer, ApprovalDecision, ApprovalExplanation, ApprovalRequest, PathGrant } from '@loomdesk/ipc'
+import { isRecord } from '@loomdesk/engine-shared/browser'
+import { useId, useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { Button, InlineError, ScrollArea, SegmentedControl } from '../ui/index.ts'
+import type { DiffLine } from './chatEvent.ts'
+import { DiffBlock } from './DiffBlock.tsx'
+import { Markdown } from './Markdown.tsx'
+import { editorEdit } from './toolCalls.ts'
+import { useAnswer } from './useAnswer.ts'
+
+interface ApprovalCardProps {
+  request: ApprovalRequest
+  /** Rejects when the answer did not arrive. */
+  onResolve(answer: Omit<ApprovalAnswer, 'sessionId'>): Promise<void>
+}
+
+/** Asks whether a tool call may run. It shows the whole of what would happen, and nothing is chosen beforehand. */
+export function ApprovalCard({ request, onResolve }: ApprovalCardProps) {
+  const { t } = useTranslation()
+  const titleId = useId()
+  const { approvalId, explanation, choices } = request
+  const { path, access, directory = path } = explanation
+  // To read one file is rarely enough, to write one file is.
+  const [isFileOnly, setFileOnly] = useState(access === 'write')
+  const { isSent, error, answer } = useAnswer()
+
+  const decide = (decision: ApprovalDecision, selection?: string) => {
+    const isLasting = decision === 'allow_session' || decision === 'allow_always'
+    const grant = isLasting ? buildGrant(explanation, isFileOnly) : undefined
+    return answer(() => onResolve({ approvalId, decision, ...(grant && { grant }), ...(selection && { selection }) }))
+  }
+
+  return (
+    <section
+      aria-labelledby={titleId}
+      className="rounded-block border border-warning/50 bg-surface"
+      data-waiting={approvalId}
+    >
+      <div className="px-4 pt-3 pb-4">
+        <h3 id={titleId} className="font-semibold">
+          {useTitle(request)}
+        </h3>
+        <p className="mt-0.5 text-pretty text-muted">{useReason(explanation)}</p>
+        <CallDetails request={request} />
+        {path !== undefined && access && (
+          <div className="mt-3">
+            <p className="font-mono text-code wrap-anywhere">
+              {isFileOnly ? path : directory}{' '}
+              <span className="font-sans text-interface text-muted">
+                {access === 'read' ? t('approval.toRead') : t('approval.toWrite')}
+              </span>
+            </p>
+            {explanation.detail && <p className="mt-1 wrap-anywhere text-muted">{explanation.detail}</p>}
+            {directory !== path && (
+              <SegmentedControl
+                label={t('approval.grantScope')}
+                className="mt-2"
+                options={[
+                  { value: 'file', label: t('approval.fileOnly') },
+                  { value: 'folder', label: t('approval.wholeFolder') },
+                ]}
+                value={isFileOnly ? 'file' : 'folder'}
+                onValueChange={(value) => setFileOnly(value === 'file')}
+                disabled={isSent}
+              />
+            )}
+          </div>
+        )}
+      </div>
+      {error && (
+        <InlineError className="border-t border-border px-4 py-2">{t('approval.answerFailed', { error })}</InlineError>
+      )}
+      <div className="grid grid-cols-2 gap-2 border-t border-border px-4 py-3 sm:flex">
+        {choices?.map((choice) => (
+          <Button
+            key={choice}
+            variant="secondary"
+            className="col-span-2"
+            disabled={isSent}
+            onClick={() => void decide('allow', choice)}
+          >
+            {choice === 'ask' || choice === 'auto' ? t(`approval.choices.${choice}`) : choice}
+          </Button>
+        ))}
+        {!choices && (
+          <>
+            <Button disabled={isSent} onClick={() => void decide('allow')}>
+              {t('approval.allow')}
+            </Button>
+            <Button
+              variant="secondary"
+              className="order-1 sm:order-none"
+              disabled={isSent}
+              onClick={() => void decide('allow_session')}
+            >
+              {t('approval.allowSession')}
+            </Button>
+            <Button
+              variant="secondary"
+              className="order-1 sm:order-none"
+              disabled={isSent}
+              onClick={() => void decide('allow_always')}
+            >
+              {t('approval.allowAlways')}
+            </Button>
+          </>
+        )}
+        <Button variant="secondary" className="sm:ml-auto" disabled={isSent} onClick={() => void decide('deny')}>
+          {t('approval.deny')}
+        </Button>
+      </div>
+    </section>
+  )
+}
+
+/** What a lasting answer opens besides: one file, or the folder that holds it. */
+function buildGrant({ path, access, directory }: ApprovalExplanation, fileOnly: boolean): PathGrant | undefined {
+  if (path === undefined || !access) return undefined
+  return { path: fileOnly ? path : (directory ?? path), kind: access, fileOnly }
+}
+
+function useTitle({ toolName, command, input, explanation }: ApprovalRequest): string {
+  const { t } = useTranslation()
+  if (explanation.plan !== undefined) return t('approval.titles.plan')
+  if (explanation.commands) return t('approval.titles.commands')
+  if (command !== undefined) return t('approval.titles.command')
+  if (explanation.access) return t(`approval.titles.${explanation.access}`)
+  if (toolName === 'editor' && isRecord(input)) return t('approval.titles.edit')
+  return t('approval.titles.tool', { tool: toolName })
+}
+
+function useReason({ reason, category }: ApprovalExplanation): string {
+  const { t } = useTranslation()
+  if (reason === 'outside_scope') return t('approval.reasons.outside')
+  if (reason === 'unknown_tool' && category !== 'extension') return t('approval.reasons.unknown')
+  return t(`approval.reasons.${category}`)
+}
+
+function CallDetails({ request }: { request: ApprovalRequest }) {
+  const { t } = useTranslation()
+  const { toolName, command, input, explanation } = request
+  const { plan, diff, commands } = explanation
+  if (plan !== undefined) {
+    return (
+      <div className="mt-3">
+        <Markdown>{plan}</Markdown>
+        {diff && (
+          <div className="mt-3 rounded-block border border-border bg-sunken">
+            <DiffBlock diff={readDiff(diff)} />
+          </div>
+        )}
+      </div>
+    )
+  }
+  if (command !== undefined) {
+    return (
+      <ul className="mt-3 divide-y divide-border rounded-block border border-border bg-sunken">
+        {(commands ?? [{ command, allowed: false }]).map((entry, index) => (
+          // oxlint-disable-next-line react/no-array-index-key -- a call may run one command twice
+          <li key={index} className="px-3 py-2 font-mono text-code wrap-anywhere whitespace-pre-wrap">
+            {showHiddenCharacters(entry.command)}
+            {entry.allowed && (
+              <span className="ml-2 font-sans text-secondary text-subtle">{t('approval.commandAllowed')}</span>
+            )}
+          </li>
+        ))}
+      </ul>
+    )
+  }
+  const edit = toolName === 'editor' && isRecord(input) ? editorEdit(input) : undefined
+  if (edit) {
+    return (
+      <div className="mt-3 rounded-block border border-border bg-sunken">
+        <p className="border-b border-border px-3 py-2 font-mono text-code wrap-anywhere">{edit.file}</p>
+        <ScrollArea aria-label={edit.file} className="max-h-96">
+          <DiffBlock diff={edit.diff} />
+        </ScrollArea>
+      </div>
+    )
+  }
+  return (
+    <ScrollArea
+      aria-label={toolName}
+      className="mt-3 max-h-96 rounded-block border border-border bg-sunken px-3 py-2 font-mono text-code wrap-anywhere whitespace-pre-wrap"
+    >
+      {showHiddenCharacters(JSON.stringify(input, null, 2) ?? toolName)}
+    </ScrollArea>
+  )
+}
+
+/** A command must not read as another one: characters that turn or hide text are written out. */
+function showHiddenCharacters(text: string): string {
+  return text.replaceAll(/[\p{Cc}\p{Cf}]/gu, (character) =>
+    /[\n\t]/.test(character) ? character : `\\u{${(character.codePointAt(0) ?? 0).toString(16)}}`,
+  )
+}
+
+function readDiff(diff: string): DiffLine[] {
+  const types = { '+': 'add', '-': 'del' } as const
+  return diff.split('\n').map((line) => {
+    const type = line.startsWith('+') || line.startsWith('-') ? types[line[0] as '+' | '-'] : 'context'
+    return { type, text: type === 'context' ? line : line.slice(1) }
+  })
+}

@@ -1,0 +1,346 @@
+import type { ChannelInput } from '@loomdesk/ipc'
+import { ArrowDown, CornerRightUp } from 'lucide-react'
+import { memo, useCallback, useMemo, useState, type ReactNode } from 'react'
+import { Virtuoso } from 'react-virtuoso'
+import { useTranslation } from '../../i18n/index.ts'
+import { sessionActions, useSessions, useSessionsError, type RunRecord } from '../../store/index.ts'
+import { Button, cn, EmptyState, Icon, IconButton, InlineError, pushToast } from '../ui/index.ts'
+import { summarizeTranscript, timelineIndexOfEvent } from './activity.ts'
+import { usePublishChatActions } from './chatActions.ts'
+import type { ChatEvent, UserEvent } from './chatEvent.ts'
+import { ChatEventRow, type RowHandlers } from './ChatEventRow.tsx'
+import { OpenRowsContext } from './Collapsible.tsx'
+import { QueueBar } from './QueueBar.tsx'
+import { rowKey } from './rowKeys.ts'
+import { TurnLine, useLiveAction } from './TurnLine.tsx'
+import { useSessionChat } from './useSessionChat.ts'
+import { useStickToBottom } from './useStickToBottom.ts'
+import { useVisibleRows } from './useVisibleRows.ts'
+
+export interface ChatViewProps {
+  sessionId: string
+  /** Rows offer to open files only with it. A path may end in ":<line>". */
+  onOpenFile?: (path: string) => void
+  /** Draws what stands below the conversation. */
+  composer?: (host: ComposerHost) => ReactNode
+}
+
+/** What the conversation does for its composer. */
+export interface ComposerHost {
+  sessionId: string
+  /** Rejects when the message was not taken: it is still the composer's then. The person has been told. */
+  onSubmit(text: string, images?: string[], delivery?: ChannelInput<'session:send'>['delivery']): Promise<void>
+  /** The conversation shows why a message was not sent, until the composer takes it back with null. */
+  onSendError(message: string | null): void
+}
+
+/** The conversation of a session, with its composer. Another session begins anew. */
+export function ChatView(props: ChatViewProps) {
+  return <Conversation key={props.sessionId} {...props} />
+}
+
+function Conversation({ sessionId, onOpenFile, composer }: ChatViewProps) {
+  const { t } = useTranslation()
+  const { chat, store } = useSessionChat(sessionId)
+  const { run, events } = chat
+  const [openRows] = useState(() => new Set<string>())
+  const [sendError, setSendError] = useState<string | null>(null)
+  const [isSummaryOpen, setSummaryOpen] = useState(false)
+  const { list, scroller, setScroller, isAtEnd, handleHeightChange, scrollToBottom, scrollToRow } = useStickToBottom()
+
+  const timeline = useMemo((): readonly ChatEvent[] => {
+    if (sendError === null || run.turnError !== null) return chat.timeline
+    return [...chat.timeline, { kind: 'error', id: 'composer-send-error', message: sendError }]
+  }, [chat.timeline, sendError, run.turnError])
+
+  const handlers = useMemo((): RowHandlers => {
+    // The answered card takes the focus with it. The keyboard stays in the conversation.
+    const keepFocus = () => {
+      if (document.activeElement === document.body) scroller.current?.focus({ preventScroll: true })
+    }
+    return {
+      onOpenFile,
+      onResolveApproval: (answer) => store.resolveApproval(answer).then(keepFocus),
+      onResolveQuestion: (questionId, answer) => store.resolveQuestion(questionId, answer).then(keepFocus),
+    }
+  }, [onOpenFile, store, scroller])
+
+  usePublishChatActions({
+    sessionId,
+    available: ['toggleSummary'],
+    enabled: { toggleSummary: true },
+    summaryOpen: isSummaryOpen,
+    handlers: { toggleSummary: () => setSummaryOpen((isOpen) => !isOpen) },
+  })
+
+  const host = useMemo(
+    (): ComposerHost => ({
+      sessionId,
+      onSubmit: async (text, images, delivery) => {
+        scrollToBottom()
+        try {
+          await store.send(text, images, delivery)
+        } catch (error) {
+          pushToast({ title: t('chat.sendFailed') })
+          throw error
+        }
+      },
+      onSendError: setSendError,
+    }),
+    [sessionId, store, scrollToBottom, t],
+  )
+
+  const lastPrompt = events.findLast((row): row is UserEvent => row.kind === 'user')
+  const jumpTo = (id: string) => {
+    const index = timelineIndexOfEvent(timeline, id)
+    if (index !== -1) scrollToRow(index)
+  }
+  const { isVisible, observe } = useVisibleRows(scroller)
+  const renderRow = (index: number, event: ChatEvent) => (
+    <Row
+      event={event}
+      handlers={handlers}
+      isFirst={index === 0}
+      observe={event.id === lastPrompt?.id || isCard(event) ? observe : undefined}
+    />
+  )
+
+  return (
+    <OpenRowsContext value={openRows}>
+      <div className="@container flex h-full min-h-0 min-w-0 flex-1 flex-col">
+        <Notices sessionId={sessionId} />
+        {isSummaryOpen && <Summary events={events} />}
+        <div className="relative min-h-0 flex-1">
+          {lastPrompt && !isVisible(lastPrompt.id) && (
+            <LastPromptStrip text={lastPrompt.text} onClick={() => jumpTo(lastPrompt.id)} />
+          )}
+          {timeline.length > 0 && (
+            <Virtuoso
+              ref={list}
+              scrollerRef={setScroller}
+              role="log"
+              aria-live="off"
+              aria-label={t('chat.conversationLog')}
+              className="focus-ring h-full"
+              data={timeline}
+              computeItemKey={(index) => rowKey(timeline, index)}
+              itemContent={renderRow}
+              components={listParts}
+              defaultItemHeight={80}
+              increaseViewportBy={{ top: 800, bottom: 400 }}
+              initialTopMostItemIndex={{ index: 'LAST', align: 'end' }}
+              totalListHeightChanged={handleHeightChange}
+            />
+          )}
+          {chat.hydrated && timeline.length === 0 && <EmptyConversation sessionId={sessionId} />}
+          {chat.readError !== null && (
+            <InlineError
+              className="absolute inset-x-0 top-0 mx-auto max-w-180 rounded-block border border-border bg-raised px-4 py-2 shadow-float"
+              action={
+                <Button size="sm" variant="secondary" onClick={() => void store.reload()}>
+                  {t('common.retry')}
+                </Button>
+              }
+            >
+              {t('chat.readFailed', { error: chat.readError })}
+            </InlineError>
+          )}
+          <div className="pointer-events-none absolute inset-x-0 bottom-2 flex flex-col items-center gap-2 px-4 *:pointer-events-auto">
+            <WaitingBar run={run} isVisible={isVisible} onShow={jumpTo} />
+            {!isAtEnd && timeline.length > 0 && (
+              <IconButton
+                icon={ArrowDown}
+                label={t('chat.jumpToEnd')}
+                variant="secondary"
+                className="rounded-full bg-raised shadow-float"
+                onClick={() => scrollToBottom('smooth')}
+              />
+            )}
+          </div>
+        </div>
+        <div className="mx-auto w-full max-w-188 px-4 pb-[max(12px,env(safe-area-inset-bottom))]">
+          <TurnLine run={run} />
+          <QueueBar sessionId={sessionId} queued={run.queued} store={store} />
+          {composer?.(host)}
+        </div>
+        <AgentStatus run={run} />
+      </div>
+    </OpenRowsContext>
+  )
+}
+
+function isCard({ kind }: ChatEvent): boolean {
+  return kind === 'approval' || kind === 'question'
+}
+
+const listParts = { Footer: () => <div className="h-6" /> }
+
+/** These stand close to what is before them: they are one train of thought. */
+const compactKinds: ReadonlySet<ChatEvent['kind']> = new Set([
+  'assistant',
+  'turn-stamp',
+  'activity',
+  'reasoning',
+  'tool-bash',
+  'tool-search',
+  'tool-catalog',
+  'tool-edit',
+  'subagent',
+])
+
+interface RowProps {
+  event: ChatEvent
+  handlers: RowHandlers
+  isFirst: boolean
+  /** Given for rows of which the view tells when they are out of sight. */
+  observe: ReturnType<typeof useVisibleRows>['observe'] | undefined
+}
+
+const Row = memo(function Row({ event, handlers, isFirst, observe }: RowProps) {
+  const { t } = useTranslation()
+  const { id, kind } = event
+  const watch = useCallback((element: HTMLElement) => observe?.(id, element), [id, observe])
+  return (
+    <article
+      ref={watch}
+      aria-label={`${t('chat.timelineEntry')}: ${kind}`}
+      className={cn(
+        'relative mx-auto max-w-188 px-4',
+        compactKinds.has(kind) ? 'py-1' : 'py-2',
+        kind === 'user' && 'pt-6',
+        isFirst && 'pt-8',
+      )}
+    >
+      <ChatEventRow event={event} handlers={handlers} />
+    </article>
+  )
+})
+
+/** Stands at the top while the prompt that everything below answers is out of sight. */
+function LastPromptStrip({ text, onClick }: { text: string; onClick(): void }) {
+  return (
+    <div className="absolute inset-x-0 top-0 z-10 animate-fade border-b border-border bg-canvas">
+      <button
+        type="button"
+        aria-label={text}
+        onClick={onClick}
+        className="focus-ring mx-auto flex h-9 w-full max-w-188 items-center gap-2 px-4 text-left text-muted transition-colors hover:text-fg"
+      >
+        <Icon icon={CornerRightUp} size="sm" className="text-subtle" />
+        <span className="truncate">{text}</span>
+      </button>
+    </div>
+  )
+}
+
+/** Names what waits for the person while its card is out of sight. */
+function WaitingBar({
+  run,
+  isVisible,
+  onShow,
+}: {
+  run: RunRecord
+  isVisible(id: string): boolean
+  onShow(id: string): void
+}) {
+  const { t } = useTranslation()
+  const waiting = [
+    ...run.approvals.map(({ approvalId, toolName, command }) => ({
+      id: `approval-${approvalId}`,
+      label: t('chat.waitingApproval', { tool: command ?? toolName }),
+    })),
+    ...run.questions.map(({ questionId }) => ({ id: `question-${questionId}`, label: t('chat.waitingQuestion') })),
+  ].find(({ id }) => !isVisible(id))
+  if (!waiting) return null
+  return (
+    <div className="flex max-w-full animate-fade items-center gap-3 rounded-block border border-warning/50 bg-raised py-1.5 pr-1.5 pl-3 shadow-float">
+      <span className="truncate">{waiting.label}</span>
+      <Button size="sm" variant="secondary" onClick={() => onShow(waiting.id)}>
+        {t('chat.waitingShow')}
+      </Button>
+    </div>
+  )
+}
+
+function EmptyConversation({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation()
+  const session = useSessions().find(({ id }) => id === sessionId)
+  return (
+    <EmptyState
+      className="mx-auto max-w-188 pt-16"
+      title={t('chat.emptyTitle')}
+      description={session && t('chat.emptyDescription', { folder: session.workspaceRoot })}
+    />
+  )
+}
+
+function Summary({ events }: { events: readonly ChatEvent[] }) {
+  const { t } = useTranslation()
+  const { userMessages, assistantMessages, toolCalls, toolErrors, lastPrompt } = summarizeTranscript(events)
+  return (
+    <div className="border-b border-border bg-surface">
+      <div className="mx-auto max-w-188 px-4 py-2 text-muted tabular-nums">
+        <p>
+          {t('chat.transcriptSummaryCounts', {
+            users: userMessages,
+            assistants: assistantMessages,
+            tools: toolCalls,
+            errors: toolErrors,
+          })}
+        </p>
+        {lastPrompt && (
+          <p title={lastPrompt} className="truncate">
+            {t('chat.transcriptLastPrompt')}: {lastPrompt}
+          </p>
+        )}
+      </div>
+    </div>
+  )
+}
+
+/** What concerns the session as a whole. */
+function Notices({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation()
+  const error = useSessionsError()
+  const isArchived = useSessions().some(({ id, archived }) => id === sessionId && archived)
+  const restore = async () => {
+    try {
+      await sessionActions.setArchived(sessionId, false)
+    } catch (failure) {
+      const description = failure instanceof Error ? failure.message : String(failure)
+      pushToast({ title: t('chat.restoreFailed'), description })
+    }
+  }
+  if (!error && !isArchived) return null
+  return (
+    <div className="border-b border-border bg-surface">
+      <div className="mx-auto flex max-w-188 flex-col gap-2 px-4 py-2">
+        {error && <InlineError>{error}</InlineError>}
+        {isArchived && (
+          <p className="flex items-center justify-between gap-4">
+            {t('chat.archived')}
+            <Button size="sm" variant="secondary" onClick={() => void restore()}>
+              {t('chat.restore')}
+            </Button>
+          </p>
+        )}
+      </div>
+    </div>
+  )
+}
+
+/** Tells those who hear the page how the agent's work goes. The conversation itself is never read out by itself. */
+function AgentStatus({ run }: { run: RunRecord }) {
+  const { t } = useTranslation()
+  const action = useLiveAction(run)
+  const status = () => {
+    if (run.turn) return run.activity && action ? t('chat.agentProgress', { action }) : t('chat.agentStarted')
+    if (run.turnError !== null) return t('chat.agentFailed')
+    return run.lastTurn ? t('chat.agentFinished') : ''
+  }
+  return (
+    <output aria-label={t('chat.agentStatus')} aria-atomic className="sr-only">
+      {status()}
+    </output>
+  )
+}

@@ -1,0 +1,67 @@
+import type { AgentQuestion } from '@loomdesk/ipc'
+import { useId, useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { Button, InlineError, Input } from '../ui/index.ts'
+import { useAnswer } from './useAnswer.ts'
+
+interface QuestionCardProps {
+  question: AgentQuestion
+  /** Rejects when the answer did not arrive. */
+  onResolve(questionId: string, answer: string): Promise<void>
+}
+
+/** Asks what the agent wants to know. An option answers at once. */
+export function QuestionCard({ question, onResolve }: QuestionCardProps) {
+  const { t } = useTranslation()
+  const titleId = useId()
+  const { questionId, options, allowFreeText, notes } = question
+  const [text, setText] = useState('')
+  const { isSent, error, answer } = useAnswer()
+  const submit = (choice: string) => void answer(() => onResolve(questionId, choice))
+  return (
+    <section
+      aria-labelledby={titleId}
+      className="rounded-block border border-accent/50 bg-surface px-4 py-3"
+      data-waiting={questionId}
+    >
+      <h3 id={titleId} className="font-semibold text-pretty wrap-anywhere">
+        {question.question}
+      </h3>
+      {notes && <p className="mt-1 text-pretty wrap-anywhere whitespace-pre-wrap text-muted">{notes}</p>}
+      <div className="mt-3 flex flex-col gap-2">
+        {options.map((option) => (
+          <Button
+            key={option}
+            variant="secondary"
+            className="h-auto min-h-control justify-start py-1 text-left font-normal wrap-anywhere whitespace-normal"
+            disabled={isSent}
+            onClick={() => submit(option)}
+          >
+            {option}
+          </Button>
+        ))}
+      </div>
+      {allowFreeText && (
+        <form
+          className="mt-2 flex gap-2"
+          onSubmit={(event) => {
+            event.preventDefault()
+            if (text.trim()) submit(text.trim())
+          }}
+        >
+          <Input
+            aria-label={t('question.freeText')}
+            placeholder={t('question.freeText')}
+            value={text}
+            disabled={isSent}
+            onChange={(event) => setText(event.target.value)}
+          />
+          <Button type="submit" variant="secondary" disabled={isSent || !text.trim()}>
+            {t('question.answer')}
+          </Button>
+        </form>
+      )}
+      {error && <InlineError className="mt-2">{t('approval.answerFailed', { error })}</InlineError>}
+    </section>
+  )
+}

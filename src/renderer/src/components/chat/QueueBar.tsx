@@ -1,0 +1,108 @@
+import type { QueuedPrompt } from '@loomdesk/ipc'
+import { GripVertical, Pencil, X } from 'lucide-react'
+import { useState, type DragEvent, type KeyboardEvent } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { moveToSessionComposer } from '../../store/index.ts'
+import { cn, Icon, IconButton, pushToast } from '../ui/index.ts'
+import { esMensajeInternoDelMotor } from './internalMessages.ts'
+import type { SessionChatStore } from './sessionChatStore.ts'
+
+interface QueueBarProps {
+  sessionId: string
+  queued: readonly QueuedPrompt[]
+  store: Pick<SessionChatStore, 'removeQueued' | 'reorderQueue'>
+}
+
+/** The messages that wait for the running turn. Whoever wants to change one gets it back into the composer. */
+export function QueueBar({ sessionId, queued, store }: QueueBarProps) {
+  const { t } = useTranslation()
+  const [isMoving, setMoving] = useState(false)
+  const prompts = queued.filter(({ prompt }) => !esMensajeInternoDelMotor(prompt))
+  if (prompts.length === 0) return null
+
+  const takeBack = async ({ id, prompt }: QueuedPrompt) => {
+    try {
+      const removed = await store.removeQueued(id, prompt)
+      if (removed) moveToSessionComposer(sessionId, removed.prompt, removed.images)
+    } catch (error) {
+      pushToast({ title: t('chat.queueRemoveFailed'), description: messageOf(error) })
+    }
+  }
+  const move = async (id: string, destination: number) => {
+    const order = moveId(
+      queued.map((item) => item.id),
+      id,
+      destination,
+    )
+    if (!order || isMoving) return
+    setMoving(true)
+    try {
+      await store.reorderQueue(order)
+    } catch (error) {
+      pushToast({ title: t('chat.queueReorderFailed'), description: messageOf(error) })
+    } finally {
+      setMoving(false)
+    }
+  }
+  const drop = (event: DragEvent<HTMLLIElement>, index: number) => {
+    event.preventDefault()
+    const id = event.dataTransfer.getData('text/plain')
+    const { top, height } = event.currentTarget.getBoundingClientRect()
+    const insertion = event.clientY > top + height / 2 ? index + 1 : index
+    const source = queued.findIndex((item) => item.id === id)
+    void move(id, source < insertion ? insertion - 1 : insertion)
+  }
+  const moveByKey = (event: KeyboardEvent, id: string, index: number) => {
+    if (event.key !== 'ArrowUp' && event.key !== 'ArrowDown') return
+    event.preventDefault()
+    void move(id, event.key === 'ArrowUp' ? index - 1 : index + 1)
+  }
+
+  return (
+    <section aria-label={t('chat.queued', { count: prompts.length })} className="mb-2">
+      <h3 className="mb-1 text-secondary text-subtle">{t('chat.queued', { count: prompts.length })}</h3>
+      <ol className="max-h-40 overflow-y-auto rounded-block border border-border bg-surface">
+        {prompts.map((item) => {
+          const index = queued.indexOf(item)
+          return (
+            // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its first button moves it by keyboard
+            <li
+              key={item.id}
+              draggable
+              onDragStart={(event) => event.dataTransfer.setData('text/plain', item.id)}
+              onDragOver={(event) => event.preventDefault()}
+              onDrop={(event) => drop(event, index)}
+              className={cn('flex items-center gap-1 pr-1 not-first:border-t not-first:border-border')}
+            >
+              <button
+                type="button"
+                aria-label={t('chat.moveQueued')}
+                disabled={queued.length < 2}
+                onKeyDown={(event) => moveByKey(event, item.id, index)}
+                className="focus-ring flex size-control shrink-0 cursor-grab items-center justify-center rounded-control text-subtle disabled:invisible"
+              >
+                <Icon icon={GripVertical} size="sm" />
+              </button>
+              <span title={item.prompt} className="min-w-0 flex-1 truncate">
+                {item.prompt}
+              </span>
+              <IconButton icon={Pencil} size="sm" label={t('chat.editQueued')} onClick={() => void takeBack(item)} />
+              <IconButton icon={X} size="sm" label={t('chat.removeQueued')} onClick={() => void takeBack(item)} />
+            </li>
+          )
+        })}
+      </ol>
+    </section>
+  )
+}
+
+/** The new order, or nothing when the id would stay where it is or leave the list. */
+function moveId(ids: readonly string[], id: string, destination: number): string[] | undefined {
+  const source = ids.indexOf(id)
+  if (source === -1 || source === destination || destination < 0 || destination >= ids.length) return undefined
+  return ids.toSpliced(source, 1).toSpliced(destination, 0, id)
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

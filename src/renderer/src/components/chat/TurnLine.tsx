@@ -1,0 +1,92 @@
+import { useEffect, useState, type ReactNode } from 'react'
+import { formatDuration, formatTokens } from '../../i18n/format.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { isWaitingHumanInteraction, type RunRecord } from '../../store/index.ts'
+import { LoomMark } from '../ui/index.ts'
+import { describeProviderTool } from './toolPresenter.ts'
+
+/** Says what the agent does, and how long it has taken; between turns, what the last one took. It keeps its room. */
+export function TurnLine({ run }: { run: RunRecord }) {
+  return (
+    <div className="flex h-7 items-center gap-2 text-secondary text-muted tabular-nums">
+      {run.turn ? <LiveTurnFooter run={run} turn={run.turn} /> : <TurnFooterRow run={run} />}
+    </div>
+  )
+}
+
+function LiveTurnFooter({ run, turn }: { run: RunRecord; turn: NonNullable<RunRecord['turn']> }) {
+  const { t } = useTranslation()
+  const isWaiting = isWaitingHumanInteraction(run)
+  const now = useVisibleNow(1000, !isWaiting)
+  const action = useLiveAction(run) ?? t('chat.turnWorking')
+  const tokens = turn.tokensIn + turn.tokensOut
+  const isWriting = turn.blocks.at(-1)?.kind === 'text'
+  return (
+    <>
+      {/* One thing moves at a time, and that is the reply while it is being written. */}
+      <LoomMark size="sm" animated={!isWaiting && !isWriting} className="text-accent" />
+      <span title={action} className="truncate text-fg">
+        {action}
+      </span>
+      <Facts>
+        {formatDuration((run.pausedAt ?? now) - turn.startedAt)}
+        {tokens > 0 && t('chat.turnTokens', { tokens: formatTokens(tokens) })}
+      </Facts>
+    </>
+  )
+}
+
+function TurnFooterRow({ run: { lastTurn } }: { run: RunRecord }) {
+  const { t } = useTranslation()
+  if (!lastTurn) return null
+  const tokens = lastTurn.tokensIn + lastTurn.tokensOut
+  return (
+    <Facts>
+      {formatDuration(lastTurn.durationMs)}
+      {tokens > 0 && t('chat.turnTokens', { tokens: formatTokens(tokens) })}
+    </Facts>
+  )
+}
+
+function Facts({ children: [duration, tokens] }: { children: [ReactNode, ReactNode] }) {
+  return (
+    <span className="ml-auto shrink-0 text-subtle">
+      {duration}
+      {tokens && <span aria-hidden> · </span>}
+      {tokens}
+    </span>
+  )
+}
+
+/** What the agent does right now, in the person's language. */
+export function useLiveAction(run: RunRecord): string | undefined {
+  const { t } = useTranslation()
+  if (isWaitingHumanInteraction(run)) return t('chat.waitingForYou')
+  if (run.activity) {
+    const { key, values } = describeProviderTool(run.activity.toolName, run.activity.detail)
+    return t(key, { tool: '', target: '', ...values })
+  }
+  const current = run.turn?.blocks.at(-1)
+  if (current?.kind === 'reasoning' && current.open) return t('chat.thinkingLive')
+  if (current?.kind === 'text' && current.open) return t('chat.writingLive')
+  return undefined
+}
+
+/** The time, in steps. A hidden window does not count, and shows the right time when it comes back. */
+export function useVisibleNow(intervalMs: number, active = true): number {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    if (!active) return undefined
+    const update = () => {
+      if (!document.hidden) setNow(Date.now())
+    }
+    update()
+    const timer = setInterval(update, intervalMs)
+    document.addEventListener('visibilitychange', update)
+    return () => {
+      clearInterval(timer)
+      document.removeEventListener('visibilitychange', update)
+    }
+  }, [intervalMs, active])
+  return now
+}

@@ -1,0 +1,53 @@
+import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react'
+
+export type ChatActionId = 'toggleSummary'
+
+/** What the menu of the session's header can do with the conversation on screen. */
+export interface ChatActions {
+  sessionId: string | null
+  available: readonly ChatActionId[]
+  enabled: Partial<Record<ChatActionId, boolean>>
+  summaryOpen: boolean
+  run(id: ChatActionId): void
+}
+
+const none: ChatActions = { sessionId: null, available: [], enabled: {}, summaryOpen: false, run: () => {} }
+
+let published = none
+const listeners = new Set<() => void>()
+
+function publish(actions: ChatActions): void {
+  published = actions
+  for (const listener of listeners) listener()
+}
+
+export function useChatActions(): ChatActions {
+  return useSyncExternalStore(subscribe, () => published)
+}
+
+function subscribe(listener: () => void) {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+interface PublishedChat extends Omit<ChatActions, 'run'> {
+  handlers: Record<ChatActionId, () => void>
+}
+
+/** Offers the actions of a conversation for as long as it is shown. */
+export function usePublishChatActions({ handlers, ...actions }: PublishedChat): void {
+  const latest = useRef(handlers)
+  useEffect(() => {
+    latest.current = handlers
+  })
+  // Only what the menu shows makes it draw itself again.
+  const shown = JSON.stringify(actions)
+  const value = useMemo(
+    (): ChatActions => ({ ...(JSON.parse(shown) as typeof actions), run: (id) => latest.current[id]() }),
+    [shown],
+  )
+  useEffect(() => {
+    publish(value)
+    return () => publish(none)
+  }, [value])
+}

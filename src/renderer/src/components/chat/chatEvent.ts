@@ -1,0 +1,146 @@
+import type { AgentQuestion, ApprovalRequest } from '@loomdesk/ipc'
+import type { ToolCategory } from './toolPresenter.ts'
+
+/** "orphaned" is a call whose turn is over and which never got a result. */
+export type ToolState = 'running' | 'queued' | 'ok' | 'error' | 'cancelled' | 'rejected' | 'orphaned'
+
+/** What the conversation consists of, in order. Ids are unique within one conversation. */
+export type ChatEvent =
+  | UserEvent
+  | AssistantEvent
+  | ReasoningEvent
+  | { kind: 'image'; id: string; src: string }
+  | { kind: 'file'; id: string; path: string; label: string }
+  | ToolEvent
+  | TurnStampEvent
+  | ({ kind: 'approval'; id: string } & ApprovalRequest)
+  | ({ kind: 'question'; id: string } & AgentQuestion)
+  | { kind: 'retrying'; id: string; attempt: number; maxAttempts: number }
+  | { kind: 'error'; id: string; message: string }
+  | ActivityEvent
+
+export interface UserEvent {
+  kind: 'user'
+  id: string
+  text: string
+  /** Data URLs of images. */
+  attachments?: string[]
+  clientMessageId?: string
+  /** Milliseconds since the epoch. */
+  sentAt?: number
+  turnStamp?: TurnStampFacts
+}
+
+export interface AssistantEvent {
+  kind: 'assistant'
+  id: string
+  markdown: string
+  /** The text still arrives. */
+  streaming?: boolean
+  turnStamp?: TurnStampFacts
+}
+
+export interface ReasoningEvent {
+  kind: 'reasoning'
+  id: string
+  /** The first line. */
+  summary: string
+  text: string
+  streaming?: boolean
+  /** As it is shown. */
+  duration?: string
+}
+
+export type ToolEvent = BashEvent | EditEvent | SearchEvent | CatalogEvent | SubagentEvent
+
+interface ToolCall {
+  id: string
+  toolCallId: string
+  state: ToolState
+}
+
+/** Any tool that has no form of its own. */
+export interface BashEvent extends ToolCall {
+  kind: 'tool-bash'
+  command: string
+  output: string
+  category: ToolCategory
+}
+
+export interface EditEvent extends ToolCall, FileEdit {
+  kind: 'tool-edit'
+}
+
+export interface FileEdit {
+  file: string
+  additions: number
+  deletions: number
+  diff: DiffLine[]
+}
+
+export interface DiffLine {
+  type: 'add' | 'del' | 'context'
+  text: string
+  oldLine?: number
+  newLine?: number
+}
+
+/** A search in the web. */
+export interface SearchEvent extends ToolCall {
+  kind: 'tool-search'
+  query: string
+  results: WebSearchResult[]
+}
+
+export interface WebSearchResult {
+  title: string
+  url: string
+  snippet?: string
+  publishedAt?: string
+  source?: string
+}
+
+/** A search for tools that the agent could load, or the loading of one. */
+export interface CatalogEvent extends ToolCall {
+  kind: 'tool-catalog'
+  operation: 'search' | 'load'
+  query: string
+  results: CatalogEntry[]
+  error?: string
+}
+
+export interface CatalogEntry {
+  name: string
+  description: string
+  source: string
+  loaded: boolean
+}
+
+export interface SubagentEvent extends ToolCall {
+  kind: 'subagent'
+  title: string
+  input: string
+  output?: string
+}
+
+export interface TurnStampFacts {
+  /** Milliseconds since the epoch. */
+  endedAt: number
+  /** As it is shown, like the next. */
+  duration: string
+  tokens: string
+}
+
+export interface TurnStampEvent extends TurnStampFacts {
+  kind: 'turn-stamp'
+  id: string
+}
+
+/** The work between two things that are said, folded into one line. */
+export interface ActivityEvent {
+  kind: 'activity'
+  id: string
+  events: ChatEvent[]
+  /** The agent is still at it. */
+  active: boolean
+}

@@ -1,0 +1,184 @@
+import { CircleAlert, FileText } from 'lucide-react'
+import { memo, useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { cn, Icon } from '../ui/index.ts'
+import type { AssistantEvent, ReasoningEvent, TurnStampFacts, UserEvent } from './chatEvent.ts'
+import { DisclosureButton } from './Collapsible.tsx'
+import { CopyTextButton, Markdown } from './Markdown.tsx'
+
+export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
+  const { t } = useTranslation()
+  const { text, attachments = [], turnStamp } = event
+  return (
+    <StampedRow stamp={turnStamp} className="flex flex-col items-end gap-2">
+      {attachments.length > 0 && (
+        <div className="flex flex-wrap justify-end gap-2">
+          {attachments.map((source, index) => (
+            <img
+              key={source}
+              src={source}
+              alt={t('chat.imageOfMessage', { number: index + 1 })}
+              className="max-h-48 max-w-full rounded-block border border-border object-contain"
+            />
+          ))}
+        </div>
+      )}
+      {text && (
+        <div className="max-w-[85%] rounded-block bg-fg/7 px-3 py-2 text-conversation wrap-anywhere whitespace-pre-wrap">
+          {text}
+        </div>
+      )}
+    </StampedRow>
+  )
+})
+
+export const AssistantRow = memo(function AssistantRow({
+  event,
+  onOpenFile,
+}: {
+  event: AssistantEvent
+  onOpenFile?: (path: string) => void
+}) {
+  const { markdown, streaming = false, turnStamp } = event
+  return (
+    <StampedRow stamp={turnStamp} className="text-conversation">
+      <Markdown
+        className={cn(streaming && 'markdown-growing')}
+        stripDetailTags
+        streaming={streaming}
+        onOpenFile={onOpenFile}
+      >
+        {markdown}
+      </Markdown>
+      {!streaming && markdown && (
+        // Beside the text where there is room, so that it covers none of it.
+        <div className="absolute top-full right-0 @min-[800px]:top-0 @min-[800px]:right-auto @min-[800px]:left-full @min-[800px]:ml-1">
+          <CopyTextButton getText={() => markdown} />
+        </div>
+      )}
+    </StampedRow>
+  )
+})
+
+/** A message that tells, when asked, how long its turn took. The room for it is always there, so that nothing moves. */
+function StampedRow({
+  stamp,
+  className,
+  children,
+}: {
+  stamp: TurnStampFacts | undefined
+  className?: string
+  children: React.ReactNode
+}) {
+  return (
+    <div
+      className={cn('group/copy focus-ring relative rounded-control', className)}
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the stamp shows on focus, too
+      tabIndex={stamp && 0}
+    >
+      {children}
+      {stamp && (
+        <div className="absolute top-full left-0 flex h-6 items-center opacity-0 transition-opacity group-hover/copy:opacity-100 group-focus-visible/copy:opacity-100 pointer-coarse:opacity-100">
+          <TurnStampRow {...stamp} />
+        </div>
+      )}
+    </div>
+  )
+}
+
+export function TurnStampRow({ endedAt, duration, tokens }: TurnStampFacts) {
+  const { t, i18n } = useTranslation()
+  const [today] = useState(() => new Date().toDateString())
+  const time = new Date(endedAt)
+  const format = new Intl.DateTimeFormat(i18n.language, {
+    ...(time.toDateString() !== today && { day: 'numeric', month: 'short' }),
+    hour: '2-digit',
+    minute: '2-digit',
+  })
+  return (
+    <p className="flex gap-1.5 text-meta text-subtle tabular-nums">
+      <time dateTime={time.toISOString()}>{format.format(time)}</time>
+      <span aria-hidden>·</span>
+      {duration}
+      <span aria-hidden>·</span>
+      {t('chat.turnTokens', { tokens })}
+    </p>
+  )
+}
+
+/** What the model thought, for those who want to know. It closes when the thinking ends. */
+export function ReasoningRow({ event }: { event: ReasoningEvent }) {
+  const { t } = useTranslation()
+  const { text, streaming = false, duration } = event
+  const [isOpen, setOpen] = useState(false)
+  const [wasStreaming, setWasStreaming] = useState(streaming)
+  if (wasStreaming !== streaming) {
+    setWasStreaming(streaming)
+    if (!streaming) setOpen(false)
+  }
+  return (
+    <div>
+      <DisclosureButton isOpen={isOpen} onClick={() => setOpen(!isOpen)}>
+        {streaming ? t('chat.thinking') : duration ? t('chat.thoughtFor', { duration }) : t('chat.thought')}
+      </DisclosureButton>
+      {isOpen && (
+        <div className="mt-1 mb-2 ml-1.5 border-l border-border pl-4 wrap-anywhere whitespace-pre-wrap text-muted">
+          {text}
+        </div>
+      )}
+    </div>
+  )
+}
+
+export function RetryingRow({ attempt, maxAttempts }: { attempt: number; maxAttempts: number }) {
+  const { t } = useTranslation()
+  return <output className="block text-muted">{t('chat.retrying', { attempt, maxAttempts })}</output>
+}
+
+export function TurnErrorRow({ message }: { message: string }) {
+  const { t } = useTranslation()
+  return (
+    <div className="rounded-block border border-error/40 bg-error/8 px-3 py-2.5">
+      <p className="flex items-center gap-2 font-medium text-error">
+        <Icon icon={CircleAlert} />
+        {t('chat.turnFailed')}
+      </p>
+      <p className="mt-1 pl-6 font-mono text-code wrap-anywhere whitespace-pre-wrap">{message}</p>
+    </div>
+  )
+}
+
+export function ReplyFileRow({
+  path,
+  label,
+  onOpenFile,
+}: {
+  path: string
+  label: string
+  onOpenFile?: (path: string) => void
+}) {
+  const content = (
+    <>
+      <Icon icon={FileText} size="sm" className="text-subtle" />
+      <span className="truncate font-mono text-code">{label}</span>
+    </>
+  )
+  const look = 'flex min-h-control max-w-full items-center gap-2 text-muted'
+  if (!onOpenFile) {
+    return (
+      <div title={path} className={look}>
+        {content}
+      </div>
+    )
+  }
+  return (
+    <button
+      type="button"
+      title={path}
+      className={cn('focus-ring rounded-control hover:text-fg', look)}
+      onClick={() => onOpenFile(path)}
+    >
+      {content}
+    </button>
+  )
+}

@@ -1,0 +1,167 @@
+import type { ProviderMessage, SessionStreamEvent, SessionStatus } from '@loomdesk/engine-shared/browser'
+import type { EventEnvelope, SessionSnapshot, TurnStamp } from '@loomdesk/ipc'
+import { beforeEach, expect, test } from 'vitest'
+import { LiveRunsStore } from '../../store/liveRuns.ts'
+import type { ChatEvent } from './chatEvent.ts'
+import { rowKey } from './rowKeys.ts'
+import { SessionChatStore } from './sessionChatStore.ts'
+
+// The main process of these tests: what it has stored, and how it tells of its work.
+let messages: ProviderMessage[]
+let turns: TurnStamp[]
+let active: Partial<SessionSnapshot['active']>
+let refusal: Error | undefined
+let eventNumber: number
+let tell: (event: EventEnvelope) => void
+let store: SessionChatStore
+let pictures: string[]
+
+const settle = () => new Promise((resolve) => setTimeout(resolve))
+
+beforeEach(async () => {
+  messages = [{ id: 'old', role: 'assistant', content: 'Earlier' }]
+  turns = []
+  active = {}
+  refusal = undefined
+  eventNumber = 0
+  const liveRuns = new LiveRunsStore({
+    onEvent: (listener) => {
+      tell = listener
+      return () => {}
+    },
+    now: () => 1000,
+    schedule: (work) => work(),
+  })
+  let lastId = 0
+  store = new SessionChatStore({
+    sessionId: 's1',
+    invoke: (async (channel: string) => {
+      if (channel === 'session:snapshot') return structuredClone(snapshot())
+      if (refusal) throw refusal
+      return undefined
+    }) as never,
+    liveRuns,
+    newId: () => `c${++lastId}`,
+  })
+  pictures = []
+  store.subscribe(() => pictures.push(store.getState().timeline.map(draw).join(' | ')))
+  await settle()
+})
+
+const snapshot = () => ({
+  messages,
+  turns,
+  active: { approvals: [], questions: [], queue: [], eventNumber, ...active },
+})
+
+const draw = (row: ChatEvent): string => {
+  if (row.kind === 'user') return `> ${row.text}`
+  if (row.kind === 'assistant') return row.markdown
+  return row.kind === 'activity' ? `[${row.events.map(draw).join()}]` : row.kind
+}
+
+const status = (value: SessionStatus) =>
+  tell({
+    kind: 'session-event',
+    sessionId: 's1',
+    eventNumber: ++eventNumber,
+    payload: { type: 'status', payload: { sessionId: 's1', status: value } },
+  })
+const agent = (event: SessionStreamEvent) =>
+  tell({
+    kind: 'session-event',
+    sessionId: 's1',
+    eventNumber: ++eventNumber,
+    payload: { type: 'agent_event', payload: { sessionId: 's1', event } },
+  })
+
+test('what was said and streamed is in every picture, and keeps its place when the transcript has it', async () => {
+  await store.send('Hi', ['data:image/png;base64,AAAA'])
+  expect(pictures.at(-1)).toBe('Earlier | > Hi')
+  expect(store.getState().events.at(-1)).toMatchObject({ attachments: ['data:image/png;base64,AAAA'] })
+  status('running')
+  agent({ type: 'content_start', contentType: 'tool', toolName: 'bash', toolCallId: 't1', input: { command: 'ls' } })
+  agent({ type: 'content_end', contentType: 'tool', toolName: 'bash', toolCallId: 't1', output: 'a' })
+  agent({ type: 'content_start', contentType: 'text', text: 'Done' })
+  agent({ type: 'content_end', contentType: 'text', text: 'Done.' })
+  const keys = () => store.getState().timeline.map((_, index, rows) => rowKey(rows, index))
+  const liveKeys = keys()
+
+  messages = [
+    ...messages,
+    { id: 'u1', role: 'user', content: 'Hi', metadata: { clientMessageId: 'c1' } },
+    { id: 'a1', role: 'assistant', content: [{ type: 'tool_use', id: 't1', name: 'bash', input: { command: 'ls' } }] },
+    { id: 'r1', role: 'user', content: [{ type: 'tool_result', tool_use_id: 't1', content: 'a' }] },
+    { id: 'a2', role: 'assistant', content: 'Done.' },
+  ]
+  turns = [turn(5)]
+  pictures = []
+  status('idle')
+  await settle()
+  expect(new Set(pictures)).toEqual(new Set(['Earlier | > Hi | [tool-bash] | Done.']))
+  expect(keys()).toEqual(liveKeys)
+  expect(store.getState().timeline.at(-1)).toMatchObject({ id: 'a2-0', turnStamp: { duration: '5s', tokens: '2' } })
+  expect([store.eventIndexForMessageId('a2'), store.eventIndexForMessageId('a')]).toEqual([3, -1])
+})
+
+test('a running turn that is opened in its middle is told once, with what waits for a person', async () => {
+  messages = [
+    { id: 'u1', role: 'user', content: 'Go' },
+    { id: 'a1', role: 'assistant', content: 'Half' },
+  ]
+  const explanation = { category: 'other', reason: 'unknown_tool', scope: 'x' } as const
+  active = {
+    approvals: [{ approvalId: 'p1', toolName: 'x', input: {}, explanation }],
+    questions: ['q1', 'q2'].map((questionId) => ({ questionId, question: '?', options: [], allowFreeText: true })),
+    turn: {
+      startedAt: 1,
+      tokensIn: 0,
+      tokensOut: 0,
+      answerStart: 1,
+      blocks: [{ kind: 'text', id: 'text-0', text: 'Half', open: true }],
+    },
+  }
+  await store.reload()
+  expect(pictures.at(-1)).toBe('> Go | Half | approval | question | question')
+
+  await store.resolveQuestion('q1', 'yes')
+  expect(pictures.at(-1)).toBe('> Go | Half | approval | question')
+  refusal = new Error('the line is dead')
+  await expect(store.resolveApproval({ approvalId: 'p1', decision: 'deny' })).rejects.toThrow('dead')
+  refusal = new Error('Unknown or already-resolved approvalId: p1')
+  await store.resolveApproval({ approvalId: 'p1', decision: 'deny' })
+  expect(pictures.at(-1)).toBe('> Go | Half | question')
+})
+
+test('a refused message leaves nothing behind, and a failed reading leaves what was there', async () => {
+  refusal = new Error('no')
+  await expect(store.send('Hi')).rejects.toThrow('no')
+  expect(pictures.at(-1)).toBe('Earlier')
+
+  Object.defineProperty(active, 'turn', {
+    enumerable: true,
+    get: () => {
+      throw new Error('locked')
+    },
+  })
+  await store.reload()
+  expect(store.getState()).toMatchObject({ readError: 'locked', events: [{ markdown: 'Earlier' }] })
+})
+
+const turn = (messageCount: number) =>
+  ({
+    startedAt: 0,
+    endedAt: messageCount,
+    durationMs: messageCount * 1000,
+    tokensIn: 1,
+    tokensOut: 1,
+    provider: '',
+    model: '',
+    messageCount,
+  }) satisfies TurnStamp
+
+test('turns that left nothing at the end share one stamp', async () => {
+  turns = [turn(7), turn(8), turn(9)]
+  await store.reload()
+  expect(store.getState().events.filter(({ kind }) => kind === 'turn-stamp')).toMatchObject([{ duration: '9s' }])
+})

@@ -1,0 +1,181 @@
+import type { ApprovalAnswer, ChannelInput, SessionSnapshot } from '@loomdesk/ipc'
+import type { invoke as invokeChannel } from '../../ipc/index.ts'
+import type { LiveRunsStore } from '../../store/liveRuns.ts'
+import { isWaitingHumanInteraction, type RunRecord } from '../../store/runRecord.ts'
+import { estabilizarLinea, groupTimelineActivity } from './activity.ts'
+import type { ChatEvent } from './chatEvent.ts'
+import { projectRun, withTurnStamps } from './timeline.ts'
+import { normalizeTranscript } from './transcript.ts'
+
+interface SessionChatNeeds {
+  sessionId: string
+  invoke: typeof invokeChannel
+  liveRuns: LiveRunsStore
+  newId(): string
+}
+
+export interface SessionChat {
+  /** The whole conversation, row by row. */
+  events: readonly ChatEvent[]
+  /** The same as it is shown, with the agent's work folded. Rows that did not change keep their identity. */
+  timeline: readonly ChatEvent[]
+  run: RunRecord
+  /** The conversation has been read. */
+  hydrated: boolean
+  /** Why it could not be read. The rows are then those of the last reading. */
+  readError: string | null
+}
+
+/** The conversation of one session. It is read when somebody begins to listen, and again whenever its run says so. */
+export class SessionChatStore {
+  readonly #needs: SessionChatNeeds
+  readonly #listeners = new Set<() => void>()
+  #stopFollowing = () => {}
+  #isReading = false
+  #readRevision = -1
+
+  #stored: ChatEvent[] = []
+  /** The rows before the last stored prompt, which no event of a run can change, and those from there on. */
+  #settledTimeline: ChatEvent[] = []
+  #lastRows: ChatEvent[] = []
+  readonly #settledRows = new Map<string, ChatEvent>()
+  readonly #changingRows = new Map<string, ChatEvent>()
+  #knownMessages: ReadonlySet<string | undefined> = new Set()
+  #firstRows = new Map<string, string>()
+  #state: SessionChat
+
+  constructor(needs: SessionChatNeeds) {
+    this.#needs = needs
+    const run = needs.liveRuns.get(needs.sessionId)
+    this.#state = { events: [], timeline: [], run, hydrated: false, readError: null }
+  }
+
+  readonly getState = (): SessionChat => this.#state
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    if (this.#listeners.size === 1) {
+      const { liveRuns, sessionId } = this.#needs
+      this.#stopFollowing = liveRuns.subscribe(sessionId, () => this.#followRun())
+      void this.reload()
+    }
+    return () => {
+      this.#listeners.delete(listener)
+      if (this.#listeners.size === 0) this.#stopFollowing()
+    }
+  }
+
+  /** Reads the conversation again. What is on screen stays until the answer is there. */
+  readonly reload = async (): Promise<void> => {
+    if (this.#isReading) return
+    this.#isReading = true
+    const { invoke, liveRuns, sessionId } = this.#needs
+    try {
+      do {
+        this.#readRevision = liveRuns.get(sessionId).revision
+        await liveRuns.hydrate(
+          sessionId,
+          () => invoke('session:snapshot', { sessionId }),
+          (snapshot) => this.#takeSnapshot(snapshot),
+        )
+      } while (liveRuns.get(sessionId).revision !== this.#readRevision)
+    } catch (error) {
+      this.#update({ readError: error instanceof Error ? error.message : String(error) })
+    } finally {
+      this.#isReading = false
+    }
+  }
+
+  /** Fails when the main process does not take the message. */
+  readonly send = async (
+    text: string,
+    images?: string[],
+    delivery?: ChannelInput<'session:send'>['delivery'],
+  ): Promise<void> => {
+    const { invoke, liveRuns, sessionId, newId } = this.#needs
+    const clientMessageId = newId()
+    await liveRuns.whileSending(sessionId, { clientMessageId, text, images }, () =>
+      invoke('session:send', { sessionId, text, images, clientMessageId, delivery }),
+    )
+  }
+
+  /** Takes a message out of the queue, and answers it unless the agent had it already. */
+  readonly removeQueued = async (promptId: string, expectedPrompt: string) => {
+    const { invoke, sessionId } = this.#needs
+    return (await invoke('session:queueDelete', { sessionId, promptId, expectedPrompt })).removed
+  }
+
+  readonly reorderQueue = async (order: string[]): Promise<void> => {
+    const { invoke, sessionId } = this.#needs
+    const expectedOrder = this.#state.run.queued.map(({ id }) => id)
+    await invoke('session:queueReorder', { sessionId, expectedOrder, order })
+  }
+
+  readonly resolveApproval = async (answer: Omit<ApprovalAnswer, 'sessionId'>): Promise<void> => {
+    const { invoke, sessionId } = this.#needs
+    await this.#answer(answer.approvalId, () => invoke('approval:resolve', { ...answer, sessionId }))
+  }
+
+  readonly resolveQuestion = async (questionId: string, answer: string): Promise<void> => {
+    const { invoke, sessionId } = this.#needs
+    await this.#answer(questionId, () => invoke('question:resolve', { questionId, answer, sessionId }))
+  }
+
+  /** The place in `events` of the first row that a stored message has. */
+  readonly eventIndexForMessageId = (messageId: string): number => {
+    const rowId = this.#firstRows.get(messageId)
+    return rowId === undefined ? -1 : this.#state.events.findIndex(({ id }) => id === rowId)
+  }
+
+  /** The card goes once the answer has arrived, or when somebody else was faster. */
+  async #answer(id: string, resolve: () => Promise<void>): Promise<void> {
+    try {
+      await resolve()
+    } catch (error) {
+      const isAnswered = error instanceof Error && error.message.includes('Unknown or already-resolved')
+      if (!isAnswered) throw error
+    }
+    this.#needs.liveRuns.answered(this.#needs.sessionId, id)
+  }
+
+  #takeSnapshot({ messages, turns, active }: SessionSnapshot): void {
+    const stored = active.turn ? messages.slice(0, active.turn.answerStart) : messages
+    const projection = normalizeTranscript(stored)
+    this.#stored = withTurnStamps(projection, turns)
+    this.#knownMessages = new Set(this.#stored.map((row) => (row.kind === 'user' ? row.clientMessageId : undefined)))
+    this.#firstRows = new Map()
+    for (const [index, { id }] of projection.rows.entries()) {
+      const messageId = stored[projection.sourceIndex[index] ?? 0]?.id
+      if (messageId && !this.#firstRows.has(messageId)) this.#firstRows.set(messageId, id)
+    }
+
+    // A prompt closes all work before it, so both sides of the last one are folded by themselves.
+    const lastPrompt = Math.max(
+      0,
+      this.#stored.findLastIndex(({ kind }) => kind === 'user'),
+    )
+    const settled = groupTimelineActivity(this.#stored.slice(0, lastPrompt), false)
+    this.#settledTimeline = estabilizarLinea(this.#settledRows, settled)
+    this.#lastRows = this.#stored.slice(lastPrompt)
+    // Its listeners are told together with those of the run.
+    this.#state = { ...this.#state, hydrated: true, readError: null }
+  }
+
+  #followRun(): void {
+    const run = this.#needs.liveRuns.get(this.#needs.sessionId)
+    const live = projectRun(run, this.#knownMessages)
+    const isWorking = run.turn !== null && !isWaitingHumanInteraction(run)
+    const changing = groupTimelineActivity([...this.#lastRows, ...live], isWorking)
+    this.#update({
+      run,
+      events: [...this.#stored, ...live],
+      timeline: [...this.#settledTimeline, ...estabilizarLinea(this.#changingRows, changing)],
+    })
+    if (run.revision !== this.#readRevision) void this.reload()
+  }
+
+  #update(change: Partial<SessionChat>): void {
+    this.#state = { ...this.#state, ...change }
+    for (const listener of this.#listeners) listener()
+  }
+}

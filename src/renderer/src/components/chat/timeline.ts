@@ -1,0 +1,112 @@
+import type { LiveBlock, LiveTurn, TurnStamp } from '@loomdesk/ipc'
+import { formatDuration, formatTokens } from '../../i18n/format.ts'
+import type { RunRecord } from '../../store/runRecord.ts'
+import type { ChatEvent, TurnStampEvent } from './chatEvent.ts'
+import { describeToolCall, firstLine } from './toolCalls.ts'
+import { normalizeToolStatus } from './toolPresenter.ts'
+import type { Projection } from './transcript.ts'
+
+/** Puts the stamp of each finished turn behind its last row. Turns that left no row at the end share one. */
+export function withTurnStamps({ rows, sourceIndex }: Projection, turns: readonly TurnStamp[]): ChatEvent[] {
+  const stamped: ChatEvent[] = []
+  let taken = 0
+  for (const [index, row] of rows.entries()) {
+    stamped.push(row)
+    const source = sourceIndex[index] ?? 0
+    if (sourceIndex[index + 1] === source) continue
+    const before = taken
+    while ((turns[taken]?.messageCount ?? Infinity) <= source + 1) taken += 1
+    const turn = turns[taken - 1]
+    if (turn && taken > before) stamped.push(stampOf(turn, taken))
+  }
+  const last = turns.at(-1)
+  if (last && taken < turns.length && stamped.at(-1)?.kind !== 'turn-stamp') {
+    stamped.push(stampOf(last, turns.length - 1))
+  }
+  return stamped
+}
+
+function stampOf({ endedAt, durationMs, tokensIn, tokensOut }: TurnStamp, count: number): TurnStampEvent {
+  return {
+    kind: 'turn-stamp',
+    id: `turn-${endedAt}-${count}`,
+    endedAt,
+    duration: formatDuration(durationMs),
+    tokens: formatTokens(tokensIn + tokensOut),
+  }
+}
+
+/**
+ * What a run adds to the rows of the transcript: the turns that it does not hold yet, and what waits for a person.
+ * Messages that the transcript has are left out; `known` are their client ids.
+ */
+export function projectRun(run: RunRecord, known: ReadonlySet<string | undefined>): ChatEvent[] {
+  const rows = run.endedTurns.flatMap((turn, index) => projectTurn(turn, index).map(endCall))
+  if (run.opening) {
+    const { clientMessageId, text, images } = run.opening
+    rows.push(userRow(clientMessageId, text, images))
+  }
+  if (run.turn) rows.push(...projectTurn(run.turn, run.endedTurns.length))
+  return [
+    ...rows.filter((row) => row.kind !== 'user' || !known.has(row.clientMessageId)),
+    ...run.approvals.map((request): ChatEvent => ({
+      kind: 'approval',
+      id: `approval-${request.approvalId}`,
+      ...request,
+    })),
+    ...run.questions.map((question): ChatEvent => ({
+      kind: 'question',
+      id: `question-${question.questionId}`,
+      ...question,
+    })),
+    ...(run.retrying ? [{ kind: 'retrying', id: 'retrying', ...run.retrying } as const] : []),
+    ...(run.turnError === null ? [] : [{ kind: 'error', id: 'turn-error', message: run.turnError } as const]),
+  ]
+}
+
+function projectTurn({ blocks }: LiveTurn, turnIndex: number): ChatEvent[] {
+  return blocks.map((block) => {
+    const id = `live-${turnIndex}-${block.id}`
+    const known = rowsOfBlocks.get(block)
+    if (known?.id === id) return known
+    const row = projectBlock(id, block)
+    rowsOfBlocks.set(block, row)
+    return row
+  })
+}
+
+// Blocks are replaced, never changed, so a row serves until its block is.
+const rowsOfBlocks = new WeakMap<LiveBlock, ChatEvent>()
+
+function projectBlock(id: string, block: LiveBlock): ChatEvent {
+  switch (block.kind) {
+    case 'text':
+      return { kind: 'assistant', id, markdown: block.text, ...(block.open && { streaming: true }) }
+    case 'reasoning':
+      return {
+        kind: 'reasoning',
+        id,
+        summary: firstLine(block.text),
+        text: block.text,
+        ...(block.open && { streaming: true }),
+        ...(block.durationMs !== undefined && { duration: formatDuration(block.durationMs) }),
+      }
+    case 'user':
+      return userRow(block.id, block.text, block.images)
+    case 'tool':
+      break
+  }
+  const { id: toolCallId, toolName: name, input, state, output, error } = block
+  const result = state === 'running' ? undefined : { content: output ?? error, isError: state === 'error' }
+  return describeToolCall({ id, toolCallId, name, input, result })
+}
+
+function userRow(clientMessageId: string, text: string, images: string[] | undefined): ChatEvent {
+  const attachments = images && images.length > 0 ? { attachments: images } : {}
+  return { kind: 'user', id: `optimistic-${clientMessageId}`, text, clientMessageId, ...attachments }
+}
+
+/** A call that its turn left behind. */
+function endCall(row: ChatEvent): ChatEvent {
+  return 'toolCallId' in row && row.state === 'running' ? { ...row, state: normalizeToolStatus(row.state, true) } : row
+}

@@ -1,0 +1,184 @@
+import { isRecord } from '@loomdesk/engine-shared/browser'
+import type { CatalogEntry, DiffLine, EditEvent, FileEdit, ToolEvent, ToolState, WebSearchResult } from './chatEvent.ts'
+import { getToolPresenter } from './toolPresenter.ts'
+import { formatToolOperationResults, getToolCompletionState } from './toolResults.ts'
+
+export interface ToolCallFacts {
+  /** Of the row. */
+  id: string
+  toolCallId: string
+  name: string
+  input: unknown
+  /** Absent while the tool works. */
+  result?: { content: unknown; isError: boolean }
+}
+
+/** The row of a tool call, in the form that its tool has. */
+export function describeToolCall({ id, toolCallId, name, input: given, result }: ToolCallFacts): ToolEvent {
+  const input = isRecord(given) ? given : {}
+  const state: ToolState = result ? getToolCompletionState(name, result.content, result.isError) : 'running'
+  const call = { id, toolCallId, state }
+  const output = result ? toolResultText(result.content, name) : ''
+
+  if (name === 'tool_search') {
+    const operation = input.load === true ? 'load' : 'search'
+    return {
+      kind: 'tool-catalog',
+      ...call,
+      operation,
+      query: textOf(operation === 'load' ? input.name : input.query) ?? '',
+      results: parseToolSearchResults(output),
+      ...(state === 'error' && { error: textoDelFalloCatalogo(output) }),
+    }
+  }
+  const edit = name === 'editor' ? editorEdit(input) : undefined
+  if (edit) return { kind: 'tool-edit', ...call, ...edit } satisfies EditEvent
+  if (isDelegation(name)) {
+    const task = textOf(input.description) ?? textOf(input.task) ?? name
+    return {
+      kind: 'subagent',
+      ...call,
+      title: firstLine(task),
+      input: JSON.stringify(given, null, 2) ?? '',
+      ...(result && { output }),
+    }
+  }
+  if (name === 'web_search') {
+    return { kind: 'tool-search', ...call, query: textOf(input.query) ?? '', results: parseWebSearchResults(output) }
+  }
+  const { category } = getToolPresenter(name)
+  return { kind: 'tool-bash', ...call, command: toolLabel(name, given), output, category }
+}
+
+/** One line that says what a call does. */
+export function toolLabel(name: string, given: unknown): string {
+  const input = isRecord(given) ? given : {}
+  const command = textOf(input.command) ?? textOf(input.cmd)
+  if (command !== undefined) return command
+  if (Array.isArray(input.commands) && input.commands.length > 0) return input.commands.map(formatCommand).join(' ; ')
+
+  const path = [input.path, input.file, input.file_path, input.filePath].find((value) => typeof value === 'string')
+  if (path !== undefined) return `${name}(${path})`
+  const files: unknown[] = Array.isArray(input.files) ? input.files : []
+  const paths = files.flatMap((file) => (isRecord(file) && typeof file.path === 'string' ? [file.path] : []))
+  if (paths.length > 0) return `${name}(${paths.join(', ')})`
+
+  const value = Object.values(input).find((member) => typeof member === 'string')
+  return value === undefined ? name : `${name}: ${value}`
+}
+
+function formatCommand(command: unknown): string {
+  if (typeof command === 'string') return command
+  if (isRecord(command) && typeof command.command === 'string' && Array.isArray(command.args)) {
+    const { args } = command
+    if (args.every((argument) => typeof argument === 'string')) return [command.command, ...args.map(quote)].join(' ')
+  }
+  return JSON.stringify(command)
+}
+
+function quote(argument: string): string {
+  return argument === '' || /[\s"]/.test(argument) ? JSON.stringify(argument) : argument
+}
+
+/** What a call of the editor changes. */
+export function editorEdit(input: Record<string, unknown>): FileEdit | undefined {
+  const file = textOf(input.path)
+  if (file === undefined) return undefined
+  const insertLine = typeof input.insert_line === 'number' ? input.insert_line : undefined
+  const removed = insertLine === undefined ? linesOf(input.old_text) : []
+  const added = linesOf(input.new_text)
+  return {
+    file,
+    additions: added.length,
+    deletions: removed.length,
+    diff: [
+      ...removed.map((text): DiffLine => ({ type: 'del', text })),
+      ...added.map((text, index): DiffLine => ({
+        type: 'add',
+        text,
+        ...(insertLine !== undefined && { newLine: insertLine + index }),
+      })),
+    ],
+  }
+}
+
+/** The lines of a text. The break at its end begins no further one. */
+function linesOf(value: unknown): string[] {
+  const text = textOf(value) ?? ''
+  return text === '' ? [] : text.replace(/\n$/, '').split('\n')
+}
+
+/** A tool's answer as text. */
+export function toolResultText(content: unknown, name: string): string {
+  const operations = formatToolOperationResults(name, content)
+  if (operations !== undefined) return operations
+  if (typeof content === 'string') return content
+  if (!Array.isArray(content)) return JSON.stringify(content ?? undefined) ?? ''
+  return content.flatMap((part) => (isRecord(part) && textOf(part.text)) || []).join('\n')
+}
+
+/** Only results that can be opened in a browser. */
+export function parseWebSearchResults(output: string): WebSearchResult[] {
+  const parsed = parse(output)
+  const entries = isRecord(parsed) ? parsed.result : parsed
+  if (!Array.isArray(entries)) return []
+  return entries.flatMap((entry) => {
+    if (!isRecord(entry) || typeof entry.title !== 'string' || typeof entry.url !== 'string') return []
+    if (!/^https?:\/\//i.test(entry.url)) return []
+    const { title, url, snippet, publishedAt, source } = entry
+    return {
+      title,
+      url,
+      ...(typeof snippet === 'string' && { snippet }),
+      ...(typeof publishedAt === 'string' && { publishedAt }),
+      ...(typeof source === 'string' && { source }),
+    }
+  })
+}
+
+export function parseToolSearchResults(output: string): CatalogEntry[] {
+  const parsed = parse(output)
+  if (!isRecord(parsed) || !Array.isArray(parsed.tools)) return []
+  return parsed.tools.filter(isCatalogEntry).map(({ name, description, source, loaded }) => ({
+    name,
+    description,
+    source,
+    loaded,
+  }))
+}
+
+function isCatalogEntry(entry: unknown): entry is CatalogEntry {
+  return (
+    isRecord(entry) &&
+    typeof entry.name === 'string' &&
+    typeof entry.description === 'string' &&
+    typeof entry.source === 'string' &&
+    typeof entry.loaded === 'boolean'
+  )
+}
+
+/** Why a call to the catalogue failed, in the words of the tool. */
+export function textoDelFalloCatalogo(output: string): string {
+  const parsed = parse(output)
+  return isRecord(parsed) && typeof parsed.error === 'string' ? parsed.error : output
+}
+
+function isDelegation(name: string): boolean {
+  return name === 'spawn_agent' || name === 'team_run_task' || name.startsWith('subagent_')
+}
+
+export function firstLine(text: string): string {
+  return text.split('\n', 1)[0] ?? ''
+}
+
+function textOf(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

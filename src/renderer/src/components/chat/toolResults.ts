@@ -1,0 +1,70 @@
+import { isRecord } from '@loomdesk/engine-shared/browser'
+
+/** What came of one operation of a call. */
+export interface ToolOperation {
+  /** Names the operation: the command, the file, the pattern. */
+  query: string
+  success: boolean
+  result?: unknown
+  error?: string
+}
+
+/** The built-in tools that tell of each operation by itself. */
+const operationTools: ReadonlySet<string> = new Set([
+  'run_commands',
+  'read_files',
+  'search_codebase',
+  'editor',
+  'apply_patch',
+  'fetch_web_content',
+])
+
+/** Tools that run an agent and answer with how it ended. */
+const agentTools = /^(?:spawn_agent$|subagent_)/
+
+/** How a call ended. A tool that was able to answer may still tell of a failure. */
+export function getToolCompletionState(
+  toolName: string,
+  output: unknown,
+  isError: boolean,
+): 'ok' | 'error' | 'cancelled' {
+  if (isError) return 'error'
+  if (operationTools.has(toolName)) return readToolOperations(output)?.some(({ success }) => !success) ? 'error' : 'ok'
+  if (!agentTools.test(toolName)) return 'ok'
+  const result = parse(output)
+  const reason = isRecord(result) ? result.finishReason : undefined
+  if (reason === 'completed') return 'ok'
+  return reason === 'aborted' ? 'cancelled' : 'error'
+}
+
+/** Nothing for an output that does not tell of its operations one by one. */
+export function readToolOperations(output: unknown): ToolOperation[] | undefined {
+  const parsed = parse(output)
+  const operations = Array.isArray(parsed) ? parsed : [parsed]
+  return operations.length > 0 && operations.every(isOperation) ? operations : undefined
+}
+
+/** The operations as indented JSON, in which images are named but not held. */
+export function formatToolOperationResults(toolName: string, output: unknown): string | undefined {
+  const operations = operationTools.has(toolName) ? readToolOperations(output) : undefined
+  return operations && JSON.stringify(operations, omitImageData, 2)
+}
+
+function omitImageData(_key: string, value: unknown): unknown {
+  if (!isRecord(value) || value.type !== 'image') return value
+  const { data: _, ...image } = value
+  return image
+}
+
+function isOperation(value: unknown): value is ToolOperation {
+  return isRecord(value) && typeof value.query === 'string' && typeof value.success === 'boolean'
+}
+
+function parse(output: unknown): unknown {
+  if (typeof output !== 'string') return output
+  try {
+    return JSON.parse(output)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,277 @@
+import {
+  Ban,
+  Bot,
+  Check,
+  CircleAlert,
+  CircleDot,
+  FileText,
+  Globe,
+  ListChecks,
+  Pencil,
+  Plug,
+  Search,
+  Terminal,
+  Wrench,
+  type LucideIcon,
+} from 'lucide-react'
+import { memo, useState, type ReactNode } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { Button, cn, Icon, Pill, ScrollArea, StatusMark } from '../ui/index.ts'
+import type { BashEvent, CatalogEvent, EditEvent, SearchEvent, SubagentEvent, ToolState } from './chatEvent.ts'
+import { Collapsible } from './Collapsible.tsx'
+import { DiffBlock } from './DiffBlock.tsx'
+import { openWebLink } from './Markdown.tsx'
+import type { ToolCategory } from './toolPresenter.ts'
+import { readToolOperations, type ToolOperation } from './toolResults.ts'
+import { traducirErrorDeCatalogo } from './traducirErrorDeCatalogo.ts'
+
+export const categoryIcons: Record<ToolCategory, LucideIcon> = {
+  read: FileText,
+  search: Search,
+  command: Terminal,
+  edit: Pencil,
+  browser: Globe,
+  mcp: Plug,
+  subagent: Bot,
+  generic: Wrench,
+}
+
+const stateMarks = {
+  running: { tone: 'accent', icon: CircleDot, label: 'tool.running' },
+  queued: { tone: 'accent', icon: CircleDot, label: 'tool.queued' },
+  cancelled: { tone: 'neutral', icon: Ban, label: 'tool.cancelled' },
+  error: { tone: 'error', icon: CircleAlert, label: 'tool.failed' },
+  rejected: { tone: 'error', icon: CircleAlert, label: 'tool.failed' },
+  orphaned: { tone: 'error', icon: CircleAlert, label: 'tool.failed' },
+  ok: { tone: 'success', icon: Check, label: 'tool.succeeded' },
+} as const
+
+function ToolStateMark({ state }: { state: ToolState }) {
+  const { t } = useTranslation()
+  const { tone, icon, label } = stateMarks[state]
+  return <StatusMark tone={tone} icon={icon} label={t(label)} className="ml-auto" />
+}
+
+interface RowHeaderProps {
+  icon: LucideIcon
+  state: ToolState
+  isMono?: boolean
+  /** Between the label and the state. */
+  facts?: ReactNode
+  children: string
+}
+
+function RowHeader({ icon, state, isMono = false, facts, children }: RowHeaderProps) {
+  return (
+    <>
+      <Icon icon={icon} size="sm" className="text-subtle" />
+      <span title={children} className={cn('min-w-0 truncate', isMono && 'font-mono text-code')}>
+        {children}
+      </span>
+      {facts}
+      <ToolStateMark state={state} />
+    </>
+  )
+}
+
+export const ToolBashRow = memo(function ToolBashRow({ event }: { event: BashEvent }) {
+  const { toolCallId, command, output, state, category } = event
+  return (
+    <Collapsible
+      id={toolCallId}
+      header={
+        <RowHeader icon={categoryIcons[category]} state={state} isMono>
+          {command}
+        </RowHeader>
+      }
+    >
+      <ToolOutput output={output} />
+    </Collapsible>
+  )
+})
+
+function ToolOutput({ output }: { output: string }) {
+  const { t } = useTranslation()
+  const operations = readToolOperations(output)
+  const isEmpty = output.trim() === ''
+  return (
+    <ScrollArea aria-label={t('tool.output')} className={outputLook}>
+      {isEmpty && <span className="text-subtle">{t('tool.noOutput')}</span>}
+      {!isEmpty && !operations && output}
+      {operations?.map((operation, index) => (
+        // oxlint-disable-next-line react/no-array-index-key -- the operations of a finished call stay where they are
+        <Operation key={index} operation={operation} isNamed={operations.length > 1} />
+      ))}
+    </ScrollArea>
+  )
+}
+
+const outputLook = 'max-h-80 px-3 py-2 font-mono text-code wrap-anywhere whitespace-pre-wrap text-muted'
+
+function Operation({ operation, isNamed }: { operation: ToolOperation; isNamed: boolean }) {
+  const { t } = useTranslation()
+  const { query, result, error } = operation
+  const text = typeof result === 'string' ? result.trimEnd() : JSON.stringify(result, null, 2)
+  return (
+    <div className="not-first:mt-3">
+      {isNamed && <div className="text-fg">{query}</div>}
+      {text}
+      {error && <div className="text-error">{error}</div>}
+      {!text && !error && <span className="text-subtle">{t('tool.noOutput')}</span>}
+    </div>
+  )
+}
+
+export const ToolEditRow = memo(function ToolEditRow({
+  event,
+  onOpenFile,
+}: {
+  event: EditEvent
+  onOpenFile?: (path: string) => void
+}) {
+  const { t } = useTranslation()
+  const { toolCallId, file, additions, deletions, diff, state } = event
+  const isLost = notApplied.has(state)
+  return (
+    <Collapsible
+      id={toolCallId}
+      header={
+        <>
+          <Icon icon={Pencil} size="sm" className="text-subtle" />
+          <span title={file} className={cn('min-w-0 truncate font-mono text-code', isLost && 'line-through')}>
+            {file}
+          </span>
+          {isLost ? (
+            <Pill tone="error">{t('tool.editNotApplied')}</Pill>
+          ) : (
+            <span className="shrink-0 text-secondary tabular-nums">
+              <span className="text-success">+{additions}</span> <span className="text-error">−{deletions}</span>
+            </span>
+          )}
+          <ToolStateMark state={state} />
+        </>
+      }
+    >
+      <ScrollArea aria-label={file} className={cn('max-h-96', isLost && 'opacity-60')}>
+        <DiffBlock diff={diff} />
+      </ScrollArea>
+      {onOpenFile && !isLost && (
+        <div className="border-t border-border p-2">
+          <Button size="sm" variant="secondary" onClick={() => onOpenFile(file)}>
+            {t('chat.openInViewer')}
+          </Button>
+        </div>
+      )}
+    </Collapsible>
+  )
+})
+
+const notApplied: ReadonlySet<ToolState> = new Set(['error', 'rejected', 'cancelled', 'orphaned'])
+
+export const ToolSearchRow = memo(function ToolSearchRow({ event }: { event: SearchEvent }) {
+  const { t } = useTranslation()
+  const { toolCallId, query, results, state } = event
+  const [opened, setOpened] = useState<readonly string[]>([])
+  const open = async (url: string) => {
+    if (await openWebLink(url)) setOpened((urls) => [...urls, url])
+  }
+  return (
+    <Collapsible
+      id={toolCallId}
+      header={
+        <RowHeader icon={Search} state={state}>
+          {query}
+        </RowHeader>
+      }
+    >
+      {results.length === 0 && <p className="px-3 py-2 text-subtle">{t('tool.noSearchResults')}</p>}
+      <ul className="divide-y divide-border">
+        {results.map(({ title, url, source, publishedAt, snippet }) => (
+          <li key={url} className="px-3 py-2">
+            <button
+              type="button"
+              className="focus-ring text-left text-accent hover:underline"
+              onClick={() => void open(url)}
+            >
+              {title}
+            </button>
+            {opened.includes(url) && <span className="text-subtle"> · {t('tool.sourceOpened')}</span>}
+            <p className="truncate text-secondary text-subtle">
+              {source ?? url}
+              {publishedAt && ` · ${publishedAt}`}
+            </p>
+            {snippet && <p className="mt-1 text-muted">{snippet}</p>}
+          </li>
+        ))}
+      </ul>
+    </Collapsible>
+  )
+})
+
+export const ToolCatalogRow = memo(function ToolCatalogRow({ event }: { event: CatalogEvent }) {
+  const { t } = useTranslation()
+  const { toolCallId, operation, query, results, state, error } = event
+  const isEmpty = results.length === 0
+  const isRunning = state === 'running' || state === 'queued'
+  const named = { query: query.trim() || t('tool.allTools') }
+  return (
+    <Collapsible
+      id={toolCallId}
+      header={
+        <RowHeader icon={ListChecks} state={state}>
+          {operation === 'load' ? t('tool.catalogLoad', named) : t('tool.catalogSearch', named)}
+        </RowHeader>
+      }
+    >
+      {error && <p className="px-3 py-2 text-error">{traducirErrorDeCatalogo(error)}</p>}
+      {isEmpty && isRunning && (
+        <p className="px-3 py-2 text-subtle">
+          {operation === 'load' ? t('tool.catalogLoading') : t('tool.catalogSearching')}
+        </p>
+      )}
+      {isEmpty && state === 'ok' && <p className="px-3 py-2 text-subtle">{t('tool.noToolsFound')}</p>}
+      <ul className="divide-y divide-border">
+        {results.map(({ name, source, loaded, description }) => (
+          <li key={name} className="px-3 py-2">
+            <span className="font-mono text-code">{name}</span>
+            <p className="text-secondary text-subtle">
+              {source} · {loaded ? t('tool.loaded') : t('tool.deferred')}
+            </p>
+            {description && <p className="mt-1 text-muted">{description}</p>}
+          </li>
+        ))}
+      </ul>
+    </Collapsible>
+  )
+})
+
+export const SubagentRow = memo(function SubagentRow({ event }: { event: SubagentEvent }) {
+  const { t } = useTranslation()
+  const { toolCallId, title, state, input, output } = event
+  return (
+    <Collapsible
+      id={toolCallId}
+      header={
+        <RowHeader icon={Bot} state={state} facts={state === 'ok' && <Pill>{t('tool.subagentDone')}</Pill>}>
+          {title}
+        </RowHeader>
+      }
+    >
+      <dl className="divide-y divide-border">
+        {[
+          [t('tool.delegationRequest'), input || t('tool.notReported')] as const,
+          [t('tool.delegationResult'), output || t('tool.noOutput')] as const,
+        ].map(([label, text]) => (
+          <div key={label}>
+            <dt className="px-3 pt-2 text-secondary text-subtle">{label}</dt>
+            <dd>
+              <ScrollArea aria-label={label} className={outputLook}>
+                {text}
+              </ScrollArea>
+            </dd>
+          </div>
+        ))}
+      </dl>
+    </Collapsible>
+  )
+})

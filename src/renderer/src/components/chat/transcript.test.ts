@@ -1,0 +1,189 @@
+import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared/browser'
+import { describe, expect, test } from 'vitest'
+import { ATTACHMENTS_FOOTER, ATTACHMENTS_HEADER } from '../../../../shared/attachmentContext.ts'
+import { describeToolCall, toolLabel } from './toolCalls.ts'
+import { describeProviderTool, getToolPresenter, normalizeToolStatus } from './toolPresenter.ts'
+import { normalizeTranscript, projectMessagesIndexed } from './transcript.ts'
+
+const user = (content: ProviderMessage['content']): ProviderMessage => ({ role: 'user', content })
+const assistant = (...content: ContentBlock[]): ProviderMessage => ({ role: 'assistant', content })
+const text = (value: string): ContentBlock => ({ type: 'text', text: value })
+const call = (id: string, name: string, input: unknown): ContentBlock => ({ type: 'tool_use', id, name, input })
+const result = (id: string, content: string | unknown[], isError = false): ContentBlock => ({
+  type: 'tool_result',
+  tool_use_id: id,
+  content,
+  is_error: isError,
+})
+
+test('a turn reads as prompt, thoughts, work and answer', () => {
+  const { rows, sourceIndex } = projectMessagesIndexed([
+    user('hello'),
+    assistant(
+      { type: 'thinking', thinking: 'I should list files\nthen decide' },
+      { type: 'thinking', thinking: 'Yes.' },
+      text('Listing now.'),
+      call('t1', 'bash', { command: 'ls -la' }),
+    ),
+    user([result('t1', 'file.txt')]),
+    { id: 'system', role: 'system' as 'user', content: 'kept from people' },
+    assistant(text('hi there')),
+  ])
+  expect(rows).toEqual([
+    { kind: 'user', id: 'm0', text: 'hello' },
+    {
+      kind: 'reasoning',
+      id: 'm1-0',
+      summary: 'I should list files',
+      text: 'I should list files\nthen decide\n\nYes.',
+    },
+    { kind: 'assistant', id: 'm1-1', markdown: 'Listing now.' },
+    {
+      kind: 'tool-bash',
+      id: 'm1-2',
+      toolCallId: 't1',
+      command: 'ls -la',
+      output: 'file.txt',
+      state: 'ok',
+      category: 'command',
+    },
+    { kind: 'assistant', id: 'm4-0', markdown: 'hi there' },
+  ])
+  expect(sourceIndex).toEqual([0, 1, 1, 1, 4])
+})
+
+test('messages that the application wrote for the agent are hidden, and only those', () => {
+  const internal = [
+    '--- Background results ---\nx\n--- End background results ---\n\nA background job has completed (event background-job:7). Review this result:\nok',
+    '[Background agent "Fix "it"" (taskId: t1) has completed. You may inspect its output with agent_output or continue.]',
+    'Current plan (revision 2, 3 item(s), 1 revision(s)):\n…\nNever bypass permissions, a user pause, or unmet dependencies.',
+    'Current plan (revision 2, 3 item(s), 1 revision(s)):\nThe item [a] Test failed with the "fast" agent profile.\nRetry it ONCE using the "strong" one.',
+  ]
+  const written = ['Current plan (revision 2): what is that?', 'A background job has completed. Why?']
+  const messages = [...internal, ...written].map((prompt) => user(prompt))
+  const reminder: ProviderMessage = { ...user('Remember the plan.'), metadata: { internal: true } }
+  expect(projectMessagesIndexed([...messages, reminder]).rows).toMatchObject(
+    written.map((prompt) => ({ text: prompt })),
+  )
+})
+
+const withAttachment = (attachmentId: string) =>
+  `Read this${ATTACHMENTS_HEADER}${JSON.stringify([{ attachmentId, name: 'QA.txt', mimeType: 'text/plain', sizeBytes: 3 }])}${ATTACHMENTS_FOOTER}`
+
+test('a prompt shows its images and names its attachments, and a list that is not right stays text', () => {
+  const image: ContentBlock = { type: 'image', mediaType: 'image/png', data: 'AAAA' }
+  const { rows } = projectMessagesIndexed([
+    user([text(withAttachment('att_0123456789')), image]),
+    user(withAttachment('../../etc/passwd')),
+  ])
+  expect(rows).toMatchObject([
+    { text: 'Read this\n\n📎 QA.txt', attachments: ['data:image/png;base64,AAAA'] },
+    { text: withAttachment('../../etc/passwd') },
+  ])
+})
+
+test('a call without a result runs only in the message that the live turn writes', () => {
+  const older = [assistant(call('a', 'bash', {})), assistant(text('…'))]
+  expect(normalizeTranscript(older, { activeSourceIndex: 0 }).rows[0]).toMatchObject({ state: 'orphaned' })
+  const last = [assistant(call('a', 'bash', {}))]
+  expect(normalizeTranscript(last, { activeSourceIndex: 0 }).rows[0]).toMatchObject({ state: 'running' })
+})
+
+describe('a tool call', () => {
+  const image = { type: 'image', mediaType: 'image/png', data: 'BITMAP' }
+  const rows: [name: string, input: object, output: unknown, row: object][] = [
+    [
+      'read_files',
+      { files: [{ path: 'a.ts' }, { path: 'b.png' }] },
+      [
+        { query: 'a.ts', result: '', success: false, error: 'missing' },
+        { query: 'b.png', result: [image], success: true },
+      ],
+      { state: 'error', command: 'read_files(a.ts, b.png)' },
+    ],
+    [
+      'editor',
+      { path: 'a.ts', old_text: 'const a = 1', new_text: 'const a = 2\nconst b = 3\n' },
+      { query: 'edit:a.ts', result: '', success: false, error: 'not found' },
+      { kind: 'tool-edit', state: 'error', additions: 2, deletions: 1 },
+    ],
+    [
+      'editor',
+      { path: 'a.ts', insert_line: 10, new_text: 'x\ny' },
+      'done',
+      { state: 'ok', deletions: 0, diff: [{ newLine: 10 }, { newLine: 11 }] },
+    ],
+    [
+      'tool_search',
+      { load: true, name: 'monitor_start', query: 'other' },
+      '{"error":"no such tool"}',
+      { kind: 'tool-catalog', operation: 'load', query: 'monitor_start', results: [] },
+    ],
+    [
+      'tool_search',
+      { query: 'github' },
+      '{"tools":[{"name":"gh","description":"","source":"mcp","loaded":false},{"name":"half"}]}',
+      { operation: 'search', results: [{ name: 'gh', loaded: false }] },
+    ],
+    [
+      'web_search',
+      { query: 'x' },
+      '{"result":[{"title":"a","url":"https://a"},{"title":"b","url":"javascript:alert(1)"}]}',
+      { kind: 'tool-search', results: [{ title: 'a', url: 'https://a' }] },
+    ],
+    [
+      'spawn_agent',
+      { description: 'Ship it\nsoon' },
+      '{"finishReason":"aborted"}',
+      { kind: 'subagent', title: 'Ship it', state: 'cancelled', input: '{\n  "description": "Ship it\\nsoon"\n}' },
+    ],
+    ['team_run_task', { task: 'ship it' }, 'done', { kind: 'subagent', title: 'ship it', state: 'ok' }],
+  ]
+  test.each(rows)('%s %j', (name, input, content, expected) => {
+    const row = describeToolCall({ id: 'r', toolCallId: 't', name, input, result: { content, isError: false } })
+    expect(row).toMatchObject(expected)
+    expect(JSON.stringify(row)).not.toContain(image.data)
+  })
+
+  test.each([
+    [
+      'run_commands',
+      { commands: ['ls -la docs', { command: 'git', args: ['commit', '-m', 'a b', ''] }] },
+      'ls -la docs ; git commit -m "a b" ""',
+    ],
+    ['write', { path: 'a.md', text: 'x' }, 'write(a.md)'],
+    ['recall', { limit: 3, topic: 'tests' }, 'recall: tests'],
+    ['wait', { ms: 3 }, 'wait'],
+  ])('%s is called by what it does', (name, input, label) => {
+    expect(toolLabel(name, input)).toBe(label)
+  })
+
+  test.each([
+    ['Read', 'read'],
+    ['Bash', 'command'],
+    ['mcp__loomdesk__browser_tabs', 'mcp'],
+    ['browser_navigate', 'browser'],
+    ['my_browser_tool', 'generic'],
+    ['subagent_review', 'subagent'],
+  ])('%s is of the kind "%s"', (name, category) => {
+    expect(getToolPresenter(name).category).toBe(category)
+  })
+
+  test('names what runs now, whatever it is', () => {
+    expect(describeProviderTool('browser_navigate', 'https://example.org/a?b')).toEqual({
+      key: 'chat.actionOpening',
+      values: { target: 'example.org' },
+    })
+    expect(describeProviderTool('browser_navigate', 'the docs').values).toEqual({ target: 'the docs' })
+    expect(describeProviderTool('browser_navigate').key).toBe('chat.actionOpenPage')
+    expect(describeProviderTool('mcp__github__create_issue')).toEqual({
+      key: 'chat.actionUnknownTool',
+      values: { tool: 'create_issue' },
+    })
+    expect([normalizeToolStatus('done'), normalizeToolStatus('ok'), normalizeToolStatus('ok', true)]).toEqual([
+      'running',
+      'ok',
+      'orphaned',
+    ])
+  })
+})

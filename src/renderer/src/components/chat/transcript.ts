@@ -1,0 +1,139 @@
+import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared/browser'
+import { parseAttachmentContext } from '../../../../shared/attachmentContext.ts'
+import type { ChatEvent, UserEvent } from './chatEvent.ts'
+import { esMensajeInternoDelMotor } from './internalMessages.ts'
+import { describeToolCall, firstLine } from './toolCalls.ts'
+import { normalizeToolStatus } from './toolPresenter.ts'
+
+export interface Projection {
+  rows: ChatEvent[]
+  /** For each row, the place in the transcript of the message that it came from. */
+  sourceIndex: number[]
+}
+
+/** Where the transcript holds each tool call and its result, by the call's id. */
+export interface TranscriptLookups {
+  toolUses: Map<string, { messageIndex: number; name: string }>
+  toolResults: Map<string, { messageIndex: number; isError: boolean }>
+}
+
+/**
+ * A stored transcript as the rows of a conversation. A call without a result was left by a turn that is over, unless it
+ * stands in the last message and the running turn, whose place the option gives, still writes that one.
+ */
+export function normalizeTranscript(
+  messages: readonly ProviderMessage[],
+  { activeSourceIndex }: { activeSourceIndex?: number } = {},
+): Projection & { lookups: TranscriptLookups } {
+  const lookups = buildTranscriptLookups(messages)
+  const { rows, sourceIndex } = project(messages, lookups)
+  const isLive = (index: number) => index === activeSourceIndex && index === messages.length - 1
+  return {
+    rows: rows.map((row, place) => (isLive(sourceIndex[place] ?? -1) ? row : orphan(row))),
+    sourceIndex,
+    lookups,
+  }
+}
+
+function orphan(row: ChatEvent): ChatEvent {
+  return 'toolCallId' in row && row.state === 'running' ? { ...row, state: normalizeToolStatus(row.state, true) } : row
+}
+
+export function projectMessagesIndexed(messages: readonly ProviderMessage[]): Projection {
+  return project(messages, buildTranscriptLookups(messages))
+}
+
+export function buildTranscriptLookups(messages: readonly ProviderMessage[]): TranscriptLookups {
+  const toolUses: TranscriptLookups['toolUses'] = new Map()
+  const toolResults: TranscriptLookups['toolResults'] = new Map()
+  for (const [messageIndex, { content }] of messages.entries()) {
+    if (typeof content === 'string') continue
+    for (const block of content) {
+      if (block.type === 'tool_use') toolUses.set(block.id, { messageIndex, name: block.name || 'tool' })
+      if (block.type === 'tool_result') {
+        toolResults.set(block.tool_use_id, { messageIndex, isError: block.is_error === true })
+      }
+    }
+  }
+  return { toolUses, toolResults }
+}
+
+function project(messages: readonly ProviderMessage[], { toolResults }: TranscriptLookups): Projection {
+  const findResult = (toolCallId: string) => {
+    const found = toolResults.get(toolCallId)
+    if (!found) return undefined
+    const block = blocksOf(messages[found.messageIndex]).findLast(
+      (candidate) => candidate.type === 'tool_result' && candidate.tool_use_id === toolCallId,
+    )
+    return block?.type === 'tool_result' ? { content: block.content, isError: found.isError } : undefined
+  }
+
+  const rows: ChatEvent[] = []
+  const sourceIndex: number[] = []
+  for (const [index, message] of messages.entries()) {
+    const id = message.id ?? `m${index}`
+    const own = message.role === 'assistant' ? projectAnswer(id, blocksOf(message), findResult) : []
+    if (message.role === 'user') own.push(...projectPrompt(id, message))
+    for (const row of own) {
+      rows.push(row)
+      sourceIndex.push(index)
+    }
+  }
+  return { rows, sourceIndex }
+}
+
+function projectPrompt(id: string, message: ProviderMessage): UserEvent[] {
+  const { clientMessageId, internal } = message.metadata ?? {}
+  const blocks = blocksOf(message)
+  if (internal || (blocks.length > 0 && blocks.every(({ type }) => type === 'tool_result'))) return []
+  const prompt = blocks.flatMap((block) => (block.type === 'text' ? [block.text] : [])).join('\n\n')
+  if (esMensajeInternoDelMotor(prompt)) return []
+
+  const sent = parseAttachmentContext(prompt)
+  const images = blocks.flatMap((block) =>
+    block.type === 'image' ? [`data:${block.mediaType};base64,${block.data}`] : [],
+  )
+  return [
+    {
+      kind: 'user',
+      id,
+      text: sent ? `${sent.text}\n\n📎 ${sent.attachments.map(({ name }) => name).join(', ')}` : prompt,
+      ...(images.length > 0 && { attachments: images }),
+      ...(clientMessageId && { clientMessageId }),
+      ...(message.ts !== undefined && { sentAt: message.ts }),
+    },
+  ]
+}
+
+function projectAnswer(
+  messageId: string,
+  blocks: readonly ContentBlock[],
+  findResult: (toolCallId: string) => { content: unknown; isError: boolean } | undefined,
+): ChatEvent[] {
+  const rows: ChatEvent[] = []
+  let previous: ContentBlock['type'] | undefined
+  for (const block of blocks) {
+    const id = `${messageId}-${rows.length}`
+    const last = rows.at(-1)
+    if (block.type === 'thinking') {
+      if (previous === 'thinking' && last?.kind === 'reasoning') last.text += `\n\n${block.thinking}`
+      else rows.push({ kind: 'reasoning', id, summary: firstLine(block.thinking), text: block.thinking })
+    } else if (block.type === 'text') {
+      rows.push({ kind: 'assistant', id, markdown: block.text })
+    } else if (block.type === 'image') {
+      rows.push({ kind: 'image', id, src: `data:${block.mediaType};base64,${block.data}` })
+    } else if (block.type === 'file') {
+      rows.push({ kind: 'file', id, path: block.path, label: block.path.split(/[/\\]/).at(-1) || block.path })
+    } else if (block.type === 'tool_use') {
+      const { id: toolCallId, name, input } = block
+      rows.push(describeToolCall({ id, toolCallId, name, input, result: findResult(toolCallId) }))
+    }
+    previous = block.type
+  }
+  return rows
+}
+
+function blocksOf(message: ProviderMessage | undefined): readonly ContentBlock[] {
+  if (!message) return []
+  return typeof message.content === 'string' ? [{ type: 'text', text: message.content }] : message.content
+}

@@ -1,0 +1,19 @@
+import { useState } from 'react'
+
+/** Sends one answer at a time. After one that did not arrive there can be another. */
+export function useAnswer() {
+  const [isSent, setSent] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const answer = async (send: () => Promise<void>) => {
+    if (isSent) return
+    setSent(true)
+    setError(null)
+    try {
+      await send()
+    } catch (failure) {
+      setError(failure instanceof Error ? failure.message : String(failure))
+      setSent(false)
+    }
+  }
+  return { isSent, error, answer }
+}

@@ -1,0 +1,13 @@
+import { useMemo, useSyncExternalStore } from 'react'
+import { invoke } from '../../ipc/index.ts'
+import { liveRuns } from '../../store/index.ts'
+import { type SessionChat, SessionChatStore } from './sessionChatStore.ts'
+
+/** The conversation of a session, and the store that acts on it. Another session starts over. */
+export function useSessionChat(sessionId: string): { chat: SessionChat; store: SessionChatStore } {
+  const store = useMemo(
+    () => new SessionChatStore({ sessionId, invoke, liveRuns, newId: () => crypto.randomUUID() }),
+    [sessionId],
+  )
+  return { chat: useSyncExternalStore(store.subscribe, store.getState), store }
+}

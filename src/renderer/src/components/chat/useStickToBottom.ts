@@ -1,0 +1,77 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { VirtuosoHandle } from 'react-virtuoso'
+
+const BOTTOM_TOLERANCE_PX = 24
+
+/** Keeps the end of a growing list in view for as long as the reader is there. */
+export function useStickToBottom() {
+  const list = useRef<VirtuosoHandle>(null)
+  const scroller = useRef<HTMLElement | null>(null)
+  const last = useRef({ top: 0, height: 0 })
+  const isFollowing = useRef(true)
+  /** The same for what is drawn. */
+  const [isAtEnd, setAtEnd] = useState(true)
+  const smoothScroll = useRef(0)
+
+  const follow = useCallback((next: boolean) => {
+    isFollowing.current = next
+    setAtEnd(next)
+  }, [])
+
+  const measure = useCallback(() => {
+    if (!scroller.current) return
+    const { scrollTop, scrollHeight, clientHeight } = scroller.current
+    // Text that arrives moves the end away, and only a reader who turns back leaves it.
+    const hasTurnedBack = scrollTop < last.current.top && scrollHeight >= last.current.height
+    last.current = { top: scrollTop, height: scrollHeight }
+    if (scrollHeight - scrollTop - clientHeight <= BOTTOM_TOLERANCE_PX) follow(true)
+    else if (hasTurnedBack) follow(false)
+  }, [follow])
+
+  const setScroller = useCallback(
+    (element: HTMLElement | Window | null) => {
+      scroller.current?.removeEventListener('scroll', measure)
+      scroller.current = element instanceof HTMLElement ? element : null
+      scroller.current?.addEventListener('scroll', measure, { passive: true })
+    },
+    [measure],
+  )
+
+  const pinToBottom = useCallback(() => {
+    if (scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight
+  }, [])
+
+  const scrollToBottom = useCallback(
+    (behavior: 'auto' | 'smooth' = 'auto') => {
+      cancelAnimationFrame(smoothScroll.current)
+      follow(true)
+      const end = { index: 'LAST', align: 'end' } as const
+      if (behavior === 'smooth') {
+        smoothScroll.current = requestAnimationFrame(() => list.current?.scrollToIndex({ ...end, behavior }))
+        return
+      }
+      const { scrollTop = 0, scrollHeight = Infinity, clientHeight = 0 } = scroller.current ?? {}
+      if (scrollHeight - scrollTop - clientHeight <= clientHeight) pinToBottom()
+      else list.current?.scrollToIndex(end)
+    },
+    [follow, pinToBottom],
+  )
+
+  /** For jumps: what arrives does not pull the reader back. */
+  const scrollToRow = useCallback(
+    (index: number) => {
+      follow(false)
+      list.current?.scrollToIndex({ index, align: 'center' })
+    },
+    [follow],
+  )
+
+  useEffect(() => () => cancelAnimationFrame(smoothScroll.current), [])
+
+  /** For the list: its height has changed. */
+  const handleHeightChange = useCallback(() => {
+    if (isFollowing.current) pinToBottom()
+  }, [pinToBottom])
+
+  return { list, scroller, setScroller, isAtEnd, handleHeightChange, scrollToBottom, scrollToRow }
+}
