@@ -4,6 +4,7 @@ import { formatError } from '@loomdesk/engine-shared'
 import type { Logger } from '../platform/index.ts'
 import type { DeletionTarget } from './deletionJournal.ts'
 import { deleteSessionsFromDisk } from './sessionFolders.ts'
+import type { ClearPartition } from './surfaces/browserSurfaces.ts'
 import type { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
 
 /** Something that a service keeps for a session. */
@@ -17,20 +18,18 @@ export interface SessionResource {
 export interface SessionCleanupNeeds {
   dataDir: string
   surfaces: SessionSurfaceRegistry
-  /** Each of them succeeds for a session that the engine does not know. */
+  /** Both succeed for a session that the engine does not know. */
   engine: {
-    abort(sessionId: string): Promise<unknown>
     /** Resolves once the engine no longer holds the session. */
     stop(sessionId: string): Promise<unknown>
     delete(sessionId: string): Promise<unknown>
   }
   /** Takes back what the sessions still ask the person. */
   invalidatePendingApprovals(sessionIds: readonly string[]): void
-  /**
-   * Ends the jobs and terminals of a session and clears its browsers, with `cleanupPtys` and `cleanupBrowsers` of the
-   * registry. Fails while one of them may still write.
-   */
-  sessionDeletionSurfaceCleanup(sessionId: string): Promise<void>
+  /** Ends the jobs and terminals that run for a session in this process. Fails while one of them may still write. */
+  sessionDeletionSurfaceCleanup?(sessionId: string): Promise<void>
+  /** Removes what browsers have stored. Absent while the application has no browser of its own. */
+  clearPartition?: ClearPartition
   /** Removed after the session's folder, each on its own. */
   resources: readonly SessionResource[]
   log: Logger
@@ -80,13 +79,15 @@ export class SessionCleanup {
 
   /** Ends everything that may write for the session, and sees to it that nothing can begin to again. */
   async #cleanupSessionProducers(sessionId: string): Promise<CleanupResult> {
-    const { surfaces, engine, sessionDeletionSurfaceCleanup, log } = this.#needs
+    const { surfaces, engine, log } = this.#needs
     let resource = 'engine'
     const removeProducers = async (confirmStopped: () => void) => {
-      await this.#stopSessionEngineForDeletion(sessionId)
+      // A tool that waits for the person would hold the engine.
+      this.#needs.invalidatePendingApprovals([sessionId])
+      await engine.stop(sessionId)
       confirmStopped()
       resource = 'surfaces'
-      await sessionDeletionSurfaceCleanup(sessionId)
+      await this.#cleanupSurfaces(sessionId)
       resource = 'engine'
       await engine.delete(sessionId)
       resource = 'surface_tombstone'
@@ -100,16 +101,12 @@ export class SessionCleanup {
     }
   }
 
-  async #stopSessionEngineForDeletion(sessionId: string): Promise<void> {
-    const { engine, invalidatePendingApprovals, log } = this.#needs
-    // A tool that waits for the person would hold the engine.
-    invalidatePendingApprovals([sessionId])
-    try {
-      await engine.abort(sessionId)
-    } catch (error) {
-      log.warn({ err: error, sessionId }, 'abort failed while deleting session')
-    }
-    await engine.stop(sessionId)
+  async #cleanupSurfaces(sessionId: string): Promise<void> {
+    const { surfaces, sessionDeletionSurfaceCleanup, clearPartition = () => {} } = this.#needs
+    await sessionDeletionSurfaceCleanup?.(sessionId)
+    // What processes have left that no longer run.
+    await surfaces.ptys.cleanupPtys(sessionId)
+    await surfaces.browsers.cleanupBrowsers(sessionId, clearPartition)
   }
 
   #resourcesOf({ removeWorktree, worktreePath }: DeletionTarget): SessionResource[] {

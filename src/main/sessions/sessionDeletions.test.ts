@@ -54,7 +54,6 @@ function startApplication(run = 'first') {
     scopes,
     fences,
     engine: {
-      abort: () => step('abort'),
       stop: () => step('stop'),
       async delete(sessionId) {
         await step('delete')
@@ -110,7 +109,7 @@ describe('Deleting a session', () => {
       deleted: ['session_record', 'surfaces', 'engine', 'surface_tombstone', 'session_files', 'turns'],
       failures: [],
     })
-    expect(steps).toEqual(['approvals', 'abort', 'stop', 'surfaces', 'delete', 'turns'])
+    expect(steps).toEqual(['approvals', 'stop', 'surfaces', 'delete', 'turns'])
     expect(filesOf('alpha')).toEqual([marker('alpha')])
     expect(() => surfaces.engines.claimEngine('alpha')).toThrow('was deleted')
     expect(filesOf('beta')).toEqual(beta)
@@ -170,6 +169,14 @@ describe('Deleting a session', () => {
     )
 
     await startApplication('next').deletions.recoverPendingSessionDeletions()
+    expect(filesOf('alpha')).toEqual([marker('alpha')])
+  })
+
+  test('from before the surface registry needs nothing else', async () => {
+    const { store, surfaces, deletions } = startApplication()
+    store.add(newRecord('alpha'))
+    void surfaces.initialize(['alpha'])
+    expect((await deletions.deleteSession('alpha')).failures).toEqual([])
     expect(filesOf('alpha')).toEqual([marker('alpha')])
   })
 

@@ -16,7 +16,7 @@ import {
 } from './sessionsFile.ts'
 
 /** What a person decided on one state of a session has met another state. */
-export class SessionPersistenceConflictError extends Error {
+class SessionPersistenceConflictError extends Error {
   override readonly name = 'SessionPersistenceConflictError'
   readonly sessionIds: string[]
 

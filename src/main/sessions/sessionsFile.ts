@@ -7,7 +7,7 @@ import { normalizeRecord, type SessionRecord } from './sessionRecord.ts'
 const SESSIONS_FILE_VERSION = 1
 
 /** A newer version of the application has written the file. It stays untouched. */
-export class UnsupportedSessionsVersionError extends Error {
+class UnsupportedSessionsVersionError extends Error {
   override readonly name = 'UnsupportedSessionsVersionError'
 
   constructor(version: unknown) {
@@ -63,7 +63,7 @@ function recognize(entry: Record<string, unknown> & { id: string }, known: Store
 }
 
 /** Parses the file in any form that JSON allows. */
-export function parseSessionsFile(raw: string): {
+function parseSessionsFile(raw: string): {
   sessions: (Record<string, unknown> & { id: string })[]
   revision: number
   legacyRevision: boolean
