@@ -1,6 +1,7 @@
 import { hash, randomUUID } from 'node:crypto'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { logger } from '../src/main/platform/index.ts'
 import { newRecord } from '../src/main/sessions/newRecord.fixture.ts'
 import { SessionStore } from '../src/main/sessions/sessionStore.ts'
 import type { Measurement } from '../tools/bench.ts'
@@ -20,7 +21,7 @@ export async function bench(): Promise<Measurement[]> {
     const file = join(dataDir, 'sessions.json')
     const sessions = Array.from({ length: SESSIONS }, createRecord)
     writeFileSync(file, JSON.stringify({ version: 1, revision: 1, sessions }))
-    const openStore = () => new SessionStore({ dataDir, broadcastEvent() {}, now: Date.now })
+    const openStore = () => new SessionStore({ dataDir, broadcastEvent() {}, now: Date.now, log: logger })
 
     const store = openStore()
     const changes: number[] = []

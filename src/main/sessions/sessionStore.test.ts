@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import type { Logger } from '../platform/index.ts'
 import { newRecord } from './newRecord.fixture.ts'
 import { SessionStore } from './sessionStore.ts'
 
@@ -13,11 +14,21 @@ let file: string
 beforeEach(() => {
   dataDir = mkdtempSync(join(tmpdir(), 'session-store-'))
   file = join(dataDir, 'sessions.json')
+  errors.length = 0
 })
 afterEach(() => rmSync(dataDir, { recursive: true }))
 
 function openStore(events: EventEnvelope<'session-state'>[] = []): SessionStore {
-  return new SessionStore({ dataDir, broadcastEvent: (event) => events.push(event), now: () => 5_000 })
+  return new SessionStore({ dataDir, broadcastEvent: (event) => events.push(event), now: () => 5_000, log })
+}
+
+const errors: string[] = []
+const log: Logger = {
+  debug() {},
+  info() {},
+  warn() {},
+  error: (_, message) => errors.push(message),
+  isLevelEnabled: () => true,
 }
 
 const readFile = () => JSON.parse(readFileSync(file, 'utf8'))
@@ -61,7 +72,7 @@ describe('Two processes on one data directory', () => {
     const change = `
       const [modulePath, dataDir] = process.argv.slice(1)
       const { SessionStore } = await import(modulePath)
-      const store = new SessionStore({ dataDir, broadcastEvent() {}, now: () => 1 })
+      const store = new SessionStore({ dataDir, broadcastEvent() {}, now: () => 1, log: console })
       for (let turn = 0; turn < 25; turn++) {
         store.update('a', ({ spentUsd }) => ({ spentUsd: spentUsd + 1 }))
         store.setSessionMetadata('a', { [process.pid]: turn })
@@ -121,6 +132,7 @@ describe('The sessions file', () => {
     expect(store.list()).toEqual([])
     store.add(newRecord('b'))
     expect(readFileSync(`${file}.corrupt-0`, 'utf8')).toBe(text)
+    expect(errors).toEqual(['The sessions file is damaged and was kept aside'])
     expect(readdirSync(dataDir).toSorted()).toEqual(['sessions.json', 'sessions.json.corrupt-0'])
   })
 

@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { assertSafeSessionId } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { EventEnvelope, SessionSummary } from '@loomdesk/ipc'
-import { readJsonFile, withFileLockSync } from '../platform/index.ts'
+import { type Logger, readJsonFile, withFileLockSync } from '../platform/index.ts'
 import { writeConfirmed } from './durableRecord.ts'
 import { type SessionRecord, toSummary } from './sessionRecord.ts'
 import {
@@ -35,6 +35,7 @@ export interface SessionStoreNeeds {
   /** Told of every change that another process has made. Changes made here are for the caller to announce. */
   broadcastEvent(event: EventEnvelope<'session-state'>): void
   now(): number
+  log: Logger
 }
 
 /**
@@ -56,7 +57,7 @@ export class SessionStore {
     this.#needs = needs
     this.#path = join(needs.dataDir, 'sessions.json')
     withFileLockSync(this.#path, () => {
-      const file = readSessionsFile(this.#path, this.#sessions)
+      const file = readSessionsFile(this.#path, this.#sessions, this.#needs.log)
       if (!file) return
       this.#sessions = file.sessions
       this.#revision = file.revision
@@ -204,7 +205,7 @@ export class SessionStore {
   #readNewest(force: boolean): boolean {
     const mark = markOf(this.#path)
     if (!force && mark === this.#mark) return mark !== undefined
-    const file = readSessionsFile(this.#path, this.#sessions)
+    const file = readSessionsFile(this.#path, this.#sessions, this.#needs.log)
     this.#mark = file && mark
     if (!file) return false
     this.#sessions = file.sessions

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { isRecord } from '@loomdesk/engine-shared'
 import { CorruptFileError, hasErrorCode } from '@loomdesk/engine-shared/storage'
-import { preserveCorruptFile } from '../platform/index.ts'
+import { type Logger, preserveCorruptFile } from '../platform/index.ts'
 import { normalizeRecord, type SessionRecord } from './sessionRecord.ts'
 
 const SESSIONS_FILE_VERSION = 1
@@ -40,7 +40,7 @@ export function storeSession(record: SessionRecord): StoredSession {
  * Reads the file, for a caller that holds its lock. Sessions that have not changed since `known` are the same objects
  * again. Answers nothing for a missing file, and for a damaged one, which it moves aside.
  */
-export function readSessionsFile(path: string, known: StoredSessions): SessionsFile | undefined {
+export function readSessionsFile(path: string, known: StoredSessions, log: Logger): SessionsFile | undefined {
   const bytes = readIfPresent(path)
   if (!bytes) return undefined
   const lines = parseLines(bytes, known)
@@ -52,6 +52,7 @@ export function readSessionsFile(path: string, known: StoredSessions): SessionsF
     if (error instanceof UnsupportedSessionsVersionError) throw error
     const preservedPath = preserveCorruptFile(path)
     if (preservedPath === null) throw new CorruptFileError(path, null, error)
+    log.error({ err: error, preservedPath }, 'The sessions file is damaged and was kept aside')
     return undefined
   }
 }
