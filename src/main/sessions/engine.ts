@@ -3,14 +3,7 @@ import type { TarvoCore } from '@loomdesk/engine-core'
 /** What the sessions ask of the engine. */
 export type SessionEngine = Pick<
   TarvoCore,
-  | 'delete'
-  | 'pendingPrompts'
-  | 'readMessages'
-  | 'send'
-  | 'start'
-  | 'stop'
-  | 'subscribe'
-  | 'updateSessionModel'
+  'delete' | 'pendingPrompts' | 'readMessages' | 'send' | 'start' | 'stop' | 'subscribe' | 'updateSessionModel'
 >
 
 /** Stands for the engine, which comes up after the services that use it. */

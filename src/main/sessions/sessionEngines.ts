@@ -38,16 +38,17 @@ export class SessionEngines {
       result = await operation()
     } catch (error) {
       try {
-        this.#releaseUnlessStarted(sessionId)
+        this.liberarMotorDeSesion(sessionId)
       } catch (releaseError) {
         throw new AggregateError(
           [error, releaseError],
           `Session ${sessionId} failed before dispatch and its engine ownership could not be released.`,
+          { cause: releaseError },
         )
       }
       throw error
     }
-    this.#releaseUnlessStarted(sessionId)
+    this.liberarMotorDeSesion(sessionId)
     return result
   }
 
@@ -90,10 +91,15 @@ export class SessionEngines {
     }
   }
 
-  /** Call it when the engine has let go of the session. */
-  liberarMotorDeSesion(sessionId: string): void {
+  /** The engine has let go of the session by itself. */
+  markEnded(sessionId: string): void {
     this.#runtimes.delete(sessionId)
-    if (!this.#claimed.delete(sessionId)) return
+    this.liberarMotorDeSesion(sessionId)
+  }
+
+  /** Lets other processes have the session, unless its engine has been started again. */
+  liberarMotorDeSesion(sessionId: string): void {
+    if (this.isStarted(sessionId) || !this.#claimed.delete(sessionId)) return
     this.#needs.sessionSurfaceRegistration.engines.releaseEngine(sessionId)
     for (const module of this.#needs.modules ?? []) module.onEngineReleased?.(sessionId)
   }
@@ -102,10 +108,6 @@ export class SessionEngines {
   forget(sessionId: string): void {
     this.#runtimes.delete(sessionId)
     this.#claimed.delete(sessionId)
-  }
-
-  #releaseUnlessStarted(sessionId: string): void {
-    if (!this.isStarted(sessionId)) this.liberarMotorDeSesion(sessionId)
   }
 }
 

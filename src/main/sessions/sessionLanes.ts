@@ -28,7 +28,7 @@ export class SessionLanes {
   }
 
   #occupy<T>(sessionId: string, lane: Lane, result: Promise<T>): Promise<T> {
-    const last = Promise.allSettled([lane.last, result]).then(() => {
+    const last = Promise.allSettled([lane.last, result]).finally(() => {
       if (lane.last === last) this.#lanes.delete(sessionId)
     })
     lane.last = last

@@ -1,6 +1,5 @@
 import type { SessionConfig } from '@loomdesk/engine-core'
 import type { CoreSessionEvent } from '@loomdesk/engine-shared'
-import type { TurnStamp } from '@loomdesk/ipc'
 
 /**
  * Something that takes part in the life of sessions, such as plans or background jobs. Modules are called in their order,
@@ -20,7 +19,7 @@ export interface SessionModule {
   /** Told of every event of the engine, after the session's state has followed it. */
   onEngineEvent?(sessionId: string, event: CoreSessionEvent): void | Promise<void>
   /** A turn has ended, and its stamp is written. */
-  onTurnAtRest?(sessionId: string, turn: TurnStamp): void | Promise<void>
+  onTurnAtRest?(sessionId: string): void | Promise<void>
   /** The engine no longer holds the session. */
   onEngineReleased?(sessionId: string): void
   dispose?(): void | Promise<void>

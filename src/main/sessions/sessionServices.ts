@@ -1,12 +1,6 @@
 import type { PathScope } from '@loomdesk/engine-core'
 import type { ModelInfo } from '@loomdesk/engine-shared'
-import type {
-  AgentQuestion,
-  EventEnvelope,
-  ModelCapabilities,
-  ModelOption,
-  ReasoningSupport,
-} from '@loomdesk/ipc'
+import type { AgentQuestion, EventEnvelope, ModelCapabilities, ModelOption, ReasoningSupport } from '@loomdesk/ipc'
 import type { Logger } from '../platform/index.ts'
 import type { ProviderConnection } from '../providers/index.ts'
 import type { EnginePort } from './engine.ts'

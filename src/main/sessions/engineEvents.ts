@@ -1,0 +1,135 @@
+import { type CoreSessionEvent, isRecord, type SessionStatus, type SessionStreamEvent } from '@loomdesk/engine-shared'
+import type { SessionRecovery, SessionState } from '@loomdesk/ipc'
+import type { RunningTurns } from './runningTurns.ts'
+import type { SessionChanges } from './sessionChanges.ts'
+import type { SessionEngines } from './sessionEngines.ts'
+import type { SessionFences } from './sessionFences.ts'
+import type { SessionRecord } from './sessionRecord.ts'
+import type { SessionServices } from './sessionServices.ts'
+import type { SessionFields, SessionStore } from './sessionStore.ts'
+import type { TurnRest } from './turnRest.ts'
+
+interface Needs extends Pick<SessionServices, 'broadcastEvent' | 'log' | 'modules' | 'now'> {
+  store: SessionStore
+  changes: SessionChanges
+  fences: SessionFences
+  engines: SessionEngines
+  turns: RunningTurns
+  turnRest: TurnRest
+}
+
+/** Turns what the engine reports into the states of the sessions, and into events for the interfaces. */
+export class EngineEvents {
+  readonly #needs: Needs
+  readonly #eventNumbers = new Map<string, number>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Returns when the session's state has followed the event. The rest goes on behind it, and nothing is thrown. */
+  receive(event: CoreSessionEvent): void {
+    const { fences, log } = this.#needs
+    const { sessionId } = event.payload
+    if (fences.isBeingDeleted(sessionId)) return
+    fences
+      .conProductorLocalDeSesion(sessionId, () => this.#follow(sessionId, event))
+      .catch((error: unknown) => log.error({ err: error, sessionId }, 'engine event processing failed'))
+  }
+
+  /** The number of the last event that interfaces were sent for the session. */
+  getEventNumber(sessionId: string): number {
+    return this.#eventNumbers.get(sessionId) ?? 0
+  }
+
+  forget(sessionId: string): void {
+    this.#eventNumbers.delete(sessionId)
+  }
+
+  async #follow(sessionId: string, event: CoreSessionEvent): Promise<void> {
+    const { store, engines, turns, turnRest, modules = [], now } = this.#needs
+    if (event.type === 'ended') {
+      if (!engines.isStopping(sessionId)) engines.markEnded(sessionId)
+      // Another process may have deleted it meanwhile.
+      store.refreshSessionsFromDisk()
+    }
+    const record = store.rawRecord(sessionId)
+    if (!record) return
+    this.#forward(sessionId, event)
+
+    const isRunning = event.type === 'status' && STATES[event.payload.status] === 'running'
+    if (isRunning) turns.begin(sessionId, { startedAt: now(), providerId: record.providerId, modelId: record.modelId })
+    else turns.follow(sessionId, event, now())
+    const endedTurn = event.type === 'status' && !isRunning ? turns.end(sessionId) : undefined
+    const rest = endedTurn && turnRest.begin(sessionId, endedTurn)
+
+    // Whoever stops the engine says what becomes of the session.
+    if (!engines.isStopping(sessionId)) this.#followState(sessionId, event)
+    for (const module of modules) await module.onEngineEvent?.(sessionId, event)
+    await rest
+  }
+
+  #forward(sessionId: string, event: CoreSessionEvent): void {
+    const { broadcastEvent } = this.#needs
+    // It repeats an event of the agent.
+    if (event.type === 'chunk' && event.payload.stream === 'agent') return
+    const eventNumber = this.getEventNumber(sessionId) + 1
+    this.#eventNumbers.set(sessionId, eventNumber)
+    broadcastEvent({ kind: 'session-event', sessionId, payload: event, eventNumber })
+    if (event.type === 'agent_event' && event.payload.event.type === 'provider_tool') {
+      const { toolName, input } = event.payload.event
+      const detail = findTellingArgument(input)
+      const payload = { sessionId, toolName, ...(detail !== undefined && { detail }) }
+      broadcastEvent({ kind: 'provider-tool', sessionId, payload })
+    }
+  }
+
+  #followState(sessionId: string, event: CoreSessionEvent): void {
+    const state = deriveState(event)
+    if (!state) return
+    const hasEndedByItself = state !== 'running' && !(event.type === 'status' && event.payload.status === 'cancelled')
+    this.#needs.changes.update(sessionId, (newest) => {
+      if (newest.state === state && !newest.pendingApproval) return undefined
+      const fields: SessionFields = { state, pendingApproval: false }
+      if (!hasEndedByItself) return fields
+      return { ...fields, pendingReview: true, recovery: followRecovery(newest, state, this.#needs.now()) }
+    })
+  }
+}
+
+/** What an event makes of its session's state, if anything. Delegated agents never change it. */
+export function deriveState(event: CoreSessionEvent): SessionState | undefined {
+  if (event.type === 'status') return STATES[event.payload.status]
+  if (event.type !== 'agent_event' || event.payload.squadAgentId) return undefined
+  return isFatal(event.payload.event) ? 'error' : undefined
+}
+
+const STATES: Readonly<Record<SessionStatus, SessionState>> = {
+  pending: 'running',
+  running: 'running',
+  idle: 'idle',
+  completed: 'completed',
+  failed: 'error',
+  cancelled: 'idle',
+}
+
+function isFatal(event: SessionStreamEvent): boolean {
+  return event.type === 'error' && !event.recoverable && !event.parentAgentId
+}
+
+/** A turn that failed can be taken up again, until a later one has gone well. */
+function followRecovery(
+  { recovery, providerId, modelId }: SessionRecord,
+  state: SessionState,
+  now: number,
+): SessionRecovery | undefined {
+  if (state !== 'error') return recovery && { ...recovery, status: 'completed' }
+  return { status: 'paused', attemptId: crypto.randomUUID(), reason: 'error', providerId, modelId, pausedAt: now }
+}
+
+const TELLING_ARGUMENTS = ['url', 'command', 'file_path', 'path', 'query', 'pattern']
+
+function findTellingArgument(input: unknown): string | undefined {
+  const values = isRecord(input) ? TELLING_ARGUMENTS.map((name) => input[name]) : []
+  return values.find((value) => typeof value === 'string')
+}

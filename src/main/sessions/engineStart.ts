@@ -1,0 +1,122 @@
+import type { SessionConfig, StartInput } from '@loomdesk/engine-core'
+import type { ModelInfo, ProviderMessage } from '@loomdesk/engine-shared'
+import type { SessionMode } from '@loomdesk/ipc'
+import { ALWAYS_ASK_TOOL_POLICIES } from '../approvals/index.ts'
+import { getConfig } from '../platform/index.ts'
+import { resolveExecutorOptions } from './executorOptions.ts'
+import type { SessionRecord } from './sessionRecord.ts'
+import type { SessionServices } from './sessionServices.ts'
+import { buildSystemPrompt } from './systemPrompt.ts'
+import { getText } from './texts.ts'
+import { answerUnansweredToolCalls, transcriptNeedsRepair, unansweredToolCalls } from './transcriptSanitize.ts'
+
+type Needs = Pick<
+  SessionServices,
+  | 'buildSessionScope'
+  | 'engine'
+  | 'log'
+  | 'modules'
+  | 'resolveModelCapabilities'
+  | 'resolveModelContextWindow'
+  | 'resolveModelPricing'
+  | 'resolveProvider'
+>
+
+/** What the engine needs to take a session up, wherever its conversation stands. */
+export async function prepararArranque(needs: Needs, record: SessionRecord): Promise<StartInput> {
+  const initialMessages = await leerMensajesDeArranque(needs, record.id)
+  return {
+    config: await buildConfig(needs, record),
+    environmentId: record.environmentId,
+    initialMessages,
+    interactive: true,
+  }
+}
+
+/** With what the engine runs a session. It is built anew for each start and each change of model. */
+export async function buildConfig(needs: Needs, record: SessionRecord): Promise<SessionConfig> {
+  const { id: sessionId, workspaceRoot, mode, thinking, reasoningEffort } = record
+  const { providerId: account, modelId } = record
+  if (!account || !modelId) throw new Error('Choose a model for this session first.')
+  const { providerId, apiKey, baseUrl, headers } = needs.resolveProvider(account)
+  const { capabilities } = needs.resolveModelCapabilities(account, modelId)
+  let config: SessionConfig = {
+    sessionId,
+    providerId,
+    modelId,
+    baseUrl,
+    headers,
+    ...(apiKey !== null && { apiKey }),
+    knownModels: describeModel(needs, record, account, modelId),
+    thinking,
+    reasoningEffort,
+    cwd: workspaceRoot,
+    mode: toEngineMode(mode),
+    systemPrompt: buildSystemPrompt({ os: process.platform, cwd: workspaceRoot, model: `${modelId} (${providerId})` }),
+    toolPolicies: ALWAYS_ASK_TOOL_POLICIES,
+    toolContextMetadata: { modelSupportsImages: capabilities.includes('images') },
+    // Asked at each call, so that a folder opened in the middle of a turn counts at once.
+    executorOptions: resolveExecutorOptions({ workspaceRoot, scope: () => needs.buildSessionScope(sessionId) }),
+  }
+  for (const module of needs.modules ?? []) config = (await module.extendConfig?.(sessionId, config)) ?? config
+  return config
+}
+
+/** The approvals apply the other modes, at each call. */
+export function toEngineMode(mode: SessionMode): 'plan' | 'act' {
+  return mode === 'plan' ? 'plan' : 'act'
+}
+
+/** The window chosen for the session, else the model's own. */
+export function resolveContextWindow(
+  needs: Pick<Needs, 'resolveModelContextWindow'>,
+  { contextWindow, providerId, modelId }: SessionRecord,
+): number | undefined {
+  if (isWindow(contextWindow)) return contextWindow
+  return modelId === undefined ? undefined : modelContextWindow(needs, providerId, modelId)
+}
+
+/** What a provider says of its model counts before the general setting. */
+function modelContextWindow(
+  { resolveModelContextWindow }: Pick<Needs, 'resolveModelContextWindow'>,
+  providerId: string | undefined,
+  modelId: string,
+): number | undefined {
+  const declared = providerId === undefined ? undefined : resolveModelContextWindow(providerId, modelId)
+  return [declared, getConfig('models.contextWindow')].find(isWindow)
+}
+
+function isWindow(value: unknown): value is number {
+  return typeof value === 'number' && Number.isFinite(value) && value > 0
+}
+
+/** Takes the place of the engine's own knowledge, so window and price always go together. */
+function describeModel(
+  needs: Needs,
+  record: SessionRecord,
+  providerId: string,
+  modelId: string,
+): Record<string, ModelInfo> | undefined {
+  const contextWindow = resolveContextWindow(needs, record)
+  const { pricing, pricingWindows } = needs.resolveModelPricing(providerId, modelId) ?? {}
+  if (contextWindow === undefined && !pricing) return undefined
+  return { [modelId]: { id: modelId, name: modelId, contextWindow, pricing, pricingWindows } }
+}
+
+/** The conversation with which the engine begins: one that providers accept, from its last summary on. */
+async function leerMensajesDeArranque(
+  { engine, log }: Pick<Needs, 'engine' | 'log'>,
+  sessionId: string,
+): Promise<ProviderMessage[]> {
+  const messages = await engine.engine.readMessages(sessionId)
+  if (transcriptNeedsRepair(messages)) {
+    const unanswered = unansweredToolCalls(messages).length
+    log.warn(
+      { sessionId, unanswered },
+      'transcript roto (llamadas sin respuesta o respuestas sin nombre): se repara para poder seguir',
+    )
+  }
+  const repaired = answerUnansweredToolCalls(messages, getText('interruptedTool'))
+  const summary = repaired.findLastIndex(({ metadata }) => metadata?.kind === 'compaction_summary')
+  return summary === -1 ? repaired : repaired.slice(summary)
+}

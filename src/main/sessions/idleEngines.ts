@@ -1,0 +1,64 @@
+import type { SessionEngines } from './sessionEngines.ts'
+import type { SessionFences } from './sessionFences.ts'
+import type { SessionLanes } from './sessionLanes.ts'
+import type { SessionServices } from './sessionServices.ts'
+import type { SessionStore } from './sessionStore.ts'
+import type { RunningTurns } from './runningTurns.ts'
+
+const MOTOR_INACTIVO_MS = 10 * 60_000
+const SWEEP_MS = 60_000
+
+interface Needs extends Pick<SessionServices, 'log' | 'now'> {
+  store: SessionStore
+  fences: SessionFences
+  lanes: SessionLanes
+  engines: SessionEngines
+  turns: RunningTurns
+}
+
+/** Lets the engine give up sessions that have rested for a while. Their next message starts them again. */
+export class IdleEngines implements Disposable {
+  readonly #needs: Needs
+  readonly #revisionInactivos: NodeJS.Timeout
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+    this.#revisionInactivos = setInterval(() => void this.liberarMotoresInactivos(), SWEEP_MS).unref()
+  }
+
+  /** Answers how many were released. */
+  async liberarMotoresInactivos(): Promise<number> {
+    const { store, fences, lanes, log } = this.#needs
+    let released = 0
+    for (const { id } of store.records()) {
+      if (!this.#motorInactivo(id)) continue
+      try {
+        // A message may have come in while others were released.
+        const release = async () => this.#motorInactivo(id) && (await this.#release(id))
+        if (await fences.conProductorLocalDeSesion(id, () => lanes.run(id, release))) released++
+      } catch (error) {
+        log.warn({ err: error, sessionId: id }, 'no se pudo liberar un motor inactivo')
+      }
+    }
+    return released
+  }
+
+  [Symbol.dispose](): void {
+    clearInterval(this.#revisionInactivos)
+  }
+
+  #motorInactivo(sessionId: string): boolean {
+    const { store, engines, turns, now } = this.#needs
+    const record = store.rawRecord(sessionId)
+    if (!record || !engines.isStarted(sessionId) || turns.get(sessionId)) return false
+    const isWaiting = record.state === 'running' || record.pendingApproval
+    return !isWaiting && now() - record.updatedAt >= MOTOR_INACTIVO_MS
+  }
+
+  async #release(sessionId: string): Promise<true> {
+    const { engines, log } = this.#needs
+    await engines.whileClaimed(sessionId, () => engines.stop(sessionId, 'releasing an idle engine'))
+    log.info({ sessionId }, 'motor inactivo liberado')
+    return true
+  }
+}

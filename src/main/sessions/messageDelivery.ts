@@ -1,0 +1,126 @@
+import type { TurnInput } from '@loomdesk/engine-core'
+import { normalizeUserInput } from '@loomdesk/engine-shared'
+import type { ChannelRequest } from '@loomdesk/ipc'
+import type { ClientMessages } from './clientMessages.ts'
+import { prepararArranque, toEngineMode } from './engineStart.ts'
+import type { RunningTurns } from './runningTurns.ts'
+import type { SessionEngines } from './sessionEngines.ts'
+import type { SessionFences } from './sessionFences.ts'
+import type { SessionLanes } from './sessionLanes.ts'
+import type { SessionServices } from './sessionServices.ts'
+import type { SessionStore } from './sessionStore.ts'
+import type { SessionTitles } from './sessionTitles.ts'
+import { getText } from './texts.ts'
+import { transcriptNeedsRepair } from './transcriptSanitize.ts'
+import type { Transcripts } from './transcripts.ts'
+import type { TurnSettings } from './turnSettings.ts'
+
+interface Needs extends SessionServices {
+  store: SessionStore
+  fences: SessionFences
+  lanes: SessionLanes
+  engines: SessionEngines
+  turns: RunningTurns
+  clientMessages: ClientMessages
+  transcripts: Transcripts
+  titles: SessionTitles
+  settings: TurnSettings
+}
+
+type Message = ChannelRequest<'session:send'>
+
+/** Brings people's messages to the agents of their sessions: each one once, and in the order in which they were sent. */
+export class MessageDelivery {
+  readonly #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /**
+   * Resolves once the agent has the message or the message waits behind its turn. When it fails, the agent never gets
+   * the message.
+   */
+  async send(message: Message): Promise<void> {
+    const { sessionId, text } = message
+    const { fences, lanes, clientMessages, modules = [] } = this.#needs
+    if (normalizeUserInput(text) === '') throw new Error('A message needs a text.')
+    const deliver = () =>
+      fences.conProductorLocalDeSesion(sessionId, () =>
+        clientMessages.deliverOnce(message, () => lanes.run(sessionId, (stopped) => this.#deliver(message, stopped))),
+      )
+    await modules.reduceRight<() => Promise<void>>(
+      (inner, module) => () => module.aroundSend?.(sessionId, inner) ?? inner(),
+      deliver,
+    )()
+  }
+
+  async #deliver(message: Message, stopped: AbortSignal): Promise<void> {
+    const { sessionId, text, images, clientMessageId, delivery = 'queue' } = message
+    const { store, engines, titles } = this.#needs
+    stopped.throwIfAborted()
+    await this.#preflight(message)
+    titles.nameAfter(store.requireRecord(sessionId), text)
+    const input: TurnInput = {
+      prompt: (await this.#readNotes(sessionId)) + text,
+      userImages: images?.filter((url) => !url.startsWith('data:image/svg+xml;')),
+      clientMessageId,
+    }
+    await engines.whileClaimed(sessionId, async () => {
+      if (!(await this.#canGoOn(sessionId))) {
+        await this.#start(sessionId, input, stopped)
+        return
+      }
+      const record = store.requireRecord(sessionId)
+      // Whatever was wrong with the connection may have been put right since.
+      if (record.state === 'error') await this.#needs.settings.renewConnection(record)
+      stopped.throwIfAborted()
+      await this.#needs.engine.engine.send({ ...input, sessionId, delivery, mode: toEngineMode(record.mode) })
+    })
+  }
+
+  /** Refuses what cannot work before the engine or the transcript is touched. */
+  async #preflight({ sessionId, images = [] }: Message): Promise<void> {
+    const { store, settings, transcripts, resolveModelCapabilities, modules = [] } = this.#needs
+    await settings.ensureVisibleSessionModel(sessionId)
+    const { providerId = '', modelId = '', spendLimitUsd, spentUsd } = store.requireRecord(sessionId)
+    if (spendLimitUsd !== undefined && spentUsd >= spendLimitUsd) {
+      throw new Error(`The session has reached its spend limit of $${spendLimitUsd}. Raise the limit to go on.`)
+    }
+    if (images.length > 0) {
+      const { known, capabilities } = resolveModelCapabilities(providerId, modelId)
+      if (known && !capabilities.includes('images')) throw new Error(getText('noVision'))
+    }
+    for (const module of modules) await module.preflight?.(sessionId)
+    await transcripts.expand(sessionId)
+  }
+
+  async #readNotes(sessionId: string): Promise<string> {
+    let notes = ''
+    for (const module of this.#needs.modules ?? []) notes += (await module.readNotes?.(sessionId)) ?? ''
+    return notes
+  }
+
+  /** Whether the live agent can take another message. Providers refuse a conversation with a tool call left open. */
+  async #canGoOn(sessionId: string): Promise<boolean> {
+    const { engines, turns, engine } = this.#needs
+    if (!engines.isUsable(sessionId)) return false
+    if (turns.get(sessionId)) return true
+    const transcript = await engine.engine.readMessages(sessionId)
+    return turns.get(sessionId) !== undefined || !transcriptNeedsRepair(transcript)
+  }
+
+  async #start(
+    sessionId: string,
+    { prompt, userImages, clientMessageId }: TurnInput,
+    stopped: AbortSignal,
+  ): Promise<void> {
+    const { store, engines } = this.#needs
+    await engines.stop(sessionId, 'starting the session anew')
+    const input = await prepararArranque(this.#needs, store.requireRecord(sessionId))
+    // From here on, a stop finds the session in the engine.
+    stopped.throwIfAborted()
+    const sessionMetadata = clientMessageId === undefined ? undefined : { clientMessageId }
+    await engines.start(sessionId, { ...input, prompt, userImages, sessionMetadata })
+  }
+}

@@ -1,0 +1,88 @@
+import type { PendingPrompt } from '@loomdesk/engine-shared'
+import type { ChannelAnswer, ChannelRequest, QueuedPrompt } from '@loomdesk/ipc'
+import type { SessionFences } from './sessionFences.ts'
+import type { SessionServices } from './sessionServices.ts'
+import type { SessionStore } from './sessionStore.ts'
+
+interface Needs extends Pick<SessionServices, 'engine'> {
+  store: SessionStore
+  fences: SessionFences
+}
+
+type PromptReference = ChannelRequest<'session:queueSteer'>
+
+/** The messages that wait behind the running turns. Each operation answers the queue after it. */
+export class PromptQueue {
+  readonly #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  updatePendingPrompt(reference: PromptReference, prompt: string): Promise<QueuedPrompt[]> {
+    return this.#edit(reference.sessionId, () => {
+      this.#requireUnchangedPendingPrompt(reference)
+      this.#prompts.update({ ...reference, prompt })
+    })
+  }
+
+  /** A message that no longer waits is no error: the agent was faster. */
+  async deletePendingPrompt(reference: PromptReference): Promise<ChannelAnswer<'session:queueDelete'>> {
+    let removed: ChannelAnswer<'session:queueDelete'>['removed'] = null
+    const queue = await this.#edit(reference.sessionId, () => {
+      const found = this.#find(reference)
+      if (!found) return
+      this.#requireUnchangedPendingPrompt(reference)
+      this.#prompts.delete(reference)
+      const { id, prompt, images } = found
+      removed = { id, prompt, ...(images && { images }) }
+    })
+    return { queue, removed }
+  }
+
+  /** Gives the message to the agent at its next step. */
+  steerPendingPrompt(reference: PromptReference): Promise<QueuedPrompt[]> {
+    return this.#edit(reference.sessionId, () => {
+      this.#requireUnchangedPendingPrompt(reference)
+      if (this.#prompts.steer(reference).updated) return
+      throw new Error(`Queued prompt ${reference.promptId} is no longer available to inject.`)
+    })
+  }
+
+  /** Changes nothing when the queue is no longer the expected one. */
+  reorderPendingPrompts(
+    sessionId: string,
+    expectedOrder: readonly string[],
+    orderedIds: readonly string[],
+  ): Promise<QueuedPrompt[]> {
+    return this.#edit(sessionId, () => void this.#prompts.reorder({ sessionId, expectedOrder, orderedIds }))
+  }
+
+  get #prompts() {
+    return this.#needs.engine.engine.pendingPrompts
+  }
+
+  #edit(sessionId: string, edit: () => void): Promise<QueuedPrompt[]> {
+    return this.#needs.fences.conProductorLocalDeSesion(sessionId, () => {
+      this.#needs.store.requireRecord(sessionId)
+      edit()
+      return listQueue(this.#needs, sessionId)
+    })
+  }
+
+  #find({ sessionId, promptId }: PromptReference): PendingPrompt | undefined {
+    return this.#prompts.list({ sessionId }).find(({ id }) => id === promptId)
+  }
+
+  /** Two devices may edit the same message: the second one sees that it was too late. */
+  #requireUnchangedPendingPrompt(reference: PromptReference): void {
+    const { promptId, expectedPrompt } = reference
+    if (expectedPrompt === undefined || this.#find(reference)?.prompt === expectedPrompt) return
+    throw new Error(`QUEUE_CONFLICT: queued prompt ${promptId} changed on another device`)
+  }
+}
+
+export function listQueue({ engine }: Pick<SessionServices, 'engine'>, sessionId: string): QueuedPrompt[] {
+  const prompts = engine.engine.pendingPrompts.list({ sessionId })
+  return prompts.map(({ id, prompt, delivery }) => (delivery === 'steer' ? { id, prompt, delivery } : { id, prompt }))
+}

@@ -1,0 +1,77 @@
+import type { CoreSessionEvent, SessionUsageEvent } from '@loomdesk/engine-shared'
+import type { LiveTurn } from '@loomdesk/ipc'
+import { beginLiveTurn, followTurn } from '../../shared/liveTurn.ts'
+
+/** A turn that the engine of this process runs. */
+export interface RunningTurn {
+  readonly startedAt: number
+  /** Which served it. A change of model counts from the next turn. */
+  readonly providerId?: string
+  readonly modelId?: string
+  /** The last report, with the sums of the turn. */
+  usage?: SessionUsageEvent
+  /** What interfaces show of it. */
+  live: LiveTurn
+}
+
+/** Follows the turns of all sessions. */
+export class RunningTurns {
+  readonly #turns = new Map<string, RunningTurn>()
+  /** How many turns have begun or ended, by session. */
+  readonly #changes = new Map<string, number>()
+  readonly #turnWaiters = new Map<string, Set<() => void>>()
+
+  get(sessionId: string): RunningTurn | undefined {
+    return this.#turns.get(sessionId)
+  }
+
+  /** Differs as soon as a turn has begun or ended. */
+  countChanges(sessionId: string): number {
+    return this.#changes.get(sessionId) ?? 0
+  }
+
+  /** Does nothing while a turn is open. */
+  begin(sessionId: string, turn: Omit<RunningTurn, 'live' | 'usage'>): void {
+    if (this.#turns.has(sessionId)) return
+    this.#turns.set(sessionId, { ...turn, live: beginLiveTurn(turn.startedAt) })
+    this.#changes.set(sessionId, this.countChanges(sessionId) + 1)
+  }
+
+  follow(sessionId: string, event: CoreSessionEvent, now: number): void {
+    const turn = this.#turns.get(sessionId)
+    if (!turn) return
+    turn.live = followTurn(turn.live, event, now)
+    if (event.type !== 'agent_event' || event.payload.squadAgentId || event.payload.event.parentAgentId) return
+    if (event.payload.event.type === 'usage') turn.usage = event.payload.event
+  }
+
+  /** Answers the turn, if one was open. */
+  end(sessionId: string): RunningTurn | undefined {
+    const turn = this.#turns.get(sessionId)
+    if (!turn) return undefined
+    this.#turns.delete(sessionId)
+    this.#changes.set(sessionId, this.countChanges(sessionId) + 1)
+    for (const resolve of this.#turnWaiters.get(sessionId) ?? []) resolve()
+    this.#turnWaiters.delete(sessionId)
+    return turn
+  }
+
+  /** Resolves at once when no turn runs. A turn that hangs must not keep its caller for ever. */
+  async waitForTurnEnd(sessionId: string, timeoutMs = 600_000): Promise<void> {
+    if (!this.#turns.has(sessionId)) return
+    const { promise, resolve, reject } = Promise.withResolvers<void>()
+    const waiters = this.#turnWaiters.get(sessionId) ?? new Set()
+    this.#turnWaiters.set(sessionId, waiters.add(resolve))
+    const timer = setTimeout(() => {
+      waiters.delete(resolve)
+      reject(new Error(`La sesión ${sessionId} sigue trabajando tras ${timeoutMs} ms.`))
+    }, timeoutMs)
+    await promise.finally(() => clearTimeout(timer))
+  }
+
+  /** For a deleted session. */
+  forget(sessionId: string): void {
+    this.end(sessionId)
+    this.#changes.delete(sessionId)
+  }
+}

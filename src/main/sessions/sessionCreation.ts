@@ -1,0 +1,107 @@
+import { randomUUID } from 'node:crypto'
+import { basename } from 'node:path'
+import {
+  type ChannelRequest,
+  DEFAULT_MODE_CONFIG_KEY,
+  type EffortSelection,
+  type ModelOption,
+  resolveNewSessionMode,
+  SESSION_MODES,
+  type SessionMode,
+} from '@loomdesk/ipc'
+import { getSessionEffort } from '../modelChoice/index.ts'
+import { getConfig } from '../platform/index.ts'
+import type { SessionRecord } from './sessionRecord.ts'
+import type { SessionServices } from './sessionServices.ts'
+import type { SessionStore } from './sessionStore.ts'
+
+interface Needs extends Pick<
+  SessionServices,
+  'getPreferredModel' | 'listModelOptions' | 'now' | 'resolveModelReasoning' | 'sessionSurfaceRegistration'
+> {
+  store: SessionStore
+}
+
+type CreateInput = ChannelRequest<'session:create'>
+
+/** Makes new sessions. The engine takes one up with its first message. */
+export class SessionCreation {
+  readonly #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Answers the new session's id. What is missing or wrong is found before anything is written. */
+  createSession(input: CreateInput): string {
+    const { store, sessionSurfaceRegistration, now } = this.#needs
+    const { projectPath, kind, environmentId, title, spendLimitUsd } = input
+    const model = this.#resolverModeloDeCreacion(input)
+    const id = randomUUID()
+    const record: SessionRecord = {
+      id,
+      kind,
+      role: 'chat',
+      title: title ?? (basename(projectPath) || projectPath),
+      titleIsDefault: title === undefined,
+      projectPath,
+      environmentId,
+      workspaceRoot: projectPath,
+      workspaceRoots: [{ rootId: 'root', path: projectPath, owner: id }],
+      workspaceIsolation: 'shared',
+      providerId: model.providerId,
+      modelId: model.modelId,
+      mode: input.mode ?? resolverModoDeCreacion(model),
+      ...this.#esfuerzoHeredado(model),
+      spendLimitUsd,
+      spentUsd: 0,
+      state: 'idle',
+      pendingApproval: false,
+      archived: false,
+      updatedAt: now(),
+    }
+    sessionSurfaceRegistration.registerSession(id)
+    store.add(record)
+    return id
+  }
+
+  /** The model of a session for which nobody chose one. Nothing while there are no models. */
+  getDefaultModel(): ModelOption | undefined {
+    const { getPreferredModel, listModelOptions, store } = this.#needs
+    return getPreferredModel(store.records()) ?? listModelOptions()[0]
+  }
+
+  #resolverModeloDeCreacion({ providerId, modelId }: CreateInput): ModelOption {
+    if (providerId === undefined && modelId === undefined) {
+      const model = this.getDefaultModel()
+      if (!model) throw new Error('Cannot create a session: no provider models are configured.')
+      return model
+    }
+    if (providerId === undefined || modelId === undefined) {
+      throw new Error('A new session requires providerId and modelId together.')
+    }
+    const options = this.#needs.listModelOptions()
+    const model = options.find((option) => option.providerId === providerId && option.modelId === modelId)
+    if (!model) throw new Error(`Model "${modelId}" is not among provider ${providerId}'s known models.`)
+    return model
+  }
+
+  /** The effort last chosen with the provider. Nothing leaves it to the model. */
+  #esfuerzoHeredado({ providerId, modelId }: ModelOption): EffortSelection | undefined {
+    return getSessionEffort(providerId, this.#needs.resolveModelReasoning(providerId, modelId))
+  }
+}
+
+function resolverModoDeCreacion({ defaultMode, providerName }: ModelOption): SessionMode {
+  return resolveNewSessionMode(
+    requireSessionMode(defaultMode, `The default mode of the provider "${providerName}"`),
+    requireSessionMode(getConfig(DEFAULT_MODE_CONFIG_KEY), `The setting "${DEFAULT_MODE_CONFIG_KEY}"`),
+  )
+}
+
+/** A mistyped mode must not let an agent do more than the person believes. */
+function requireSessionMode(value: unknown, source: string): SessionMode | undefined {
+  const mode = SESSION_MODES.find((known) => known === value)
+  if (mode || value === undefined || value === null) return mode
+  throw new Error(`${source} must be one of ${SESSION_MODES.join(', ')}.`)
+}

@@ -1,0 +1,90 @@
+import { join } from 'node:path'
+import type { EngineEvents } from './engineEvents.ts'
+import type { RunningTurns } from './runningTurns.ts'
+import type { SessionChanges } from './sessionChanges.ts'
+import type { SessionDeletionReport, SessionDeletions } from './sessionDeletions.ts'
+import type { SessionEngines } from './sessionEngines.ts'
+import type { SessionFences } from './sessionFences.ts'
+import { compressTranscript, decompressTranscript } from './sessionFolders.ts'
+import type { SessionLanes } from './sessionLanes.ts'
+import type { SessionScopes } from './sessionScopes.ts'
+import type { SessionServices } from './sessionServices.ts'
+import type { SessionStore } from './sessionStore.ts'
+
+interface Needs extends Pick<SessionServices, 'dataDir' | 'invalidatePendingApprovals' | 'log'> {
+  store: SessionStore
+  changes: SessionChanges
+  fences: SessionFences
+  scopes: SessionScopes
+  lanes: SessionLanes
+  engines: SessionEngines
+  turns: RunningTurns
+  events: EngineEvents
+  deletions: SessionDeletions
+}
+
+/** Stops sessions, puts them away and deletes them. */
+export class SessionEndings {
+  readonly #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Ends the turn with all that it has started, also one that is only about to begin. The next message starts afresh. */
+  stop(sessionId: string): Promise<void> {
+    const { fences, lanes } = this.#needs
+    return fences.conProductorLocalDeSesion(sessionId, () => lanes.stop(sessionId, () => this.#stopNow(sessionId)))
+  }
+
+  /** An archived session keeps its conversation in less space. */
+  async setArchived(sessionId: string, archived: boolean): Promise<void> {
+    const { store, changes, fences, scopes, dataDir, log } = this.#needs
+    await fences.conProductorLocalDeSesion(sessionId, async () => {
+      const record = store.requireRecord(sessionId)
+      if (record.role === 'flowboard') {
+        throw new Error('A Flowboard session cannot be archived separately from its canonical Flowboard.')
+      }
+      if (archived) await this.stop(sessionId)
+      if (record.archived === archived) return
+      await scopes.withSessionScopeTransaction(sessionId, async () => {
+        changes.set(sessionId, { archived })
+        const sessionsDir = join(dataDir, 'sessions')
+        try {
+          await (archived ? compressTranscript : decompressTranscript)(sessionsDir, sessionId)
+        } catch (error) {
+          // Whoever reads the conversation tries again, and is told.
+          log.warn({ err: error, sessionId }, 'The transcript of a session could not be expanded')
+        }
+      })
+    })
+  }
+
+  /** The session is gone when this resolves. The report says what is left to be removed. */
+  async deleteSession(sessionId: string, removeWorktree?: boolean): Promise<SessionDeletionReport> {
+    const { deletions, engines, turns, events } = this.#needs
+    const report = await deletions.deleteSession(sessionId, removeWorktree)
+    for (const part of [engines, turns, events]) part.forget(sessionId)
+    return report
+  }
+
+  async #stopNow(sessionId: string): Promise<void> {
+    const { store, changes, fences, engines, invalidatePendingApprovals } = this.#needs
+    // A tool that waits for the person would hold the engine.
+    invalidatePendingApprovals([sessionId])
+    if (engines.isStarted(sessionId) || isActive(store.requireRecord(sessionId).state)) {
+      // Fails when the turn is another process's.
+      await engines.whileClaimed(sessionId, () => engines.stop(sessionId, 'stopping the session'))
+    }
+    fences.marcarRecursosPorLiberar(sessionId)
+    invalidatePendingApprovals([sessionId])
+    changes.update(sessionId, ({ state }) => ({
+      state: isActive(state) ? 'interrupted' : state,
+      pendingApproval: false,
+    }))
+  }
+}
+
+function isActive(state: string): boolean {
+  return state === 'running' || state === 'waiting_approval'
+}

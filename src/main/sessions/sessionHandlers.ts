@@ -1,0 +1,66 @@
+import type { FolderStore } from '../folders/index.ts'
+import type { HandlerTable } from '../ipc/index.ts'
+import { setSessionEffort } from '../modelChoice/index.ts'
+import type { PermissionGate } from '../permissions/index.ts'
+import { readTurns } from '../turns/index.ts'
+import type { SessionManager } from './sessionManager.ts'
+
+interface SessionHandlerNeeds {
+  sessions: SessionManager
+  permissions: PermissionGate
+  folders: FolderStore
+}
+
+export function buildSessionHandlers({ sessions, permissions, folders }: SessionHandlerNeeds) {
+  return waitFor(() => sessions.waitUntilReady(), {
+    'session:list': (input) => sessions.list(input?.includeArchived),
+    'session:create': async (input) => {
+      await permissions.requirePermission('project:launch')
+      const session = sessions.createSession(input)
+      // No session lives in a folder that the sidebar does not show.
+      await folders.add(input.projectPath)
+      return session
+    },
+    'session:get': ({ sessionId }) => sessions.get(sessionId),
+    'session:snapshot': ({ sessionId }) => sessions.readSnapshot(sessionId),
+    'session:readMessages': ({ sessionId }) => sessions.readMessages(sessionId),
+    'session:readTurns': ({ sessionId }) => readTurns(sessionId),
+    'session:defaultModel': () => sessions.getDefaultModel() ?? null,
+    'session:send': (message) => sessions.send(message),
+    'session:stop': ({ sessionId }) => sessions.stop(sessionId),
+    'session:delete': async ({ sessionId, removeWorktree }) => {
+      await permissions.requirePermission('project:archive', sessionId)
+      const { failures } = await sessions.deleteSession(sessionId, removeWorktree)
+      return { failures }
+    },
+    'session:rename': ({ sessionId, title }) => sessions.renameSession(sessionId, title),
+    'session:archive': ({ sessionId, archived }) => sessions.setArchived(sessionId, archived),
+    'session:markReviewed': ({ sessionId }) => sessions.markReviewed(sessionId),
+    'session:setMode': ({ sessionId, mode }) => sessions.setMode(sessionId, mode),
+    'session:setModel': (input) => sessions.settings.setModel(input),
+    'session:setEffort': async ({ sessionId, ...selection }) => {
+      await sessions.settings.setEffort(sessionId, selection)
+      const providerId = sessions.get(sessionId)?.providerId
+      if (providerId !== undefined) await setSessionEffort(providerId, selection)
+    },
+    'session:setSpendLimit': ({ sessionId, spendLimitUsd }) =>
+      sessions.settings.setSpendLimit(sessionId, spendLimitUsd),
+    'session:queueUpdate': ({ prompt, ...reference }) => sessions.queue.updatePendingPrompt(reference, prompt),
+    'session:queueDelete': (reference) => sessions.queue.deletePendingPrompt(reference),
+    'session:queueSteer': (reference) => sessions.queue.steerPendingPrompt(reference),
+    'session:queueReorder': ({ sessionId, expectedOrder, order }) =>
+      sessions.queue.reorderPendingPrompts(sessionId, expectedOrder, order),
+  } satisfies HandlerTable)
+}
+
+/** Lets every request wait, so that none meets a session that is being repaired. */
+function waitFor<Table extends HandlerTable>(ready: () => Promise<void>, handlers: Table): Table {
+  const waiting = Object.entries(handlers).map(([channel, handle]) => [
+    channel,
+    async (...request: unknown[]) => {
+      await ready()
+      return (handle as (...request: unknown[]) => unknown)(...request)
+    },
+  ])
+  return Object.fromEntries(waiting) as Table
+}

@@ -1,0 +1,77 @@
+import type { ProviderMessage } from '@loomdesk/engine-shared'
+import type { QueuedPrompt, SessionSnapshot, SessionSummary } from '@loomdesk/ipc'
+import { readTurns } from '../turns/index.ts'
+import type { EngineEvents } from './engineEvents.ts'
+import { listQueue } from './promptQueue.ts'
+import type { RunningTurns } from './runningTurns.ts'
+import type { SessionServices } from './sessionServices.ts'
+import type { SessionStore } from './sessionStore.ts'
+import type { Transcripts } from './transcripts.ts'
+
+interface Needs extends Pick<SessionServices, 'engine' | 'listPendingEnvelopes' | 'listPendingQuestions'> {
+  store: SessionStore
+  transcripts: Transcripts
+  turns: RunningTurns
+  events: EngineEvents
+}
+
+/** All that an interface needs to show a session. From there on, events are enough. */
+export async function readSnapshot(needs: Needs, sessionId: string): Promise<SessionSnapshot> {
+  const messages = await readBetweenTurns(needs, sessionId)
+  // No waiting from here on, so that no event falls between the parts.
+  const session = needs.store.get(sessionId)
+  if (!session) throw new Error(`Unknown session: ${sessionId}`)
+  const { state, recovery, pendingApproval, archived } = session
+  const queue = listQueue(needs, sessionId)
+  const turn = needs.turns.get(sessionId)?.live
+  return {
+    session,
+    messages,
+    turns: readTurns(sessionId),
+    active: {
+      state,
+      status: remoteStatus(session, queue),
+      recovery,
+      pendingApproval,
+      queued: queue.length,
+      queue,
+      archived,
+      approvals: needs.listPendingEnvelopes([sessionId]).map(({ payload }) => payload),
+      questions: needs.listPendingQuestions(sessionId),
+      ...(turn && { turn: { ...turn, answerStart: findAnswerStart(messages, turn.startedAt) } }),
+      eventNumber: needs.events.getEventNumber(sessionId),
+    },
+  }
+}
+
+/** A transcript during whose reading a turn began or ended would not fit what the events tell of that turn. */
+async function readBetweenTurns({ transcripts, turns }: Needs, sessionId: string): Promise<ProviderMessage[]> {
+  while (true) {
+    const changes = turns.countChanges(sessionId)
+    const messages = await transcripts.readMessages(sessionId)
+    if (turns.countChanges(sessionId) === changes) return messages
+  }
+}
+
+/** The place behind the message that opened the turn. That message may not be in the transcript yet. */
+function findAnswerStart(messages: readonly ProviderMessage[], startedAt: number): number {
+  const opening = messages.findIndex((message) => isFromPerson(message) && (message.ts ?? 0) >= startedAt)
+  return opening === -1 ? messages.length : opening + 1
+}
+
+function isFromPerson({ role, content, metadata }: ProviderMessage): boolean {
+  if (role !== 'user' || metadata?.kind !== undefined) return false
+  return typeof content === 'string' || content.some(({ type }) => type !== 'tool_result')
+}
+
+/** The session in one word. The first that fits counts. */
+export function remoteStatus(
+  { archived, state, pendingApproval }: SessionSummary,
+  queue: readonly QueuedPrompt[],
+): SessionSnapshot['active']['status'] {
+  if (archived) return 'archived'
+  if (state === 'interrupted') return 'interrupted'
+  if (pendingApproval) return 'waiting_approval'
+  if (state === 'running') return 'running'
+  return queue.length > 0 ? 'queued' : 'idle'
+}

@@ -1,0 +1,81 @@
+import type { TurnStamp } from '@loomdesk/ipc'
+import { costApplies } from '../providers/index.ts'
+import { appendTurn } from '../turns/index.ts'
+import type { RunningTurn } from './runningTurns.ts'
+import type { SessionChanges } from './sessionChanges.ts'
+import type { SessionServices } from './sessionServices.ts'
+
+interface Needs extends Pick<
+  SessionServices,
+  'broadcastEvent' | 'engine' | 'log' | 'modules' | 'now' | 'resolveProvider'
+> {
+  changes: SessionChanges
+}
+
+/** Records what a finished turn took. */
+export class TurnRest {
+  readonly #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Call it in the moment in which the turn ends, because the stamp names the length of the transcript. It never fails. */
+  async begin(sessionId: string, turn: RunningTurn): Promise<void> {
+    const { engine, broadcastEvent, modules = [] } = this.#needs
+    const endedAt = this.#needs.now()
+    const transcript = engine.engine.readMessages(sessionId)
+    const provider = this.#resolveEngineProviderId(turn.providerId)
+    await this.#attempt(sessionId, 'Failed to log the finished turn', async () => {
+      const stamp = describeTurn(turn, { provider, endedAt, messageCount: (await transcript).length })
+      await appendTurn(sessionId, stamp)
+      broadcastEvent({ kind: 'session-turn', sessionId, payload: stamp })
+    })
+    await this.#attempt(sessionId, 'Failed to add up what a session has cost', () => {
+      const costUsd = turn.usage?.totalCost
+      if (!costUsd || !costApplies(provider)) return
+      this.#needs.changes.update(sessionId, ({ spentUsd }) => ({ spentUsd: spentUsd + costUsd }))
+    })
+    for (const module of modules) {
+      await this.#attempt(sessionId, 'A session could not go on after a turn', () => module.onTurnAtRest?.(sessionId))
+    }
+  }
+
+  async #attempt(sessionId: string, failure: string, work: () => void | Promise<void>): Promise<void> {
+    try {
+      await work()
+    } catch (error) {
+      this.#needs.log.error({ err: error, sessionId }, failure)
+    }
+  }
+
+  #resolveEngineProviderId(providerId: string | undefined): string {
+    if (providerId === undefined) return 'unknown'
+    try {
+      return this.#needs.resolveProvider(providerId).providerId
+    } catch {
+      // It was deleted while the turn ran.
+      return 'unknown'
+    }
+  }
+}
+
+function describeTurn(
+  { startedAt, usage, providerId: account, modelId: model = 'unknown' }: RunningTurn,
+  { provider, endedAt, messageCount }: Pick<TurnStamp, 'provider' | 'endedAt' | 'messageCount'>,
+): TurnStamp {
+  return {
+    startedAt,
+    endedAt,
+    durationMs: Math.max(0, endedAt - startedAt),
+    tokensIn: usage?.totalInputTokens ?? 0,
+    tokensOut: usage?.totalOutputTokens ?? 0,
+    cacheReadTokens: usage?.totalCacheReadTokens,
+    cacheWriteTokens: usage?.totalCacheWriteTokens,
+    costUsd: usage?.totalCost,
+    provider,
+    model,
+    account,
+    messageCount,
+  }
+}

@@ -1,0 +1,119 @@
+import type { ChannelRequest, EffortSelection, ModelOption } from '@loomdesk/ipc'
+import { buildConfig } from './engineStart.ts'
+import type { SessionChanges } from './sessionChanges.ts'
+import type { SessionCreation } from './sessionCreation.ts'
+import type { SessionEngines } from './sessionEngines.ts'
+import type { SessionFences } from './sessionFences.ts'
+import type { SessionLanes } from './sessionLanes.ts'
+import type { SessionRecord } from './sessionRecord.ts'
+import type { SessionServices } from './sessionServices.ts'
+import type { SessionFields, SessionStore } from './sessionStore.ts'
+import { getText } from './texts.ts'
+
+interface Needs extends SessionServices {
+  store: SessionStore
+  changes: SessionChanges
+  fences: SessionFences
+  lanes: SessionLanes
+  engines: SessionEngines
+  creation: SessionCreation
+}
+
+/** What a person chooses for the next turns of a session. A running turn goes on as it began. */
+export class TurnSettings {
+  readonly #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  setModel({ sessionId, providerId, modelId }: ChannelRequest<'session:setModel'>): Promise<void> {
+    return this.#inTurn(sessionId, async () => {
+      const { listModelOptions } = this.#needs
+      if (!isAmong(listModelOptions(), { providerId, modelId })) {
+        throw new Error(`Model "${modelId}" is not among provider ${providerId}'s known models.`)
+      }
+      await this.#changeModel(sessionId, { providerId, modelId })
+    })
+  }
+
+  /** A field that the selection lacks is left to the model again. */
+  setEffort(sessionId: string, { thinking, reasoningEffort }: EffortSelection): Promise<void> {
+    return this.#inTurn(sessionId, async () => {
+      this.#checkEffort(this.#needs.store.requireRecord(sessionId), { thinking, reasoningEffort })
+      await this.#change(sessionId, { thinking, reasoningEffort })
+    })
+  }
+
+  /** Without an amount there is no limit. The engine does not know of it. */
+  setSpendLimit(sessionId: string, spendLimitUsd: number | undefined): void {
+    if (spendLimitUsd !== undefined && !(Number.isFinite(spendLimitUsd) && spendLimitUsd > 0)) {
+      throw new Error(`Spend limit must be a positive number, got ${spendLimitUsd}`)
+    }
+    this.#needs.changes.set(sessionId, { spendLimitUsd })
+  }
+
+  /** Call it before a message is delivered, in the session's lane: a model that was hidden since makes room for another. */
+  async ensureVisibleSessionModel(sessionId: string): Promise<void> {
+    const { store, creation, listModelOptions } = this.#needs
+    if (isAmong(listModelOptions(), store.requireRecord(sessionId))) return
+    const model = creation.getDefaultModel()
+    if (!model) throw new Error(getText('hiddenAgent'))
+    await this.#changeModel(sessionId, { providerId: model.providerId, modelId: model.modelId })
+  }
+
+  /** Lets a live session connect as its provider is configured now. */
+  async renewConnection(record: SessionRecord): Promise<void> {
+    const config = await buildConfig(this.#needs, record)
+    await this.#needs.engine.engine.updateSessionModel(record.id, config.modelId, config)
+  }
+
+  /** Changes of one session count in the order in which they were made, and messages wait for them. */
+  #inTurn(sessionId: string, change: () => Promise<void>): Promise<void> {
+    const { fences, lanes } = this.#needs
+    return fences.conProductorLocalDeSesion(sessionId, () => lanes.run(sessionId, change))
+  }
+
+  async #changeModel(sessionId: string, model: ModelPair): Promise<void> {
+    const { recovery } = this.#needs.store.requireRecord(sessionId)
+    // Under the old id, the message of the next attempt would pass for one that was sent already.
+    const renewed = recovery && { ...recovery, attemptId: crypto.randomUUID(), resumedAt: undefined }
+    await this.#change(sessionId, { ...model, recovery: recovery?.status === 'paused' ? renewed : recovery })
+  }
+
+  /** A change that the engine does not take, or that cannot be stored, has not happened. */
+  async #change(sessionId: string, fields: SessionFields): Promise<void> {
+    const { store, changes, engines } = this.#needs
+    const before = store.requireRecord(sessionId)
+    const isLive = engines.isUsable(sessionId)
+    if (isLive) await this.renewConnection({ ...before, ...fields })
+    try {
+      changes.set(sessionId, fields)
+    } catch (error) {
+      if (isLive) await this.renewConnection(before)
+      throw error
+    }
+  }
+
+  #checkEffort({ archived, providerId, modelId }: SessionRecord, { thinking, reasoningEffort }: EffortSelection): void {
+    if (archived) throw new Error('Restore this archived session before changing how it reasons.')
+    const support = providerId && modelId ? this.#needs.resolveModelReasoning(providerId, modelId) : undefined
+    const name = `${providerId}/${modelId}`
+    if (reasoningEffort !== undefined) {
+      if (!support) throw new Error(`Reasoning effort capability is not reported for ${name}.`)
+      if (!support.effortLevels.includes(reasoningEffort)) {
+        throw new Error(`Reasoning effort "${reasoningEffort}" is not supported by ${name}.`)
+      }
+    }
+    if (thinking === false && !support?.canDisableThinking) throw new Error(`Thinking cannot be disabled for ${name}.`)
+  }
+}
+
+type ModelPair = Pick<ModelOption, 'providerId' | 'modelId'>
+
+function isAmong(
+  options: readonly ModelPair[],
+  { providerId, modelId }: Pick<SessionRecord, 'providerId' | 'modelId'>,
+): boolean {
+  return options.some((option) => option.providerId === providerId && option.modelId === modelId)
+}
