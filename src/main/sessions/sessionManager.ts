@@ -189,6 +189,9 @@ export class SessionManager {
 function assemble(services: SessionServices) {
   const { sessionSurfaceRegistration, engine, dataDir, resources = [] } = services
   const store = new SessionStore(services)
+  sessionSurfaceRegistration
+    .initialize(store.records().map(({ id }) => id))
+    .catch((error: unknown) => services.log.error({ err: error }, 'Older sessions could not be registered'))
   const changes = new SessionChanges({ ...services, store })
   const scopes = new SessionScopes({ dataDir, refreshSessionsFromDisk: () => store.refreshSessionsFromDisk() })
   const lanes = new SessionLanes()
@@ -210,7 +213,6 @@ function assemble(services: SessionServices) {
       delete: (sessionId) => engine.engine.delete(sessionId),
     },
     isEngineStarted: (sessionId) => engines.isStarted(sessionId),
-    sessionDeletionSurfaceCleanup: async (sessionId) => services.sessionDeletionSurfaceCleanup?.(sessionId),
     resources: [{ name: 'turns', remove: ({ sessionId }) => deleteTurns(sessionId) }, ...resources],
   })
   const base = { ...services, store, changes, scopes, fences, lanes, turns, engines, deletions }

@@ -4,12 +4,12 @@ import type { AgentQuestion, EventEnvelope, ModelCapabilities, ModelOption, Reas
 import type { Logger } from '../platform/index.ts'
 import type { ProviderConnection } from '../providers/index.ts'
 import type { EnginePort } from './engine.ts'
-import type { SessionResource } from './sessionCleanup.ts'
+import type { SessionCleanupNeeds, SessionResource } from './sessionCleanup.ts'
 import type { SessionModule } from './sessionModule.ts'
 import type { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
 
 /** The services around the sessions, as far as these call them. */
-export interface SessionServices {
+export interface SessionServices extends Pick<SessionCleanupNeeds, 'clearPartition' | 'sessionDeletionSurfaceCleanup'> {
   dataDir: string
   log: Logger
   /** Milliseconds since the epoch. */
@@ -40,8 +40,6 @@ export interface SessionServices {
 
   /** Closes what else was open for a session whose engine has been stopped, such as terminals. */
   sessionResourceCleanup?(sessionId: string): Promise<void>
-  /** Ends the jobs and terminals of a session that is being deleted. Fails while one of them may still write. */
-  sessionDeletionSurfaceCleanup?(sessionId: string): Promise<void>
   /** What other services keep for a session and is deleted with it. */
   resources?: readonly SessionResource[]
   modules?: readonly SessionModule[]

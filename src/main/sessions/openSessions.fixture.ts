@@ -1,0 +1,107 @@
+import { setEngineDataDir, TarvoCore } from '@loomdesk/engine-core'
+import type { EventEnvelope, ModelOption, SessionSummary } from '@loomdesk/ipc'
+import { ApprovalGate } from '../approvals/index.ts'
+import type { Logger } from '../platform/index.ts'
+import { EnginePort, SessionManager, type SessionServices, SessionSurfaceRegistry } from './index.ts'
+
+export interface OpenSessionsOptions {
+  /** `LOOMDESK_DATA_DIR` names the same folder. */
+  dataDir: string
+  /** Of the pretend model server. */
+  modelUrl: string
+  services?: Partial<SessionServices>
+}
+
+export type OpenSessions = Awaited<ReturnType<typeof openSessions>>
+
+/** The sessions of one run of the application: with the real engine and the real approvals, and one pretend provider. */
+export async function openSessions({ dataDir, modelUrl, services }: OpenSessionsOptions) {
+  const events: EventEnvelope[] = []
+  const listeners = new Set<() => void>()
+  const broadcastEvent = (event: EventEnvelope) => {
+    events.push(event)
+    for (const listener of listeners) listener()
+  }
+  const provider = { apiKey: 'sk-pretend', models: ['pretend-large', 'pretend-small'] }
+  const listModelOptions = () =>
+    provider.models.map((modelId): ModelOption => {
+      return { providerId: 'account', providerName: 'Pretend', alias: 'pretend', modelId, label: modelId }
+    })
+
+  const engine = new EnginePort()
+  const sessions: SessionManager = new SessionManager({
+    dataDir,
+    log,
+    now: Date.now,
+    broadcastEvent,
+    engine,
+    sessionSurfaceRegistration: new SessionSurfaceRegistry({ dataDir, terminateProcess() {} }),
+    resolveProvider: () => ({
+      providerId: 'openai-compatible',
+      authMode: 'api-key',
+      baseUrl: modelUrl,
+      apiKey: provider.apiKey,
+    }),
+    listModelOptions,
+    getPreferredModel: () => undefined,
+    resolveModelReasoning: () => ({ effortLevels: ['low', 'high'], canDisableThinking: false }),
+    resolveModelContextWindow: () => undefined,
+    resolveModelPricing: () => ({ pricing: { input: 1, output: 1 } }),
+    resolveModelCapabilities: () => ({ known: false, capabilities: [] }),
+    buildSessionScope: (sessionId) => gate.buildSessionScope(sessionId),
+    invalidatePendingApprovals: (sessionIds) => void gate.invalidatePendingApprovals(sessionIds),
+    listPendingEnvelopes: (sessionIds) => gate.listPendingEnvelopes(sessionIds),
+    listPendingQuestions: (sessionId) => gate.listPending(sessionId),
+    ...services,
+  })
+  const gate = new ApprovalGate({
+    dataDir,
+    broadcastEvent,
+    sessions: {
+      getSession: (sessionId) => sessions.getRecord(sessionId),
+      setPendingApproval: (sessionId, pending) => sessions.setPendingApproval(sessionId, pending),
+    },
+  })
+  setEngineDataDir(dataDir)
+  const core = await TarvoCore.create({ capabilities: { requestToolApproval: gate.requestToolApproval } })
+  engine.connect(core)
+  const released = sessions.waitUntilReady().then(() => sessions.releaseOrphanedRunningSessions())
+  sessions.init()
+  await released
+
+  return {
+    sessions,
+    gate,
+    events,
+    provider,
+    create: (projectPath: string, fields?: Partial<SessionSummary>) =>
+      sessions.createSession({ projectPath, kind: 'session', environmentId: 'local', ...fields }),
+    /** Waits until there have been so many of these events. */
+    async event(matches: (event: EventEnvelope) => boolean, times = 1): Promise<void> {
+      while (events.filter(matches).length < times) {
+        const { promise, resolve } = Promise.withResolvers<void>()
+        listeners.add(resolve)
+        await promise
+        listeners.delete(resolve)
+      }
+    },
+    async close(): Promise<void> {
+      await core.dispose()
+      await sessions.dispose()
+      await gate.dispose()
+    },
+  }
+}
+
+/** Tells the end of a turn. */
+export function isTurnEnd({ kind, payload }: EventEnvelope): boolean {
+  return kind === 'session-turn' && payload.messageCount > 0
+}
+
+const log: Logger = {
+  debug() {},
+  info() {},
+  warn() {},
+  error: (context, message) => console.error(message, context),
+  isLevelEnabled: () => true,
+}
