@@ -62,7 +62,7 @@ function isPosixTokenUnsafe(token: string): boolean {
 
 /** Commands of the shell itself that take names of variables. */
 const variableCommand =
-  /^(?:\[\[?|test|printf|print|read|unset|let|declare|typeset|export|local|readonly|wait|mapfile|readarray)\s/
+  /^(?:\[\[?|test|printf|print|read|getopts|unset|let|declare|typeset|export|local|readonly|wait|mapfile|readarray)\s/
 
 /** The shell runs the commands in the index of such a name, `a[$(ls)]`, also when it is quoted or filled in. */
 function evaluatesArguments(segment: string): boolean {

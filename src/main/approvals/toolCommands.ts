@@ -21,9 +21,7 @@ export function extractToolCommands(toolName: string, input: unknown): CommandCa
 
 function toCandidate(command: ShellCommand): CommandCandidate {
   if (typeof command === 'string') return { command }
-  // A program may lie in a folder named "ls x". Unquoted, it would pass for the command "ls".
-  const program = /\s/.test(command.command) ? JSON.stringify(command.command) : command.command
-  return { command: formatRunCommandQuery({ ...command, command: program }), args: command.args ?? [] }
+  return { command: formatRunCommandQuery(command), args: command.args ?? [] }
 }
 
 /** What a person allows together with a call: each of its commands, or the tool as a whole. */
