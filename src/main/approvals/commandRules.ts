@@ -27,6 +27,7 @@ export function classifyShellCommands(
 function classifyBashCommand(command: string, { allow, deny }: CommandRules): CommandVerdict {
   const { segments, unsafe } = splitShellCommand(command)
   const forbidden = [...FACTORY_DENY_COMMANDS, ...deny]
+  // As it is written, since a rule may have quotes of its own, and as the shell reads it.
   const commands = [command, ...segments, ...segments.flatMap((segment) => readCommands(segment, 'posix'))]
   if (commands.some((text) => matchesAnyCommandRule(text, forbidden))) return 'deny'
   if (unsafe || segments.length === 0) return 'ask'

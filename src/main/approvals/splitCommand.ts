@@ -72,6 +72,7 @@ function evaluatesArguments(segment: string): boolean {
 function isPowerShellTokenUnsafe(token: string, index: number, tokens: readonly string[]): boolean {
   const first = token.charAt(0)
   if (first === '`') return token.length === 1 || isReadByCmd(token.slice(1))
+  // Behind "--%", the rest of the line has other quotes.
   if (!quote.test(first)) return token === '&' || /[<>{}(#]|[-–—―]{2}%/.test(token)
   const isClosedByItself = /['"]/.test(first) && token.length > 1 && token.endsWith(first)
   const isHereString = tokens[index - 1]?.endsWith('@') === true
