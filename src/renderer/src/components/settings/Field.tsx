@@ -1,0 +1,35 @@
+import { useId, type ReactNode } from 'react'
+
+interface FieldProps {
+  label: string
+  /** One sentence that helps to choose. */
+  hint?: string
+  hintId?: string
+  /** The control, which fills its column. */
+  children: ReactNode
+}
+
+/** One row of settings. Unlike the kit's, it can hold several controls, each with a name of its own. */
+export function Field({ label, hint, hintId, children }: FieldProps) {
+  const ownId = useId()
+  const noteId = hint === undefined ? undefined : (hintId ?? ownId)
+  return (
+    <fieldset
+      aria-describedby={noteId}
+      className="grid gap-2 sm:grid-cols-[minmax(0,24rem)_16rem] sm:items-center sm:justify-between sm:gap-8"
+    >
+      <legend className="sr-only">{label}</legend>
+      <div>
+        <div aria-hidden className="font-medium">
+          {label}
+        </div>
+        {hint !== undefined && (
+          <p id={noteId} className="text-secondary text-pretty text-muted">
+            {hint}
+          </p>
+        )}
+      </div>
+      <div className="grid">{children}</div>
+    </fieldset>
+  )
+}

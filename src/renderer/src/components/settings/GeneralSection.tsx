@@ -1,0 +1,42 @@
+import { languages, useTranslation } from '../../i18n/index.ts'
+import { useLanguage } from '../../store/language.ts'
+import { SegmentedControl, useTheme } from '../ui/index.ts'
+import { AccessibilitySection } from './AccessibilitySection.tsx'
+import { Field } from './Field.tsx'
+import { SectionCard } from './SectionCard.tsx'
+
+const languageNames = { en: 'English', es: 'Español' }
+
+export function GeneralSection() {
+  const { t } = useTranslation()
+  const { theme, setAppearance } = useTheme()
+  const [language, chooseLanguage] = useLanguage()
+  return (
+    <>
+      <SectionCard title={t('settings.display')}>
+        <Field label={t('settings.theme')}>
+          <SegmentedControl
+            label={t('settings.theme')}
+            options={[
+              { value: 'dark', label: t('settings.themeDark') },
+              { value: 'light', label: t('settings.themeLight') },
+            ]}
+            value={theme}
+            onValueChange={(theme) => setAppearance({ theme })}
+            className="*:flex-1"
+          />
+        </Field>
+        <Field label={t('settings.language')}>
+          <SegmentedControl
+            label={t('settings.language')}
+            options={languages.map((value) => ({ value, label: languageNames[value] }))}
+            value={language}
+            onValueChange={chooseLanguage}
+            className="*:flex-1"
+          />
+        </Field>
+      </SectionCard>
+      <AccessibilitySection />
+    </>
+  )
+}

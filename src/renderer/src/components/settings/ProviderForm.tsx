@@ -1,0 +1,150 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+import type { ChannelRequest, ProviderSummary } from '@loomdesk/ipc'
+import { CircleCheck, TriangleAlert } from 'lucide-react'
+import { useRef, useState, type SubmitEvent } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { Button, Field, Icon, InlineError, Input, Spinner } from '../ui/index.ts'
+import {
+  buildProviderInput,
+  findProblem,
+  findRefusedField,
+  needsKey,
+  readFields,
+  type ProviderFields,
+  type ProviderSubject,
+} from './providerFields.ts'
+
+type Outcome =
+  | { kind: 'none' | 'saving' | 'testing' }
+  | { kind: 'connected'; models: number }
+  | { kind: 'refused'; message: string; field?: keyof ProviderFields }
+
+export interface ProviderFormProps extends ProviderSubject {
+  onSave(input: ChannelRequest<'provider:upsert'>): Promise<ProviderSummary>
+  /** Asks the saved provider for its models, and answers how many it has. */
+  onTest(id: string): Promise<{ models: number }>
+}
+
+/** Makes a provider or changes one. Its one button saves what is new and then tries the connection. */
+export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormProps) {
+  const { t } = useTranslation()
+  const form = useRef<HTMLFormElement>(null)
+  const subject = { provider, entry }
+  const [fields, setFields] = useState(() => readFields(subject))
+  const [outcome, setOutcome] = useState<Outcome>({ kind: 'none' })
+  const isBusy = outcome.kind === 'saving' || outcome.kind === 'testing'
+  const stored = readFields(subject)
+  const isChanged =
+    !provider || Object.entries(stored).some(([name, value]) => fields[name as keyof ProviderFields] !== value)
+
+  const refuse = (message: string, field = findRefusedField(message)) => {
+    setOutcome({ kind: 'refused', message, field })
+    const input = field && form.current?.elements.namedItem(field)
+    // Whoever went on to something else meanwhile is not pulled back.
+    if (input instanceof HTMLElement && form.current?.contains(document.activeElement)) input.focus()
+  }
+  const submit = async (event: SubmitEvent) => {
+    event.preventDefault()
+    if (isBusy) return
+    const found = findProblem(fields, subject)
+    if (found) {
+      refuse(t(`settings.${found.problem}`), found.field)
+      return
+    }
+    try {
+      let id = provider?.id
+      if (!id || isChanged) {
+        setOutcome({ kind: 'saving' })
+        const saved = await onSave(buildProviderInput(fields, subject))
+        // From here on the page no longer holds the key.
+        setFields(readFields({ provider: saved }))
+        id = saved.id
+      }
+      setOutcome({ kind: 'testing' })
+      const { models } = await onTest(id)
+      setOutcome({ kind: 'connected', models })
+    } catch (error) {
+      refuse(formatError(error))
+    }
+  }
+
+  const inputOf = (field: keyof ProviderFields) => ({
+    name: field,
+    value: fields[field],
+    autoComplete: 'off',
+    spellCheck: false,
+    onChange: (event: { target: { value: string } }) => {
+      setFields({ ...fields, [field]: event.target.value })
+      if (!isBusy) setOutcome({ kind: 'none' })
+    },
+  })
+  const errorOf = (field: keyof ProviderFields) =>
+    outcome.kind === 'refused' && outcome.field === field ? outcome.message : undefined
+  const isKeyNeeded = needsKey(fields, subject)
+  return (
+    <form ref={form} noValidate autoComplete="off" onSubmit={submit} className="grid items-start gap-4 sm:grid-cols-2">
+      <Field label={t('settings.address')} error={errorOf('baseUrl')}>
+        <Input
+          type="url"
+          inputMode="url"
+          placeholder={entry?.defaultBaseUrl ?? 'http://localhost:8080/v1'}
+          // The first field that the person has to fill in has the focus.
+          data-autofocus={provider || isKeyNeeded ? undefined : ''}
+          {...inputOf('baseUrl')}
+        />
+      </Field>
+      <Field
+        label={isKeyNeeded ? t('settings.apiKey') : t('settings.apiKeyOptional')}
+        hint={provider?.hasApiKey ? t('settings.apiKeyStored') : undefined}
+        error={errorOf('apiKey')}
+      >
+        <Input
+          type="password"
+          placeholder={provider?.hasApiKey ? '••••••••••••' : undefined}
+          data-autofocus={!provider && isKeyNeeded ? '' : undefined}
+          {...inputOf('apiKey')}
+        />
+      </Field>
+      <Field label={t('settings.providerName')}>
+        <Input placeholder={entry?.name} {...inputOf('name')} />
+      </Field>
+      {provider && (
+        <Field label={t('settings.providerAlias')} hint={t('settings.providerAliasHint')} error={errorOf('alias')}>
+          <Input maxLength={8} {...inputOf('alias')} />
+        </Field>
+      )}
+      {outcome.kind === 'refused' && !outcome.field && (
+        <InlineError className="sm:col-span-2">{outcome.message}</InlineError>
+      )}
+      <div className="flex flex-wrap items-center gap-3 sm:col-span-2">
+        <Button type="submit" variant={isChanged ? 'primary' : 'secondary'} aria-disabled={isBusy}>
+          {provider ? t(isChanged ? 'common.save' : 'settings.testConnection') : t('settings.addProvider')}
+        </Button>
+        <OutcomeLine outcome={outcome} />
+      </div>
+    </form>
+  )
+}
+
+function OutcomeLine({ outcome }: { outcome: Outcome }) {
+  const { t } = useTranslation()
+  switch (outcome.kind) {
+    case 'none':
+    case 'refused':
+      return null
+    case 'saving':
+    case 'testing':
+      return <Spinner size="sm" label={t(`settings.${outcome.kind}`)} />
+    case 'connected':
+      return (
+        <output className="flex items-center gap-1.5">
+          {outcome.models > 0 ? (
+            <Icon icon={CircleCheck} className="text-success" />
+          ) : (
+            <Icon icon={TriangleAlert} className="text-warning" />
+          )}
+          {t(outcome.models > 0 ? 'settings.connected' : 'settings.connectedWithoutModels', { count: outcome.models })}
+        </output>
+      )
+  }
+}

@@ -1,0 +1,82 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+import type { ProviderCatalogEntry } from '@loomdesk/ipc'
+import { Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { Button, ConfirmModal, Icon, InlineError } from '../ui/index.ts'
+import { ProviderForm } from './ProviderForm.tsx'
+import { ProviderModelList } from './ProviderModelList.tsx'
+import { SectionCard } from './SectionCard.tsx'
+import { SubPage } from './SubPage.tsx'
+import { useProviders } from './useProviders.ts'
+
+interface ProviderPageProps {
+  id?: string
+  entry?: ProviderCatalogEntry
+  onBack(id?: string): void
+}
+
+/** One provider, or one to be: its connection, and once it is saved also its models. */
+export function ProviderPage({ id: openedId, entry: picked, onBack }: ProviderPageProps) {
+  const { t } = useTranslation()
+  const { providers, catalog, upsert, remove, test } = useProviders()
+  const [id, setId] = useState(openedId)
+  const [isRemoving, setRemoving] = useState(false)
+  const [error, setError] = useState<string>()
+  const provider = providers.find((other) => other.id === id)
+  const service = provider && (provider.catalogId ?? provider.type)
+  const entry = picked ?? catalog.find((other) => other.id === service)
+  const removeNow = async () => {
+    try {
+      await remove(id!)
+      onBack()
+    } catch (failure) {
+      setError(formatError(failure))
+    }
+  }
+  // Just removed.
+  if (id && !provider) return null
+  return (
+    <SubPage
+      title={(provider ?? entry)?.name || t('settings.customProvider')}
+      onBack={() => onBack(id)}
+      action={
+        provider && (
+          <Button variant="ghost" onClick={() => setRemoving(true)}>
+            <Icon icon={Trash2} />
+            {t('settings.removeProvider')}
+          </Button>
+        )
+      }
+    >
+      {error && <InlineError>{error}</InlineError>}
+      <ProviderForm
+        provider={provider}
+        entry={entry}
+        onSave={async (input) => {
+          const saved = await upsert(input)
+          setId(saved.id)
+          return saved
+        }}
+        onTest={test}
+      />
+      {provider && (
+        <SectionCard title={t('settings.models')}>
+          <ProviderModelList providerId={provider.id} />
+        </SectionCard>
+      )}
+      {provider && (
+        <ConfirmModal
+          open={isRemoving}
+          onOpenChange={setRemoving}
+          destructive
+          title={t('settings.removeProviderTitle', { name: provider.name })}
+          description={t('settings.removeProviderHint')}
+          confirmLabel={t('settings.removeProvider')}
+          cancelLabel={t('common.cancel')}
+          onConfirm={() => void removeNow()}
+        />
+      )}
+    </SubPage>
+  )
+}

@@ -1,0 +1,84 @@
+import type { ProviderCatalogEntry } from '@loomdesk/ipc'
+import { ChevronRight, Search } from 'lucide-react'
+import { useRef, useState, type KeyboardEvent } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { Icon, Input } from '../ui/index.ts'
+import { matchesSearch } from './matchesSearch.ts'
+
+/** Always on offer, whatever the search and the catalogue say. */
+const CUSTOM_ENDPOINT: ProviderCatalogEntry = {
+  id: 'openai-compatible',
+  name: '',
+  description: '',
+  family: 'openai-compatible',
+  authMode: 'api-key',
+}
+
+export interface ProviderPickerProps {
+  catalog: readonly ProviderCatalogEntry[]
+  onPick(entry: ProviderCatalogEntry): void
+}
+
+/** The services that can be connected. Up and Down lead through them, also from the search. */
+export function ProviderPicker({ catalog, onPick }: ProviderPickerProps) {
+  const { t } = useTranslation()
+  const [search, setSearch] = useState('')
+  const picker = useRef<HTMLDivElement>(null)
+  const services = catalog.filter(({ id }) => id !== CUSTOM_ENDPOINT.id)
+  const matches = services.filter(({ name, family, description }) => matchesSearch(search, name, family, description))
+  const moveFocus = (event: KeyboardEvent) => {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (!step || !picker.current) return
+    event.preventDefault()
+    const stops = [...picker.current.querySelectorAll<HTMLElement>('input, button')]
+    stops[stops.indexOf(event.target as HTMLElement) + step]?.focus()
+  }
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys are those of the controls inside
+    <div ref={picker} onKeyDown={moveFocus} className="flex flex-col gap-3">
+      <div className="relative">
+        <Icon icon={Search} className="pointer-events-none absolute inset-y-0 left-2 my-auto text-subtle" />
+        <Input
+          type="search"
+          data-autofocus
+          aria-label={t('settings.searchProviders')}
+          placeholder={t('settings.searchProviders')}
+          value={search}
+          onChange={(event) => setSearch(event.target.value)}
+          className="pl-8"
+        />
+      </div>
+      {matches.length === 0 && services.length > 0 && (
+        <output className="text-muted">{t('settings.noProviderMatches')}</output>
+      )}
+      <ul className="divide-y divide-border rounded-block border border-border bg-surface">
+        {matches.map((entry) => (
+          <Choice key={entry.id} name={entry.name} description={entry.description} onPick={() => onPick(entry)} />
+        ))}
+        <Choice
+          name={t('settings.customProvider')}
+          description={t('settings.customProviderHint')}
+          onPick={() => onPick(CUSTOM_ENDPOINT)}
+        />
+      </ul>
+    </div>
+  )
+}
+
+function Choice({ name, description, onPick }: { name: string; description: string; onPick(): void }) {
+  return (
+    <li>
+      <button
+        type="button"
+        onClick={onPick}
+        className="focus-ring flex min-h-control w-full items-center gap-3 rounded-block px-4 py-2.5 text-left -outline-offset-2 transition-colors hover:bg-fg/4"
+      >
+        <span className="min-w-0 flex-1">
+          <span className="block font-medium">{name}</span>
+          <span className="block text-secondary text-muted">{description}</span>
+        </span>
+        <Icon icon={ChevronRight} className="text-subtle" />
+      </button>
+    </li>
+  )
+}

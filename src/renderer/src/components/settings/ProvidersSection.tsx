@@ -1,0 +1,64 @@
+import type { ProviderCatalogEntry } from '@loomdesk/ipc'
+import { useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { Button, InlineError, Skeleton } from '../ui/index.ts'
+import { ProviderList } from './ProviderList.tsx'
+import { ProviderPage } from './ProviderPage.tsx'
+import { ProviderPicker } from './ProviderPicker.tsx'
+import { SubPage } from './SubPage.tsx'
+import { useProviders, useProvidersError } from './useProviders.ts'
+import { useRefreshNotes } from './useRefreshNotes.ts'
+
+type View =
+  /** `from` is the provider that the person comes back from. Null stands for a new one. */
+  | { kind: 'list'; from?: string | null }
+  | { kind: 'picker' }
+  | { kind: 'provider'; id?: string; entry?: ProviderCatalogEntry }
+
+/** Where people connect the services and servers whose models do the work. */
+export function ProvidersSection() {
+  const [view, setView] = useState<View>({ kind: 'list' })
+  const { t } = useTranslation()
+  const { providers, loaded, catalog, refresh } = useProviders()
+  const error = useProvidersError()
+  const refreshNotes = useRefreshNotes()
+  const openNew = (entry: ProviderCatalogEntry) => setView({ kind: 'provider', entry })
+
+  if (!loaded) return <Skeleton className="h-60" />
+  if (error && providers.length === 0) {
+    const retry = (
+      <Button variant="secondary" size="sm" onClick={() => void refresh()}>
+        {t('common.retry')}
+      </Button>
+    )
+    return <InlineError action={retry}>{error}</InlineError>
+  }
+  switch (view.kind) {
+    case 'list':
+      return providers.length > 0 ? (
+        <ProviderList
+          {...refreshNotes}
+          providers={providers}
+          from={view.from}
+          onAdd={() => setView({ kind: 'picker' })}
+          onOpen={(id) => setView({ kind: 'provider', id })}
+        />
+      ) : (
+        <SubPage title={t('settings.connectFirst')} hint={t('settings.connectHint')}>
+          <ProviderPicker catalog={catalog} onPick={openNew} />
+        </SubPage>
+      )
+    case 'picker':
+      return (
+        <SubPage
+          title={t('settings.addProvider')}
+          hint={t('settings.connectHint')}
+          onBack={() => setView({ kind: 'list', from: null })}
+        >
+          <ProviderPicker catalog={catalog} onPick={openNew} />
+        </SubPage>
+      )
+    case 'provider':
+      return <ProviderPage {...view} onBack={(from) => setView({ kind: 'list', from: from ?? null })} />
+  }
+}

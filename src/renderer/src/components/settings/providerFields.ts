@@ -1,0 +1,69 @@
+import type { ChannelRequest, ProviderCatalogEntry, ProviderSummary, SessionMode } from '@loomdesk/ipc'
+
+/** What a person enters about a provider. */
+export interface ProviderFields {
+  baseUrl: string
+  /** Only a new one: the stored key never comes back to the page. */
+  apiKey: string
+  name: string
+  alias: string
+  defaultMode: SessionMode | ''
+}
+
+/** Of what the fields are: a service from which a provider shall be made, or a provider with the service behind it. */
+export interface ProviderSubject {
+  provider?: ProviderSummary
+  entry?: ProviderCatalogEntry
+}
+
+export function readFields({ provider, entry }: ProviderSubject): ProviderFields {
+  return {
+    baseUrl: provider ? (provider.baseUrl ?? '') : (entry?.defaultBaseUrl ?? ''),
+    apiKey: '',
+    name: (provider ?? entry)?.name ?? '',
+    alias: provider?.alias ?? '',
+    defaultMode: provider?.defaultMode ?? '',
+  }
+}
+
+/** What saving sends. An edit always names the address, since one without it would go back to the service's own. */
+export function buildProviderInput(
+  fields: ProviderFields,
+  { provider, entry }: ProviderSubject,
+): ChannelRequest<'provider:upsert'> {
+  const baseUrl = trimAddress(fields.baseUrl) || entry?.defaultBaseUrl
+  const apiKey = fields.apiKey.trim() || undefined
+  const name = fields.name.trim() || entry?.name
+  if (!provider) return { catalogId: entry?.id ?? 'openai-compatible', name, baseUrl, apiKey }
+  const { id, type, authMode } = provider
+  const alias = fields.alias.trim() || undefined
+  return { id, type, authMode, name: name || type, alias, baseUrl, apiKey, defaultMode: fields.defaultMode }
+}
+
+export type FieldProblem = { field: 'baseUrl'; problem: 'addressInvalid' } | { field: 'apiKey'; problem: 'keyMissing' }
+
+/** What would surely fail, so that nobody has to save a provider to find it out. */
+export function findProblem(fields: ProviderFields, subject: ProviderSubject): FieldProblem | undefined {
+  const address = trimAddress(fields.baseUrl) || subject.entry?.defaultBaseUrl || ''
+  const isWebAddress = /^https?:$/.test(URL.parse(address)?.protocol ?? '')
+  if (!isWebAddress) return { field: 'baseUrl', problem: 'addressInvalid' }
+  const hasKey = fields.apiKey.trim() !== '' || subject.provider?.hasApiKey
+  return needsKey(fields, subject) && !hasKey ? { field: 'apiKey', problem: 'keyMissing' } : undefined
+}
+
+/** A service wants a key at its own address. What stands at another one, or on this machine, may do without. */
+export function needsKey({ baseUrl }: ProviderFields, { entry }: ProviderSubject): boolean {
+  const service = entry?.defaultBaseUrl
+  return Boolean(service?.startsWith('https:')) && [service, ''].includes(trimAddress(baseUrl))
+}
+
+/** Which field a refusal of the main process is about: its sentences say so. */
+export function findRefusedField(message: string): 'apiKey' | 'baseUrl' | 'alias' | undefined {
+  if (/^Cannot reach|^The address /.test(message)) return 'baseUrl'
+  if (/^(Alias|Invalid alias) /.test(message)) return 'alias'
+  return message.includes('API key') ? 'apiKey' : undefined
+}
+
+function trimAddress(address: string): string {
+  return address.trim().replace(/\/+$/, '')
+}

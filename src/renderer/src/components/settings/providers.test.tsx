@@ -1,0 +1,146 @@
+import { render, screen, waitFor, within } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { expect, test } from 'vitest'
+import { bridge } from '../../../../../test/support/bridge.ts'
+import { serve, startProviderService } from '../../../../../test/support/providerService.ts'
+import { useModelOptions } from '../../store/index.ts'
+import { SettingsPage } from './index.ts'
+
+const KEY = 'sk-pretend-0123456789'
+
+/** Stands for every place where a model can be chosen. */
+function Picker() {
+  const { options } = useModelOptions()
+  return (
+    <ul aria-label="picker">
+      {options.map(({ modelId, hidden, label }) => !hidden && <li key={modelId}>{label}</li>)}
+    </ul>
+  )
+}
+
+function openSettings() {
+  render(
+    <>
+      <Picker />
+      <SettingsPage section="providers" />
+    </>,
+  )
+  return userEvent.setup()
+}
+
+const listOffered = () =>
+  within(screen.getByLabelText('picker'))
+    .queryAllByRole('listitem')
+    .map(({ textContent }) => textContent)
+
+test('the first provider is connected by keyboard, and its models can be chosen at once', async () => {
+  const server = await serve({ '/v1/models?limit=1000': { data: [{ id: 'large' }, { id: 'small' }] } })
+  startProviderService()
+  const user = openSettings()
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('searchbox')))
+  await user.keyboard('anthr{ArrowDown}{Enter}')
+  expect(document.activeElement).toBe(screen.getByLabelText('API key'))
+  // At once, and without asking anybody: a service wants a key.
+  await user.keyboard('{Enter}')
+  expect(screen.getByRole('alert').textContent).toContain('Enter the API key')
+
+  const address = screen.getByLabelText('Address')
+  await user.clear(address)
+  await user.type(address, `${server.origin}/`)
+  await user.tab()
+  await user.keyboard(`${KEY}{Enter}`)
+  await screen.findByText('Connected. It has 2 models.')
+  await waitFor(() => expect(listOffered()).toEqual(['anth1-large', 'anth1-small']))
+
+  expect(server.requests[0]?.headers['x-api-key']).toBe(KEY)
+  const fields = [...document.querySelectorAll('input')].map(({ value }) => value)
+  const stored = [localStorage, sessionStorage].flatMap((storage) => Object.entries(storage))
+  expect(JSON.stringify([document.body.outerHTML, fields, stored])).not.toContain(KEY)
+  expect(screen.getByText('A key is stored. Enter another one to replace it.')).toBeTruthy()
+})
+
+test('a refused key is told at its field, and the next one takes its place', async () => {
+  const server = await serve({ '/v1/models': 401 })
+  const providers = startProviderService()
+  const user = openSettings()
+  await user.click(await screen.findByRole('button', { name: /^Custom/ }))
+  await user.keyboard(`${server.url}{Tab}wrong{Enter}`)
+  const refusal = await screen.findByText(/does not accept the API key/)
+  const field = screen.getByLabelText(/^API key/)
+  expect(field.getAttribute('aria-describedby')).toBe(refusal.id)
+  expect(document.activeElement).toBe(field)
+
+  await user.keyboard(`${KEY}{Enter}`)
+  await waitFor(() => expect(server.requests.at(-1)?.headers.authorization).toBe(`Bearer ${KEY}`))
+  const [saved, ...others] = providers.listProviders()
+  expect(others).toEqual([])
+  expect(providers.getProviderApiKey(saved!.id)).toBe(KEY)
+})
+
+test('a server of one’s own needs only its address, and keeps it when it gets another name', async () => {
+  const server = await serve({ '/api/tags': { models: [{ name: 'qwen' }] }, '/api/show': {} })
+  const providers = startProviderService()
+  const user = openSettings()
+  await user.click(await screen.findByRole('button', { name: /^Ollama/ }))
+  expect(document.activeElement).toHaveProperty('value', 'http://localhost:11434/v1')
+  await user.clear(document.activeElement!)
+  await user.keyboard('nonsense{Enter}')
+  expect(screen.getByRole('alert').textContent).toContain('Enter the whole address')
+  await user.clear(document.activeElement!)
+  await user.keyboard(`${server.url}{Enter}`)
+  await screen.findByText('Connected. It has 1 model.')
+
+  const name = screen.getByLabelText('Name')
+  await user.clear(name)
+  await user.type(name, 'Cellar{Enter}')
+  await screen.findByRole('heading', { name: 'Cellar' })
+  expect(providers.listProviders()).toMatchObject([{ type: 'ollama', name: 'Cellar', baseUrl: server.url }])
+
+  await user.click(screen.getByRole('button', { name: 'Remove' }))
+  await user.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Remove' }))
+  await screen.findByRole('heading', { name: 'Connect a model provider' })
+  expect(providers.listProviders()).toEqual([])
+  expect(listOffered()).toEqual([])
+})
+
+test('models are hidden, renamed and corrected, and a change that is not stored is taken back', async () => {
+  const server = await serve({ '/v1/models': { data: [{ id: 'large', context_window: 8000 }, { id: 'small' }] } })
+  const providers = startProviderService()
+  const user = openSettings()
+  await user.click(await screen.findByRole('button', { name: /^Custom/ }))
+  await user.keyboard(`${server.url}{Enter}`)
+  await user.click(await screen.findByRole('button', { name: 'Hide small from the model picker' }))
+  await waitFor(() => expect(listOffered()).toEqual(['open1-large']))
+
+  const contexts = () => providers.listProviders()[0]?.manualModelContextWindows
+  const edit = async (fields: Record<string, string>) => {
+    await user.click(screen.getByRole('button', { name: /^Edit / }))
+    for (const [label, text] of Object.entries(fields)) {
+      await user.clear(screen.getByLabelText(label))
+      if (text) await user.type(screen.getByLabelText(label), text)
+    }
+    await user.keyboard('{Enter}')
+  }
+  const context = 'Context window, in tokens'
+  await user.type(screen.getByRole('searchbox'), 'LARG')
+  await edit({ [context]: '1.5' })
+  expect(screen.getByRole('alert').textContent).toContain('whole number')
+  await user.keyboard('{Escape}')
+  // What holds anyway is not pinned.
+  await edit({ [context]: '8000', 'Name in the model picker': 'Workhorse' })
+  await waitFor(() => expect(listOffered()).toEqual(['open1-Workhorse']))
+  expect(contexts()).toBeUndefined()
+  await edit({ [context]: '4000' })
+  await waitFor(() => expect(contexts()).toEqual({ large: 4000 }))
+  await edit({ [context]: '' })
+  await waitFor(() => expect(contexts()).toEqual({}))
+
+  bridge.answer({
+    'provider:setHiddenModels': () => {
+      throw new Error('disk full')
+    },
+  })
+  await user.click(screen.getByRole('button', { name: 'Hide Workhorse from the model picker' }))
+  await screen.findByText('disk full')
+  expect(screen.getByRole('button', { name: 'Hide Workhorse from the model picker' })).toBeTruthy()
+})

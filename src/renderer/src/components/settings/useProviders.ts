@@ -1,0 +1,58 @@
+import type { ChannelRequest, ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc'
+import { useSyncExternalStore } from 'react'
+import { invoke } from '../../ipc/index.ts'
+import { reloadModelOptions } from '../../store/index.ts'
+import { SharedReading } from '../../store/sharedReading.ts'
+
+// Only this page changes providers, and it reads them again itself.
+const neverChanges = () => () => {}
+
+const list = new SharedReading<readonly ProviderSummary[]>({
+  read: () => invoke('provider:list'),
+  follow: neverChanges,
+})
+const services = new SharedReading<readonly ProviderCatalogEntry[]>({
+  read: () => invoke('provider:catalog'),
+  follow: neverChanges,
+})
+
+const noProviders: readonly ProviderSummary[] = []
+const noServices: readonly ProviderCatalogEntry[] = []
+
+/** The configured providers and the services from which more can be made. Each action fails as its request does. */
+export function useProviders() {
+  const providers = useSyncExternalStore(list.subscribe, list.getState)
+  const catalog = useSyncExternalStore(services.subscribe, services.getState)
+  return {
+    providers: providers.value ?? noProviders,
+    loaded: [providers, catalog].every(({ value, error }) => value !== undefined || error !== null),
+    catalog: catalog.value ?? noServices,
+    ...providerActions,
+  }
+}
+
+/** Why the providers could not be read. */
+export function useProvidersError(): string | null {
+  return useSyncExternalStore(list.subscribe, list.getState).error
+}
+
+const providerActions = {
+  async refresh(): Promise<void> {
+    await Promise.all([list.reload(), services.reload()])
+  },
+  async upsert(input: ChannelRequest<'provider:upsert'>): Promise<ProviderSummary> {
+    const saved = await invoke('provider:upsert', input)
+    await refreshAll()
+    return saved
+  },
+  async remove(id: string): Promise<void> {
+    await invoke('provider:delete', { id })
+    await refreshAll()
+  },
+  test: (id: string) => invoke('provider:test', { id }),
+}
+
+/** The pickers name models after their provider, and no longer offer those of one that is gone. */
+async function refreshAll(): Promise<void> {
+  await Promise.all([list.reload(), reloadModelOptions()])
+}

@@ -1,0 +1,28 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { onTestFinished, vi } from 'vitest'
+import { buildProviderHandlers, ModelRefresher, ProviderStore } from '../../src/main/providers/index.ts'
+import { createMemorySecretStore } from '../../src/main/secrets/index.ts'
+import { bridge } from './bridge.ts'
+
+/** A model server on this machine. */
+export { serve } from '../../src/main/providers/testProviders.fixture.ts'
+
+declare const happyDOM: { settings: { fetch: { disableSameOriginPolicy: boolean } } }
+
+/** Lets the page of a test talk to the real provider service, which begins without providers. */
+export function startProviderService(): ProviderStore {
+  const folder = mkdtempSync(join(tmpdir(), 'providers-'))
+  vi.stubEnv('LOOMDESK_DATA_DIR', folder)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true })
+  })
+  // The service asks servers as the main process does, without a page around it.
+  happyDOM.settings.fetch.disableSameOriginPolicy = true
+  const providers = new ProviderStore({ secrets: createMemorySecretStore() })
+  const refresher = new ModelRefresher({ providers, broadcastEvent: bridge.play, log: { warn() {} } })
+  bridge.answer(buildProviderHandlers({ providers, refresher }))
+  return providers
+}
