@@ -37,6 +37,9 @@ export interface ConnectionConfig {
   apiTimeoutMs?: number
 }
 
+/** A connection with what an agent is told of its model. */
+export type ModelChange = ConnectionConfig & Pick<AgentConfig, 'systemPrompt' | 'toolContextMetadata'>
+
 /** Everything that a session's agent works with. It is replaced as a whole, never changed in place. */
 export interface AgentConfig extends ConnectionConfig {
   sessionId?: string

@@ -14,7 +14,7 @@ import type { MessageBuildContext, SessionExtension } from '../extensions/types.
 import { raceWithAbort, type ReliabilityExecutor } from '../model/index.ts'
 import { AgentRuntime } from '../runtime/agentRuntime.ts'
 import type { AgentRunResult, AgentRuntimeConfig, AgentRuntimeEvent } from '../runtime/types.ts'
-import type { AgentConfig, ConnectionConfig, SummaryPreparer } from './agentConfig.ts'
+import type { AgentConfig, ModelChange, SummaryPreparer } from './agentConfig.ts'
 import { type AgentResult, deriveFinishReason, findMistakeStop, type ToolCallRecord } from './agentResult.ts'
 import { ConversationStore } from './conversationStore.ts'
 import { settleAll, throwFailures } from './failures.ts'
@@ -224,13 +224,13 @@ export class SessionRuntime {
    * Changes the connection of later runs. With `replace`, every given field counts, also one that is given as absent;
    * without it, only the fields that have a value.
    */
-  updateConnection(overrides: Partial<ConnectionConfig>, replace = false): void {
+  updateConnection(overrides: Partial<ModelChange>, replace = false): void {
     if (replace) {
       this.#models.invalidarModelo()
       this.#config = { ...this.#config, ...overrides }
       return
     }
-    const fields = Object.keys(overrides) as (keyof ConnectionConfig)[]
+    const fields = Object.keys(overrides) as (keyof ModelChange)[]
     if (fields.some((field) => overrides[field] !== undefined && overrides[field] !== this.#config[field])) {
       this.#models.invalidarModelo()
     }

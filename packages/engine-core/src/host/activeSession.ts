@@ -1,7 +1,7 @@
 import {
   type AgentRuntimeEvent,
-  type ConnectionConfig,
   type HumanTurn,
+  type ModelChange,
   type ReliabilityExecutor,
   type SessionPrepareTurnInput,
   SessionRuntime,
@@ -47,7 +47,7 @@ interface ActiveSessionOptions {
 }
 
 /** What a change of model takes over from the new configuration. A field that it lacks is cleared. */
-const CONNECTION_FIELDS = [
+const MODEL_FIELDS = [
   'providerId',
   'apiKey',
   'baseUrl',
@@ -58,6 +58,8 @@ const CONNECTION_FIELDS = [
   'fastMode',
   'knownModels',
   'temperature',
+  'systemPrompt',
+  'toolContextMetadata',
 ] as const
 
 /** One live session: its agent, its turns and its transcript. */
@@ -70,7 +72,7 @@ export class ActiveSession {
   /** Some of the transcript was not in the agent's context to begin with. */
   #hasEarlierMessages: boolean
   #config: SessionConfig
-  #cambioDeModelo: ConnectionConfig | undefined
+  #cambioDeModelo: ModelChange | undefined
   /** The turn in progress, or whatever else keeps the next one waiting. */
   #work: { stop: AbortController; done: Promise<unknown> } | undefined
   #lastInteractiveTurnFinishReason: RunFinishReason | undefined
@@ -150,11 +152,11 @@ export class ActiveSession {
     return (this.#closing ??= this.#close(endReason))
   }
 
-  /** With a connection, the change counts from the next turn; without one, at once. */
-  updateModel(modelId: string, connection?: ConnectionConfig): void {
-    if (connection) {
-      const fields = CONNECTION_FIELDS.map((field) => [field, connection[field]])
-      this.#cambioDeModelo = { ...(Object.fromEntries(fields) as ConnectionConfig), modelId }
+  /** With a configuration, the change counts from the next turn; without one, at once. */
+  updateModel(modelId: string, config?: SessionConfig): void {
+    if (config) {
+      const fields = MODEL_FIELDS.map((field) => [field, config[field]])
+      this.#cambioDeModelo = { ...(Object.fromEntries(fields) as ModelChange), modelId }
       return
     }
     this.#config = { ...this.#config, modelId }
@@ -243,7 +245,7 @@ export class ActiveSession {
     if (!change) return
     this.#cambioDeModelo = undefined
     this.#config = { ...this.#config, ...change }
-    this.#agent.updateConnection(change, true)
+    this.#agent.updateConnection({ ...change, toolContextMetadata: this.#toolContextMetadata }, true)
   }
 
   async #completeTurn(finishReason: RunFinishReason): Promise<void> {
@@ -289,16 +291,21 @@ export class ActiveSession {
     reports.emit({ type: 'ended', payload: { sessionId, reason, ts: Date.now() } })
   }
 
+  get #toolContextMetadata() {
+    const { toolContextMetadata, telemetry } = this.#config
+    return { ...toolContextMetadata, ...(telemetry && { telemetry }) }
+  }
+
   #createAgentConfig() {
     const { config, capabilities } = this.#options.input
     const { sessionId, pendingPrompts } = this.#options
-    const { telemetry, hooks, toolContextMetadata, prepareTurn } = config
+    const { hooks, prepareTurn } = config
     return {
       ...config,
       sessionId,
       tools: this.#tools.tools,
       requestToolApproval: capabilities?.requestToolApproval,
-      toolContextMetadata: { ...toolContextMetadata, ...(telemetry && { telemetry }) },
+      toolContextMetadata: this.#toolContextMetadata,
       userFileContentLoader: loadUserFileContent,
       onMessagesChanged: () => this.#trySave(),
       // What a compaction takes out of the agent's context has to be in the transcript by then.

@@ -1,4 +1,4 @@
-import { type ConnectionConfig, ReliabilityExecutor } from '@loomdesk/engine-agents'
+import { ReliabilityExecutor } from '@loomdesk/engine-agents'
 import {
   assertSafeSessionId,
   createSessionId,
@@ -10,7 +10,7 @@ import type { CoreSessionEventListener, SessionRecord, SessionService } from '..
 import { ActiveSession } from './activeSession.ts'
 import { HostReports } from './hostReports.ts'
 import { PendingPrompts } from './pendingPrompts.ts'
-import type { SendInput, StartInput, StartResult, TarvoCoreOptions, TurnResult } from './types.ts'
+import type { SendInput, SessionConfig, StartInput, StartResult, TarvoCoreOptions, TurnResult } from './types.ts'
 
 type LocalRuntimeHostOptions = Pick<TarvoCoreOptions, 'logger' | 'telemetry'> & { sessionService: SessionService }
 
@@ -109,8 +109,8 @@ export class LocalRuntimeHost {
     await (live ? live.replaceMessages(messages) : this.#service.replaceSessionMessages(sessionId, messages))
   }
 
-  async updateSessionModel(sessionId: string, modelId: string, connection?: ConnectionConfig): Promise<void> {
-    this.#getSessionOrThrow(sessionId).updateModel(modelId, connection)
+  async updateSessionModel(sessionId: string, modelId: string, config?: SessionConfig): Promise<void> {
+    this.#getSessionOrThrow(sessionId).updateModel(modelId, config)
   }
 
   async listTools(sessionId: string): Promise<ToolDescription[]> {

@@ -223,13 +223,18 @@ test('another model answers from the next turn on, with its own connection', asy
   server.play(['One.', 'Two.'])
   await core.start({ config: { ...config, headers: { 'x-old': '1' } }, interactive: true, prompt: 'first' })
   await core.updateSessionModel(sessionId, 'ignored', config)
-  await core.updateSessionModel(sessionId, 'pretend-small', { ...config, apiKey: 'sk-other' })
+  await core.updateSessionModel(sessionId, 'pretend-small', {
+    ...config,
+    apiKey: 'sk-other',
+    systemPrompt: 'You are small.',
+  })
   await expect(core.get(sessionId)).resolves.toMatchObject({ model: 'pretend-large' })
   await core.send({ sessionId, prompt: 'second' })
   const [first, second] = server.requests
   expect(first).toMatchObject({ body: { model: 'pretend-large' }, headers: { 'x-old': '1' } })
   expect(second).toMatchObject({ body: { model: 'pretend-small' }, headers: { authorization: 'Bearer sk-other' } })
   expect(second?.headers).not.toHaveProperty('x-old')
+  expect(JSON.stringify(second?.body)).toContain('You are small.')
 })
 
 test('a rewound conversation is the one that the agent knows', async () => {

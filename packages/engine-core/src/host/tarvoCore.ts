@@ -1,4 +1,3 @@
-import type { ConnectionConfig } from '@loomdesk/engine-agents'
 import type { ProviderMessage, ToolDescription } from '@loomdesk/engine-shared'
 import {
   CoreSessionService,
@@ -12,7 +11,7 @@ import { requireAvailableEnvironment } from './executionEnvironments.ts'
 import { LocalRuntimeHost } from './localRuntimeHost.ts'
 import type { PendingPrompts } from './pendingPrompts.ts'
 import { normalizeRuntimeCapabilities } from './sessionTools.ts'
-import type { SendInput, StartInput, StartResult, TarvoCoreOptions, TurnResult } from './types.ts'
+import type { SendInput, SessionConfig, StartInput, StartResult, TarvoCoreOptions, TurnResult } from './types.ts'
 
 /**
  * The engine, as applications use it: sessions start, take turns and keep their transcripts, and everything that happens
@@ -106,9 +105,9 @@ export class TarvoCore {
     return this.#host.replaceMessages(sessionId, messages)
   }
 
-  /** With a connection, such as a new session configuration, the change counts from the next turn; without one, at once. */
-  updateSessionModel(sessionId: string, modelId: string, connection?: ConnectionConfig): Promise<void> {
-    return this.#host.updateSessionModel(sessionId, modelId, connection)
+  /** With a new session configuration, the change counts from the next turn; without one, at once. */
+  updateSessionModel(sessionId: string, modelId: string, config?: SessionConfig): Promise<void> {
+    return this.#host.updateSessionModel(sessionId, modelId, config)
   }
 
   listSessionTools(sessionId: string): Promise<ToolDescription[]> {
