@@ -4,7 +4,8 @@ import { chromium, type Browser } from 'playwright-core'
 import { build, type Rolldown } from 'vite'
 
 const root = join(import.meta.dirname, '../..')
-const origin = 'http://gallery.invalid'
+// A secure one, as the application's own is.
+const origin = 'http://gallery.localhost'
 
 /** The component gallery, built into memory and shown by a browser that reaches nothing else. */
 export class GalleryBrowser {

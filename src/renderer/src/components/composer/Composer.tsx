@@ -1,0 +1,221 @@
+import { ArrowUp, Square } from 'lucide-react'
+import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
+import TextareaAutosize from 'react-textarea-autosize'
+import { useTranslation } from '../../i18n/index.ts'
+import { COMPOSER_FOCUS_EVENT } from '../../store/index.ts'
+import { Button, IconButton } from '../ui/index.ts'
+import { EffortMenu } from './EffortMenu.tsx'
+import type { MissingStep } from './missingStep.ts'
+import { ModeMenu } from './ModeMenu.tsx'
+import { ModelMenu } from './ModelMenu.tsx'
+import { AlertsButton, ComposerAlerts } from './ComposerAlerts.tsx'
+import type { Prompt } from './delivery.ts'
+import { HelpDialog } from './HelpDialog.tsx'
+import { ImageStrip } from './ImageStrip.tsx'
+import { matchSlashCommand } from './slashCommands.ts'
+import { SuggestionList } from './SuggestionList.tsx'
+import type { TurnSettings } from './turnSettings.ts'
+import { useAutocomplete } from './useAutocomplete.ts'
+import { useImages } from './useImages.ts'
+import { usePromptText } from './usePromptText.ts'
+
+/** "steer" gives a message to the running turn, "queue" keeps it until the turn has ended. */
+export type Delivery = 'steer' | 'queue'
+
+export interface ComposerProps {
+  /** What is written is kept under this id. */
+  draftId: string
+  /** Absent before there is one. */
+  sessionId?: string
+  placeholder: string
+  settings: TurnSettings
+  onOpenSettings(section: string): void
+  /** Takes the place of settings and button, and of Enter. */
+  missingStep?: MissingStep
+  /** How many lines an empty text field has. */
+  minRows?: number
+  /** Has left the draft and is still shown, since nothing else shows it yet. */
+  leaving?: Prompt
+  /** Stops the running turn, when there is one. */
+  onStop?(): void
+  /** Runs "/clear". Where it is absent there is nothing to leave behind. */
+  onClear?(): void
+  /** Gets what has just left the draft. */
+  onSubmit(prompt: Prompt, delivery: Delivery | undefined): void
+  /** What went wrong with it. */
+  error: string | null
+}
+
+/** One surface: the text, with its images above and the settings of the next turn below. */
+export function Composer({
+  draftId,
+  sessionId,
+  placeholder,
+  settings,
+  onOpenSettings,
+  missingStep,
+  minRows = 1,
+  leaving,
+  onStop,
+  onClear,
+  onSubmit,
+  error,
+}: ComposerProps) {
+  const { t } = useTranslation()
+  const field = useRef<HTMLTextAreaElement>(null)
+  const listId = useId()
+  const prompt = usePromptText(draftId, sessionId, field)
+  const images = useImages(draftId, settings)
+  const [isHelpOpen, setHelpOpen] = useState(false)
+  const [active, setActive] = useState(0)
+  const [closedToken, setClosedToken] = useState<string>()
+  const [closedAlerts, setClosedAlerts] = useState<string>()
+
+  const text = leaving?.text ?? prompt.text
+  const shownImages = leaving?.images ?? images.images
+  const isEmpty = !text.trim() && shownImages.length === 0
+
+  const found = useAutocomplete(prompt.written, sessionId)
+  const suggestions = found?.token === closedToken ? undefined : found
+  const activeIndex = Math.min(active, (suggestions?.options.length ?? 1) - 1)
+
+  const alerts = [error, images.error, settings.error].filter((message) => message !== null)
+  const areAlertsOpen = alerts.length > 0 && closedAlerts !== alerts.join('\n')
+  const toggleAlerts = () => setClosedAlerts(areAlertsOpen ? alerts.join('\n') : undefined)
+
+  useEffect(() => {
+    const focus = (event: CustomEventInit<{ sessionId: string }>) => {
+      if (event.detail?.sessionId === draftId) field.current?.focus()
+    }
+    window.addEventListener(COMPOSER_FOCUS_EVENT, focus)
+    return () => window.removeEventListener(COMPOSER_FOCUS_EVENT, focus)
+  }, [draftId])
+
+  const run = (command: NonNullable<ReturnType<typeof matchSlashCommand>>) => {
+    prompt.write('', 0)
+    if (command === '/clear') onClear?.()
+    else setHelpOpen(true)
+  }
+
+  const removeImage = (index: number) => {
+    images.remove(index)
+    field.current?.focus()
+  }
+
+  const submit = (delivery?: Delivery) => {
+    const command = matchSlashCommand(text)
+    if (missingStep) missingStep.run()
+    else if (command) run(command)
+    else if (!leaving && !isEmpty) {
+      images.clearError()
+      onSubmit(prompt.take(), delivery)
+    }
+  }
+
+  const pick = (value: string) => {
+    const { kind, token } = suggestions!
+    const start = prompt.written.length - token.length
+    const inserted = kind === '@' ? `${value} ` : value
+    const caret = start + inserted.length
+    prompt.write(prompt.text.slice(0, start) + inserted + prompt.text.slice(prompt.written.length), caret)
+  }
+
+  /** Answers whether the key was meant for the list. */
+  const driveSuggestions = (key: string): boolean => {
+    const option = suggestions?.options[activeIndex]
+    if (!suggestions || !option) return false
+    const { length } = suggestions.options
+    const command = key === 'Enter' && matchSlashCommand(option.value)
+    if (key === 'ArrowDown') setActive((activeIndex + 1) % length)
+    else if (key === 'ArrowUp') setActive((activeIndex + length - 1) % length)
+    else if (key === 'Escape') setClosedToken(suggestions.token)
+    else if (command) run(command)
+    else if (key === 'Enter' || key === 'Tab') pick(option.value)
+    else return false
+    return true
+  }
+
+  const handleKey = (event: KeyboardEvent) => {
+    const { key, shiftKey, altKey, ctrlKey, metaKey } = event
+    // The Enter that ends a composed character is not meant for the composer.
+    if (event.nativeEvent.isComposing || shiftKey || altKey) return
+    const isHandled =
+      driveSuggestions(key) ||
+      (key === 'ArrowUp' && prompt.browse(-1)) ||
+      (key === 'ArrowDown' && prompt.browse(1)) ||
+      (key === 'Escape' && areAlertsOpen && (toggleAlerts(), true))
+    if (isHandled || key === 'Enter') event.preventDefault()
+    if (!isHandled && key === 'Enter') submit(ctrlKey || metaKey ? 'queue' : 'steer')
+  }
+
+  const canStop = onStop && isEmpty && !leaving
+  return (
+    <div className="relative w-full">
+      {suggestions && (
+        <SuggestionList id={listId} {...{ suggestions, onActivate: setActive, onPick: pick }} active={activeIndex} />
+      )}
+      <div className="rounded-dialog border border-border bg-surface transition-colors has-[textarea:focus]:border-border-strong">
+        {areAlertsOpen && <ComposerAlerts messages={alerts} />}
+        {shownImages.length > 0 && <ImageStrip images={shownImages} onRemove={leaving ? undefined : removeImage} />}
+        <TextareaAutosize
+          ref={field}
+          aria-label={t('composer.label')}
+          aria-autocomplete="list"
+          aria-controls={suggestions && listId}
+          aria-activedescendant={suggestions && `${listId}-${activeIndex}`}
+          enterKeyHint="send"
+          placeholder={placeholder}
+          readOnly={leaving !== undefined}
+          minRows={minRows}
+          maxRows={12}
+          value={text}
+          onChange={({ target }) => {
+            setActive(0)
+            setClosedToken(undefined)
+            prompt.write(target.value, target.selectionStart, target.selectionEnd)
+          }}
+          onSelect={({ currentTarget }) => prompt.select(currentTarget.selectionStart, currentTarget.selectionEnd)}
+          onKeyDown={handleKey}
+          onPaste={(event) => {
+            const files = [...event.clipboardData.files].filter(({ type }) => type.startsWith('image/'))
+            if (files.length === 0) return
+            event.preventDefault()
+            void images.attach(files)
+          }}
+          className="block w-full resize-none bg-transparent px-3.5 pt-3 pb-1 text-conversation text-fg outline-none pointer-coarse:min-h-11 pointer-coarse:text-[16px]"
+        />
+        {missingStep ? (
+          <div className="flex items-center gap-2 p-2 pt-1 max-sm:flex-col max-sm:items-stretch">
+            <p className="flex-1 px-1.5 text-pretty text-muted">{missingStep.reason}</p>
+            <Button onClick={missingStep.run}>{missingStep.label}</Button>
+          </div>
+        ) : (
+          <div className="flex items-center gap-1 p-2 pt-1">
+            <ModeMenu settings={settings} />
+            <ModelMenu settings={settings} onOpenProviders={() => onOpenSettings('providers')} />
+            <EffortMenu settings={settings} />
+            <div className="flex-1" />
+            {alerts.length > 0 && <AlertsButton open={areAlertsOpen} onToggle={toggleAlerts} />}
+            <IconButton
+              icon={canStop ? Square : ArrowUp}
+              label={t(canStop ? 'composer.stop' : 'composer.send')}
+              variant="primary"
+              className={canStop ? '[&>svg]:fill-current' : undefined}
+              disabled={!canStop && (isEmpty || leaving !== undefined)}
+              // The text field keeps the focus, and a phone its keyboard.
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={(event) => {
+                // The second half of a double click was meant for the button that sent.
+                if (canStop && event.detail > 1) return
+                if (canStop) onStop()
+                else submit()
+                if (event.detail === 0) field.current?.focus()
+              }}
+            />
+          </div>
+        )}
+      </div>
+      <HelpDialog open={isHelpOpen} onOpenChange={setHelpOpen} />
+    </div>
+  )
+}

@@ -1,0 +1,116 @@
+import type { ExecutionEnvironment } from '@loomdesk/ipc'
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { useAppActions, useModelOptions } from '../../store/index.ts'
+import { SharedReading } from '../../store/sharedReading.ts'
+import { updateDraft } from '../../store/sessionDrafts.ts'
+import { FolderBrowser, type DraftViewProps } from '../../workspace/index.ts'
+import { pushToast } from '../ui/index.ts'
+import { Composer } from './Composer.tsx'
+import { focusComposer } from './focusComposer.ts'
+import { deliverPrompt, recoverPrompts, type Prompt } from './delivery.ts'
+import { useMissingStep } from './missingStep.ts'
+import { newSessionDraft } from './newSessionDraft.ts'
+import { messageOf } from './sendError.ts'
+import { requestSend } from './sendRequests.ts'
+import { SessionContextBar } from './SessionContextBar.tsx'
+import { useDraftTurnSettings } from './turnSettings.ts'
+import { useNewSessionFolder } from './useNewSessionFolder.ts'
+
+/** Under this id the first prompt is kept until there is a session for it. */
+const NEW_SESSION_DRAFT = 'new-session'
+
+/** Where a session begins. On the first run it shows the one step that is missing. */
+export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftViewProps) {
+  const { t } = useTranslation()
+  const { create } = useAppActions()
+  const models = useModelOptions()
+  const { settings, chosenEffort, createFields } = useDraftTurnSettings()
+  const { value: environments } = useSyncExternalStore(environmentList.subscribe, environmentList.getState)
+  const folder = useNewSessionFolder(beganIn)
+  const [isBrowsing, setBrowsing] = useState(false)
+  const [leaving, setLeaving] = useState<Prompt>()
+  const [error, setError] = useState<string | null>(null)
+  useEffect(() => recoverPrompts(NEW_SESSION_DRAFT), [])
+
+  const createSession = async (prompt: Prompt) => {
+    if (!folder.path) throw new Error(t('newSession.pickFolder'))
+    if (!environments) throw new Error(t('draft.environmentLoading'))
+    const environment = environments.find(({ id }) => id === 'local')
+    if (environment?.status !== 'available') throw new Error(t('draft.environmentUnavailable'))
+    const session = await create({ projectPath: folder.path, environmentId: environment.id, ...createFields })
+    // From here on the prompt is the session's: whatever fails now, the next attempt goes on from there.
+    updateDraft(session.id, { ...prompt, selectionStart: prompt.text.length, selectionEnd: prompt.text.length })
+    return session
+  }
+
+  const start = async (prompt: Prompt) => {
+    setLeaving(prompt)
+    setError(null)
+    try {
+      const session = await deliverPrompt(NEW_SESSION_DRAFT, prompt, () => createSession(prompt))
+      newSessionDraft.limpiar()
+      onCreated(session.id)
+      if (chosenEffort) await invoke('session:setEffort', { sessionId: session.id, ...chosenEffort })
+      requestSend(session.id)
+    } catch (failure) {
+      setError(messageOf(failure))
+      pushToast({ title: t('composer.sendFailed'), description: messageOf(failure) })
+    } finally {
+      setLeaving(undefined)
+    }
+  }
+
+  const missingStep = useMissingStep({
+    hasFolder: folder.path !== undefined,
+    openProviders: () => onOpenSettings('providers'),
+    chooseFolder: () => setBrowsing(true),
+  })
+  const isReady = !models.loading && !folder.loading
+  useEffect(() => {
+    if (isReady) focusComposer(NEW_SESSION_DRAFT)
+  }, [isReady])
+  if (!isReady) return null
+
+  return (
+    <div className="flex h-full flex-col overflow-y-auto px-4">
+      {/* On a phone the composer stands where it does in a conversation: above the keyboard. */}
+      <div className="m-auto w-full max-w-180 py-6 max-sm:mb-0 max-sm:pb-[max(12px,env(safe-area-inset-bottom))]">
+        <div className="mb-2 flex min-h-control items-center gap-1">
+          <h1 className="text-title font-semibold">{t('newSession.title')}</h1>
+          {!missingStep && folder.path && (
+            <SessionContextBar
+              path={folder.path}
+              folders={folder.folders}
+              onChange={(projectPath) => newSessionDraft.set({ projectPath })}
+              onBrowse={() => setBrowsing(true)}
+            />
+          )}
+        </div>
+        <Composer
+          draftId={NEW_SESSION_DRAFT}
+          placeholder={t('composer.placeholderNew')}
+          minRows={3}
+          settings={settings}
+          onOpenSettings={onOpenSettings}
+          missingStep={missingStep}
+          leaving={leaving}
+          onSubmit={(prompt) => void start(prompt)}
+          error={error ?? models.error}
+        />
+      </div>
+      <FolderBrowser
+        open={isBrowsing}
+        onOpenChange={setBrowsing}
+        onSelect={(projectPath) => newSessionDraft.set({ projectPath })}
+      />
+    </div>
+  )
+}
+
+const environmentList = new SharedReading<readonly ExecutionEnvironment[]>({
+  read: () => invoke('executionEnvironment:list'),
+  // They change with the settings, which are another page.
+  follow: () => () => {},
+})

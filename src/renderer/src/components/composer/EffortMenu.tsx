@@ -1,0 +1,121 @@
+import type { EffortSelection } from '@loomdesk/ipc'
+import { buildEffortSteps, toEffortSelection, toEffortStep, type EffortStep } from '../../../../shared/effortScale.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { useModelOptions } from '../../store/index.ts'
+import { Button, cn, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
+import { findModel, type TurnSettings } from './turnSettings.ts'
+
+/** How hard the model thinks. Absent for a model that offers no choice. */
+export function EffortMenu({ settings }: { settings: TurnSettings }) {
+  const { t } = useTranslation()
+  const nameStep = useStepName()
+  const { options } = useModelOptions()
+  const support = findModel(options, settings.providerId, settings.modelId)?.reasoning
+  const steps = support ? buildEffortSteps(support) : []
+  if (steps.length === 0) return null
+  const value = toEffortStep(settings.effort)
+  const name = nameStep(value)
+  return (
+    <Popover>
+      <PopoverTrigger asChild>
+        <Button variant="ghost" size="sm" aria-label={t('composer.effortOf', { effort: name })} className="gap-1.5">
+          <EffortDots steps={steps} value={value} />
+          <span className="max-sm:hidden">{name}</span>
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent aria-label={t('composer.effort')} className="w-64">
+        <div className="mb-2 flex justify-between gap-2">
+          <span className="font-medium">{t('composer.effort')}</span>
+          <span className="text-muted">{name}</span>
+        </div>
+        <EffortControl steps={steps} value={value} onChange={settings.setEffort} />
+        <div aria-hidden className="mt-1 flex justify-between text-meta text-subtle max-sm:pb-3">
+          <span>{t('composer.faster')}</span>
+          <span>{t('composer.thorough')}</span>
+        </div>
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+interface EffortControlProps {
+  steps: readonly EffortStep[]
+  value: EffortStep | undefined
+  onChange(effort: EffortSelection): void
+}
+
+/** The browser's own slider lies over the dots, unseen: each of its places is above a dot. */
+function EffortControl({ steps, value, onChange }: EffortControlProps) {
+  const { t } = useTranslation()
+  const nameStep = useStepName()
+  return (
+    <div className="relative flex h-control items-center rounded-control bg-sunken ring-1 ring-border ring-inset has-[:focus-visible]:ring-2 has-[:focus-visible]:ring-accent">
+      <EffortDots steps={steps} value={value} size="md" />
+      <input
+        type="range"
+        aria-label={t('composer.effort')}
+        aria-valuetext={nameStep(value)}
+        max={steps.length - 1}
+        value={Math.max(0, findStep(steps, value))}
+        onChange={({ target }) => onChange(toEffortSelection(steps[target.valueAsNumber]!))}
+        className="absolute inset-0 w-full appearance-none opacity-0 [&::-webkit-slider-thumb]:w-7 [&::-webkit-slider-thumb]:appearance-none"
+      />
+    </div>
+  )
+}
+
+interface EffortDotsProps {
+  steps: readonly EffortStep[]
+  value: EffortStep | undefined
+  size?: 'sm' | 'md'
+}
+
+/** The whole scale, lit up to the step that holds. */
+function EffortDots({ steps, value, size = 'sm' }: EffortDotsProps) {
+  const current = findStep(steps, value)
+  const lit = value?.kind === 'off' ? -1 : current
+  const tone = toneOf(current / Math.max(1, steps.length - 1))
+  return (
+    <span aria-hidden className={cn('flex items-center', size === 'sm' ? 'gap-0.5' : 'w-full justify-between px-2.5')}>
+      {steps.map((step, index) => (
+        <span
+          key={step.kind === 'level' ? `level-${step.level}` : step.kind}
+          style={index <= lit ? { background: tone } : undefined}
+          className={cn(
+            'rounded-full bg-fg/24 transition-colors',
+            size === 'sm' ? 'size-1.5' : 'size-2',
+            size === 'md' && index === current && 'outline-2 outline-offset-2 outline-fg',
+          )}
+        />
+      ))}
+    </span>
+  )
+}
+
+/** From green for the first step to red for the last. */
+function toneOf(fraction: number): string {
+  const [from, to, part] =
+    fraction <= 0.5 ? ['success', 'warning', fraction * 2] : ['warning', 'error', fraction * 2 - 1]
+  return `color-mix(in oklab, var(--ad-${to}) ${part * 100}%, var(--ad-${from}))`
+}
+
+/** -1 while the model decides. */
+function findStep(steps: readonly EffortStep[], value: EffortStep | undefined): number {
+  return steps.findIndex((step) => step.kind === value?.kind && nameOf(step) === nameOf(value))
+}
+
+function nameOf(step: EffortStep): string {
+  return step.kind === 'level' ? step.level : step.kind
+}
+
+const namedSteps = ['off', 'on', 'low', 'medium', 'high', 'xhigh', 'max'] as const
+
+/** Levels that only their provider knows keep its name for them. */
+function useStepName() {
+  const { t } = useTranslation()
+  return (step: EffortStep | undefined) => {
+    if (!step) return t('composer.efforts.automatic')
+    const known = namedSteps.find((name) => name === nameOf(step))
+    return known ? t(`composer.efforts.${known}`) : nameOf(step)
+  }
+}

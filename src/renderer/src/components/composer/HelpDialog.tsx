@@ -1,0 +1,49 @@
+import { useTranslation } from '../../i18n/index.ts'
+import { isMac } from '../../ipc/index.ts'
+import { Modal } from '../ui/index.ts'
+import { SLASH_COMMANDS } from './slashCommands.ts'
+
+interface HelpDialogProps {
+  open: boolean
+  onOpenChange(open: boolean): void
+}
+
+/** All that can be done from the text field. */
+export function HelpDialog({ open, onOpenChange }: HelpDialogProps) {
+  const { t } = useTranslation()
+  const control = isMac ? '⌘' : 'Ctrl'
+  return (
+    <Modal open={open} onOpenChange={onOpenChange} title={t('composer.help.title')}>
+      <HelpList
+        title={t('composer.help.commands')}
+        rows={SLASH_COMMANDS.map(({ command, descriptionKey }) => [command, t(descriptionKey)])}
+      />
+      <HelpList
+        title={t('composer.help.keys')}
+        rows={[
+          ['Enter', t('composer.help.send')],
+          [`${control} Enter`, t('composer.help.queue')],
+          ['Shift Enter', t('composer.help.newLine')],
+          ['↑ ↓', t('composer.help.history')],
+          ['@', t('composer.help.files')],
+        ]}
+      />
+    </Modal>
+  )
+}
+
+function HelpList({ title, rows }: { title: string; rows: readonly (readonly [string, string])[] }) {
+  return (
+    <section className="not-first:mt-4">
+      <h3 className="mb-1 text-secondary text-subtle">{title}</h3>
+      <dl className="grid grid-cols-[80px_1fr] gap-x-4 gap-y-1">
+        {rows.map(([keys, effect]) => (
+          <div key={keys} className="contents">
+            <dt className="font-medium">{keys}</dt>
+            <dd className="text-muted">{effect}</dd>
+          </div>
+        ))}
+      </dl>
+    </section>
+  )
+}

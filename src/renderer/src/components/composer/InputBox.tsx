@@ -1,0 +1,87 @@
+import { memo, useCallback, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { clearSessionDraft, liveRuns, useSessions } from '../../store/index.ts'
+import { readDraft } from '../../store/sessionDrafts.ts'
+import { Composer, type Delivery } from './Composer.tsx'
+import { deliverPrompt, recoverPrompts, type Prompt } from './delivery.ts'
+import { focusComposer } from './focusComposer.ts'
+import { recordPrompt } from './promptHistory.ts'
+import { formatearErrorEnvio, messageOf } from './sendError.ts'
+import { onSendRequest } from './sendRequests.ts'
+import { useSessionTurnSettings } from './turnSettings.ts'
+
+export interface InputBoxProps {
+  sessionId: string
+  /** Ends when the main process has accepted the prompt. After a failure the prompt is back in the composer. */
+  onSubmit(text: string, images: string[] | undefined, delivery: Delivery | undefined): Promise<void>
+  /** Shows what went wrong with the last prompt, until it is called with null. Without it the composer does. */
+  onSendError?(message: string | null): void
+  /** Opens the new-session screen for the folder. */
+  onClear(folder?: string): void
+  onOpenSettings(section: string): void
+}
+
+/** The composer of a session. With properties that stay the same it renders for itself, however often its host does. */
+export const InputBox = memo(function InputBox(props: InputBoxProps) {
+  // Each session has errors, menus and a place in its history of its own.
+  return <SessionComposer key={props.sessionId} {...props} />
+})
+
+function SessionComposer({ sessionId, onSubmit, onSendError, onClear, onOpenSettings }: InputBoxProps) {
+  const { t } = useTranslation()
+  const session = useSessions().find(({ id }) => id === sessionId)
+  const settings = useSessionTurnSettings(sessionId)
+  const isBusy = useIsBusy(sessionId)
+  const [error, setError] = useState<string | null>(null)
+  const showSendError = onSendError ?? setError
+
+  const submit = async (prompt: Prompt, delivery: Delivery | undefined) => {
+    setError(null)
+    showSendError(null)
+    const { text, images } = prompt
+    try {
+      await deliverPrompt(sessionId, prompt, () =>
+        onSubmit(text, images.length > 0 ? [...images] : undefined, delivery),
+      )
+      recordPrompt(sessionId, text)
+    } catch (failure) {
+      showSendError(formatearErrorEnvio(failure, t))
+    }
+  }
+
+  const sendDraft = useEffectEvent(() => {
+    const { text, images } = readDraft(sessionId)
+    clearSessionDraft(sessionId)
+    focusComposer(sessionId)
+    void submit({ text, images }, undefined)
+  })
+  useEffect(() => {
+    recoverPrompts(sessionId)
+    return onSendRequest(sessionId, () => sendDraft())
+  }, [sessionId])
+
+  return (
+    <Composer
+      draftId={sessionId}
+      sessionId={sessionId}
+      placeholder={t(isBusy ? 'composer.placeholderBusy' : 'composer.placeholder')}
+      settings={settings}
+      onOpenSettings={onOpenSettings}
+      onSubmit={(prompt, delivery) => void submit(prompt, delivery)}
+      onStop={
+        isBusy
+          ? () => invoke('session:stop', { sessionId }).catch((failure) => setError(messageOf(failure)))
+          : undefined
+      }
+      onClear={() => onClear(session?.projectPath)}
+      error={error}
+    />
+  )
+}
+
+/** Renders again only when a turn begins or ends, whatever streams meanwhile. */
+function useIsBusy(sessionId: string): boolean {
+  const subscribe = useCallback((listener: () => void) => liveRuns.subscribe(sessionId, listener), [sessionId])
+  return useSyncExternalStore(subscribe, () => liveRuns.get(sessionId).busy)
+}

@@ -1,0 +1,68 @@
+import { SESSION_MODES } from '@loomdesk/ipc/page'
+import type { SessionMode } from '@loomdesk/ipc'
+import { ChevronDown, TriangleAlert } from 'lucide-react'
+import { useTranslation } from '../../i18n/index.ts'
+import {
+  Button,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
+  Icon,
+} from '../ui/index.ts'
+import type { TurnSettings } from './turnSettings.ts'
+
+const SESSION_MODE_LABEL = {
+  plan: 'newSession.modePlan',
+  ask: 'newSession.modeAsk',
+  auto: 'newSession.modeAuto',
+  yolo: 'newSession.modeYolo',
+} as const satisfies Record<SessionMode, string>
+
+const SESSION_MODE_HINT = {
+  plan: 'newSession.modePlanHint',
+  ask: 'newSession.modeAskHint',
+  auto: 'newSession.modeAutoHint',
+  yolo: 'newSession.modeYoloHint',
+} as const satisfies Record<SessionMode, string>
+
+export function ModeMenu({ settings: { mode, setMode, switching } }: { settings: TurnSettings }) {
+  const { t } = useTranslation()
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button
+          variant="ghost"
+          size="sm"
+          disabled={switching}
+          aria-label={t('composer.mode', { mode: t(SESSION_MODE_LABEL[mode]) })}
+          className={modoAvisa(mode) ? 'text-warning hover:text-warning aria-expanded:text-warning' : undefined}
+        >
+          {modoAvisa(mode) && <Icon icon={TriangleAlert} size="sm" />}
+          {t(SESSION_MODE_LABEL[mode])}
+          <Icon icon={ChevronDown} size="xs" className="opacity-75" />
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent className="w-92">
+        <DropdownMenuRadioGroup value={mode} onValueChange={(next) => setMode(next as SessionMode)}>
+          {SESSION_MODES.map((option) => (
+            <DropdownMenuRadioItem
+              key={option}
+              value={option}
+              description={t(SESSION_MODE_HINT[option])}
+              className={modoAvisa(option) ? 'text-warning' : undefined}
+            >
+              {t(SESSION_MODE_LABEL[option])}
+            </DropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
+
+/** In this mode nobody is asked any more. */
+function modoAvisa(mode: SessionMode): boolean {
+  return mode === 'yolo'
+}

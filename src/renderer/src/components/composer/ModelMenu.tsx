@@ -1,0 +1,124 @@
+import type { ModelOption } from '@loomdesk/ipc'
+import { Command } from 'cmdk'
+import { Check, ChevronDown } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { useModelOptions } from '../../store/index.ts'
+import { Button, Icon, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
+import { findModel, type TurnSettings } from './turnSettings.ts'
+
+interface ModelMenuProps {
+  settings: TurnSettings
+  onOpenProviders(): void
+}
+
+export function ModelMenu({ settings, onOpenProviders }: ModelMenuProps) {
+  const { t } = useTranslation()
+  const { options } = useModelOptions()
+  const [open, setOpen] = useState(false)
+  const { providerId, modelId, switching } = settings
+  const current = findModel(options, providerId, modelId)
+  const name = current?.label ?? modelId
+  return (
+    <Popover open={open} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>
+        <Button
+          variant="ghost"
+          size="sm"
+          disabled={switching}
+          aria-label={name ? t('composer.model', { model: name }) : undefined}
+          className="min-w-0 shrink"
+        >
+          <span className="truncate">{name ?? t('composer.chooseModel')}</span>
+          <Icon icon={ChevronDown} size="xs" className="opacity-75" />
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent aria-label={t('composer.models')} className="flex w-80 flex-col overflow-hidden p-0">
+        <ModelPicker
+          options={options.filter((option) => !option.hidden || option === current)}
+          current={current}
+          onPick={(option) => {
+            setOpen(false)
+            if (option !== current) settings.setModel(option.providerId, option.modelId)
+          }}
+        />
+        <div className="border-t border-border p-1">
+          <Button variant="ghost" className="w-full justify-start px-2 font-normal" onClick={onOpenProviders}>
+            {t('composer.manageProviders')}
+          </Button>
+        </div>
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+// Providers may offer thousands. Whoever wants one of the others types some of its name.
+const maxShown = 100
+
+interface ModelPickerProps {
+  options: readonly ModelOption[]
+  current: ModelOption | undefined
+  onPick(option: ModelOption): void
+}
+
+function ModelPicker({ options, current, onPick }: ModelPickerProps) {
+  const { t } = useTranslation()
+  const [query, setQuery] = useState('')
+  const found = findModels(options, query)
+  const shown = found.slice(0, maxShown)
+  return (
+    <Command
+      shouldFilter={false}
+      loop
+      label={t('composer.models')}
+      defaultValue={current && idOf(current)}
+      className="flex min-h-0 flex-col"
+    >
+      <Command.Input
+        value={query}
+        onValueChange={setQuery}
+        placeholder={t('composer.findModel')}
+        className="h-control-lg shrink-0 border-b border-border bg-transparent px-3 text-field outline-none"
+      />
+      <Command.List className="min-h-0 overflow-y-auto p-1">
+        {[...Map.groupBy(shown, ({ providerId }) => providerId)].map(([providerId, models]) => (
+          <Command.Group
+            key={providerId}
+            heading={models[0]!.providerName}
+            className="[&>[cmdk-group-heading]]:px-2 [&>[cmdk-group-heading]]:pt-1.5 [&>[cmdk-group-heading]]:pb-1 [&>[cmdk-group-heading]]:text-meta [&>[cmdk-group-heading]]:text-subtle"
+          >
+            {models.map((option) => (
+              <Command.Item
+                key={idOf(option)}
+                value={idOf(option)}
+                onSelect={() => onPick(option)}
+                className="flex min-h-control cursor-default items-center gap-2 rounded-control px-2 py-1 select-none data-[selected=true]:bg-fg/8"
+              >
+                <span className="min-w-0 flex-1 truncate">{option.label}</span>
+                {option === current && <Icon icon={Check} className="text-accent" />}
+              </Command.Item>
+            ))}
+          </Command.Group>
+        ))}
+        {found.length === 0 && <p className="px-2 py-1.5 text-muted">{t('composer.noModelFound')}</p>}
+        {found.length > maxShown && (
+          <p className="px-2 py-1.5 text-muted">{t('composer.moreModels', { count: found.length - maxShown })}</p>
+        )}
+      </Command.List>
+    </Command>
+  )
+}
+
+function idOf({ providerId, modelId }: ModelOption): string {
+  return `${providerId}/${modelId}`
+}
+
+/** Those that have all words of the query somewhere in their names, with the models of a provider together. */
+function findModels(options: readonly ModelOption[], query: string): ModelOption[] {
+  const words = query.toLowerCase().split(/\s+/)
+  const found = options.filter(({ label, modelId, providerName }) => {
+    const names = `${providerName} ${label} ${modelId}`.toLowerCase()
+    return words.every((word) => names.includes(word))
+  })
+  return [...Map.groupBy(found, ({ providerId }) => providerId).values()].flat()
+}

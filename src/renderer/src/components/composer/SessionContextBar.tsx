@@ -1,0 +1,52 @@
+import type { WorkspaceFolder } from '@loomdesk/ipc'
+import { ChevronDown, Folder } from 'lucide-react'
+import { useTranslation } from '../../i18n/index.ts'
+import { folderNameOf, samePath } from '../../store/paths.ts'
+import {
+  Button,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+  Icon,
+} from '../ui/index.ts'
+
+interface SessionContextBarProps {
+  path: string
+  folders: readonly WorkspaceFolder[]
+  onChange(path: string): void
+  /** Lets the person look for a folder that is not in the list. */
+  onBrowse(): void
+}
+
+/** Where the new session is to work. */
+export function SessionContextBar({ path, folders, onChange, onBrowse }: SessionContextBarProps) {
+  const { t } = useTranslation()
+  const current = folders.find((folder) => samePath(folder.path, path))
+  const name = current?.name ?? folderNameOf(path)
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button variant="ghost" aria-label={t('newSession.folder', { folder: name })} className="min-w-0 shrink px-2">
+          <Icon icon={Folder} className="opacity-75" />
+          <span className="truncate">{name}</span>
+          <Icon icon={ChevronDown} size="xs" className="opacity-75" />
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent className="max-w-96 min-w-64">
+        <DropdownMenuRadioGroup value={current?.path ?? path} onValueChange={onChange}>
+          {(current ? folders : [{ path, name }, ...folders]).map((folder) => (
+            <DropdownMenuRadioItem key={folder.path} value={folder.path} description={folder.path}>
+              {folder.name}
+            </DropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+        <DropdownMenuSeparator />
+        <DropdownMenuItem onSelect={onBrowse}>{t('newSession.otherFolder')}</DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

@@ -1,0 +1,196 @@
+const en = {
+  composer: {
+    label: 'Message',
+    placeholder: 'Ask for changes, or what comes next',
+    placeholderBusy: 'Add something while the agent works',
+    placeholderNew: 'What should be done?',
+    send: 'Send',
+    stop: 'Stop',
+    viewAlerts: 'View alerts',
+    sendFailed: 'The session did not start',
+    sendError: 'The message was not sent: {{error}}',
+    diskFull: 'The disk is full. Free some space and send the message again.',
+
+    images: 'Images',
+    removeImage: 'Remove image {{number}}',
+    imageModelUnsupported: '{{model}} cannot see images. Choose another model to send one.',
+    imageUnsupportedType: 'Images of the type {{type}} cannot be sent. PNG, JPEG, GIF and WebP can.',
+    imageTooLarge: 'The image is too large. One may have {{mb}} MB.',
+    imagesTotalTooLarge: 'The images are too large together. A message may have {{mb}} MB of them.',
+
+    mode: 'Mode: {{mode}}',
+    model: 'Model: {{model}}',
+    models: 'Models',
+    chooseModel: 'Choose a model',
+    findModel: 'Find a model',
+    noModelFound: 'No model has this name.',
+    moreModels_one: 'and {{count}} more: type some of its name',
+    moreModels_other: 'and {{count}} more: type some of the name',
+    manageProviders: 'Model providers…',
+    effort: 'Effort',
+    effortOf: 'Effort: {{effort}}',
+    efforts: {
+      automatic: 'Automatic',
+      off: 'No thinking',
+      on: 'Thinking',
+      low: 'Low',
+      medium: 'Medium',
+      high: 'High',
+      xhigh: 'Very high',
+      max: 'Maximum',
+    },
+    faster: 'Faster',
+    thorough: 'More thorough',
+
+    files: 'Files',
+    commandList: 'Commands',
+    commands: {
+      clear: 'Begin a new session in this folder',
+      help: 'Show commands and shortcuts',
+    },
+    help: {
+      title: 'Commands and shortcuts',
+      commands: 'Commands',
+      keys: 'While you write',
+      send: 'Send; a running turn takes it in at its next step',
+      queue: 'Send once the running turn has ended',
+      newLine: 'New line',
+      history: 'Earlier messages, from the beginning of the text',
+      files: 'Name a file of the project',
+    },
+  },
+  newSession: {
+    title: 'New session',
+    folder: 'Folder: {{folder}}',
+    otherFolder: 'Another folder…',
+    pickFolder: 'Choose a folder first.',
+    modePlan: 'Plan',
+    modePlanHint: 'Reads the project and writes a plan. Changes no code.',
+    modeAsk: 'Ask first',
+    modeAskHint: 'Asks before each step that you have not allowed.',
+    modeAuto: 'Edit freely',
+    modeAutoHint: 'Edits files by itself, asks before it runs commands.',
+    modeYolo: 'Never ask',
+    modeYoloHint: 'Does everything without asking, commands included.',
+  },
+  draft: {
+    environmentLoading: 'This machine is still getting ready. Try again in a moment.',
+    environmentUnavailable: 'Sessions cannot run on this machine.',
+  },
+  firstRun: {
+    addProvider: {
+      label: 'Add a model provider',
+      reason: 'Agents need a model: from a service with your key, or from this machine.',
+    },
+    checkProvider: {
+      label: 'Check the model provider',
+      reason: 'Your provider has not offered any models yet.',
+    },
+    chooseFolder: {
+      label: 'Choose a folder',
+      reason: 'The agent works on the files of one folder.',
+    },
+  },
+}
+
+const es: typeof en = {
+  composer: {
+    label: 'Mensaje',
+    placeholder: 'Pide cambios, o lo que venga después',
+    placeholderBusy: 'Añade algo mientras el agente trabaja',
+    placeholderNew: '¿Qué hay que hacer?',
+    send: 'Enviar',
+    stop: 'Detener',
+    viewAlerts: 'Ver avisos',
+    sendFailed: 'La sesión no ha empezado',
+    sendError: 'El mensaje no se ha enviado: {{error}}',
+    diskFull: 'El disco está lleno. Libera espacio y vuelve a enviar el mensaje.',
+
+    images: 'Imágenes',
+    removeImage: 'Quitar la imagen {{number}}',
+    imageModelUnsupported: '{{model}} no puede ver imágenes. Elige otro modelo para enviar una.',
+    imageUnsupportedType: 'No se pueden enviar imágenes del tipo {{type}}. Sí PNG, JPEG, GIF y WebP.',
+    imageTooLarge: 'La imagen es demasiado grande. Cada una puede tener {{mb}} MB.',
+    imagesTotalTooLarge: 'Las imágenes son demasiado grandes en conjunto. Un mensaje puede llevar {{mb}} MB.',
+
+    mode: 'Modo: {{mode}}',
+    model: 'Modelo: {{model}}',
+    models: 'Modelos',
+    chooseModel: 'Elige un modelo',
+    findModel: 'Buscar un modelo',
+    noModelFound: 'Ningún modelo se llama así.',
+    moreModels_one: 'y {{count}} más: escribe parte de su nombre',
+    moreModels_other: 'y {{count}} más: escribe parte del nombre',
+    manageProviders: 'Proveedores de modelos…',
+    effort: 'Esfuerzo',
+    effortOf: 'Esfuerzo: {{effort}}',
+    efforts: {
+      automatic: 'Automático',
+      off: 'Sin razonar',
+      on: 'Razonando',
+      low: 'Bajo',
+      medium: 'Medio',
+      high: 'Alto',
+      xhigh: 'Muy alto',
+      max: 'Máximo',
+    },
+    faster: 'Más rápido',
+    thorough: 'Más a fondo',
+
+    files: 'Archivos',
+    commandList: 'Comandos',
+    commands: {
+      clear: 'Empezar una sesión nueva en esta carpeta',
+      help: 'Ver comandos y atajos',
+    },
+    help: {
+      title: 'Comandos y atajos',
+      commands: 'Comandos',
+      keys: 'Mientras escribes',
+      send: 'Enviar; un turno en curso lo recoge en su siguiente paso',
+      queue: 'Enviar cuando termine el turno en curso',
+      newLine: 'Nueva línea',
+      history: 'Mensajes anteriores, desde el principio del texto',
+      files: 'Nombrar un archivo del proyecto',
+    },
+  },
+  newSession: {
+    title: 'Nueva sesión',
+    folder: 'Carpeta: {{folder}}',
+    otherFolder: 'Otra carpeta…',
+    pickFolder: 'Elige antes una carpeta.',
+    modePlan: 'Planificar',
+    modePlanHint: 'Lee el proyecto y escribe un plan. No cambia código.',
+    modeAsk: 'Preguntar',
+    modeAskHint: 'Pregunta antes de cada paso que no hayas permitido.',
+    modeAuto: 'Editar libremente',
+    modeAutoHint: 'Edita archivos por su cuenta y pregunta antes de ejecutar comandos.',
+    modeYolo: 'No preguntar',
+    modeYoloHint: 'Lo hace todo sin preguntar, también los comandos.',
+  },
+  draft: {
+    environmentLoading: 'Este equipo aún se está preparando. Inténtalo de nuevo en un momento.',
+    environmentUnavailable: 'Las sesiones no pueden ejecutarse en este equipo.',
+  },
+  firstRun: {
+    addProvider: {
+      label: 'Añadir un proveedor de modelos',
+      reason: 'Los agentes necesitan un modelo: de un servicio con tu clave, o de este equipo.',
+    },
+    checkProvider: {
+      label: 'Revisar el proveedor',
+      reason: 'Tu proveedor aún no ha ofrecido ningún modelo.',
+    },
+    chooseFolder: {
+      label: 'Elegir una carpeta',
+      reason: 'El agente trabaja con los archivos de una carpeta.',
+    },
+  },
+}
+
+export default { en, es }
+
+type ComposerTexts = typeof en
+declare module '../../i18n/index.ts' {
+  interface Texts extends ComposerTexts {}
+}

@@ -1,0 +1,2 @@
+export { DraftView } from './DraftView.tsx'
+export { InputBox, type InputBoxProps } from './InputBox.tsx'

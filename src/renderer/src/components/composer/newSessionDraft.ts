@@ -1,0 +1,41 @@
+import { useSyncExternalStore } from 'react'
+import { readStorage, writeStorage } from '../../store/deviceId.ts'
+
+/** What was chosen for a session that does not exist yet. */
+interface NewSessionDraft {
+  /** Empty as long as nobody chose one. */
+  projectPath: string
+}
+
+const storageKey = 'loomdesk.new-session'
+const listeners = new Set<() => void>()
+let draft: NewSessionDraft | undefined
+
+/** One for the page. It survives a reload, until a session is started from it. */
+export const newSessionDraft = {
+  get: (): NewSessionDraft => (draft ??= load()),
+  set(patch: Partial<NewSessionDraft>): void {
+    draft = { ...newSessionDraft.get(), ...patch }
+    writeStorage(storageKey, JSON.stringify(draft))
+    for (const listener of listeners) listener()
+  },
+  limpiar: (): void => newSessionDraft.set({ projectPath: '' }),
+}
+
+export function useNuevaSesion() {
+  return { ...useSyncExternalStore(subscribe, newSessionDraft.get), ...newSessionDraft }
+}
+
+function load(): NewSessionDraft {
+  try {
+    const stored: Partial<NewSessionDraft> | null = JSON.parse(readStorage(storageKey) ?? 'null')
+    return { projectPath: typeof stored?.projectPath === 'string' ? stored.projectPath : '' }
+  } catch {
+    return { projectPath: '' }
+  }
+}
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}

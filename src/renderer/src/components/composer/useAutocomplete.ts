@@ -1,0 +1,57 @@
+import { useDeferredValue, useEffect, useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { SLASH_COMMANDS } from './slashCommands.ts'
+
+export interface Suggestions {
+  /** "/" offers commands, "@" files of the workspace. */
+  kind: '/' | '@'
+  /** What is being written, from its "/" or "@" to the caret. */
+  token: string
+  options: readonly { value: string; hint?: string }[]
+}
+
+/** What could be meant by the word that ends at the caret. `written` is the text up to there. */
+export function useAutocomplete(written: string, sessionId: string | undefined): Suggestions | undefined {
+  const { t } = useTranslation()
+  const token = lastToken(written)
+  const paths = useFilePaths(lastToken(useDeferredValue(written)), sessionId)
+
+  if (token.startsWith('/') && token === written) {
+    const options = SLASH_COMMANDS.filter(({ command }) => command.startsWith(token)).map(
+      ({ command, descriptionKey }) => ({ value: command, hint: t(descriptionKey) }),
+    )
+    return options.length > 0 ? { kind: '/', token, options } : undefined
+  }
+  if (!token.startsWith('@')) return undefined
+  // The last answer, as far as it still fits, fills the time until the next one.
+  const query = token.slice(1).toLowerCase()
+  const options = paths.filter((path) => path.toLowerCase().includes(query)).map((path) => ({ value: `@${path}` }))
+  return query && options.length > 0 ? { kind: '@', token, options } : undefined
+}
+
+const none: readonly string[] = []
+
+function useFilePaths(token: string, sessionId: string | undefined): readonly string[] {
+  const [paths, setPaths] = useState(none)
+  const query = token.startsWith('@') ? token.slice(1) : ''
+  useEffect(() => {
+    if (!query || !sessionId) return undefined
+    let isCurrent = true
+    const timer = setTimeout(() => {
+      invoke('fs:glob', { sessionId, query, limit: 8 }).then(
+        (found) => isCurrent && setPaths(found),
+        () => isCurrent && setPaths(none),
+      )
+    }, 120)
+    return () => {
+      isCurrent = false
+      clearTimeout(timer)
+    }
+  }, [query, sessionId])
+  return paths
+}
+
+function lastToken(text: string): string {
+  return /\S*$/.exec(text)![0]
+}

@@ -1,0 +1,41 @@
+import { useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { useSessionDraft } from '../../store/index.ts'
+import { readDraft, updateDraft } from '../../store/sessionDrafts.ts'
+import { addImages, readImages } from './imageIntake.ts'
+import type { TurnSettings } from './turnSettings.ts'
+
+/** The images of a draft. `error` says why one of the last batch was not taken. */
+export function useImages(draftId: string, { providerId, modelId }: TurnSettings) {
+  const { t } = useTranslation()
+  const { images } = useSessionDraft(draftId)
+  const [error, setError] = useState<string | null>(null)
+  return {
+    images,
+    error,
+    clearError: () => setError(null),
+    remove: (index: number) => updateDraft(draftId, { images: images.toSpliced(index, 1) }),
+    async attach(files: readonly File[]) {
+      if (modelId && (await rejectsImages(modelId, providerId))) {
+        setError(t('composer.imageModelUnsupported', { model: modelId }))
+        return
+      }
+      const read = await readImages(files)
+      const added = addImages(readDraft(draftId).images, read)
+      updateDraft(draftId, { images: added.images })
+      setError(added.refusal ? t(added.refusal.key, { ...added.refusal }) : null)
+    },
+  }
+}
+
+/** False as well when it cannot be told, and when another model describes images to this one. */
+async function rejectsImages(modelId: string, providerId: string | undefined): Promise<boolean> {
+  try {
+    const { known, capabilities } = await invoke('model:capabilities', { modelId, providerId })
+    if (!known || capabilities.includes('images')) return false
+    return !(await invoke('config:get', { key: 'models.visionAuxiliaryAgent' }))
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,66 @@
+import { useLayoutEffect, useState, type RefObject } from 'react'
+import { useSessionDraft } from '../../store/index.ts'
+import { updateDraft } from '../../store/sessionDrafts.ts'
+import type { Prompt } from './delivery.ts'
+import { recordPrompt, usePromptHistory } from './promptHistory.ts'
+
+/**
+ * What stands in the text field: the draft, or an earlier prompt that lies over it. The draft below stays as it is until
+ * that prompt is changed or sent.
+ */
+export function usePromptText(
+  draftId: string,
+  sessionId: string | undefined,
+  field: RefObject<HTMLTextAreaElement | null>,
+) {
+  const draft = useSessionDraft(draftId)
+  const { history } = usePromptHistory(sessionId)
+  const [recalled, setRecalled] = useState<{ index: number; over: string }>()
+  // Whatever changes the draft is to be seen.
+  const recalledText = recalled?.over === draft.text ? history[recalled.index] : undefined
+  const isRecalled = recalledText !== undefined
+  const text = recalledText ?? draft.text
+
+  const selectionStart = isRecalled ? text.length : draft.selectionStart
+  const selectionEnd = isRecalled ? text.length : draft.selectionEnd
+  useLayoutEffect(() => {
+    // A text that nobody typed moves the caret to its end.
+    const element = field.current!
+    if (element.selectionStart === selectionStart && element.selectionEnd === selectionEnd) return
+    element.setSelectionRange(selectionStart, selectionEnd)
+  }, [field, selectionStart, selectionEnd])
+
+  return {
+    text,
+    /** The draft up to the caret. */
+    written: !isRecalled && selectionStart === selectionEnd ? text.slice(0, selectionStart) : '',
+
+    write(next: string, start: number, end = start) {
+      // One press of the up arrow brings back the draft that a changed prompt replaces.
+      if (isRecalled && sessionId) recordPrompt(sessionId, draft.text)
+      setRecalled(undefined)
+      draft.setTextAndSelection(next, start, end)
+    },
+
+    select(start: number, end: number) {
+      if (!isRecalled) draft.setSelection(start, end)
+    },
+
+    /** Goes through the earlier prompts. Answers whether there was one to go to, so that the key has done its work. */
+    browse(by: 1 | -1): boolean {
+      const { selectionStart: start, selectionEnd: end } = field.current!
+      const isAtEdge = start === end && (start === 0 || (isRecalled && end === text.length))
+      if (by === -1 ? !isAtEdge || history.length === 0 : !isRecalled) return false
+      const index = Math.max(0, (isRecalled ? recalled!.index : history.length) + by)
+      setRecalled(index < history.length ? { index, over: draft.text } : undefined)
+      return true
+    },
+
+    /** Takes out what is to be sent. */
+    take(): Prompt {
+      setRecalled(undefined)
+      updateDraft(draftId, isRecalled ? { images: [] } : { text: '', images: [] })
+      return { text, images: draft.images }
+    },
+  }
+}
