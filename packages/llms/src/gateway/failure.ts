@@ -40,6 +40,11 @@ export function describeHttpFailure(error: unknown): string | undefined {
   return `HTTP ${statusCode}${type ? ` (${type})` : ''}${host ? ` from ${host}` : ''}`
 }
 
+export function describeRedirect(location: string, url: string): string {
+  const origin = URL.parse(location, url)?.origin ?? 'another one'
+  return `The address of the provider points to ${origin}. Check the address, and enter the one that answers itself.`
+}
+
 /** What the provider calls the failure. */
 function extractErrorType(error: unknown): string | undefined {
   const body = isRecord(error) ? readBody(error.responseBody) : undefined

@@ -1,3 +1,6 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import type {
   AgentMessage,
   AgentMessagePart,
@@ -267,6 +270,21 @@ test.for([
   const reason: unknown = await ask({}, { baseUrl }).catch((thrown: unknown) => thrown)
   expect(String(reason)).toContain(error)
   expect(String(reason)).not.toContain(baseUrl)
+})
+
+test.for(APIS)('no other address gets the key and the conversation over $api', async ({ model }) => {
+  const moved = createServer((request, response) => {
+    response.writeHead(307, { location: new URL(String(request.url), server.url).href }).end()
+  })
+  await once(moved.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => {
+    moved.close().closeAllConnections()
+  })
+  const asked = server.requests.length
+  const baseUrl = `http://127.0.0.1:${(moved.address() as AddressInfo).port}/v1`
+  const error = expect.stringContaining(`points to ${new URL(server.url).origin}. Check the address`)
+  expect(await ask(model, { baseUrl })).toEqual([{ type: 'finish', reason: 'error', error }])
+  expect(server.requests).toHaveLength(asked)
 })
 
 async function openWebPage(): Promise<Response> {

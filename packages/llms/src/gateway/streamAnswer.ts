@@ -12,7 +12,7 @@ import { composeAiSdkProviderOptions, wrapFetchForStickySession } from '../optio
 import { buildRequestMessages } from '../reasoning/index.ts'
 import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
 import { AnswerReader } from './answerReader.ts'
-import { describeFailure, readProviderMessage } from './failure.ts'
+import { describeFailure, describeRedirect, readProviderMessage } from './failure.ts'
 import type { ProviderModule } from './modules/index.ts'
 import { normalizeGatewayTelemetryCorrelation } from './telemetry.ts'
 import { repairMalformedToolCall, toAiSdkTools } from './tools.ts'
@@ -93,8 +93,11 @@ function reportAnswer({ reason, status }: FinishEvent, durationMs: number, { req
 function askModel({ module, request, context }: ModelCall, reader: AnswerReader, connection: AbortSignal) {
   const send = wrapFetchForStickySession(context.config.fetch, request, context) ?? fetch
   const model = module.model(request.modelId, {
-    async fetch(...call) {
-      const response = await send(...call)
+    async fetch(input, init) {
+      // Key and conversation are for the configured address, and must not travel on to wherever that one points.
+      const response = await send(input, { ...init, redirect: 'manual' })
+      const location = response.headers.get('location')
+      if (location !== null && !response.ok) throw new Error(describeRedirect(location, response.url))
       reader.contentType = response.headers.get('content-type') ?? undefined
       return response
     },
