@@ -14,8 +14,11 @@ export class HttpStatusError extends Error {
   override readonly name = 'HttpStatusError'
   readonly status: number
 
-  constructor(url: string, { status, statusText }: Response) {
-    super(`Request to ${url} failed with HTTP ${status} ${statusText}`.trimEnd())
+  constructor(url: string, { status, statusText, headers }: Response) {
+    const location = headers.get('location')
+    const target = location === null ? null : URL.parse(location, url)
+    const hint = target ? `. It points to ${target.origin}${target.pathname}` : ''
+    super(`Request to ${url} failed with HTTP ${status} ${statusText}`.trimEnd() + hint)
     this.status = status
   }
 }
@@ -23,12 +26,15 @@ export class HttpStatusError extends Error {
 /** Asks a server for JSON. An empty answer is null. */
 export async function fetchJson(url: string, options: RequestOptions = {}): Promise<unknown> {
   const { method, headers, body, timeoutMs = DEFAULT_TIMEOUT_MS, signal } = options
+  if (!/^https?:\/\//i.test(url)) throw new Error('The address must begin with "http://" or "https://".')
   const timeout = AbortSignal.timeout(timeoutMs)
   try {
     const response = await fetch(url, {
       method,
       headers: body === undefined ? headers : { ...headers, 'content-type': 'application/json' },
       body: body === undefined ? undefined : JSON.stringify(body),
+      // A key is for the address that it was entered with, and must not travel on to wherever that one points.
+      redirect: 'manual',
       signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
     })
     if (!response.ok) {

@@ -49,7 +49,7 @@ const DISCOVERIES: {
   },
   {
     type: 'openai',
-    base: '/v1',
+    base: '/v1/',
     answers: { '/v1/models': { data: [{ id: 'gpt-new' }, { id: 'text-embedding-3-large' }, { id: 'gpt-image-2' }] } },
     expected: { models: ['gpt-new'] },
   },

@@ -40,6 +40,29 @@ test('a wrong address is reported, and the provider stays so that it can be corr
   expect(await invoke('provider:list')).toHaveLength(1)
 })
 
+test.each(['anthropic', 'openai-compatible'] as const)('a key of %s follows no address but its own', async (type) => {
+  const other = await serve({ '/v1/models?limit=1000': { data: [{ id: 'm' }] }, '/v1/models': { data: [{ id: 'm' }] } })
+  const moved = `${other.url}/models?limit=1000`
+  const server = await serve({ '/v1/models?limit=1000': moved, '/v1/models': moved })
+  const { invoke, providers } = openProviders()
+  const { id } = await providers.upsertProvider({ type, name: 'Mine', baseUrl: server.url, apiKey: KEY })
+  await expect(invoke('provider:test', { id })).rejects.toThrow(`It points to ${other.url}/models)`)
+  expect(other.requests).toEqual([])
+})
+
+test.each([
+  ['localhost:1234/v1', 'The address must begin with "http://" or "https://".'],
+  ['/v1', 'The server answered with an error.'],
+])('an address that no list of models can come from is no empty list: %s', async (address, reason) => {
+  const server = await serve({ '/v1/models': { error: 'Unexpected endpoint' } })
+  const { providers, refresher } = openProviders()
+  const baseUrl = address.startsWith('/') ? server.origin + address : address
+  const { id } = await providers.upsertProvider({ ...compatible, name: 'Mine', baseUrl })
+  await expect(refresher.refreshProviderModels(id)).rejects.toThrow(
+    `Cannot reach ${baseUrl} — check the URL and that the server is running. (${reason})`,
+  )
+})
+
 test('an edit changes what it names, and the key only when it holds one', async () => {
   const { invoke, providers } = openProviders()
   const entered = { ...compatible, name: 'Claude', apiKey: KEY, defaultMode: 'yolo', costCurrency: 'EUR' } as const
@@ -75,7 +98,8 @@ test.each([
   [{ alias: 'CLAU1 ' }, 'Alias "CLAU1 " is already used by another provider'],
   [{ alias: 'muchtoolong' }, 'Invalid alias "muchtoolong" (too-long)'],
   [{ alias: 'a-b' }, 'Invalid alias "a-b" (invalid-chars)'],
-  [{ baseUrl: 'https://me:hidden@models.example/v1' }, 'must not hold a name or a password'],
+  [{ baseUrl: 'https://me:hidden@models.example/v1' }, 'must not hold a name, a password'],
+  [{ baseUrl: 'models.example/v1?key=hidden' }, 'must not hold a name, a password or a "?"'],
   [{ apiKey: 'hidden\nkey' }, 'character that no key has'],
 ])('%o is refused and changes nothing', async (fields, message) => {
   const { invoke, providers } = openProviders()

@@ -47,7 +47,7 @@ interface Exchange {
   body: string
 }
 
-/** A server that answers each path with the JSON that stands there, or with a status. Everything else is missing. */
+/** A server that answers each path with the JSON that stands there, with a status, or by pointing to another address. */
 export async function serve(answers: Record<string, unknown>) {
   const requests: Exchange[] = []
   const server = createServer(async (request, response) => {
@@ -57,6 +57,7 @@ export async function serve(answers: Record<string, unknown>) {
     const stored = answers[url] ?? 404
     const answer = typeof stored === 'function' ? await (stored as (body: string) => unknown)(body) : stored
     if (typeof answer === 'number') response.writeHead(answer).end()
+    else if (typeof answer === 'string') response.writeHead(307, { location: answer }).end()
     else response.end(JSON.stringify(answer))
   })
   server.listen(0, '127.0.0.1')

@@ -38,17 +38,19 @@ async function listCompatibleModels(
 ): Promise<DiscoveredModel[]> {
   if (!baseUrl) throw new Error('This provider has no baseUrl configured — set one before discovering models.')
   const headers = apiKey ? { ...record.headers, authorization: `Bearer ${apiKey}` } : record.headers
-  const answer = await fetchJson(`${baseUrl}/models`, { headers, signal }).catch((error: unknown) => {
+  try {
+    return parseOpenAiModelList(await fetchJson(`${baseUrl.replace(/\/+$/, '')}/models`, { headers, signal }))
+  } catch (error) {
     throw explainServerFailure(baseUrl, apiKey, error)
-  })
-  return parseOpenAiModelList(answer)
+  }
 }
 
 async function listLmStudioModels({ record, signal }: DiscoveryRequest): Promise<DiscoveredModel[]> {
   const baseUrl = record.baseUrl ?? getDefaultBaseUrl('lmstudio') ?? ''
   const url = `${withoutVersion(baseUrl)}/v1/models`
-  const answer = await fetchJson(url, { headers: record.headers, signal }).catch((error: unknown) => {
+  try {
+    return parseOpenAiModelList(await fetchJson(url, { headers: record.headers, signal }))
+  } catch (error) {
     throw explainFailure(`Cannot reach LM Studio at ${baseUrl} — is it running?`, error)
-  })
-  return parseOpenAiModelList(answer)
+  }
 }

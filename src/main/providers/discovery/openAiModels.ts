@@ -21,6 +21,8 @@ const NO_EFFORTS = new Set(['enabled', 'supported', 'adaptive', 'types', 'effort
 
 /** Reads the answer of "/models", to which every server adds fields of its own. */
 export function parseOpenAiModelList(answer: unknown): DiscoveredModel[] {
+  // Some servers say with status 200 that they do not know the address. Taken for a list, that would empty the stored one.
+  if (isRecord(answer) && answer.error && !answer.data) throw new Error('The server answered with an error.')
   return readEntries(answer, 'data')
     .map((entry) => ({
       id: readId(entry.id),
