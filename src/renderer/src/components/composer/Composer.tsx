@@ -64,7 +64,7 @@ export function Composer({
   const { t } = useTranslation()
   const field = useRef<HTMLTextAreaElement>(null)
   const listId = useId()
-  const prompt = usePromptText(draftId, sessionId, field)
+  const prompt = usePromptText(draftId, field)
   const images = useImages(draftId, settings)
   const [isHelpOpen, setHelpOpen] = useState(false)
   const [active, setActive] = useState(0)

@@ -48,6 +48,7 @@ interface EffortControlProps {
 function EffortControl({ steps, value, onChange }: EffortControlProps) {
   const { t } = useTranslation()
   const nameStep = useStepName()
+  const choose = ({ valueAsNumber }: HTMLInputElement) => onChange(toEffortSelection(steps[valueAsNumber]!))
   return (
     <div className="relative flex h-control items-center rounded-control bg-sunken ring-1 ring-border ring-inset has-[:focus-visible]:ring-2 has-[:focus-visible]:ring-accent">
       <EffortDots steps={steps} value={value} size="md" />
@@ -57,7 +58,9 @@ function EffortControl({ steps, value, onChange }: EffortControlProps) {
         aria-valuetext={nameStep(value)}
         max={steps.length - 1}
         value={Math.max(0, findStep(steps, value))}
-        onChange={({ target }) => onChange(toEffortSelection(steps[target.valueAsNumber]!))}
+        onChange={({ target }) => choose(target)}
+        // While the model decides, the slider rests on the first step, and a press there changes nothing by itself.
+        onClick={({ currentTarget }) => !value && choose(currentTarget)}
         className="absolute inset-0 w-full appearance-none opacity-0 [&::-webkit-slider-thumb]:w-7 [&::-webkit-slider-thumb]:appearance-none"
       />
     </div>

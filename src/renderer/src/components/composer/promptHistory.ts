@@ -1,4 +1,4 @@
-import { useMemo, useSyncExternalStore } from 'react'
+import { useSyncExternalStore } from 'react'
 import { getRendererDeviceId, readStorage, writeStorage } from '../../store/deviceId.ts'
 
 const MAX_PROMPTS = 100
@@ -8,26 +8,21 @@ const histories = new Map<string, readonly string[]>()
 const listeners = new Set<() => void>()
 
 /** What the person has sent to the session from this device, oldest first and each text once. */
-export function usePromptHistory(sessionId: string | undefined) {
-  const history = useSyncExternalStore(subscribe, () => (sessionId ? readHistory(sessionId) : none))
-  return useMemo(
-    () => ({
-      history,
-      record: (prompt: string) => sessionId && recordPrompt(sessionId, prompt),
-      search: (query: string) => {
-        const wanted = query.trim().toLowerCase()
-        return history.filter((prompt) => prompt.toLowerCase().includes(wanted))
-      },
-      deletePrompt: (prompt: string) =>
-        sessionId &&
-        write(
-          sessionId,
-          history.filter((other) => other !== prompt),
-        ),
-      clearHistory: () => sessionId && write(sessionId, none),
-    }),
-    [sessionId, history],
-  )
+export function usePromptHistory(sessionId: string) {
+  const history = useSyncExternalStore(subscribe, () => readHistory(sessionId))
+  return {
+    history,
+    record: (prompt: string) => recordPrompt(sessionId, prompt),
+    search(query: string) {
+      const wanted = query.trim().toLowerCase()
+      return history.filter((prompt) => prompt.toLowerCase().includes(wanted))
+    },
+    deletePrompt(prompt: string) {
+      const others = history.filter((other) => other !== prompt)
+      write(sessionId, others)
+    },
+    clearHistory: () => write(sessionId, none),
+  }
 }
 
 export function recordPrompt(sessionId: string, prompt: string): void {

@@ -2,24 +2,19 @@ import { useLayoutEffect, useState, type RefObject } from 'react'
 import { useSessionDraft } from '../../store/index.ts'
 import { updateDraft } from '../../store/sessionDrafts.ts'
 import type { Prompt } from './delivery.ts'
-import { recordPrompt, usePromptHistory } from './promptHistory.ts'
+import { usePromptHistory } from './promptHistory.ts'
 
 /**
  * What stands in the text field: the draft, or an earlier prompt that lies over it. The draft below stays as it is until
  * that prompt is changed or sent.
  */
-export function usePromptText(
-  draftId: string,
-  sessionId: string | undefined,
-  field: RefObject<HTMLTextAreaElement | null>,
-) {
+export function usePromptText(draftId: string, field: RefObject<HTMLTextAreaElement | null>) {
   const draft = useSessionDraft(draftId)
-  const { history } = usePromptHistory(sessionId)
-  const [recalled, setRecalled] = useState<{ index: number; over: string }>()
+  const { history, record } = usePromptHistory(draftId)
+  const [recalled, setRecalled] = useState<{ index: number; text: string; over: string }>()
   // Whatever changes the draft is to be seen.
-  const recalledText = recalled?.over === draft.text ? history[recalled.index] : undefined
-  const isRecalled = recalledText !== undefined
-  const text = recalledText ?? draft.text
+  const isRecalled = recalled?.over === draft.text
+  const text = isRecalled ? recalled.text : draft.text
 
   const selectionStart = isRecalled ? text.length : draft.selectionStart
   const selectionEnd = isRecalled ? text.length : draft.selectionEnd
@@ -37,7 +32,7 @@ export function usePromptText(
 
     write(next: string, start: number, end = start) {
       // One press of the up arrow brings back the draft that a changed prompt replaces.
-      if (isRecalled && sessionId) recordPrompt(sessionId, draft.text)
+      if (isRecalled) record(draft.text)
       setRecalled(undefined)
       draft.setTextAndSelection(next, start, end)
     },
@@ -51,8 +46,9 @@ export function usePromptText(
       const { selectionStart: start, selectionEnd: end } = field.current!
       const isAtEdge = start === end && (start === 0 || (isRecalled && end === text.length))
       if (by === -1 ? !isAtEdge || history.length === 0 : !isRecalled) return false
-      const index = Math.max(0, (isRecalled ? recalled!.index : history.length) + by)
-      setRecalled(index < history.length ? { index, over: draft.text } : undefined)
+      const index = Math.max(0, (isRecalled ? recalled.index : history.length) + by)
+      const earlier = history[index]
+      setRecalled(earlier === undefined ? undefined : { index, text: earlier, over: draft.text })
       return true
     },
 

@@ -1,0 +1,164 @@
+import type { ChannelInput, ModelOption } from '@loomdesk/ipc'
+import { fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { useState } from 'react'
+import { beforeEach, expect, test } from 'vitest'
+import { bridge } from '../../../../../test/support/bridge.ts'
+import { AppStoreProvider, clearSessionDraft } from '../../store/index.ts'
+import { readDraft } from '../../store/sessionDrafts.ts'
+import { ToastHost } from '../ui/index.ts'
+import { DraftView, InputBox } from './index.ts'
+import { sessionOf } from './sessions.fixture.ts'
+
+const models: ModelOption[] = [
+  {
+    providerId: 'work',
+    providerName: 'Work',
+    alias: 'WORK',
+    modelId: 'atlas',
+    label: 'Atlas',
+    defaultMode: 'yolo',
+    reasoning: { effortLevels: ['low', 'high'], canDisableThinking: true },
+  },
+  { providerId: 'work', providerName: 'Work', alias: 'WORK', modelId: 'quill', label: 'Quill' },
+]
+
+/** What reached the main process, in order. */
+let log: unknown[]
+
+beforeEach(() => {
+  log = []
+  for (const draft of ['new-session', 'new']) clearSessionDraft(draft)
+  bridge.answer({
+    'session:list': [],
+    'session:defaultModel': models[0]!,
+    'session:create': (input) => {
+      log.push(['create', input])
+      return sessionOf('new')
+    },
+    'session:setEffort': (input) => void log.push(['effort', input]),
+    'provider:allModelOptions': models,
+    'folder:list': { folders: [{ path: '/code/website', name: 'website', diskEmpty: false }] },
+    'executionEnvironment:list': [
+      { id: 'local', kind: 'local', label: 'Local', status: 'available', capabilities: {} as never },
+    ],
+    'config:get': ({ key }: ChannelInput<'config:get'>) => (key === 'session.defaultMode' ? 'auto' : undefined),
+    'config:set': undefined,
+  })
+})
+
+const openSettings = (section?: string) => log.push(['settings', section])
+
+/** As the workspace does it: the session takes the place of its draft. */
+function Workspace() {
+  const [sessionId, setSessionId] = useState<string>()
+  return sessionId ? (
+    <InputBox
+      sessionId={sessionId}
+      onSubmit={async (text) => void log.push(['send', text])}
+      onClear={() => {}}
+      onOpenSettings={openSettings}
+    />
+  ) : (
+    <DraftView onCreated={setSessionId} onOpenSettings={openSettings} />
+  )
+}
+
+const show = () =>
+  render(
+    <AppStoreProvider>
+      <Workspace />
+      <ToastHost />
+    </AppStoreProvider>,
+  )
+const write = async (keys: string) => userEvent.type(await screen.findByRole('textbox', { name: 'Message' }), keys)
+const pick = async (button: string, item: string) => {
+  await userEvent.click(await screen.findByRole('button', { name: button }))
+  await userEvent.click(await screen.findByText(item))
+}
+
+test('a session begins as the screen shows it, and has its effort before its first message', async () => {
+  show()
+  await userEvent.click(await screen.findByRole('button', { name: 'Effort: Automatic' }))
+  fireEvent.change(screen.getByRole('slider', { name: 'Effort' }), { target: { value: '2' } })
+  await userEvent.keyboard('{Escape}')
+  await write('Fix the login{Enter}')
+  await waitFor(() => expect(log).toHaveLength(3))
+  const model = { mode: 'yolo', providerId: 'work', modelId: 'atlas' }
+  expect(log).toEqual([
+    ['create', { projectPath: '/code/website', environmentId: 'local', kind: 'session', ...model }],
+    ['effort', { sessionId: 'new', thinking: true, reasoningEffort: 'high' }],
+    ['send', 'Fix the login'],
+  ])
+  expect(readDraft('new').text).toBe('')
+})
+
+test('another model brings its own mode, or the usual one', async () => {
+  show()
+  await pick('Mode: Never ask', 'Plan')
+  await screen.findByRole('button', { name: 'Mode: Plan' })
+  await pick('Model: Atlas', 'Quill')
+  await screen.findByRole('button', { name: 'Mode: Edit freely' })
+  // It has no efforts to choose from.
+  expect(screen.queryByRole('button', { name: /^Effort/ })).toBeNull()
+})
+
+test('a session that cannot be made leaves its message on the screen', async () => {
+  bridge.answer({
+    'session:create': () => {
+      throw new Error('The folder is gone.')
+    },
+  })
+  show()
+  await write('Fix the login{Enter}')
+  expect((await screen.findByRole('alert')).textContent).toBe('The folder is gone.')
+  expect(await screen.findByText('The session did not start')).toBeTruthy()
+  expect(await screen.findByDisplayValue('Fix the login')).toHaveProperty('readOnly', false)
+})
+
+test('what fails after the session was made is tried again in that session', async () => {
+  bridge.answer({
+    'session:setEffort': () => {
+      throw new Error('Not now.')
+    },
+  })
+  show()
+  await userEvent.click(await screen.findByRole('button', { name: 'Effort: Automatic' }))
+  await userEvent.click(screen.getByRole('slider', { name: 'Effort' }))
+  await userEvent.keyboard('{Escape}')
+  await write('Fix the login{Enter}')
+  await screen.findByText('Not now.')
+  await userEvent.type(await screen.findByDisplayValue('Fix the login'), '{Enter}')
+  expect(log).toEqual([
+    ['create', expect.anything()],
+    ['send', 'Fix the login'],
+  ])
+})
+
+test('the first run asks for a model, then for a folder, and keeps what was written meanwhile', async () => {
+  bridge.answer({
+    'provider:allModelOptions': [],
+    'provider:list': [],
+    'folder:list': { folders: [] },
+    'folder:browse': { path: '/home/ana', parent: null, home: '/home/ana', drives: ['/'], folders: [] },
+    'system:capabilities': () => {
+      throw new Error('not asked here')
+    },
+  })
+  show()
+  await userEvent.click(await screen.findByRole('button', { name: 'Add a model provider' }))
+  await write('Fix the login{Enter}')
+  expect(log).toEqual([
+    ['settings', 'providers'],
+    ['settings', 'providers'],
+  ])
+
+  bridge.answer({ 'provider:allModelOptions': models })
+  bridge.play({ kind: 'provider-models-updated', payload: { ok: true, providerId: 'work', models: [] } })
+  await userEvent.click(await screen.findByRole('button', { name: 'Choose a folder' }))
+  await userEvent.click(await screen.findByRole('button', { name: /ana/ }))
+  await screen.findByRole('button', { name: 'Folder: ana' })
+  await write('{Enter}')
+  await waitFor(() => expect(log.at(-1)).toEqual(['send', 'Fix the login']))
+  expect(log[2]).toMatchObject(['create', { projectPath: '/home/ana' }])
+})

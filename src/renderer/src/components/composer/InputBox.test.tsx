@@ -1,0 +1,143 @@
+import { act, render, screen, waitFor } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { beforeEach, expect, test } from 'vitest'
+import { bridge } from '../../../../../test/support/bridge.ts'
+import { AppStoreProvider, liveRuns, moveToSessionComposer } from '../../store/index.ts'
+import { readDraft } from '../../store/sessionDrafts.ts'
+import { InputBox, type InputBoxProps } from './index.ts'
+import { sessionOf } from './sessions.fixture.ts'
+
+type Message = Parameters<InputBoxProps['onSubmit']>
+
+let sent: Message[]
+let lastId = 0
+/** Drafts and histories live as long as the page, so each test has a session of its own. */
+let sessionId: string
+
+beforeEach(() => {
+  sent = []
+  sessionId = `session-${++lastId}`
+  bridge.answer({ 'session:list': () => [sessionOf(sessionId)], 'provider:allModelOptions': [] })
+})
+
+function show(props: Partial<InputBoxProps> = {}) {
+  const view = (more: Partial<InputBoxProps>) => (
+    <AppStoreProvider>
+      <InputBox
+        sessionId={sessionId}
+        onSubmit={async (...message) => void sent.push(message)}
+        onClear={() => {}}
+        onOpenSettings={() => {}}
+        {...props}
+        {...more}
+      />
+    </AppStoreProvider>
+  )
+  const { rerender } = render(view({}))
+  return (more: Partial<InputBoxProps>) => rerender(view(more))
+}
+
+const field = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' })
+const write = (keys: string) => userEvent.type(field(), keys)
+
+test('Enter gives a message to the running turn, with Control it waits, and the button leaves it open', async () => {
+  show()
+  await write('hello agent{Enter}')
+  await write('later{Control>}{Enter}{/Control}')
+  await write('two{Shift>}{Enter}{/Shift}lines')
+  await userEvent.click(screen.getByRole('button', { name: 'Send' }))
+  await write('  {Enter}')
+  expect(sent).toEqual([
+    ['hello agent', undefined, 'steer'],
+    ['later', undefined, 'queue'],
+    ['two\nlines', undefined, undefined],
+  ])
+  expect(field().value.trim()).toBe('')
+})
+
+test('a failed message goes back before what was written meanwhile, to the session it came from', async () => {
+  const answer = Promise.withResolvers<void>()
+  const errors: (string | null)[] = []
+  moveToSessionComposer(sessionId, 'first', ['data:image/png;base64,AA=='])
+  const update = show({ onSubmit: () => answer.promise, onSendError: (message) => errors.push(message) })
+  await write('{Enter}second')
+  update({ sessionId: `${sessionId}-other` })
+  await write('elsewhere')
+
+  await act(async () => answer.reject(new Error("Error invoking remote method 'session:send': Error: offline")))
+  expect(field().value).toBe('elsewhere')
+  expect(readDraft(sessionId)).toMatchObject({ text: 'first\n\nsecond', images: ['data:image/png;base64,AA=='] })
+  expect(errors).toEqual([null, 'The message was not sent: offline'])
+
+  // The caret is still where the person was writing.
+  update({ sessionId })
+  await userEvent.keyboard('!')
+  expect(field().selectionStart).toBe('first\n\nsecond'.length)
+})
+
+test('while a turn runs, the button of an empty composer stops it', async () => {
+  const stopped: string[] = []
+  bridge.answer({ 'session:stop': ({ sessionId }) => void stopped.push(sessionId) })
+  show()
+  await write('begin')
+  act(() => liveRuns.beginTurn(sessionId))
+  // The second click of two fast ones finds another button than it was meant for.
+  await userEvent.dblClick(screen.getByRole('button', { name: 'Send' }))
+  expect([sent.length, stopped]).toEqual([1, []])
+  await userEvent.click(screen.getByRole('button', { name: 'Stop' }))
+  expect(stopped).toEqual([sessionId])
+})
+
+test('earlier messages lie over the draft, which is never lost', async () => {
+  show()
+  for (const text of ['build', 'lint', 'build']) await write(`${text}{Enter}`)
+  await write('a draft')
+  const browse = async (keys: string) => {
+    await userEvent.keyboard(keys)
+    return field().value
+  }
+  field().setSelectionRange(0, 0)
+  expect(await browse('{ArrowUp}')).toBe('build')
+  expect(await browse('{ArrowUp}{ArrowUp}')).toBe('lint')
+  expect(readDraft(sessionId).text).toBe('a draft')
+  expect(await browse('{ArrowDown}{ArrowDown}')).toBe('a draft')
+
+  field().setSelectionRange(0, 0)
+  expect(await browse('{ArrowUp}{ArrowUp} all{Enter}')).toBe('')
+  expect(sent.at(-1)?.[0]).toBe('lint all')
+  expect(await browse('{ArrowUp}{ArrowUp}')).toBe('a draft')
+})
+
+test('commands act instead of being sent, and only when nothing else is written', async () => {
+  const cleared: unknown[] = []
+  show({ onClear: (folder) => cleared.push(folder) })
+  await write('/clear now{Enter}')
+  await write('/unknown{Enter}')
+  expect(sent.map(([text]) => text)).toEqual(['/clear now', '/unknown'])
+
+  await write('  /clear  {Enter}')
+  await write('/cl{Enter}')
+  expect(cleared).toEqual(['/code/website', '/code/website'])
+  await write('/{ArrowDown}{Enter}')
+  await screen.findByRole('dialog', { name: 'Commands and shortcuts' })
+  await userEvent.keyboard('{Escape}')
+  expect([field().value, sent.length]).toEqual(['', 2])
+})
+
+test('files are found while their name is written, and put where the caret is', async () => {
+  bridge.answer({
+    'fs:glob': ({ query }) => ['src/redirect.ts', 'test/redirect.test.ts'].filter((path) => path.includes(query)),
+  })
+  show()
+  await write('See  for details')
+  field().setSelectionRange(4, 4)
+  await userEvent.keyboard('@redir')
+  await screen.findAllByRole('option')
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  expect(field().value).toBe('See @test/redirect.test.ts  for details')
+
+  await userEvent.keyboard('@src')
+  await screen.findByRole('option')
+  await userEvent.keyboard('{Escape}{Enter}')
+  await waitFor(() => expect(sent).toHaveLength(1))
+})
