@@ -61,8 +61,9 @@ export async function openServices({ shell, systemLocale }: ServicesNeeds): Prom
     broadcastEvent,
   })
   // The first "New session" needs a role. With a service outside, the role of the last run holds until that one answers.
-  const activated = tryToActivateOrganization()
-  if (account.auth.status().local) await activated
+  const { signedIn, local } = account.auth.status()
+  const activated = signedIn ? tryToActivateOrganization() : undefined
+  if (local) await activated
 
   const providers = new ProviderStore({ secrets })
   const refresher = new ModelRefresher({ providers, broadcastEvent, log: logger })

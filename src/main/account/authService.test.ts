@@ -5,7 +5,7 @@ import { setImmediate } from 'node:timers/promises'
 import { openAccountService } from '@loomdesk/account-service'
 import type { AuthSessionStatus } from '@loomdesk/ipc'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createMemorySecretStore, type SecretStore, UnreadableSecretError } from '../secrets/index.ts'
+import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
 import { createAuthService } from './authService.ts'
 import type { Fetch } from './callAccountsService.ts'
 import { AUTH_SESSION_SECRET_ID } from './sessionRecord.ts'
@@ -127,6 +127,11 @@ test.each([
   expect(run.logged()).not.toContain('secret-token')
 })
 
+test('a clock that is wrong by months signs nobody out', async () => {
+  const run = start(answering(200, { user, session: { expiresAt: '2026-06-01T00:00:00Z' } }), signedIn())
+  expect(await run.check()).toMatchObject({ signedIn: true, unverified: false })
+})
+
 test('a service that stays away is asked ever more rarely', async () => {
   const run = start(offline, signedIn())
   const delays: (number | undefined)[] = []
@@ -157,11 +162,11 @@ test.each([
   { fault: 'a session that has ended', secrets: signedIn({ expiresAt: '2026-12-31T00:00:00Z' }) },
   { fault: 'a session with another service', secrets: signedIn({ baseUrl: 'https://other.example' }) },
   {
-    fault: 'a record that cannot be decrypted',
+    fault: 'a keychain that stays locked',
     secrets: {
       ...createMemorySecretStore(),
       get() {
-        throw new UnreadableSecretError('The key is another one.')
+        throw new Error('The key cannot be reached.')
       },
     },
   },

@@ -1,7 +1,7 @@
 import { isRecord } from '@loomdesk/engine-shared'
 import type { AuthFailure, AuthResult, AuthSessionStatus, Organization } from '@loomdesk/ipc'
 import type { Logger } from '../platform/index.ts'
-import { type SecretStore, UnreadableSecretError } from '../secrets/index.ts'
+import type { SecretStore } from '../secrets/index.ts'
 import { mapAuthFailure } from './authFailures.ts'
 import { type AccountsAnswer, callAccountsService, type Fetch, TOKEN_HEADER } from './callAccountsService.ts'
 import { askGoogleForCode } from './googleSignIn.ts'
@@ -108,12 +108,15 @@ export function createAuthService(needs: AuthNeeds): AuthService {
     return current
   }
 
-  /** A record that cannot be read counts as none, so that the person can sign in again. It stays until then. */
+  /**
+   * A record that cannot be read counts as none, whatever the reason: the application must start with a locked keychain
+   * too, and the person can sign in again. It stays until then.
+   */
   function readStored(): StoredSession | null {
-    const text = readSecret()
-    if (text === null) return null
     let stored: StoredSession
     try {
+      const text = secrets.get(AUTH_SESSION_SECRET_ID)
+      if (text === null) return null
       stored = parseStoredSession(text, nowIso())
     } catch (error) {
       logger.error({ err: error }, 'el registro de sesión guardado es ilegible')
@@ -121,16 +124,6 @@ export function createAuthService(needs: AuthNeeds): AuthService {
     }
     const isOfThisService = stored.baseUrl === undefined || stored.baseUrl === getConfigValue(BASE_URL_SETTING)
     return isOfThisService ? stored : null
-  }
-
-  function readSecret(): string | null {
-    try {
-      return secrets.get(AUTH_SESSION_SECRET_ID)
-    } catch (error) {
-      if (!(error instanceof UnreadableSecretError)) throw error
-      logger.error({ err: error }, 'el registro de sesión guardado es ilegible')
-      return null
-    }
   }
 
   async function store(session: StoredSession): Promise<void> {
@@ -227,7 +220,9 @@ export function createAuthService(needs: AuthNeeds): AuthService {
       await endSession()
       return
     }
-    await store(renewed)
+    // The service has just confirmed the session: if its end seems to be over, the clock of this computer is wrong.
+    const hasEnded = !statusFromStored(renewed, now(), false).signedIn
+    await store(hasEnded ? { ...renewed, expiresAt: null } : renewed)
     confirm()
     publish()
     arm(RENEWAL_MS)

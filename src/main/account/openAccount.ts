@@ -1,5 +1,5 @@
 import { openAccountService } from '@loomdesk/account-service'
-import { isRecord } from '@loomdesk/engine-shared'
+import { isSqliteDamageError } from '@loomdesk/engine-shared/db'
 import { getDataPath, type Logger, preserveCorruptFile } from '../platform/index.ts'
 import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
 import { type AuthNeeds, type AuthService, createAuthService } from './authService.ts'
@@ -88,14 +88,9 @@ function openService(logger: Logger) {
   try {
     return open()
   } catch (error) {
-    if (!isDamagedDatabase(error)) throw error
+    if (!isSqliteDamageError(error)) throw error
     const preservedPath = preserveCorruptFile(file)
     logger.error({ err: error, file, preservedPath }, 'The account database is damaged and starts anew')
     return open()
   }
-}
-
-/** SQLite's results "corrupt" and "not a database", of which the upper bits tell more. */
-function isDamagedDatabase(error: unknown): boolean {
-  return isRecord(error) && typeof error.errcode === 'number' && [11, 26].includes(error.errcode & 0xff)
 }

@@ -8,13 +8,16 @@ const nonceBytes = 12
 const tagBytes = 16
 const keyFileBytes = 32
 
-/** Protects secrets where no desktop does: with the passphrase of the environment, else with the key file. */
-export function fileKeyProtection(): Protection {
+/**
+ * Protects secrets where no desktop does: with the passphrase of the environment, else with the key file. The advice is for
+ * a person who has neither.
+ */
+export function fileKeyProtection(advice = ''): Protection {
   // A passphrase or key file that appears while the process runs counts at once.
   let derived: { material: Buffer; key: Buffer } | undefined
   return {
     unlock() {
-      const material = readKeyMaterial()
+      const material = readKeyMaterial(advice)
       if (!derived?.material.equals(material)) derived = { material, key: deriveFileKey(material) }
       const { key } = derived
       return { encrypt: (text) => encrypt(text, key), decrypt: (blob) => decrypt(blob, key) }
@@ -40,7 +43,7 @@ function getKeyFilePath(): string {
   return getDataPath('secret.key')
 }
 
-function readKeyMaterial(): Buffer {
+function readKeyMaterial(advice: string): Buffer {
   const passphrase = process.env.LOOMDESK_SECRET_PASSPHRASE
   if (passphrase) return Buffer.from(passphrase)
   const file = getKeyFilePath()
@@ -50,7 +53,7 @@ function readKeyMaterial(): Buffer {
   } catch (error) {
     if (!hasErrorCode(error, 'ENOENT')) throw error
     throw new Error(
-      `No secret encryption key available: set LOOMDESK_SECRET_PASSPHRASE or provision a 0600 key file at ${file} ` +
+      `${advice}No secret encryption key available: set LOOMDESK_SECRET_PASSPHRASE or provision a 0600 key file at ${file} ` +
         '(run provisionFileKey()). Refusing to store secrets in plaintext.',
       { cause: error },
     )

@@ -1,3 +1,3 @@
 export { provisionFileKey } from './fileKey.ts'
 export { createMemorySecretStore } from './memorySecretStore.ts'
-export { createSecretStore, type SecretStore, UnreadableSecretError } from './secretStore.ts'
+export { createSecretStore, type SecretStore } from './secretStore.ts'

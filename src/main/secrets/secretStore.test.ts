@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createSecretStore, provisionFileKey, UnreadableSecretError } from './index.ts'
+import { createSecretStore, provisionFileKey } from './index.ts'
 
 let folder: string
 let file: string
@@ -97,7 +97,7 @@ test('one value that cannot be decrypted fails alone, until it is entered again'
   await secrets.set('good', 'value')
   writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), bad: 'Zm9yZWlnbg==', worse: 5 }))
   expect(() => secrets.get('bad')).toThrow('Stored secret "bad" cannot be decrypted with this machine')
-  expect(() => secrets.get('worse')).toThrow(UnreadableSecretError)
+  expect(() => secrets.get('worse')).toThrow('Stored secret "worse" cannot be decrypted')
   expect([secrets.has('bad'), secrets.get('good')]).toEqual([true, 'value'])
   await secrets.set('bad', 'entered again')
   expect(secrets.get('bad')).toBe('entered again')
@@ -106,7 +106,8 @@ test('one value that cannot be decrypted fails alone, until it is entered again'
 test('without a desktop nothing is stored before there is a key, and its file must be private', async () => {
   const secrets = createSecretStore({ encryption: { ...encryption, isAvailable: () => false }, log })
   expect(secrets.get('key')).toBeNull()
-  await expect(secrets.set('key', 'x')).rejects.toThrow(`provision a 0600 key file at ${join(folder, 'secret.key')}`)
+  await expect(secrets.set('key', 'x')).rejects.toThrow('unlock the keychain and start LoomDesk again')
+  await expect(serverStore().set('key', 'x')).rejects.toThrow(/^No secret .* 0600 key file at .*secret\.key/)
   expect(existsSync(file)).toBe(false)
 
   const keyFile = provisionFileKey()

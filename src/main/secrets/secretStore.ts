@@ -7,7 +7,7 @@ import { fileKeyProtection } from './fileKey.ts'
 
 /** What a service needs that keeps secrets. `createMemorySecretStore` is the same without a file. */
 export interface SecretStore {
-  /** Answers null when there is no such secret, and throws `UnreadableSecretError` when there is one but no way to read it. */
+  /** Answers null when there is no such secret, and throws when there is one but no way to read it. */
   get(id: string): string | null
   /** Resolves when the value is stored for good. */
   set(id: string, value: string): Promise<void>
@@ -18,11 +18,6 @@ interface Needs {
   /** The shell's. Without it, and when it has no key, the values are encrypted with a passphrase or a key file. */
   encryption?: EncryptionService
   log: Pick<Logger, 'error'>
-}
-
-/** The value is still stored. Setting the secret again replaces it. */
-export class UnreadableSecretError extends Error {
-  override readonly name = 'UnreadableSecretError'
 }
 
 /** Turns values into bytes that only this person can read. */
@@ -51,7 +46,7 @@ export function createSecretStore({ encryption, log }: Needs): SecretFile {
       try {
         return cipher.decrypt(Buffer.from(secrets.get(id) as string, 'base64'))
       } catch (error) {
-        throw new UnreadableSecretError(protection().explainUnreadable(id), { cause: error })
+        throw new Error(protection().explainUnreadable(id), { cause: error })
       }
     },
 
@@ -75,7 +70,11 @@ export function createSecretStore({ encryption, log }: Needs): SecretFile {
 }
 
 function chooseProtection(encryption: EncryptionService | undefined): Protection {
-  return encryption && isUsable(encryption) ? keychainProtection(encryption) : fileKeyProtection()
+  if (!encryption) return fileKeyProtection()
+  if (isUsable(encryption)) return keychainProtection(encryption)
+  return fileKeyProtection(
+    "The key in this computer's keychain cannot be reached: unlock the keychain and start LoomDesk again. ",
+  )
 }
 
 function isUsable(encryption: EncryptionService): boolean {
