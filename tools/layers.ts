@@ -49,7 +49,7 @@ export function refuseImport(file: string, specifier: string, isOfTypes = false)
   if (own && isInside(target, own)) return undefined
 
   // Tests of every layer, and the gallery, run in the same pretend world.
-  const isPretend = /\.(test|gallery)\.tsx?$/.test(file) || isInside(file, 'src/renderer/src/gallery')
+  const isPretend = /\.(test|fixture|gallery)\.tsx?$/.test(file) || isInside(file, 'src/renderer/src/gallery')
   if (isInside(target, 'test/support') && isPretend) return undefined
   if (specifier.startsWith('.') && target.startsWith('packages/')) {
     return `Import ${target} by the name of its package.`

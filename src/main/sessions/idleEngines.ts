@@ -8,7 +8,7 @@ import type { RunningTurns } from './runningTurns.ts'
 const MOTOR_INACTIVO_MS = 10 * 60_000
 const SWEEP_MS = 60_000
 
-interface Needs extends Pick<SessionServices, 'log' | 'now'> {
+interface Needs extends Pick<SessionServices, 'engine' | 'log' | 'now'> {
   store: SessionStore
   fences: SessionFences
   lanes: SessionLanes
@@ -48,11 +48,12 @@ export class IdleEngines implements Disposable {
   }
 
   #motorInactivo(sessionId: string): boolean {
-    const { store, engines, turns, now } = this.#needs
+    const { store, engine, engines, turns, now } = this.#needs
     const record = store.rawRecord(sessionId)
     if (!record || !engines.isStarted(sessionId) || turns.get(sessionId)) return false
-    const isWaiting = record.state === 'running' || record.pendingApproval
-    return !isWaiting && now() - record.updatedAt >= MOTOR_INACTIVO_MS
+    // What waits behind a failed turn lives in the engine.
+    const isInUse = record.pendingApproval || engine.engine.pendingPrompts.list({ sessionId }).length > 0
+    return !isInUse && now() - record.updatedAt >= MOTOR_INACTIVO_MS
   }
 
   async #release(sessionId: string): Promise<true> {

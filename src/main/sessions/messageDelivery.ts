@@ -110,17 +110,18 @@ export class MessageDelivery {
     return turns.get(sessionId) !== undefined || !transcriptNeedsRepair(transcript)
   }
 
-  async #start(
-    sessionId: string,
-    { prompt, userImages, clientMessageId }: TurnInput,
-    stopped: AbortSignal,
-  ): Promise<void> {
-    const { store, engines } = this.#needs
+  async #start(sessionId: string, input: TurnInput, stopped: AbortSignal): Promise<void> {
+    const { store, engines, engine } = this.#needs
+    // After a turn that failed, messages may still wait. A stop would drop them.
+    const waiting = engine.engine.pendingPrompts.list({ sessionId })
     await engines.stop(sessionId, 'starting the session anew')
-    const input = await prepararArranque(this.#needs, store.requireRecord(sessionId))
+    const start = await prepararArranque(this.#needs, store.requireRecord(sessionId))
     // From here on, a stop finds the session in the engine.
     stopped.throwIfAborted()
+    const messages = [...waiting.map(({ images, ...message }) => ({ ...message, userImages: images })), input]
+    const [{ prompt, userImages, clientMessageId } = input, ...later] = messages
     const sessionMetadata = clientMessageId === undefined ? undefined : { clientMessageId }
-    await engines.start(sessionId, { ...input, prompt, userImages, sessionMetadata })
+    await engines.start(sessionId, { ...start, prompt, userImages, sessionMetadata })
+    for (const message of later) await engine.engine.send({ ...message, sessionId, delivery: 'queue' })
   }
 }

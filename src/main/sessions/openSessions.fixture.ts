@@ -15,7 +15,46 @@ export interface OpenSessionsOptions {
 export type OpenSessions = Awaited<ReturnType<typeof openSessions>>
 
 /** The sessions of one run of the application: with the real engine and the real approvals, and one pretend provider. */
-export async function openSessions({ dataDir, modelUrl, services }: OpenSessionsOptions) {
+export async function openSessions(options: OpenSessionsOptions) {
+  const { engine, sessions, gate, ...run } = assembleSessions(options)
+  setEngineDataDir(options.dataDir)
+  const core = await TarvoCore.create({ capabilities: { requestToolApproval: gate.requestToolApproval } })
+  engine.connect(core)
+  const released = sessions.waitUntilReady().then(() => sessions.releaseOrphanedRunningSessions())
+  sessions.init()
+  await released
+
+  return {
+    ...run,
+    sessions,
+    gate,
+    core,
+    create: (projectPath: string, fields?: Partial<SessionSummary>) =>
+      sessions.createSession({ projectPath, kind: 'session', environmentId: 'local', ...fields }),
+    /** Allows what an agent asks for, once it has asked so many times. Until then, its turn stands still. */
+    async approve(times = 1): Promise<void> {
+      await run.event(({ kind }) => kind === 'approval-requested', times)
+      const request = run.events.findLast((event) => event.kind === 'approval-requested')
+      await gate.approvals.resolve({ approvalId: request?.payload.approvalId ?? '', decision: 'allow' })
+    },
+    /** What people and agents said. */
+    async readTexts(sessionId: string): Promise<string[]> {
+      const messages = await sessions.readMessages(sessionId)
+      return messages.flatMap(({ content }) => {
+        if (typeof content === 'string') return [content]
+        return content.flatMap((block) => (block.type === 'text' ? [block.text] : []))
+      })
+    },
+    async close(): Promise<void> {
+      await core.dispose()
+      await sessions.dispose()
+      await gate.dispose()
+    },
+  }
+}
+
+/** The same before there is an engine. */
+export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOptions) {
   const events: EventEnvelope[] = []
   const listeners = new Set<() => void>()
   const broadcastEvent = (event: EventEnvelope) => {
@@ -62,20 +101,13 @@ export async function openSessions({ dataDir, modelUrl, services }: OpenSessions
       setPendingApproval: (sessionId, pending) => sessions.setPendingApproval(sessionId, pending),
     },
   })
-  setEngineDataDir(dataDir)
-  const core = await TarvoCore.create({ capabilities: { requestToolApproval: gate.requestToolApproval } })
-  engine.connect(core)
-  const released = sessions.waitUntilReady().then(() => sessions.releaseOrphanedRunningSessions())
-  sessions.init()
-  await released
 
   return {
+    engine,
     sessions,
     gate,
-    events,
     provider,
-    create: (projectPath: string, fields?: Partial<SessionSummary>) =>
-      sessions.createSession({ projectPath, kind: 'session', environmentId: 'local', ...fields }),
+    events,
     /** Waits until there have been so many of these events. */
     async event(matches: (event: EventEnvelope) => boolean, times = 1): Promise<void> {
       while (events.filter(matches).length < times) {
@@ -85,13 +117,11 @@ export async function openSessions({ dataDir, modelUrl, services }: OpenSessions
         listeners.delete(resolve)
       }
     },
-    async close(): Promise<void> {
-      await core.dispose()
-      await sessions.dispose()
-      await gate.dispose()
-    },
   }
 }
+
+/** An answer of the model that needs an approval in the mode "ask". */
+export const HARMLESS_COMMAND = { call: 'run_commands', input: { commands: ['true'] } }
 
 /** Tells the end of a turn. */
 export function isTurnEnd({ kind, payload }: EventEnvelope): boolean {

@@ -1,59 +1,15 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { type ModelServer, startModelServer } from '../../../test/support/modelServer/index.ts'
-import { isTurnEnd, openSessions, type OpenSessions, type OpenSessionsOptions } from './openSessions.fixture.ts'
-
-let root: string
-let dataDir: string
-let project: string
-let server: ModelServer
-let runs: OpenSessions[]
-
-beforeEach(async () => {
-  root = realpathSync(mkdtempSync(join(tmpdir(), 'sessions-')))
-  dataDir = join(root, 'data')
-  project = join(root, 'project')
-  for (const folder of [dataDir, project]) mkdirSync(folder)
-  vi.stubEnv('LOOMDESK_DATA_DIR', dataDir)
-  server = await startModelServer()
-  runs = []
-})
-
-afterEach(async () => {
-  for (const run of runs) await run.close()
-  await server.close()
-  vi.unstubAllEnvs()
-  rmSync(root, { recursive: true })
-})
-
-/** One run of the application. Several at a time are like several processes. */
-async function start(services?: OpenSessionsOptions['services']): Promise<OpenSessions> {
-  const run = await openSessions({ dataDir, modelUrl: server.url, services })
-  runs.push(run)
-  return run
-}
-
-async function restart(run: OpenSessions): Promise<OpenSessions> {
-  runs.splice(runs.indexOf(run), 1)
-  await run.close()
-  return start()
-}
-
-async function readTexts({ sessions }: OpenSessions, sessionId: string): Promise<string[]> {
-  const messages = await sessions.readMessages(sessionId)
-  return messages.flatMap(({ content }) => {
-    if (typeof content === 'string') return [content]
-    return content.flatMap((block) => (block.type === 'text' ? [block.text] : []))
-  })
-}
+import { describe, expect, test } from 'vitest'
+import { HARMLESS_COMMAND, isTurnEnd } from './openSessions.fixture.ts'
+import { prepareWorld } from './prepareWorld.fixture.ts'
 
 describe('A message', () => {
   test('is accepted while the model thinks for a minute, and the session can be read and stopped meanwhile', async () => {
+    const { server, project, start } = await prepareWorld()
     server.play({ Hello: [['Well', { wait: Infinity }]], 'Go on.': ['Yes.'] })
     const run = await start()
     const { sessions, create, event } = run
@@ -71,10 +27,11 @@ describe('A message', () => {
 
     await sessions.send({ sessionId, text: 'Go on.' })
     await event(isTurnEnd, 2)
-    await expect(readTexts(run, sessionId)).resolves.toStrictEqual(['Hello', 'Well', 'Go on.', 'Yes.'])
+    await expect(run.readTexts(sessionId)).resolves.toStrictEqual(['Hello', 'Well', 'Go on.', 'Yes.'])
   })
 
   test('is answered in its order and once, however often and whenever it is sent', async () => {
+    const { server, project, start, restart } = await prepareWorld()
     server.play([[{ wait: 50 }, 'One.'], 'Two.', 'Three.'])
     const run = await start()
     const { id: sessionId } = run.create(project)
@@ -86,17 +43,18 @@ describe('A message', () => {
     await Promise.all(sending)
     await run.event(isTurnEnd, 2)
     const conversation = ['first', 'One.', 'second', 'Two.']
-    await expect(readTexts(run, sessionId)).resolves.toStrictEqual(conversation)
+    await expect(run.readTexts(sessionId)).resolves.toStrictEqual(conversation)
 
     const next = await restart(run)
     await next.sessions.send(first)
     await expect(next.sessions.send({ ...first, images: ['data:,'] })).rejects.toThrow('different content')
     await next.sessions.send({ sessionId, text: 'third' })
     await next.event(isTurnEnd)
-    await expect(readTexts(next, sessionId)).resolves.toStrictEqual([...conversation, 'third', 'Three.'])
+    await expect(next.readTexts(sessionId)).resolves.toStrictEqual([...conversation, 'third', 'Three.'])
   })
 
   test('is answered with the corrected key after the provider has refused the first one', async () => {
+    const { server, project, start } = await prepareWorld()
     server.play([
       ({ headers }) => (headers.authorization === 'Bearer sk-right' ? 'Welcome.' : { fail: 401, message: 'Wrong key' }),
     ])
@@ -115,11 +73,12 @@ describe('A message', () => {
   })
 
   test('changes a file after approval once the session has left plan mode', async () => {
+    const { server, project, start } = await prepareWorld()
     const file = join(project, 'a.txt')
     writeFileSync(file, 'one')
     const edit = { call: 'editor', input: { path: 'a.txt', old_text: 'one', new_text: 'two' } }
     server.play([[edit], 'Refused.', [edit], 'Done.'])
-    const { sessions, gate, create, event, events } = await start()
+    const { sessions, create, approve, event, events } = await start()
     const { id: sessionId } = create(project, { mode: 'plan' })
     await sessions.send({ sessionId, text: 'Edit it.' })
     await event(isTurnEnd)
@@ -128,9 +87,10 @@ describe('A message', () => {
     sessions.setMode(sessionId, 'ask')
     await sessions.send({ sessionId, text: 'Now.' })
     await event(({ kind }) => kind === 'approval-requested')
-    const { active } = await sessions.readSnapshot(sessionId)
-    expect(active).toMatchObject({ state: 'waiting_approval', approvals: [{ toolName: 'editor' }] })
-    await gate.approvals.resolve({ approvalId: active.approvals[0]?.approvalId ?? '', decision: 'allow' })
+    await expect(sessions.readSnapshot(sessionId)).resolves.toMatchObject({
+      active: { state: 'waiting_approval', approvals: [{ toolName: 'editor' }] },
+    })
+    await approve()
     await event(isTurnEnd, 2)
     expect(readFileSync(file, 'utf8')).toBe('two')
     expect(events.filter(({ kind }) => kind === 'approval-requested')).toHaveLength(1)
@@ -138,7 +98,8 @@ describe('A message', () => {
 })
 
 test('a session whose process was killed at work is listed as interrupted, and answers', async () => {
-  const sign = join(root, 'sign')
+  const { dataDir, project, server, start } = await prepareWorld()
+  const sign = join(project, 'sign')
   server.play([[{ call: 'run_commands', input: { commands: [`touch ${sign}; sleep 5`] } }], 'Yes.'])
   const program = `
     const { openSessions } = await import(${JSON.stringify(import.meta.resolve('./openSessions.fixture.ts'))})
@@ -158,20 +119,23 @@ test('a session whose process was killed at work is listed as interrupted, and a
   expect(session).toMatchObject({ title: 'Wait.', state: 'interrupted' })
   await run.sessions.send({ sessionId: session?.id ?? '', text: 'Are you there?' })
   await run.event(isTurnEnd)
-  await expect(readTexts(run, session?.id ?? '')).resolves.toStrictEqual(['Wait.', 'Are you there?', 'Yes.'])
+  await expect(run.readTexts(session?.id ?? '')).resolves.toStrictEqual(['Wait.', 'Are you there?', 'Yes.'])
 })
 
 test('a name given in one process and a turn that ends in another both stay', async () => {
-  server.play([[{ wait: 50 }, 'One.']])
+  const { server, project, start } = await prepareWorld()
+  server.play([HARMLESS_COMMAND, 'One.'])
   const [one, other] = [await start(), await start()]
   const { id: sessionId } = one.create(project)
   await one.sessions.send({ sessionId, text: 'Hello' })
-  expect(other.sessions.get(sessionId)?.state).toBe('running')
+  await one.event(({ kind }) => kind === 'approval-requested')
+  expect(other.sessions.get(sessionId)?.state).toBe('waiting_approval')
   await expect(other.sessions.send({ sessionId, text: 'Me too' })).rejects.toThrow('owned by live process')
   await expect(other.sessions.stop(sessionId)).rejects.toThrow('owned by live process')
   other.sessions.renameSession(sessionId, 'Greeting')
+  await one.approve()
   await one.event(isTurnEnd)
-  for (const { sessions } of runs) {
+  for (const { sessions } of [one, other]) {
     expect(sessions.get(sessionId)).toMatchObject({ title: 'Greeting', state: 'idle', pendingReview: true })
   }
 })

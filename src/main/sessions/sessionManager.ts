@@ -158,6 +158,11 @@ export class SessionManager {
     return this.#parts.endings.setArchived(sessionId, archived)
   }
 
+  /** Done every minute. Answers how many sessions the engine has let go. */
+  liberarMotoresInactivos(): Promise<number> {
+    return this.#parts.idleEngines.liberarMotoresInactivos()
+  }
+
   /** The session is gone when this resolves. The report says what is left to be removed. */
   deleteSession(sessionId: string, removeWorktree?: boolean): Promise<SessionDeletionReport> {
     return this.#parts.endings.deleteSession(sessionId, removeWorktree)

@@ -1,0 +1,119 @@
+import { expect, test, vi } from 'vitest'
+import { HARMLESS_COMMAND, isTurnEnd } from './openSessions.fixture.ts'
+import { prepareWorld } from './prepareWorld.fixture.ts'
+import type { SessionModule } from './sessionModule.ts'
+
+test('a stop holds while the engine is being started, and what was stopped can be sent again', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play(['One.'])
+  const starting = Promise.withResolvers<void>()
+  const goOn = Promise.withResolvers<void>()
+  const slow: SessionModule = {
+    async extendConfig(_, config) {
+      starting.resolve()
+      await goOn.promise
+      return config
+    },
+  }
+  const { sessions, create, event, readTexts } = await start({ modules: [slow] })
+  const { id: sessionId } = create(project)
+  const message = { sessionId, text: 'Hello', clientMessageId: 'a' }
+  const sending = sessions.send(message)
+  const waiting = sessions.send({ sessionId, text: 'Hello?' })
+  await starting.promise
+  const stopping = sessions.stop(sessionId)
+  goOn.resolve()
+  await expect(sending).rejects.toThrow('was stopped before its agent got the message')
+  await expect(waiting).rejects.toThrow('was stopped before its agent got the message')
+  await stopping
+  expect(server.requests).toHaveLength(0)
+  expect(sessions.get(sessionId)?.state).toBe('idle')
+
+  await sessions.send(message)
+  await event(isTurnEnd)
+  await expect(readTexts(sessionId)).resolves.toStrictEqual(['Hello', 'One.'])
+})
+
+test('messages to a working agent wait, can be edited by one device at a time, or reach it at its next step', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play({ Begin: [HARMLESS_COMMAND, HARMLESS_COMMAND, 'Steered.'], later: ['Later.'] })
+  const { sessions, create, event, approve, readTexts } = await start()
+  const { id: sessionId } = create(project)
+  await sessions.send({ sessionId, text: 'Begin' })
+  const images = ['data:image/png;base64,AA']
+  for (const text of ['wrong', 'later', 'now']) await sessions.send({ sessionId, text, images })
+  const [wrong, later, now] = (await sessions.readSnapshot(sessionId)).active.queue.map(({ id }) => id)
+
+  const { queue } = sessions
+  const reference = (promptId = '', expectedPrompt?: string) => ({ sessionId, promptId, expectedPrompt })
+  await expect(queue.updatePendingPrompt(reference(later, 'old'), 'new')).rejects.toThrow('QUEUE_CONFLICT')
+  await expect(queue.deletePendingPrompt(reference(wrong, 'wrong'))).resolves.toMatchObject({
+    queue: [{ prompt: 'later' }, { prompt: 'now' }],
+    removed: { prompt: 'wrong', images },
+  })
+  await expect(queue.deletePendingPrompt(reference(wrong))).resolves.toMatchObject({ removed: null })
+  await queue.steerPendingPrompt(reference(now, 'now'))
+
+  await approve()
+  await event(({ kind }) => kind === 'approval-requested', 2)
+  const { messages, active } = await sessions.readSnapshot(sessionId)
+  expect(active).toMatchObject({
+    status: 'waiting_approval',
+    queue: [{ prompt: 'later' }],
+    turn: {
+      answerStart: 1,
+      blocks: [
+        { kind: 'tool', state: 'ok' },
+        { kind: 'user', text: 'now', images },
+      ],
+    },
+  })
+  expect(messages.length).toBeGreaterThan(1)
+  await approve(2)
+  await event(isTurnEnd, 2)
+  await expect(readTexts(sessionId)).resolves.toStrictEqual(['Begin', 'now', 'Steered.', 'later', 'Later.'])
+})
+
+test('a message that waits behind a failed turn survives when the engine has to start the session anew', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play({ first: [HARMLESS_COMMAND, { fail: 400 }], second: ['Two.'], third: ['Three.'] })
+  const { sessions, core, create, event, approve, readTexts } = await start()
+  const { id: sessionId } = create(project)
+  await sessions.send({ sessionId, text: 'first' })
+  await sessions.send({ sessionId, text: 'second' })
+  await approve()
+  await event(isTurnEnd)
+  expect((await sessions.readSnapshot(sessionId)).active).toMatchObject({ state: 'error', queued: 1 })
+
+  const toolCall = { type: 'tool_use' as const, id: 'a', name: 'editor', input: {} }
+  vi.spyOn(core, 'readMessages').mockResolvedValueOnce([{ role: 'assistant', content: [toolCall] }])
+  await sessions.send({ sessionId, text: 'third' })
+  await event(isTurnEnd, 3)
+  await expect(readTexts(sessionId)).resolves.toStrictEqual(['first', 'second', 'Two.', 'third', 'Three.'])
+})
+
+test('a message that cannot be answered is refused, and reaches no model', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play([[{ usage: { input: 2_000_000, output: 0 } }, 'One.'], 'Two.'])
+  const { sessions, create, event, provider } = await start({
+    resolveModelCapabilities: () => ({ known: true, capabilities: ['tools'] }),
+  })
+  const { id: sessionId } = create(project, { spendLimitUsd: 2 })
+  const send = (text: string, images?: string[]) => sessions.send({ sessionId, text, images })
+  await expect(send(' ')).rejects.toThrow('needs a text')
+  await expect(send('Look', ['data:image/png;base64,AA'])).rejects.toThrow('no hay un agente auxiliar con visión')
+  provider.models = []
+  await expect(send('Hello')).rejects.toThrow('Este agente está oculto')
+  expect(server.requests).toHaveLength(0)
+  expect(sessions.get(sessionId)?.title).toBe('project')
+
+  provider.models = ['pretend-small']
+  await send('Hello')
+  await event(isTurnEnd)
+  expect(server.requests).toMatchObject([{ body: { model: 'pretend-small' } }])
+  await expect.poll(() => sessions.get(sessionId)?.spentUsd).toBe(2)
+  await expect(send('Again')).rejects.toThrow('spend limit')
+  sessions.settings.setSpendLimit(sessionId, undefined)
+  await send('Again')
+  await event(isTurnEnd, 2)
+})

@@ -1,0 +1,38 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { onTestFinished, vi } from 'vitest'
+import { startModelServer } from '../../../test/support/modelServer/index.ts'
+import { openSessions, type OpenSessions, type OpenSessionsOptions } from './openSessions.fixture.ts'
+
+/** An empty data directory, an empty project and a pretend model server, for one test. */
+export async function prepareWorld() {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'sessions-')))
+  const dataDir = join(root, 'data')
+  const project = join(root, 'project')
+  for (const folder of [dataDir, project]) mkdirSync(folder)
+  vi.stubEnv('LOOMDESK_DATA_DIR', dataDir)
+  const server = await startModelServer()
+  const runs = new Set<OpenSessions>()
+  onTestFinished(async () => {
+    for (const run of runs) await run.close()
+    await server.close()
+    vi.unstubAllEnvs()
+    rmSync(root, { recursive: true })
+  })
+
+  /** Opens one run of the application. Several at a time are like several processes. */
+  async function start(services?: OpenSessionsOptions['services']): Promise<OpenSessions> {
+    const run = await openSessions({ dataDir, modelUrl: server.url, services })
+    runs.add(run)
+    return run
+  }
+
+  async function restart(run: OpenSessions): Promise<OpenSessions> {
+    runs.delete(run)
+    await run.close()
+    return start()
+  }
+
+  return { dataDir, project, server, start, restart }
+}

@@ -1,0 +1,152 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { setSessionEffort } from '../modelChoice/index.ts'
+import { setConfig } from '../platform/index.ts'
+import { BACKGROUND_RESULTS_FOOTER, BACKGROUND_RESULTS_HEADER } from '../../shared/internalUserNotes.ts'
+import { HARMLESS_COMMAND, isTurnEnd } from './openSessions.fixture.ts'
+import { prepareWorld } from './prepareWorld.fixture.ts'
+
+test('a new session starts as the person last worked, unless they say otherwise', async () => {
+  const { project, start } = await prepareWorld()
+  const { sessions, create, provider } = await start()
+  await setSessionEffort('account', { thinking: true, reasoningEffort: 'max' })
+  await setConfig('session.defaultMode', 'auto')
+  expect(create(project)).toMatchObject({
+    title: 'project',
+    state: 'idle',
+    mode: 'auto',
+    modelId: 'pretend-large',
+    reasoningEffort: 'high',
+    spentUsd: 0,
+  })
+  expect(
+    create(project, { title: 'Own', mode: 'plan', providerId: 'account', modelId: 'pretend-small' }),
+  ).toMatchObject({
+    title: 'Own',
+    mode: 'plan',
+    modelId: 'pretend-small',
+  })
+
+  expect(() => create(project, { providerId: 'account' })).toThrow('providerId and modelId together')
+  expect(() => create(project, { providerId: 'account', modelId: 'gone' })).toThrow('"gone" is not among provider')
+  await setConfig('session.defaultMode', 'yes')
+  expect(() => create(project)).toThrow('The setting "session.defaultMode" must be one of plan, ask, auto, yolo.')
+  provider.models = []
+  expect(() => create(project)).toThrow('no provider models are configured')
+  expect(sessions.list()).toHaveLength(2)
+})
+
+test('model and effort change in the middle of a conversation, and only to what there is', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play([HARMLESS_COMMAND, 'One.', 'Two.'])
+  const { sessions, create, approve, event, events } = await start()
+  const { id: sessionId } = create(project)
+  await sessions.send({ sessionId, text: 'first' })
+  await sessions.settings.setModel({ sessionId, providerId: 'account', modelId: 'pretend-small' })
+  await sessions.settings.setEffort(sessionId, { thinking: true, reasoningEffort: 'low' })
+  await expect(sessions.settings.setModel({ sessionId, providerId: 'account', modelId: 'gone' })).rejects.toThrow(
+    'not among provider',
+  )
+  await expect(sessions.settings.setEffort(sessionId, { reasoningEffort: 'max' })).rejects.toThrow('not supported by')
+  await expect(sessions.settings.setEffort(sessionId, { thinking: false })).rejects.toThrow('cannot be disabled')
+  await approve()
+  await event(isTurnEnd)
+  await sessions.send({ sessionId, text: 'second' })
+  await event(isTurnEnd, 2)
+
+  expect(server.requests).toMatchObject([
+    { body: { model: 'pretend-large' } },
+    { body: { model: 'pretend-large' } },
+    { body: { model: 'pretend-small', reasoning_effort: 'low' } },
+  ])
+  expect(JSON.stringify(server.requests[2]?.body)).toContain('- Model: pretend-small')
+  const turns = events.flatMap((one) => (one.kind === 'session-turn' ? [one.payload.model] : []))
+  expect(turns).toStrictEqual(['pretend-large', 'pretend-small'])
+})
+
+test('an archived session takes less space, and answers from its whole conversation', async () => {
+  const { dataDir, server, project, start } = await prepareWorld()
+  server.play(['One.', 'Two.'])
+  const { sessions, create, event, readTexts } = await start()
+  const { id: sessionId } = create(project)
+  await sessions.send({ sessionId, text: 'first' })
+  await event(isTurnEnd)
+  await sessions.setArchived(sessionId, true)
+  const transcripts = () =>
+    readdirSync(join(dataDir, 'sessions', sessionId)).filter((name) => name.includes('.messages'))
+  expect(transcripts()).toStrictEqual([`${sessionId}.messages.json.gz`])
+  expect([sessions.list(), sessions.list(true)]).toMatchObject([[], [{ id: sessionId, archived: true }]])
+
+  await sessions.send({ sessionId, text: 'second' })
+  await event(isTurnEnd, 2)
+  await expect(readTexts(sessionId)).resolves.toStrictEqual(['first', 'One.', 'second', 'Two.'])
+  await sessions.setArchived(sessionId, false)
+  expect(transcripts()).toStrictEqual([`${sessionId}.messages.json`])
+})
+
+test('deleting a working session ends its turn and leaves nothing of it', async () => {
+  const { dataDir, server, project, start } = await prepareWorld()
+  server.play([HARMLESS_COMMAND])
+  const { sessions, create, event, events } = await start()
+  const { id: sessionId } = create(project)
+  await sessions.send({ sessionId, text: 'Wait for me' })
+  await event(({ kind }) => kind === 'approval-requested')
+  const turnEnd = sessions.waitForTurnEnd(sessionId)
+  await expect(sessions.deleteSession(sessionId)).resolves.toMatchObject({ failures: [] })
+  await turnEnd
+  expect(events.at(-1)).toMatchObject({ kind: 'session-state', payload: { state: 'closed' } })
+  expect(existsSync(join(dataDir, 'sessions', sessionId))).toBe(false)
+  await expect(sessions.send({ sessionId, text: 'Hello?' })).rejects.toThrow('Unknown session')
+})
+
+test('the engine lets a session go that has rested, and takes it up with the next message', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play(['One.', 'Two.'])
+  let minutes = 0
+  const run = await start({ now: () => Date.now() + minutes * 60_000 })
+  const { id: sessionId } = run.create(project)
+  await run.sessions.send({ sessionId, text: 'first' })
+  await run.event(isTurnEnd)
+  await expect(run.sessions.liberarMotoresInactivos()).resolves.toBe(0)
+  minutes = 11
+  await expect(run.sessions.liberarMotoresInactivos()).resolves.toBe(1)
+  expect(run.sessions.get(sessionId)?.state).toBe('idle')
+  await run.sessions.send({ sessionId, text: 'second' })
+  await run.event(isTurnEnd, 2)
+  await expect(run.readTexts(sessionId)).resolves.toStrictEqual(['first', 'One.', 'second', 'Two.'])
+})
+
+test('other services take part in a session at fixed points', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play(['One.'])
+  const points: string[] = []
+  const note = (point: string) => void points.push(point)
+  const { sessions, create, event, readTexts } = await start({
+    modules: [
+      {
+        recover: async () => note('recover'),
+        async aroundSend(_, deliver) {
+          note('before')
+          await deliver()
+          note('after')
+        },
+        preflight: () => note('preflight'),
+        readNotes: () => `${BACKGROUND_RESULTS_HEADER}\nAll green.\n${BACKGROUND_RESULTS_FOOTER}\n\n`,
+        extendConfig: (_, config) => ({ ...config, systemPrompt: 'Plans first.' }),
+        onTurnAtRest: () => note('at rest'),
+        onEngineReleased: () => note('released'),
+      },
+    ],
+  })
+  const { id: sessionId } = create(project)
+  await sessions.send({ sessionId, text: 'Hello' })
+  await event(isTurnEnd)
+  const [request] = server.requests
+  expect(request?.turns[0]?.text).toContain('All green.')
+  expect(JSON.stringify(request?.body)).toContain('Plans first.')
+  await expect(readTexts(sessionId)).resolves.toStrictEqual(['Hello', 'One.'])
+  await expect.poll(() => points.at(-1)).toBe('at rest')
+  await sessions.stop(sessionId)
+  expect(points).toStrictEqual(['recover', 'before', 'preflight', 'after', 'at rest', 'released'])
+})
