@@ -146,11 +146,14 @@ test('links and sessions end: by time, by signing out, with the account', async 
 
 test('a password cannot be guessed by trying on and on', async () => {
   await register('ana@example.org')
-  const guesses = await Promise.all(Array.from({ length: 11 }, () => signIn('ana@example.org', 'guess')))
-  expect(guesses.map(({ status }) => status)).toEqual([...Array.from({ length: 10 }, () => 401), 429])
-  expect((await signIn('ana@example.org')).status).toBe(429)
-  now += DAY_MS
-  expect((await signIn('ana@example.org')).status).toBe(200)
+  // The second time somebody sets the clock right.
+  for (const change of [DAY_MS, -DAY_MS]) {
+    const guesses = await Promise.all(Array.from({ length: 11 }, () => signIn('ana@example.org', 'guess')))
+    expect(guesses.map(({ status }) => status)).toEqual([...Array.from({ length: 10 }, () => 401), 429])
+    expect((await signIn('ana@example.org')).status).toBe(429)
+    now += change
+    expect((await signIn('ana@example.org')).status).toBe(200)
+  }
 })
 
 test.each([

@@ -13,7 +13,8 @@ export class AttemptLimit {
 
   /** Counts one attempt. Answers false when there were too many. */
   allows(subject: string): boolean {
-    if (this.#now() - this.#periodStart >= PERIOD_MS) {
+    // A clock that is set back must not lengthen the period.
+    if (Math.abs(this.#now() - this.#periodStart) >= PERIOD_MS) {
       this.#periodStart = this.#now()
       this.#attempts.clear()
     }

@@ -1,32 +1,11 @@
 import { isRecord, type ModelPricing, type PricingWindow } from '@loomdesk/engine-shared'
-import {
-  PROVIDER_TYPES,
-  type ProviderAuthMode,
-  type ProviderType,
-  type ProviderUpsertInput,
-  type ReasoningSupport,
-  type SessionMode,
-} from '@loomdesk/ipc'
+import { PROVIDER_TYPES, type ProviderSummary, type ProviderUpsertInput, type ReasoningSupport } from '@loomdesk/ipc'
 import { suggestProviderAlias } from './providerAlias.ts'
 
 /** A configured account of a model service, as it stands in the setting "providers". Its key is kept elsewhere. */
-export interface ProviderRecord {
-  id: string
-  type: ProviderType
-  name: string
-  authMode: ProviderAuthMode
-  alias: string
-  /** Absent for the service's own address. */
-  baseUrl?: string
+export interface ProviderRecord extends Omit<ProviderSummary, 'hasApiKey'> {
+  /** Sent with every request. */
   headers?: Record<string, string>
-  /** The entry of the catalogue from which it was made. */
-  catalogId?: string
-  defaultMode?: SessionMode
-  /** In billions of tokens, 0 for no limit. */
-  monthlyTokenLimitB?: number
-  inputPricePerMillion?: number
-  outputPricePerMillion?: number
-  costCurrency?: string
 
   // What the provider last reported. All maps are by model id.
   models?: string[]

@@ -41,7 +41,7 @@ test('a wrong address is reported, and the provider stays so that it can be corr
 })
 
 test.each(['anthropic', 'openai-compatible'] as const)('a key of %s follows no address but its own', async (type) => {
-  const other = await serve({ '/v1/models?limit=1000': { data: [{ id: 'm' }] }, '/v1/models': { data: [{ id: 'm' }] } })
+  const other = await serve({ '/v1/models?limit=1000': { data: [{ id: 'm' }] } })
   const moved = `${other.url}/models?limit=1000`
   const server = await serve({ '/v1/models?limit=1000': moved, '/v1/models': moved })
   const { invoke, providers } = openProviders()
@@ -52,9 +52,10 @@ test.each(['anthropic', 'openai-compatible'] as const)('a key of %s follows no a
 
 test.each([
   ['localhost:1234/v1', 'The address must begin with "http://" or "https://".'],
-  ['/v1', 'The server answered with an error.'],
+  ['/v1', 'The server answers, but with no list of models. Its address often ends with "/v1".'],
+  ['/page', 'The server answers, but with no list of models. Its address often ends with "/v1".'],
 ])('an address that no list of models can come from is no empty list: %s', async (address, reason) => {
-  const server = await serve({ '/v1/models': { error: 'Unexpected endpoint' } })
+  const server = await serve({ '/v1/models': { error: 'Unexpected endpoint' }, '/page/models': Buffer.from('<html>') })
   const { providers, refresher } = openProviders()
   const baseUrl = address.startsWith('/') ? server.origin + address : address
   const { id } = await providers.upsertProvider({ ...compatible, name: 'Mine', baseUrl })

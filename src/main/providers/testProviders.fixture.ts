@@ -47,7 +47,7 @@ interface Exchange {
   body: string
 }
 
-/** A server that answers each path with the JSON that stands there, with a status, or by pointing to another address. */
+/** A server that answers each path with what stands there: JSON, a page, a status, or another address to go to. */
 export async function serve(answers: Record<string, unknown>) {
   const requests: Exchange[] = []
   const server = createServer(async (request, response) => {
@@ -58,7 +58,7 @@ export async function serve(answers: Record<string, unknown>) {
     const answer = typeof stored === 'function' ? await (stored as (body: string) => unknown)(body) : stored
     if (typeof answer === 'number') response.writeHead(answer).end()
     else if (typeof answer === 'string') response.writeHead(307, { location: answer }).end()
-    else response.end(JSON.stringify(answer))
+    else response.end(Buffer.isBuffer(answer) ? answer : JSON.stringify(answer))
   })
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')

@@ -18,9 +18,12 @@ export interface ProviderSummary {
   authMode: ProviderAuthMode
   /** The short tag before its models' names. */
   alias: string
+  /** Absent for the service's own address. */
   baseUrl?: string
+  /** The entry of the catalogue from which it was made. */
   catalogId?: string
   defaultMode?: SessionMode
+  /** In billions of tokens, 0 for no limit. */
   monthlyTokenLimitB?: number
   inputPricePerMillion?: number
   outputPricePerMillion?: number

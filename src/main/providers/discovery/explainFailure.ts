@@ -1,9 +1,13 @@
 import { formatRequestError } from '@loomdesk/engine-shared'
 import { HttpStatusError } from '../fetchJson.ts'
 
+export const NO_MODEL_LIST = 'The server answers, but with no list of models. Its address often ends with "/v1".'
+
 /** Tells a person what to look at, with what went wrong behind it. */
 export function explainFailure(advice: string, error: unknown): Error {
-  return new Error(`${advice} (${formatRequestError(error)})`, { cause: error })
+  // A web page, most likely.
+  const reason = error instanceof SyntaxError ? NO_MODEL_LIST : formatRequestError(error)
+  return new Error(`${advice} (${reason})`, { cause: error })
 }
 
 /** A server that refuses a key was reached, so its address is not what is wrong. */

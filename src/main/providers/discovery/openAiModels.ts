@@ -1,5 +1,6 @@
 import { isRecord } from '@loomdesk/engine-shared'
 import type { DiscoveredModel } from './discoveredModel.ts'
+import { NO_MODEL_LIST } from './explainFailure.ts'
 
 type Entry = Readonly<Record<string, unknown>>
 
@@ -22,7 +23,7 @@ const NO_EFFORTS = new Set(['enabled', 'supported', 'adaptive', 'types', 'effort
 /** Reads the answer of "/models", to which every server adds fields of its own. */
 export function parseOpenAiModelList(answer: unknown): DiscoveredModel[] {
   // Some servers say with status 200 that they do not know the address. Taken for a list, that would empty the stored one.
-  if (isRecord(answer) && answer.error && !answer.data) throw new Error('The server answered with an error.')
+  if (isRecord(answer) && answer.error && !answer.data) throw new Error(NO_MODEL_LIST)
   return readEntries(answer, 'data')
     .map((entry) => ({
       id: readId(entry.id),
