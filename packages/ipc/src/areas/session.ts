@@ -226,7 +226,10 @@ export const sessionChannels = {
 export interface SessionEvents {
   /** What the engine reports of the session, unchanged. */
   'session-event': CoreSessionEvent
-  /** The fields that changed. A turn has ended when `previous` is "running" and `state` is a state of rest. */
+  /**
+   * What has changed, or with `updatedAt` all of the session: then a missing field has no value. A turn has ended when
+   * `previous` is "running" and `state` is a state of rest.
+   */
   'session-state': SessionStateChange
   /** A turn has ended and its stamp is written. */
   'session-turn': TurnStamp

@@ -80,7 +80,9 @@ function patchRow(state: SessionsState, sessionId: string, patch: SessionPatch, 
   const index = state.sessions.findIndex(({ id }) => id === sessionId)
   const row = state.sessions[index]
   if (!row) return state
-  const patched = { ...row, ...fields, ...(sessionState && { state: sessionState }) }
+  // A change with its time tells all of the session: what it lacks has been taken away.
+  const kept = fields.updatedAt === undefined ? row : ({ id: row.id } as SessionSummary)
+  const patched = { ...kept, ...fields, ...(sessionState && { state: sessionState }) }
   if (isSameSession(row, patched)) return state
   // Looking at a finished session does not move it up the list.
   const updatedAt = isSameSession({ ...row, pendingReview: false }, { ...patched, pendingReview: false })

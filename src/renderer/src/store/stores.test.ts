@@ -256,6 +256,14 @@ describe('the list of sessions', () => {
     expect(sessions[0]).toBe(before.sessions[0])
   })
 
+  test('forgets a limit that was taken away', async () => {
+    onMain = onMain.map((row) => ({ ...row, spendLimitUsd: 5 }))
+    await store.refresh()
+    const { id: _, ...payload } = session('c')
+    send({ kind: 'session-state', sessionId: 'c', payload })
+    expect(store.getState().sessions.map(({ spendLimitUsd }) => spendLimitUsd)).toEqual([5, 5, undefined])
+  })
+
   test('is asked for again when a change of the page overtook the answer', async () => {
     const late = store.refresh()
     closed('a')
