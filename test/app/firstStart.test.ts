@@ -1,0 +1,41 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { type Application, Computer } from '../support/application.ts'
+import { startModelServer } from '../support/modelServer/index.ts'
+
+test('a new person gets to a model without signing up, and keeps it when a file is damaged', async () => {
+  const server = await startModelServer()
+  onTestFinished(() => server.close())
+  const computer = new Computer()
+  const first = await computer.start()
+  const sameAccount = { signedIn: true, user: { id: 'local' } }
+  expect(await ask(first, 'auth:status')).toMatchObject(sameAccount)
+  const provider = { type: 'openai-compatible', name: 'Mine', baseUrl: server.url, apiKey: 'sk-pretend-0123456789' }
+  await ask(first, 'provider:upsert', provider)
+  await expect
+    .poll(() => ask(first, 'provider:modelOptions'))
+    .toContainEqual(expect.objectContaining({ alias: 'mine1' }))
+  const models = await ask(first, 'provider:modelOptions')
+  await first.kill()
+
+  await server.close()
+  writeFileSync(join(computer.dataDir, 'secrets.json'), '{"half')
+  const second = await computer.start()
+  expect(await ask(second, 'auth:status')).toMatchObject(sameAccount)
+  expect(await ask(second, 'provider:modelOptions')).toEqual(models)
+  expect(computer.readLog()).not.toContain(provider.apiKey)
+})
+
+test('with an account service and a keychain that stays locked, the application asks for the sign-in', async () => {
+  const computer = new Computer()
+  for (const folder of [computer.dataDir, computer.appDataDir]) mkdirSync(folder, { mode: 0o700 })
+  writeFileSync(join(computer.dataDir, 'config.json'), '{"auth.baseUrl":"http://127.0.0.1:1"}')
+  writeFileSync(join(computer.dataDir, 'secrets.json'), '{"auth.session":"c2VhbGVk"}')
+  writeFileSync(join(computer.appDataDir, 'encryption-key.json'), '{"half')
+  expect(await ask(await computer.start(), 'auth:status')).toMatchObject({ signedIn: false })
+})
+
+function ask({ page }: Application, channel: string, input?: object): Promise<unknown> {
+  return page!.evaluate(([name, argument]) => window.loomDesk?.invoke(name, argument), [channel, input] as const)
+}
