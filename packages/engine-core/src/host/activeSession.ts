@@ -122,7 +122,8 @@ export class ActiveSession {
   async deliver(input: TurnInput, delivery: PromptDelivery): Promise<void> {
     const { sessionId, pendingPrompts } = this.#options
     requirePrompt(input.prompt)
-    if (this.#isIdle && pendingPrompts.list({ sessionId }).length === 0) {
+    if (this.#closing) throw this.#stoppedError()
+    if (this.#isIdle && (!this.artifacts || pendingPrompts.list({ sessionId }).length === 0)) {
       await this.#begin(input)
       return
     }
@@ -133,7 +134,8 @@ export class ActiveSession {
   /** Gives the next waiting prompt its turn, if there is one and nothing else goes on. */
   drain(): void {
     const { sessionId, pendingPrompts, reports } = this.#options
-    const next = this.#isIdle ? pendingPrompts.takeNext(sessionId) : undefined
+    // Until the session could be stored, a turn may fail before it begins, and its prompt would be lost.
+    const next = this.#isIdle && this.artifacts ? pendingPrompts.takeNext(sessionId) : undefined
     if (!next) return
     this.#begin(next).catch((error: unknown) => {
       reports.warn('session.queued_turn', 'A queued prompt could not run', error, { sessionId })
@@ -161,6 +163,7 @@ export class ActiveSession {
     }
     this.#config = { ...this.#config, modelId }
     this.#agent.updateConnection({ modelId })
+    if (this.#cambioDeModelo) this.#cambioDeModelo = { ...this.#cambioDeModelo, modelId }
   }
 
   /** The whole conversation, with what has left the agent's context. */
@@ -175,12 +178,15 @@ export class ActiveSession {
 
   /** Makes these the conversation, for the agent as well. Refused while a turn runs. */
   async replaceMessages(messages: readonly ProviderMessage[]): Promise<void> {
-    await this.#occupy(async () => {
-      await this.#options.service.replaceSessionMessages(this.#options.sessionId, messages)
-      this.#agent.restore(messages)
-      this.#hasEarlierMessages = false
-    })
-    this.drain()
+    try {
+      await this.#occupy(async () => {
+        await this.#options.service.replaceSessionMessages(this.#options.sessionId, messages)
+        this.#agent.restore(messages)
+        this.#hasEarlierMessages = false
+      })
+    } finally {
+      if (this.#lastInteractiveTurnFinishReason !== 'error') this.drain()
+    }
   }
 
   get #isIdle(): boolean {
@@ -189,15 +195,18 @@ export class ActiveSession {
 
   /** Does one thing at a time. */
   #occupy<Result>(work: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
-    const { sessionId } = this.#options
-    if (this.#closing) return Promise.reject(new Error(`Session ${sessionId} was stopped.`))
-    if (this.#work) return Promise.reject(new Error(`Session ${sessionId} is running a turn.`))
+    if (this.#closing) return Promise.reject(this.#stoppedError())
+    if (this.#work) return Promise.reject(new Error(`Session ${this.#options.sessionId} is running a turn.`))
     const stop = new AbortController()
     const done = work(stop.signal).finally(() => {
-      this.#work = undefined
+      if (this.#work?.done === done) this.#work = undefined
     })
     this.#work = { stop, done }
     return done
+  }
+
+  #stoppedError(): Error {
+    return new Error(`Session ${this.#options.sessionId} was stopped.`)
   }
 
   /** Settles once the turn runs. What goes wrong later is told by events. */
@@ -257,7 +266,11 @@ export class ActiveSession {
       return
     }
     this.#lastInteractiveTurnFinishReason = finishReason
-    await (finishReason === 'error' ? this.#state.updateStatus('failed', 1) : this.#state.updateStatus('idle'))
+    const hasFailed = finishReason === 'error'
+    await this.#state.storeStatus(hasFailed ? 'failed' : 'idle', hasFailed ? 1 : null)
+    // Whoever hears that the turn is over can send the next message.
+    this.#work = undefined
+    this.#state.reportStatus()
   }
 
   #finalizeSingleRun(finishReason: RunFinishReason): Promise<void> {
@@ -323,7 +336,8 @@ export class ActiveSession {
         ...hooks,
         onEvent: async (event: AgentRuntimeEvent) => {
           await hooks?.onEvent?.(event)
-          if (event.type === 'assistant-message') await this.#trySave()
+          const isFromPerson = event.type === 'message-added' && event.message.role === 'user'
+          if (event.type === 'assistant-message' || isFromPerson) await this.#trySave()
           else if (event.type === 'message-added') this.#transcript.diferirPersistencia()
         },
       },

@@ -73,17 +73,23 @@ export class SessionState {
     })
   }
 
-  /**
-   * Stores the status and reports it. Where storing fails, it is reported all the same: whoever waits for the end of a
-   * turn would wait for ever.
-   */
   async updateStatus(status: SessionStatus, exitCode: number | null = null): Promise<void> {
+    await this.storeStatus(status, exitCode)
+    this.reportStatus()
+  }
+
+  /**
+   * Where storing fails, the status counts here all the same: whoever waits for the end of a turn would wait for ever.
+   * The same goes for a session that another process has deleted.
+   */
+  async storeStatus(status: SessionStatus, exitCode: number | null = null): Promise<void> {
     if (!this.#artifacts) return
     const { sessionId, service, reports } = this.#options
+    let isRefused = false
     let endedAt: string | undefined
     try {
       const stored = await service.updateSessionStatus(sessionId, status, exitCode)
-      if (!stored.updated) return
+      isRefused = !stored.updated
       endedAt = stored.endedAt
     } catch (error) {
       reports.warn('session.update_status', 'Failed to store the status of a session', error, { sessionId })
@@ -93,8 +99,12 @@ export class SessionState {
     this.#updatedAt = now
     this.#endedAt = isTerminal(status) ? now : null
     this.#exitCode = isTerminal(status) ? exitCode : null
-    await this.#writeManifest(this.#artifacts)
-    reports.emit({ type: 'status', payload: { sessionId, status } })
+    if (!isRefused) await this.#writeManifest(this.#artifacts)
+  }
+
+  reportStatus(): void {
+    const { sessionId, reports } = this.#options
+    if (this.#artifacts) reports.emit({ type: 'status', payload: { sessionId, status: this.#status } })
   }
 
   toRecord(config: SessionConfig): SessionRecord {

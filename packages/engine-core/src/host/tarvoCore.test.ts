@@ -40,7 +40,12 @@ afterEach(async () => {
 })
 
 test('messages for a working agent reach it at its next step or run after it, each once', async () => {
-  server.play([[{ call: 'read_files', input: { files: [{ path: 'a.txt' }] } }], 'One.', 'Two.', 'Three.', 'Four.'])
+  let storedBeforeAnswer: string[] = []
+  const answer = () => {
+    storedBeforeAnswer = (service.transcripts.get(sessionId) ?? []).map(toText)
+    return 'One.'
+  }
+  server.play([[{ call: 'read_files', input: { files: [{ path: 'a.txt' }] } }], answer, 'Two.', 'Three.', 'Four.'])
   await writeFile(join(cwd, 'a.txt'), 'text')
   const started = core.start({ config, interactive: true, prompt: 'first' })
   await status('running')
@@ -55,6 +60,7 @@ test('messages for a working agent reach it at its next step or run after it, ea
   ])
 
   await expect(started).resolves.toMatchObject({ result: { text: 'One.', finishReason: 'completed' } })
+  expect(storedBeforeAnswer).toContain('meanwhile')
   await status('idle', 3)
   await core.send({ sessionId, prompt: 'fourth', delivery: 'queue' })
   await status('idle', 4)
@@ -99,12 +105,69 @@ test('what waits behind a failed turn stays in sight, and runs when the person g
   await core.send({ sessionId, prompt: 'second', delivery: 'queue' })
   await expect(started).resolves.toMatchObject({ result: { finishReason: 'error' } })
   await expect(core.get(sessionId)).resolves.toMatchObject({ status: 'failed', exitCode: 1 })
+  await core.replaceMessages(sessionId, await core.readMessages(sessionId))
   expect(core.pendingPrompts.list({ sessionId })).toMatchObject([{ prompt: 'second' }])
 
   await core.send({ sessionId, prompt: 'third', delivery: 'queue' })
   await status('idle', 2)
   const messages = await core.readMessages(sessionId)
   expect(messages.map(toText)).toStrictEqual(['first', 'second', 'Fine.', 'third', 'Fine too.'])
+})
+
+test.each([
+  { answer: 'One.', end: 'idle' },
+  { answer: { fail: 400 }, end: 'failed' },
+])('whoever hears that a turn is over ($end) can go on at once', async ({ answer, end }) => {
+  server.play([({ turns }) => (turns.at(-1)?.text.includes('first') ? answer : 'Fine.')])
+  const unsubscribe = core.subscribe(({ type, payload }) => {
+    if (type !== 'status' || payload.status !== end) return
+    unsubscribe()
+    core.send({ sessionId, prompt: 'second', delivery: 'queue' }).catch(() => {})
+  })
+  await core.start({ config, interactive: true, prompt: 'first' })
+  await status('running', 2)
+  expect(core.pendingPrompts.list({ sessionId })).toStrictEqual([])
+})
+
+test('a session that ends refuses messages, which it would lose', async () => {
+  server.play([['Well', { wait: Infinity }]])
+  const started = core.start({ config, interactive: true, prompt: 'first' })
+  await event(({ type, payload }) => type === 'chunk' && payload.chunk.includes('Well'))
+  const late = new Promise((resolve, reject) => {
+    core.subscribe(({ type, payload }) => {
+      if (type !== 'status' || payload.status !== 'cancelled') return
+      core.send({ sessionId, prompt: 'second', delivery: 'queue' }).then(resolve, reject)
+    })
+  })
+  await Promise.all([core.stop(sessionId), started, expect(late).rejects.toThrow('Session chat was stopped.')])
+})
+
+test('what waits behind a first turn that could not be stored is not lost with it', async () => {
+  server.play(['One.', 'Two.'])
+  const create = service.createRootSessionWithArtifacts.bind(service)
+  service.createRootSessionWithArtifacts = async () => {
+    if (core.pendingPrompts.list({ sessionId }).length === 0) {
+      await core.send({ sessionId, prompt: 'second', delivery: 'queue' })
+    }
+    throw new Error('disk full')
+  }
+  await expect(core.start({ config, interactive: true, prompt: 'first' })).rejects.toThrow('disk full')
+  await expect(core.send({ sessionId, prompt: 'third', delivery: 'queue' })).rejects.toThrow('disk full')
+  expect(core.pendingPrompts.list({ sessionId })).toMatchObject([{ prompt: 'second' }])
+
+  service.createRootSessionWithArtifacts = create
+  await core.send({ sessionId, prompt: 'third', delivery: 'queue' })
+  await status('idle', 2)
+  expect((await core.readMessages(sessionId)).map(toText)).toStrictEqual(['third', 'One.', 'second', 'Two.'])
+})
+
+test('a turn ends for its followers also when another process has deleted the session', async () => {
+  server.play([[{ wait: 50 }, 'One.']])
+  const started = core.start({ config, interactive: true, prompt: 'first' })
+  await status('running')
+  await service.deleteSession(sessionId)
+  await started
+  expect(events.at(-1)).toMatchObject({ type: 'status', payload: { status: 'idle' } })
 })
 
 test.each([
@@ -229,10 +292,11 @@ test('another model answers from the next turn on, with its own connection', asy
     systemPrompt: 'You are small.',
   })
   await expect(core.get(sessionId)).resolves.toMatchObject({ model: 'pretend-large' })
+  await core.updateSessionModel(sessionId, 'pretend-tiny')
   await core.send({ sessionId, prompt: 'second' })
   const [first, second] = server.requests
   expect(first).toMatchObject({ body: { model: 'pretend-large' }, headers: { 'x-old': '1' } })
-  expect(second).toMatchObject({ body: { model: 'pretend-small' }, headers: { authorization: 'Bearer sk-other' } })
+  expect(second).toMatchObject({ body: { model: 'pretend-tiny' }, headers: { authorization: 'Bearer sk-other' } })
   expect(second?.headers).not.toHaveProperty('x-old')
   expect(JSON.stringify(second?.body)).toContain('You are small.')
 })
