@@ -13,7 +13,7 @@ import {
 } from '../ui/index.ts'
 import type { TurnSettings } from './turnSettings.ts'
 
-const SESSION_MODE_LABEL = {
+export const SESSION_MODE_LABEL = {
   plan: 'newSession.modePlan',
   ask: 'newSession.modeAsk',
   auto: 'newSession.modeAuto',

@@ -1,9 +1,11 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ChannelRequest, ProviderSummary } from '@loomdesk/ipc'
+import { SESSION_MODES } from '@loomdesk/ipc/page'
 import { CircleCheck, TriangleAlert } from 'lucide-react'
 import { useRef, useState, type SubmitEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, Field, Icon, InlineError, Input, Spinner } from '../ui/index.ts'
+import { SESSION_MODE_LABEL } from '../composer/index.ts'
+import { Button, Field, Icon, InlineError, Input, Select, Spinner } from '../ui/index.ts'
 import {
   buildProviderInput,
   findProblem,
@@ -111,6 +113,18 @@ export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormPr
       {provider && (
         <Field label={t('settings.providerAlias')} hint={t('settings.providerAliasHint')} error={errorOf('alias')}>
           <Input maxLength={8} {...inputOf('alias')} />
+        </Field>
+      )}
+      {provider && (
+        <Field label={t('settings.defaultMode')}>
+          <Select
+            options={[
+              { value: '', label: t('settings.defaultModeNone') },
+              ...SESSION_MODES.map((mode) => ({ value: mode, label: t(SESSION_MODE_LABEL[mode]) })),
+            ]}
+            {...inputOf('defaultMode')}
+            className="w-full"
+          />
         </Field>
       )}
       {outcome.kind === 'refused' && !outcome.field && (

@@ -1,0 +1,97 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+import type { ProviderModelCache } from '@loomdesk/ipc'
+import { invoke, onEvent } from '../../ipc/index.ts'
+import { reloadModelOptions } from '../../store/index.ts'
+import { SharedReading } from '../../store/sharedReading.ts'
+
+interface ProviderModelsState {
+  /** Undefined until it has been read. */
+  cache?: ProviderModelCache
+  /** As the person wants it, also while that is on its way. */
+  hidden: ReadonlySet<string>
+  /** Why the last reading or change failed. */
+  error: string | null
+}
+
+/** What is known of a provider's models, and how a person corrects it. Each change is stored at once. */
+export class ProviderModels {
+  readonly #id: string
+  readonly #reading: SharedReading<ProviderModelCache>
+  readonly #listeners = new Set<() => void>()
+  #state: ProviderModelsState = { hidden: new Set(), error: null }
+  #wantedHidden: readonly string[] | undefined
+  #failure: string | null = null
+
+  constructor(id: string) {
+    this.#id = id
+    this.#reading = new SharedReading({
+      read: () => invoke('provider:cachedModels', { id }),
+      follow: (onChange) =>
+        onEvent(({ kind, payload }) => {
+          if (kind === 'provider-models-updated' && payload.providerId === id) onChange()
+        }),
+    })
+  }
+
+  readonly getState = (): ProviderModelsState => this.#state
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    const stopReading = this.#reading.subscribe(this.#update)
+    return () => {
+      this.#listeners.delete(listener)
+      stopReading()
+    }
+  }
+
+  async setHidden(modelId: string, isHidden: boolean): Promise<void> {
+    const others = [...this.#state.hidden].filter((other) => other !== modelId)
+    const hidden = isHidden ? [...others, modelId] : others
+    this.#wantedHidden = hidden
+    await this.#store(() => invoke('provider:setHiddenModels', { id: this.#id, hidden }))
+    // A later change is on its way and stays on screen.
+    if (this.#wantedHidden === hidden) this.#wantedHidden = undefined
+    this.#update()
+  }
+
+  /** Answers whether it was stored, as the next one does. */
+  setAlias(modelId: string, alias: string): Promise<boolean> {
+    return this.#store(() => invoke('provider:setModelAlias', { id: this.#id, modelId, alias }))
+  }
+
+  setContext(modelId: string, contextWindow: number | null): Promise<boolean> {
+    return this.#store(() => invoke('provider:setModelContext', { id: this.#id, modelId, contextWindow }))
+  }
+
+  /** The models that it brings are announced by an event. */
+  async refresh(): Promise<void> {
+    await this.#run(() => invoke('provider:refreshModels', { id: this.#id }))
+  }
+
+  #store(change: () => Promise<ProviderModelCache>): Promise<boolean> {
+    return this.#run(async () => {
+      this.#reading.publish(await change())
+      void reloadModelOptions()
+    })
+  }
+
+  async #run(work: () => Promise<unknown>): Promise<boolean> {
+    this.#failure = null
+    this.#update()
+    try {
+      await work()
+      return true
+    } catch (error) {
+      this.#failure = formatError(error)
+      this.#update()
+      return false
+    }
+  }
+
+  readonly #update = (): void => {
+    const { value: cache, error } = this.#reading.getState()
+    const hidden = new Set(this.#wantedHidden ?? cache?.hidden)
+    this.#state = { cache, hidden, error: this.#failure ?? error }
+    for (const listener of this.#listeners) listener()
+  }
+}
