@@ -7,6 +7,7 @@ export {
   useSessionsError,
   useSessionsLoaded,
 } from './AppStoreProvider.tsx'
+export { AuthProvider, useAuth } from './auth.tsx'
 export { useCapabilities } from './capabilities.ts'
 export { notifyPersistFailure, useConfigValue } from './config.ts'
 export { useFolders } from './folders.ts'

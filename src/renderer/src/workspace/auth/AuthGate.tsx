@@ -1,0 +1,73 @@
+import { CloudOff, X } from 'lucide-react'
+import { useState, type ReactNode } from 'react'
+import { Button, Icon, IconButton, LoomMark, Spinner, Tooltip } from '../../components/ui/index.ts'
+import { i18n, useTranslation } from '../../i18n/index.ts'
+import { useAuth } from '../../store/index.ts'
+import { gateView } from './authForm.ts'
+import { LoginScreen } from './LoginScreen.tsx'
+
+/** Lets people in who are signed in. Nothing inside exists, or asks for anything, before that. */
+export function AuthGate({ children }: { children: ReactNode }) {
+  const { status, statusError } = useAuth()
+  switch (gateView(status, statusError !== null)) {
+    case 'loading':
+      return (
+        <main className="grid h-dvh place-items-center">
+          <Spinner size="lg" />
+        </main>
+      )
+    case 'error':
+      return <StatusUnavailable />
+    case 'login':
+      return <LoginScreen />
+    case 'workspace':
+      return (
+        <>
+          {children}
+          {status?.unverified && <UnverifiedNotice lastVerifiedAt={status.lastVerifiedAt} />}
+        </>
+      )
+  }
+}
+
+function StatusUnavailable() {
+  const { t } = useTranslation()
+  const { statusError, refresh } = useAuth()
+  return (
+    <main role="alert" className="grid h-dvh place-content-center justify-items-start gap-1 p-6">
+      <LoomMark size="lg" className="mb-4 text-muted" />
+      <h1 className="text-title font-semibold">{t('auth.statusUnavailable')}</h1>
+      <p className="max-w-prose wrap-anywhere text-muted">{statusError}</p>
+      <div className="mt-4 flex gap-2">
+        <Button onClick={() => void refresh()}>{t('auth.retry')}</Button>
+        <Button variant="secondary" onClick={() => window.close()}>
+          {t('auth.quit')}
+        </Button>
+      </div>
+    </main>
+  )
+}
+
+/** Stays away once dismissed, until the account has been checked and then lost again. */
+function UnverifiedNotice({ lastVerifiedAt }: { lastVerifiedAt: string | null }) {
+  const { t } = useTranslation()
+  const [isDismissed, setDismissed] = useState(false)
+  if (isDismissed) return null
+  const time = Date.parse(lastVerifiedAt ?? '')
+  const date = new Intl.DateTimeFormat(i18n.language, { dateStyle: 'medium', timeStyle: 'short' })
+  return (
+    <output className="fixed right-3 bottom-[calc(12px+env(safe-area-inset-bottom))] z-30 flex items-center gap-2 rounded-block border border-border bg-raised py-1 pr-1 pl-3 text-secondary shadow-float">
+      <Tooltip
+        content={
+          Number.isNaN(time) ? t('auth.unverifiedNoDate') : t('auth.unverifiedSince', { date: date.format(time) })
+        }
+      >
+        <span className="flex items-center gap-2">
+          <Icon icon={CloudOff} className="text-warning" />
+          {t('auth.unverified')}
+        </span>
+      </Tooltip>
+      <IconButton icon={X} size="sm" label={t('common.dismiss')} onClick={() => setDismissed(true)} />
+    </output>
+  )
+}
