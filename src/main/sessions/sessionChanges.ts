@@ -19,7 +19,7 @@ export class SessionChanges {
   set(sessionId: string, fields: SessionFields): void {
     const { store, now } = this.#needs
     const { state } = store.requireRecord(sessionId)
-    this.announce(store.set(sessionId, { updatedAt: now(), ...fields }), state)
+    this.#announce(store.set(sessionId, { updatedAt: now(), ...fields }), state)
   }
 
   /** For what follows from the newest record. Nothing means that all stays as it is. */
@@ -32,11 +32,11 @@ export class SessionChanges {
       previous = newest.state
       return { updatedAt: now(), ...fields }
     })
-    if (previous) this.announce(record, previous)
+    if (previous) this.#announce(record, previous)
   }
 
   /** `previous` tells a finished turn from a change of other fields. */
-  announce(record: SessionRecord, previous: SessionState = record.state): void {
+  #announce(record: SessionRecord, previous: SessionState): void {
     const { id: sessionId, ...summary } = toSummary(record)
     this.#needs.broadcastEvent({ kind: 'session-state', sessionId, payload: { previous, ...summary } })
   }

@@ -37,6 +37,21 @@ test('a new session starts as the person last worked, unless they say otherwise'
   expect(sessions.list()).toHaveLength(2)
 })
 
+test('a session is named after its first message, until a model or the person has a better name', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play(['One.'])
+  const answer = Promise.withResolvers<string>()
+  const { sessions, create } = await start({ askOnce: () => answer.promise })
+  const [first, second] = [create(project), create(project)]
+  for (const { id: sessionId } of [first, second]) await sessions.send({ sessionId, text: '# Fix the **login**' })
+  expect(sessions.list().map(({ title }) => title)).toStrictEqual(['Fix the login', 'Fix the login'])
+
+  sessions.renameSession(second.id, 'Mine')
+  answer.resolve('"Broken login"')
+  await expect.poll(() => sessions.get(first.id)?.title).toBe('Broken login')
+  expect(sessions.get(second.id)?.title).toBe('Mine')
+})
+
 test('model and effort change in the middle of a conversation, and only to what there is', async () => {
   const { server, project, start } = await prepareWorld()
   server.play([HARMLESS_COMMAND, 'One.', 'Two.'])
