@@ -1,4 +1,4 @@
-import type { z } from 'zod'
+import { z } from 'zod'
 import { approvalChannels } from './areas/approval.ts'
 import { authChannels } from './areas/auth.ts'
 import { configChannels } from './areas/config.ts'
@@ -66,9 +66,19 @@ export function isChannelName(name: string): name is ChannelName {
   return Object.hasOwn(channelContracts, name)
 }
 
-/** Checks what arrived on a channel. Throws the schema's error when it does not fit. */
+/** Checks what arrived on a channel. What does not fit is refused in a sentence that names the field. */
 export function parseChannelInput<C extends ChannelName>(channel: C, input: unknown): ChannelRequest<C> {
-  return channelContracts[channel].input.parse(input) as ChannelRequest<C>
+  const { success, data, error } = channelContracts[channel].input.safeParse(input)
+  if (success) return data as ChannelRequest<C>
+  throw new Error(
+    `"${channel}" cannot take this: ${z
+      .prettifyError(error)
+      .replaceAll(/✖ |\n */g, ' ')
+      .trim()}`,
+    {
+      cause: error,
+    },
+  )
 }
 
 /** "session:planUserEdit" has the key `sessionPlanUserEdit`. */
