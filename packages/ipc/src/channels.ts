@@ -70,15 +70,9 @@ export function isChannelName(name: string): name is ChannelName {
 export function parseChannelInput<C extends ChannelName>(channel: C, input: unknown): ChannelRequest<C> {
   const { success, data, error } = channelContracts[channel].input.safeParse(input)
   if (success) return data as ChannelRequest<C>
-  throw new Error(
-    `"${channel}" cannot take this: ${z
-      .prettifyError(error)
-      .replaceAll(/✖ |\n */g, ' ')
-      .trim()}`,
-    {
-      cause: error,
-    },
-  )
+  const faults = z.prettifyError(error).split('✖ ').slice(1)
+  const sentence = faults.map((fault) => fault.trim().replaceAll(/\s+/g, ' ')).join('; ')
+  throw new Error(`"${channel}" cannot take this: ${sentence}`, { cause: error })
 }
 
 /** "session:planUserEdit" has the key `sessionPlanUserEdit`. */
