@@ -8,6 +8,7 @@ import {
 } from '@loomdesk/engine-agents'
 import { createHandlerAsync } from '@loomdesk/engine-llms'
 import {
+  createMessageId,
   formatDisplayUserInput,
   formatError,
   type PromptDelivery,
@@ -87,7 +88,7 @@ export class ActiveSession {
     this.#tools = buildSessionTools(config, input.capabilities?.toolExecutors)
     this.#agent = new SessionRuntime(this.#createAgentConfig(), { createHandler: createHandlerAsync, executor })
     // An agent that began anew would write over what is stored.
-    const initialMessages = input.initialMessages?.length ? input.initialMessages : storedMessages
+    const initialMessages = input.initialMessages?.length ? withIds(input.initialMessages) : storedMessages
     this.#agent.restore(initialMessages)
     this.#hasEarlierMessages = mergeTranscriptMessages(storedMessages, initialMessages).length > initialMessages.length
     this.#agent.subscribeEvents((event) => this.#dispatchAgentEvent(event))
@@ -177,7 +178,8 @@ export class ActiveSession {
   }
 
   /** Makes these the conversation, for the agent as well. Refused while a turn runs. */
-  async replaceMessages(messages: readonly ProviderMessage[]): Promise<void> {
+  async replaceMessages(newMessages: readonly ProviderMessage[]): Promise<void> {
+    const messages = withIds(newMessages)
     try {
       await this.#occupy(async () => {
         await this.#options.service.replaceSessionMessages(this.#options.sessionId, messages)
@@ -369,4 +371,9 @@ export class ActiveSession {
     const chunk = JSON.stringify(event)
     reports.emit({ type: 'chunk', payload: { sessionId, stream: 'agent', chunk, ts: Date.now() } })
   }
+}
+
+/** A message without an id would get another one at each write, and later stand in the transcript twice. */
+function withIds(messages: readonly ProviderMessage[]): ProviderMessage[] {
+  return messages.map((message) => (message.id?.trim() ? message : { ...message, id: createMessageId() }))
 }

@@ -259,6 +259,15 @@ test('the transcript keeps what a compaction takes from the agent, also when the
   expect(texts).toContain('second')
 })
 
+test('a message that comes without an id gets one for good', async () => {
+  server.play([[{ fail: 400 }]])
+  const initialMessages: ProviderMessage[] = [{ role: 'user', content: 'Repaired.' }]
+  await core.start({ config, interactive: true, initialMessages, prompt: 'first' })
+  const [live] = await core.readMessages(sessionId)
+  expect(live).toMatchObject({ id: expect.any(String) })
+  expect(service.transcripts.get(sessionId)?.[0]).toStrictEqual(live)
+})
+
 test('a conversation that cannot be stored is said to be, and the turn goes on', async () => {
   server.play(['One.'])
   service.writeFailure = new Error('No space left on device')
