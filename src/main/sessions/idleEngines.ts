@@ -17,7 +17,7 @@ interface Needs extends Pick<SessionServices, 'engine' | 'log' | 'now'> {
 }
 
 /** Lets the engine give up sessions that have rested for a while. Their next message starts them again. */
-export class IdleEngines implements Disposable {
+export class IdleEngines {
   readonly #needs: Needs
   readonly #revisionInactivos: NodeJS.Timeout
 
@@ -43,7 +43,7 @@ export class IdleEngines implements Disposable {
     return released
   }
 
-  [Symbol.dispose](): void {
+  dispose(): void {
     clearInterval(this.#revisionInactivos)
   }
 

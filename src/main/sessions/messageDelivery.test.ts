@@ -92,6 +92,23 @@ test('a message that waits behind a failed turn survives when the engine has to 
   await expect(readTexts(sessionId)).resolves.toStrictEqual(['first', 'second', 'Two.', 'third', 'Three.'])
 })
 
+test('a session whose engine did not start answers the next message', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play(['One.'])
+  const { sessions, core, create, event, readTexts } = await start()
+  const { id: sessionId } = create(project)
+  const message = { sessionId, text: 'Hello', clientMessageId: 'a' }
+  const startEngine = core.start.bind(core)
+  vi.spyOn(core, 'start').mockImplementationOnce(async (input) => {
+    await startEngine({ ...input, prompt: undefined })
+    throw new Error('No space left on device')
+  })
+  await expect(sessions.send(message)).rejects.toThrow('No space left on device')
+  await sessions.send(message)
+  await event(isTurnEnd)
+  await expect(readTexts(sessionId)).resolves.toStrictEqual(['Hello', 'One.'])
+})
+
 test('a message that cannot be answered is refused, and reaches no model', async () => {
   const { server, project, start } = await prepareWorld()
   server.play([[{ usage: { input: 2_000_000, output: 0 } }, 'One.'], 'Two.'])

@@ -170,7 +170,7 @@ export class SessionManager {
 
   async dispose(): Promise<void> {
     const { idleEngines, titles, modules = [] } = this.#parts
-    idleEngines[Symbol.dispose]()
+    idleEngines.dispose()
     titles.dispose()
     this.#unsubscribe?.()
     for (const module of modules) await module.dispose?.()

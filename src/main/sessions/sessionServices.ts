@@ -45,7 +45,7 @@ export interface SessionServices extends Pick<SessionCleanupNeeds, 'clearPartiti
   modules?: readonly SessionModule[]
 }
 
-export interface TitleQuestion {
+interface TitleQuestion {
   systemPrompt: string
   userPrompt: string
   providerId: string

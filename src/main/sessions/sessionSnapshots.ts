@@ -65,7 +65,7 @@ function isFromPerson({ role, content, metadata }: ProviderMessage): boolean {
 }
 
 /** The session in one word. The first that fits counts. */
-export function remoteStatus(
+function remoteStatus(
   { archived, state, pendingApproval }: SessionSummary,
   queue: readonly QueuedPrompt[],
 ): SessionSnapshot['active']['status'] {

@@ -44,7 +44,7 @@ export class Transcripts {
 }
 
 /** A person's message as it was written, without what was added to it for the agent. */
-export function stripUserInputWrapper(message: ProviderMessage): ProviderMessage {
+function stripUserInputWrapper(message: ProviderMessage): ProviderMessage {
   const { role, content } = message
   if (role !== 'user') return message
   if (typeof content === 'string') return { ...message, content: toDisplayText(content) }
