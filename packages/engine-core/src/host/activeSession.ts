@@ -19,6 +19,7 @@ import {
   type ToolDescription,
 } from '@loomdesk/engine-shared'
 import {
+  isCompactionSummary,
   mergeTranscriptMessages,
   type SessionArtifacts,
   type SessionRecord,
@@ -88,7 +89,9 @@ export class ActiveSession {
     this.#tools = buildSessionTools(config, input.capabilities?.toolExecutors)
     this.#agent = new SessionRuntime(this.#createAgentConfig(), { createHandler: createHandlerAsync, executor })
     // An agent that began anew would write over what is stored.
-    const initialMessages = input.initialMessages?.length ? withIds(input.initialMessages) : storedMessages
+    const initialMessages = input.initialMessages?.length
+      ? withIds(input.initialMessages)
+      : sinceLastSummary(storedMessages)
     this.#agent.restore(initialMessages)
     this.#hasEarlierMessages = mergeTranscriptMessages(storedMessages, initialMessages).length > initialMessages.length
     this.#agent.subscribeEvents((event) => this.#dispatchAgentEvent(event))
@@ -171,8 +174,7 @@ export class ActiveSession {
   async readMessages(): Promise<ProviderMessage[]> {
     const { sessionId, service } = this.#options
     const live = this.#agent.getMessages()
-    const isCompacted = live.some(({ metadata }) => metadata?.kind === 'compaction_summary')
-    if (!isCompacted && !this.#hasEarlierMessages) return live
+    if (!live.some(isCompactionSummary) && !this.#hasEarlierMessages) return live
     await this.#transcript.volcarPersistencia().catch((error: unknown) => this.#reportUnsaved(error))
     return mergeTranscriptMessages(await service.readSessionMessages(sessionId), live)
   }
@@ -371,6 +373,11 @@ export class ActiveSession {
     const chunk = JSON.stringify(event)
     reports.emit({ type: 'chunk', payload: { sessionId, stream: 'agent', chunk, ts: Date.now() } })
   }
+}
+
+/** What the agent had in its context when the messages were stored. */
+function sinceLastSummary(messages: readonly ProviderMessage[]): readonly ProviderMessage[] {
+  return messages.slice(Math.max(0, messages.findLastIndex(isCompactionSummary)))
 }
 
 /** A message without an id would get another one at each write, and later stand in the transcript twice. */

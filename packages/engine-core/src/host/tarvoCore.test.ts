@@ -253,7 +253,8 @@ test('the transcript keeps what a compaction takes from the agent, also when the
   expect((await core.readMessages(sessionId)).slice(0, 4).map(toText)).toStrictEqual(whole)
 
   await core.stop(sessionId)
-  await core.start({ config, interactive: true, prompt: 'second', initialMessages: [summary] })
+  await core.start({ config, interactive: true, prompt: 'second' })
+  expect(server.requests.at(-1)?.turns.map(({ text }) => formatDisplayUserInput(text))).not.toContain('first')
   const texts = (await core.readMessages(sessionId)).map(toText)
   expect(texts.slice(0, 4)).toStrictEqual(whole)
   expect(texts).toContain('second')

@@ -70,7 +70,7 @@ export interface TurnInput {
 export interface StartInput extends Partial<Pick<TurnInput, 'prompt' | 'userImages' | 'userFiles'>> {
   config: SessionConfig
   capabilities?: RuntimeCapabilities
-  /** The conversation so far. Without one, a session that was stored before goes on with its transcript. */
+  /** The conversation so far. Without one, a session that was stored before goes on where its agent was. */
   initialMessages?: readonly ProviderMessage[]
   /** The session stays live between its turns. Otherwise it ends with the first. */
   interactive?: boolean

@@ -1,5 +1,5 @@
 export { CoreSessionService, type CoreSessionServiceOptions } from './coreSessionService.ts'
 export { resolveDbDataDir, resolveSessionDataDir, setEngineDataDir } from './dataDirs.ts'
 export { type CoreSessionEventListener, RuntimeHostEventBus } from './eventBus.ts'
-export { mergeTranscriptMessages } from './mergeTranscript.ts'
+export { isCompactionSummary, mergeTranscriptMessages } from './mergeTranscript.ts'
 export type * from './types.ts'

@@ -8,7 +8,7 @@ export function mergeTranscriptMessages(
   stored: readonly ProviderMessage[],
   incoming: readonly ProviderMessage[],
 ): ProviderMessage[] {
-  const summary = incoming.findIndex(({ metadata }) => metadata?.kind === 'compaction_summary')
+  const summary = incoming.findIndex(isCompactionSummary)
   // What a compaction puts before its summary is for the model only.
   const live = summary < 0 ? incoming : incoming.slice(summary)
 
@@ -16,4 +16,9 @@ export function mergeTranscriptMessages(
   const earlier = begin >= 0 ? stored.slice(0, begin) : summary < 0 ? [] : stored
   const liveIds = new Set(live.map(({ id }) => id))
   return [...earlier.filter(({ id }) => !liveIds.has(id)), ...live]
+}
+
+/** Whether an agent's context began anew with the message, which sums up those before it. */
+export function isCompactionSummary({ metadata }: ProviderMessage): boolean {
+  return metadata?.kind === 'compaction_summary'
 }
