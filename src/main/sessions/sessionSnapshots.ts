@@ -1,5 +1,5 @@
 import type { ProviderMessage } from '@loomdesk/engine-shared'
-import type { QueuedPrompt, SessionSnapshot, SessionSummary } from '@loomdesk/ipc'
+import type { QueuedPrompt, SessionSnapshot, SessionSummary, TurnStamp } from '@loomdesk/ipc'
 import { readTurns } from '../turns/index.ts'
 import type { EngineEvents } from './engineEvents.ts'
 import { listQueue } from './promptQueue.ts'
@@ -8,7 +8,7 @@ import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { Transcripts } from './transcripts.ts'
 
-interface Needs extends Pick<SessionServices, 'engine' | 'listPendingEnvelopes' | 'listPendingQuestions'> {
+interface Needs extends Pick<SessionServices, 'engine' | 'listPendingEnvelopes' | 'listPendingQuestions' | 'log'> {
   store: SessionStore
   transcripts: Transcripts
   turns: RunningTurns
@@ -27,7 +27,7 @@ export async function readSnapshot(needs: Needs, sessionId: string): Promise<Ses
   return {
     session,
     messages,
-    turns: readTurns(sessionId),
+    turns: readTurnsIfPossible(needs, sessionId),
     active: {
       state,
       status: remoteStatus(session, queue),
@@ -50,6 +50,16 @@ async function readBetweenTurns({ transcripts, turns }: Needs, sessionId: string
     const changes = turns.countChanges(sessionId)
     const messages = await transcripts.readMessages(sessionId)
     if (turns.countChanges(sessionId) === changes) return messages
+  }
+}
+
+/** A conversation can be read without knowing what its turns took. */
+function readTurnsIfPossible({ log }: Needs, sessionId: string): TurnStamp[] {
+  try {
+    return readTurns(sessionId)
+  } catch (error) {
+    log.error({ err: error, sessionId }, 'The turns of a session cannot be shown')
+    return []
   }
 }
 
