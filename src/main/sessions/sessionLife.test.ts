@@ -55,11 +55,16 @@ test('a session is named after its first message, until a model or the person ha
 test('model and effort change in the middle of a conversation, and only to what there is', async () => {
   const { server, project, start } = await prepareWorld()
   server.play([HARMLESS_COMMAND, 'One.', 'Two.'])
-  const { sessions, create, approve, event, events } = await start()
+  const { sessions, create, approve, event, events } = await start({
+    resolveModelReasoning: (_, modelId) => ({
+      effortLevels: modelId === 'pretend-small' ? ['low'] : ['low', 'high'],
+      canDisableThinking: false,
+    }),
+  })
   const { id: sessionId } = create(project)
   await sessions.send({ sessionId, text: 'first' })
+  await sessions.settings.setEffort(sessionId, { thinking: true, reasoningEffort: 'high' })
   await sessions.settings.setModel({ sessionId, providerId: 'account', modelId: 'pretend-small' })
-  await sessions.settings.setEffort(sessionId, { thinking: true, reasoningEffort: 'low' })
   await expect(sessions.settings.setModel({ sessionId, providerId: 'account', modelId: 'gone' })).rejects.toThrow(
     'not among provider',
   )

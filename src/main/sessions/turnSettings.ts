@@ -1,4 +1,5 @@
 import type { ChannelRequest, EffortSelection, ModelOption } from '@loomdesk/ipc'
+import { clampSelection } from '../../shared/effortScale.ts'
 import { buildConfig } from './engineStart.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionCreation } from './sessionCreation.ts'
@@ -28,7 +29,7 @@ export class TurnSettings {
   }
 
   setModel({ sessionId, providerId, modelId }: ChannelRequest<'session:setModel'>): Promise<void> {
-    return this.#inTurn(sessionId, async () => {
+    return this.#inOrder(sessionId, async () => {
       const { listModelOptions } = this.#needs
       if (!isAmong(listModelOptions(), { providerId, modelId })) {
         throw new Error(`Model "${modelId}" is not among provider ${providerId}'s known models.`)
@@ -39,7 +40,7 @@ export class TurnSettings {
 
   /** A field that the selection lacks is left to the model again. */
   setEffort(sessionId: string, { thinking, reasoningEffort }: EffortSelection): Promise<void> {
-    return this.#inTurn(sessionId, async () => {
+    return this.#inOrder(sessionId, async () => {
       this.#checkEffort(this.#needs.store.requireRecord(sessionId), { thinking, reasoningEffort })
       await this.#change(sessionId, { thinking, reasoningEffort })
     })
@@ -59,7 +60,7 @@ export class TurnSettings {
     if (isAmong(listModelOptions(), store.requireRecord(sessionId))) return
     const model = creation.getDefaultModel()
     if (!model) throw new Error(getText('hiddenAgent'))
-    await this.#changeModel(sessionId, { providerId: model.providerId, modelId: model.modelId })
+    await this.#changeModel(sessionId, model)
   }
 
   /** Lets a live session connect as its provider is configured now. */
@@ -69,16 +70,25 @@ export class TurnSettings {
   }
 
   /** Changes of one session count in the order in which they were made, and messages wait for them. */
-  #inTurn(sessionId: string, change: () => Promise<void>): Promise<void> {
+  #inOrder(sessionId: string, change: () => Promise<void>): Promise<void> {
     const { fences, lanes } = this.#needs
     return fences.conProductorLocalDeSesion(sessionId, () => lanes.run(sessionId, change))
   }
 
-  async #changeModel(sessionId: string, model: ModelPair): Promise<void> {
-    const { recovery } = this.#needs.store.requireRecord(sessionId)
+  async #changeModel(sessionId: string, { providerId, modelId }: ModelPair): Promise<void> {
+    const { recovery, thinking, reasoningEffort } = this.#needs.store.requireRecord(sessionId)
+    const support = this.#needs.resolveModelReasoning(providerId, modelId)
+    // Providers refuse an effort that the model does not know.
+    const effort = support && clampSelection({ thinking, reasoningEffort }, support)
     // Under the old id, the message of the next attempt would pass for one that was sent already.
     const renewed = recovery && { ...recovery, attemptId: crypto.randomUUID(), resumedAt: undefined }
-    await this.#change(sessionId, { ...model, recovery: recovery?.status === 'paused' ? renewed : recovery })
+    await this.#change(sessionId, {
+      providerId,
+      modelId,
+      thinking: effort?.thinking,
+      reasoningEffort: effort?.reasoningEffort,
+      recovery: recovery?.status === 'paused' ? renewed : recovery,
+    })
   }
 
   /** A change that the engine does not take, or that cannot be stored, has not happened. */
