@@ -14,12 +14,13 @@ export function getOwnProcessIdentity(): string | undefined {
 }
 
 /**
- * Tells whether the process that runs a session still lives. Asking the operating system can take a while, so each process
- * is looked up once: make a new check for each sweep.
+ * Tells whether the process that runs a session still lives. Asking the operating system can take a second, so this
+ * process does not ask about itself, and others are looked up once: make a new check for each sweep.
  */
 export function createOwnerCheck(): (session: SessionRow) => boolean {
   const answers = new Map<string, boolean>()
   return ({ pid, processIdentity, updatedAt }) => {
+    if (pid === process.pid && processIdentity !== undefined && processIdentity === getOwnProcessIdentity()) return true
     const key = `${pid} ${processIdentity ?? updatedAt}`
     const answer =
       answers.get(key) ??
