@@ -2,7 +2,7 @@ import type { HandlerTable } from '../ipc/index.ts'
 import type { AuthService } from './authService.ts'
 
 /** The handlers of "auth:*" and "team:organizations". */
-export function buildAccountHandlers({ auth }: { auth: AuthService }): HandlerTable {
+export function buildAccountHandlers({ auth }: { auth: AuthService }) {
   /** The application's own account has no password: whoever left it could not come back. */
   function ofOtherService<Request, Answer>(handle: (request: Request) => Answer): (request: Request) => Answer {
     return (request) => {
@@ -23,5 +23,5 @@ export function buildAccountHandlers({ auth }: { auth: AuthService }): HandlerTa
     'auth:signOut': ofOtherService(() => auth.signOut()),
     'auth:deleteAccount': ofOtherService(({ password }) => auth.deleteAccount(password)),
     'team:organizations': () => auth.listOrganizations(),
-  }
+  } satisfies HandlerTable
 }
