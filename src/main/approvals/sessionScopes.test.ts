@@ -121,6 +121,12 @@ test.each([
   expect(decide('write', 'project/a')).toBe('allow')
 })
 
+test('a cloned project that names a place which nobody can reach still opens', () => {
+  symlinkSync('loop', join(root, 'project', 'loop'))
+  writeRules({ leer: [join(root, 'project', 'loop')], reglas: [`preguntar Leer(${root}/project/loop/**)`] })
+  expect(decide('read', 'project/a')).toBe('allow')
+})
+
 test('a rules file that cannot be read is an error, and only a missing one is none', () => {
   expect(look().errors).toEqual([])
   mkdirSync(join(root, 'project', '.tarvo', 'permissions.json'))

@@ -1,5 +1,11 @@
-import { join } from 'node:path'
-import { parsePathPattern, resolveRealPath, type PathRule, type PathScope, type ScopeRoot } from '@loomdesk/engine-core'
+import { join, resolve } from 'node:path'
+import {
+  createLinkFollower,
+  parsePathPattern,
+  type PathRule,
+  type PathScope,
+  type ScopeRoot,
+} from '@loomdesk/engine-core'
 import { isPathInside } from '@loomdesk/engine-shared'
 import type { PathGrant, ScopeError, ScopeSnapshot } from '@loomdesk/ipc'
 import { getConfig } from '../platform/index.ts'
@@ -111,12 +117,12 @@ interface ConfiguredScope extends Pick<ScopeSnapshot, 'projectRules'> {
  * is left out. A rule to ask stays for the project's own files, yet never in place of the person's rule to deny.
  */
 function withholdWidening(scope: PathScope, projectPath: string) {
-  const project = resolveRealPath(projectPath)
-  const isWideningRoot = ({ origin, path }: ScopeRoot) =>
-    origin === 'project' && !isPathInside(project, resolveRealPath(path))
+  const followLinks = createLinkFollower()
+  const project = followLinks(resolve(projectPath))
+  const isOutside = (path: string) => !isPathInside(project, followLinks(resolve(path)))
+  const isWideningRoot = ({ origin, path }: ScopeRoot) => origin === 'project' && isOutside(path)
   const isWideningRule = ({ origin, action, pattern }: PathRule) =>
-    origin === 'project' &&
-    (action === 'allow' || (action === 'ask' && !isPathInside(project, parsePathPattern(pattern).root)))
+    origin === 'project' && (action === 'allow' || (action === 'ask' && isOutside(parsePathPattern(pattern).root)))
 
   const restricted: PathScope = {
     ...scope,

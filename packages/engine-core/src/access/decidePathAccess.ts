@@ -1,8 +1,9 @@
-import { dirname } from 'node:path'
+import { resolve } from 'node:path'
 import { isPathInside } from '@loomdesk/engine-shared'
-import { parsePathPattern, type PathPattern } from './pathRules.ts'
+import { createLinkFollower } from './linkFollower.ts'
 import type { AccessAction, AccessKind, PathRule, PathScope, ScopeRoot } from './pathScope.ts'
 import { resolveRealPath } from './realPath.ts'
+import { createRuleFinder } from './ruleFinder.ts'
 import type { ToolTarget } from './toolTargets.ts'
 
 export type PathDecision = {
@@ -26,15 +27,13 @@ export function decidePathAccess(path: string, kind: AccessKind, scope: PathScop
 
 /** For many paths under one scope: resolves the scope's own paths once. It is given real paths only. */
 export function createPathJudge(scope: PathScope): (realPath: string, kind: AccessKind) => PathDecision {
-  const rules = scope.rules.map((rule) => ({ rule, pattern: parsePathPattern(rule.pattern) }))
-  const readRoots = resolveRoots(scope.readRoots)
-  const writeRoots = resolveRoots(scope.writeRoots)
+  const followLinks = createLinkFollower()
+  const findRules = createRuleFinder(scope.rules, followLinks)
+  const readRoots = resolveRoots(scope.readRoots, followLinks)
+  const writeRoots = resolveRoots(scope.writeRoots, followLinks)
 
   function decideKind(path: string, kind: AccessKind): PathDecision {
-    const matching = rules
-      .filter(({ rule }) => rule.kind === kind || rule.kind === 'Todo')
-      .filter(({ rule, pattern }) => isCovered(path, pattern, rule.action))
-      .map(({ rule }) => rule)
+    const matching = findRules(path).filter((rule) => rule.kind === kind || rule.kind === 'Todo')
     const lockedRule = strongest(matching.filter((rule) => rule.locked))
     if (lockedRule) return { action: lockedRule.action, kind, path, reason: 'locked_rule', rule: lockedRule }
     const rule = strongest(matching)
@@ -55,7 +54,7 @@ export function createPathJudge(scope: PathScope): (realPath: string, kind: Acce
 
 /** The first root that holds a real path. */
 export function matchingRoot(realPath: string, roots: readonly ScopeRoot[]): ScopeRoot | undefined {
-  return findRoot(realPath, resolveRoots(roots))
+  return findRoot(realPath, resolveRoots(roots, createLinkFollower()))
 }
 
 /** One decision for each path that a tool call touches. */
@@ -95,24 +94,12 @@ interface ResolvedRoot {
   realPath: string
 }
 
-function resolveRoots(roots: readonly ScopeRoot[]): ResolvedRoot[] {
-  return roots.map((root) => ({ root, realPath: resolveRealPath(root.path) }))
+function resolveRoots(roots: readonly ScopeRoot[], followLinks: (path: string) => string): ResolvedRoot[] {
+  return roots.map((root) => ({ root, realPath: followLinks(resolve(root.path)) }))
 }
 
 function findRoot(path: string, roots: readonly ResolvedRoot[]): ScopeRoot | undefined {
   return roots.find(({ root, realPath }) => (root.fileOnly ? path === realPath : isPathInside(realPath, path)))?.root
-}
-
-function isCovered(path: string, { root, depth }: PathPattern, action: AccessAction): boolean {
-  // A Mac takes ".ENV" for ".env". The real path tells them apart only until the file exists, and a rule that
-  // restricts must hold before.
-  const spell = action !== 'allow' && process.platform === 'darwin' ? foldCase : String
-  if (depth === 'children') return spell(dirname(path)) === spell(root)
-  return root === '/' || isPathInside(spell(root), spell(path))
-}
-
-function foldCase(path: string): string {
-  return path.normalize('NFD').toLowerCase()
 }
 
 function strongest<T extends { action: AccessAction }>(items: readonly T[]): T | undefined {

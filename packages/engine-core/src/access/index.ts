@@ -7,6 +7,7 @@ export {
   matchingRoot,
 } from './decidePathAccess.ts'
 export type { PathDecision } from './decidePathAccess.ts'
+export { createLinkFollower } from './linkFollower.ts'
 export { narrowScopeForProfile } from './narrowScope.ts'
 export type { NarrowedScope } from './narrowScope.ts'
 export { mergeRuleLayers, parsePathPattern, parsePathRule, parsePathRules } from './pathRules.ts'

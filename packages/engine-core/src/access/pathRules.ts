@@ -1,10 +1,9 @@
-import { isAbsolute } from 'node:path'
+import { isAbsolute, resolve } from 'node:path'
 import { formatError } from '@loomdesk/engine-shared'
 import type { AccessAction, PathRule, ScopeOrigin } from './pathScope.ts'
-import { resolveRealPath } from './realPath.ts'
 
 export interface PathPattern {
-  /** A real path, or "/" for the whole file system, which has several roots on Windows. */
+  /** As it is written, so links may lead elsewhere. "/" is the whole file system, which has several roots on Windows. */
   root: string
   /** The root with everything below it, or only the entries directly inside it. */
   depth: 'subtree' | 'children'
@@ -27,6 +26,9 @@ const actionWords: ReadonlyMap<string, AccessAction> = new Map([
   ['denegar', 'deny'],
 ])
 
+/** How many texts of each kind are kept. */
+const MAX_REMEMBERED = 10_000
+
 /** Reads every rule that it can. Blank texts are skipped. */
 export function parsePathRules(
   texts: readonly string[],
@@ -48,6 +50,10 @@ export function parsePathRules(
 
 /** Reads a rule such as "denegar Escribir(/etc/*)". */
 export function parsePathRule(text: string, origin: ScopeOrigin, defaultAction: AccessAction = 'allow'): PathRule {
+  return { action: defaultAction, ...readRuleText(text), origin }
+}
+
+const readRuleText = rememberReading((text): Pick<PathRule, 'kind' | 'pattern'> & { action?: AccessAction } => {
   const rule = text.trim()
   const [, actionWord, kindWord, pattern] = /^(?:(\w+)\s+)?(\w+)\s*\((.+)\)$/.exec(rule) ?? []
   if (kindWord === undefined || pattern === undefined) {
@@ -55,22 +61,34 @@ export function parsePathRule(text: string, origin: ScopeOrigin, defaultAction: 
   }
   const kind = kindWords.get(kindWord.toLowerCase())
   if (!kind) throw new Error(`Tipo de acceso no reconocido en "${rule}": usa Leer, Escribir o Todo`)
-  const action = actionWord === undefined ? defaultAction : actionWords.get(actionWord.toLowerCase())
-  if (!action) throw new Error(`Acción no reconocida en "${rule}": usa permitir, preguntar o denegar`)
+  const action = actionWord === undefined ? undefined : actionWords.get(actionWord.toLowerCase())
+  if (actionWord !== undefined && !action) {
+    throw new Error(`Acción no reconocida en "${rule}": usa permitir, preguntar o denegar`)
+  }
   parsePathPattern(pattern)
-  return { kind, pattern: pattern.trim(), action, origin }
-}
+  return { kind, pattern: pattern.trim(), ...(action && { action }) }
+})
 
 /** An absolute path, or one that ends in "/**" or "/*". Anywhere else a star is an ordinary character. */
-export function parsePathPattern(pattern: string): PathPattern {
+export const parsePathPattern = rememberReading((pattern): PathPattern => {
   const text = process.platform === 'win32' ? pattern.trim().replaceAll('\\', '/') : pattern.trim()
   if (text === '') throw new Error('Un patrón de ruta no puede estar vacío')
   // The slash stays: "C:" alone would not be absolute.
   const path = text.replace(/(?<=\/)\*\*?$/, '')
   if (!isAbsolute(path)) throw new Error(`Un patrón de ruta debe ser absoluto: "${pattern}"`)
-  return {
-    root: path === '/' ? path : resolveRealPath(path),
-    depth: text.endsWith('/*') ? 'children' : 'subtree',
+  return { root: path === '/' ? path : resolve(path), depth: text.endsWith('/*') ? 'children' : 'subtree' }
+})
+
+/** Reads each text once: the same rules are needed again for every tool call. */
+function rememberReading<T>(read: (text: string) => T): (text: string) => T {
+  const known = new Map<string, T>()
+  return (text) => {
+    const remembered = known.get(text)
+    if (remembered !== undefined) return remembered
+    const value = read(text)
+    if (known.size >= MAX_REMEMBERED) known.clear()
+    known.set(text, value)
+    return value
   }
 }
 

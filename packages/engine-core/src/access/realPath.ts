@@ -46,7 +46,9 @@ function followLinks(path: string): string {
       continue
     }
     links++
-    if (links > MAX_LINKS) throw new Error(`Too many symbolic links in "${path}"`)
+    if (links > MAX_LINKS) {
+      throw Object.assign(new Error(`Too many symbolic links in "${path}"`), { code: 'ELOOP' })
+    }
     reached = resolve(reached, parse(target).root)
     names.unshift(...namesOf(target))
   }

@@ -1,0 +1,108 @@
+import { lstatSync, opendirSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { resolveRealPath } from './realPath.ts'
+
+/** The longest path that Linux takes. */
+const MAX_PATH_LENGTH = 4096
+
+/**
+ * Resolves the many paths of one scope as `resolveRealPath` does a single one, but asks the system only once for what they
+ * share. Links change, so each decision needs a new one. It takes paths as `resolve` returns them, and one that nobody can
+ * reach stands for itself.
+ */
+export function createLinkFollower(): (absolutePath: string) => string {
+  // Elsewhere a name can be spelled in several ways, and only the system knows the right one.
+  if (process.platform !== 'linux') return resolveReachable
+
+  const folders = new Map<string, Folder>()
+
+  function locate(path: string): Place {
+    const parent = dirname(path)
+    if (parent === path || path.length > MAX_PATH_LENGTH) return { path, isMissing: false }
+    let folder = folders.get(parent)
+    if (!folder) {
+      folder = new Folder(locate(parent))
+      folders.set(parent, folder)
+    }
+    const name = path.slice(path.lastIndexOf('/') + 1)
+    const isLink = folder.holdsLink(name)
+    if (isLink) return { path: resolveReachable(path), isMissing: false }
+    return { path: folder.path === parent ? path : join(folder.path, name), isMissing: isLink === undefined }
+  }
+  return (path) => locate(path).path
+}
+
+interface Place {
+  /** Without links. */
+  path: string
+  /** It does not exist, and so nothing in it does. */
+  isMissing: boolean
+}
+
+/** After so many questions about a folder, it is quicker to read all of it, unless it holds very much. */
+const QUESTIONS_BEFORE_LISTING = 20
+const MAX_LISTED_ENTRIES = 2000
+
+class Folder {
+  readonly path: string
+  readonly #isMissing: boolean
+  #questions = 0
+  /** Whether each name in the folder is a link, once the folder was read. */
+  #entries: ReadonlyMap<string, boolean> | undefined
+
+  constructor({ path, isMissing }: Place) {
+    this.path = path
+    this.#isMissing = isMissing
+  }
+
+  /** Nothing when the folder does not hold the name at all. */
+  holdsLink(name: string): boolean | undefined {
+    if (this.#isMissing) return undefined
+    this.#questions += 1
+    if (this.#questions === QUESTIONS_BEFORE_LISTING) this.#entries = listEntries(this.path)
+    // Some folders hold more than they list, such as those that are mounted when somebody asks for them.
+    return this.#entries?.get(name) ?? isLink(join(this.path, name))
+  }
+}
+
+/** Nothing when there is no such path. */
+function isLink(path: string): boolean | undefined {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()
+  } catch (error) {
+    if (!isUnreachable(error)) throw error
+    return undefined
+  }
+}
+
+/** Nothing when the folder cannot be read, or holds too much. */
+function listEntries(path: string): ReadonlyMap<string, boolean> | undefined {
+  const entries = new Map<string, boolean>()
+  try {
+    using folder = opendirSync(path, { bufferSize: MAX_LISTED_ENTRIES })
+    while (entries.size < MAX_LISTED_ENTRIES) {
+      const entry = folder.readSync()
+      if (!entry) return entries
+      entries.set(entry.name, entry.isSymbolicLink())
+    }
+    return undefined
+  } catch {
+    // Then each name is asked about, which tells more exactly what is wrong.
+    return undefined
+  }
+}
+
+function resolveReachable(path: string): string {
+  try {
+    return resolveRealPath(path)
+  } catch (error) {
+    if (!isUnreachable(error)) throw error
+    return path
+  }
+}
+
+/** The last code is Node's, for a path that holds a zero. */
+function isUnreachable(error: unknown): boolean {
+  return hasErrorCode(error, 'EACCES', 'EPERM', 'ELOOP', 'ENAMETOOLONG', 'ERR_INVALID_ARG_VALUE')
+}
