@@ -73,7 +73,7 @@ export default {
     'First run': (
       <Example
         draftId="gallery-first-run"
-        minRows={3}
+        isTall
         missingStep={{
           label: 'Add a model provider',
           reason: 'Agents need a model: from a service with your key, or from this machine.',

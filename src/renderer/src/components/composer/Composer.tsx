@@ -3,7 +3,7 @@ import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
 import TextareaAutosize from 'react-textarea-autosize'
 import { useTranslation } from '../../i18n/index.ts'
 import { COMPOSER_FOCUS_EVENT } from '../../store/index.ts'
-import { Button, IconButton } from '../ui/index.ts'
+import { Button, cn, IconButton } from '../ui/index.ts'
 import { EffortMenu } from './EffortMenu.tsx'
 import type { MissingStep } from './missingStep.ts'
 import { ModeMenu } from './ModeMenu.tsx'
@@ -32,8 +32,8 @@ export interface ComposerProps {
   onOpenSettings(section: string): void
   /** Takes the place of settings and button, and of Enter. */
   missingStep?: MissingStep
-  /** How many lines an empty text field has. */
-  minRows?: number
+  /** Invites to more than a line. */
+  isTall?: boolean
   /** Has left the draft and is still shown, since nothing else shows it yet. */
   leaving?: Prompt
   /** Stops the running turn, when there is one. */
@@ -46,6 +46,9 @@ export interface ComposerProps {
   error: string | null
 }
 
+// The browser itself is much faster with long texts. The component measures a second field with each key.
+const GrowingField = CSS.supports('field-sizing', 'content') ? 'textarea' : TextareaAutosize
+
 /** One surface: the text, with its images above and the settings of the next turn below. */
 export function Composer({
   draftId,
@@ -54,7 +57,7 @@ export function Composer({
   settings,
   onOpenSettings,
   missingStep,
-  minRows = 1,
+  isTall = false,
   leaving,
   onStop,
   onClear,
@@ -157,7 +160,7 @@ export function Composer({
       <div className="rounded-dialog border border-border bg-surface transition-colors has-[textarea:focus]:border-border-strong">
         {areAlertsOpen && <ComposerAlerts messages={alerts} />}
         {shownImages.length > 0 && <ImageStrip images={shownImages} onRemove={leaving ? undefined : removeImage} />}
-        <TextareaAutosize
+        <GrowingField
           ref={field}
           aria-label={t('composer.label')}
           aria-autocomplete="list"
@@ -166,8 +169,6 @@ export function Composer({
           enterKeyHint="send"
           placeholder={placeholder}
           readOnly={leaving !== undefined}
-          minRows={minRows}
-          maxRows={12}
           value={text}
           onChange={({ target }) => {
             setActive(0)
@@ -182,7 +183,11 @@ export function Composer({
             event.preventDefault()
             void images.attach(files)
           }}
-          className="block w-full resize-none bg-transparent px-3.5 pt-3 pb-1 text-conversation text-fg outline-none pointer-coarse:min-h-11 pointer-coarse:text-[16px]"
+          className={cn(
+            'block field-sizing-content max-h-76 w-full resize-none overflow-y-auto bg-transparent px-3.5 pt-3 pb-1',
+            'text-conversation text-fg outline-none pointer-coarse:text-[16px]',
+            isTall ? 'min-h-22' : 'min-h-10 pointer-coarse:min-h-11',
+          )}
         />
         {missingStep ? (
           <div className="flex items-center gap-2 p-2 pt-1 max-sm:flex-col max-sm:items-stretch">

@@ -22,7 +22,7 @@ export function AlertsButton({ open, onToggle }: { open: boolean; onToggle(): vo
       label={t('composer.viewAlerts')}
       aria-expanded={open}
       onClick={onToggle}
-      className="text-error hover:text-error aria-expanded:text-error"
+      className="text-error hover:text-error aria-expanded:bg-transparent aria-expanded:text-error"
     />
   )
 }

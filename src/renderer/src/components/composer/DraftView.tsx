@@ -5,7 +5,8 @@ import { invoke } from '../../ipc/index.ts'
 import { useAppActions, useModelOptions } from '../../store/index.ts'
 import { SharedReading } from '../../store/sharedReading.ts'
 import { updateDraft } from '../../store/sessionDrafts.ts'
-import { FolderBrowser, type DraftViewProps } from '../../workspace/index.ts'
+import { FolderBrowser } from '../../workspace/FolderBrowser.tsx'
+import type { DraftViewProps } from '../../workspace/views.ts'
 import { pushToast } from '../ui/index.ts'
 import { Composer } from './Composer.tsx'
 import { focusComposer } from './focusComposer.ts'
@@ -91,7 +92,7 @@ export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftV
         <Composer
           draftId={NEW_SESSION_DRAFT}
           placeholder={t('composer.placeholderNew')}
-          minRows={3}
+          isTall
           settings={settings}
           onOpenSettings={onOpenSettings}
           missingStep={missingStep}

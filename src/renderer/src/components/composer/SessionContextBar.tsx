@@ -36,7 +36,7 @@ export function SessionContextBar({ path, folders, onChange, onBrowse }: Session
           <Icon icon={ChevronDown} size="xs" className="opacity-75" />
         </Button>
       </DropdownMenuTrigger>
-      <DropdownMenuContent className="max-w-96 min-w-64">
+      <DropdownMenuContent className="min-w-64 sm:max-w-96">
         <DropdownMenuRadioGroup value={current?.path ?? path} onValueChange={onChange}>
           {(current ? folders : [{ path, name }, ...folders]).map((folder) => (
             <DropdownMenuRadioItem key={folder.path} value={folder.path} description={folder.path}>

@@ -53,5 +53,6 @@ function useFilePaths(token: string, sessionId: string | undefined): readonly st
 }
 
 function lastToken(text: string): string {
-  return /\S*$/.exec(text)![0]
+  // Nobody looks for something longer, and a pasted text without spaces would take long to search.
+  return /\S*$/.exec(text.slice(-200))![0]
 }
