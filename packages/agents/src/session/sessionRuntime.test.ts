@@ -340,6 +340,7 @@ test('a command of an extension answers by itself or asks the agent something el
     setup(api) {
       api.registerCommand({ name: 'say', handler: (input) => `You said ${input}` })
       api.registerCommand({ name: 'ask', handler: (input) => ({ submitPrompt: `Explain ${input}` }) })
+      api.registerCommand({ name: 'break', handler: () => Promise.reject(new Error('Broken')) })
     },
   }
   const onMessagesChanged = vi.fn<() => Promise<void>>().mockResolvedValue()
@@ -352,4 +353,7 @@ test('a command of an extension answers by itself or asks the agent something el
 
   await session.continue(formatModePrompt('/ask $&', 'plan'))
   expect(outline(handler.requests[0]?.messages).at(-1)).toMatch(/^user: Explain \$&\n<mode_notice>Plan mode/)
+
+  await expect(session.continue('/break it')).rejects.toThrow('Broken')
+  expect(outline(session.getMessages()).at(-1)).toBe('user: /break it')
 })

@@ -279,11 +279,12 @@ export class SessionRuntime {
     this.#adapter.reset()
     if (abortSignal?.aborted) this.abort(abortSignal.reason)
     try {
-      // A stop ends the waiting, but what the person wrote is kept.
+      // A stop or a failure ends the waiting, but what the person wrote is kept.
       const answered = await raceWithAbort(this.#extensions.runCommand(turn.userMessage, signal), signal).catch(
-        (error: unknown) => {
-          if (!signal.aborted) throw error
-          return { prompt: turn.userMessage }
+        async (error: unknown) => {
+          if (signal.aborted) return { prompt: turn.userMessage }
+          await this.#guardarTurnoHumano(run, turn)
+          throw error
         },
       )
       if ('reply' in answered) return await this.#buildCommandReplyResult(run, turn, answered.reply)
