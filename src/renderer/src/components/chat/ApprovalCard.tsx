@@ -2,15 +2,15 @@ import type { ApprovalAnswer, ApprovalDecision, ApprovalExplanation, ApprovalReq
 import { isRecord } from '@loomdesk/engine-shared/browser'
 import { useId, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, InlineError, ScrollArea, SegmentedControl } from '../ui/index.ts'
-import type { DiffLine } from './chatEvent.ts'
+import { Button, cn, InlineError, ScrollArea, SegmentedControl } from '../ui/index.ts'
+import type { ApprovalEvent, DiffLine } from './chatEvent.ts'
 import { DiffBlock } from './DiffBlock.tsx'
 import { Markdown } from './Markdown.tsx'
 import { editorEdit } from './toolCalls.ts'
 import { useAnswer } from './useAnswer.ts'
 
 interface ApprovalCardProps {
-  request: ApprovalRequest
+  request: ApprovalEvent
   /** Rejects when the answer did not arrive. */
   onResolve(answer: Omit<ApprovalAnswer, 'sessionId'>): Promise<void>
 }
@@ -19,7 +19,7 @@ interface ApprovalCardProps {
 export function ApprovalCard({ request, onResolve }: ApprovalCardProps) {
   const { t } = useTranslation()
   const titleId = useId()
-  const { approvalId, explanation, choices } = request
+  const { approvalId, explanation, choices, othersWaiting } = request
   const { path, access, directory = path } = explanation
   // To read one file is rarely enough, to write one file is.
   const [isFileOnly, setFileOnly] = useState(access === 'write')
@@ -38,9 +38,16 @@ export function ApprovalCard({ request, onResolve }: ApprovalCardProps) {
       data-waiting={approvalId}
     >
       <div className="px-4 pt-3 pb-4">
-        <h3 id={titleId} className="font-semibold">
-          {useTitle(request)}
-        </h3>
+        <div className="flex items-baseline justify-between gap-4">
+          <h2 id={titleId} className="font-semibold">
+            {useTitle(request)}
+          </h2>
+          {othersWaiting > 0 && (
+            <span className="shrink-0 text-secondary text-subtle">
+              {t('approval.others', { count: othersWaiting })}
+            </span>
+          )}
+        </div>
         <p className="mt-0.5 text-pretty text-muted">{useReason(explanation)}</p>
         <CallDetails request={request} />
         {path !== undefined && access && (
@@ -106,7 +113,12 @@ export function ApprovalCard({ request, onResolve }: ApprovalCardProps) {
             </Button>
           </>
         )}
-        <Button variant="secondary" className="sm:ml-auto" disabled={isSent} onClick={() => void decide('deny')}>
+        <Button
+          variant="secondary"
+          className={cn('sm:ml-auto', choices && 'col-span-2')}
+          disabled={isSent}
+          onClick={() => void decide('deny')}
+        >
           {t('approval.deny')}
         </Button>
       </div>
@@ -130,8 +142,9 @@ function useTitle({ toolName, command, input, explanation }: ApprovalRequest): s
   return t('approval.titles.tool', { tool: toolName })
 }
 
-function useReason({ reason, category }: ApprovalExplanation): string {
+function useReason({ reason, category, plan }: ApprovalExplanation): string {
   const { t } = useTranslation()
+  if (plan !== undefined) return t('approval.reasons.plan')
   if (reason === 'outside_scope') return t('approval.reasons.outside')
   if (reason === 'unknown_tool' && category !== 'extension') return t('approval.reasons.unknown')
   return t(`approval.reasons.${category}`)
@@ -146,9 +159,9 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
       <div className="mt-3">
         <Markdown>{plan}</Markdown>
         {diff && (
-          <div className="mt-3 rounded-block border border-border bg-sunken">
+          <ScrollArea aria-label={toolName} className="mt-3 max-h-96 rounded-block border border-border bg-sunken">
             <DiffBlock diff={readDiff(diff)} />
-          </div>
+          </ScrollArea>
         )}
       </div>
     )
@@ -179,12 +192,26 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
       </div>
     )
   }
+  if (toolName === 'apply_patch' && isRecord(input) && typeof input.input === 'string') {
+    return (
+      <ScrollArea aria-label={toolName} className="mt-3 max-h-96 rounded-block border border-border bg-sunken">
+        <DiffBlock diff={readDiff(input.input)} />
+      </ScrollArea>
+    )
+  }
+  // What is read is told by the paths below.
+  if (explanation.access === 'read' || !isRecord(input) || Object.keys(input).length === 0) return null
   return (
     <ScrollArea
       aria-label={toolName}
       className="mt-3 max-h-96 rounded-block border border-border bg-sunken px-3 py-2 font-mono text-code wrap-anywhere whitespace-pre-wrap"
     >
-      {showHiddenCharacters(JSON.stringify(input, null, 2) ?? toolName)}
+      {Object.entries(input).map(([name, value]) => (
+        <div key={name}>
+          <span className="text-subtle">{name}: </span>
+          {showHiddenCharacters(typeof value === 'string' ? value : (JSON.stringify(value, null, 2) ?? ''))}
+        </div>
+      ))}
     </ScrollArea>
   )
 }

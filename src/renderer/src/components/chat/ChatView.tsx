@@ -145,20 +145,18 @@ function Conversation({ sessionId, onOpenFile, composer }: ChatViewProps) {
               {t('chat.readFailed', { error: chat.readError })}
             </InlineError>
           )}
-          <div className="pointer-events-none absolute inset-x-0 bottom-2 flex flex-col items-center gap-2 px-4 *:pointer-events-auto">
-            <WaitingBar run={run} isVisible={isVisible} onShow={jumpTo} />
-            {!isAtEnd && timeline.length > 0 && (
-              <IconButton
-                icon={ArrowDown}
-                label={t('chat.jumpToEnd')}
-                variant="secondary"
-                className="rounded-full bg-raised shadow-float"
-                onClick={() => scrollToBottom('smooth')}
-              />
-            )}
-          </div>
+          {!isAtEnd && timeline.length > 0 && (
+            <IconButton
+              icon={ArrowDown}
+              label={t('chat.jumpToEnd')}
+              variant="secondary"
+              className="absolute bottom-2 left-1/2 -translate-x-1/2 rounded-full bg-raised shadow-float"
+              onClick={() => scrollToBottom('smooth')}
+            />
+          )}
         </div>
         <div className="mx-auto w-full max-w-188 px-4 pb-[max(12px,env(safe-area-inset-bottom))]">
+          <WaitingBar run={run} isVisible={isVisible} onShow={jumpTo} />
           <TurnLine run={run} />
           <QueueBar sessionId={sessionId} queued={run.queued} store={store} />
           {composer?.(host)}
@@ -224,7 +222,7 @@ function LastPromptStrip({ text, onClick }: { text: string; onClick(): void }) {
         type="button"
         aria-label={text}
         onClick={onClick}
-        className="focus-ring mx-auto flex h-9 w-full max-w-188 items-center gap-2 px-4 text-left text-muted transition-colors hover:text-fg"
+        className="focus-ring mx-auto flex h-control-lg w-full max-w-188 items-center gap-2 px-4 text-left text-muted transition-colors hover:text-fg"
       >
         <Icon icon={CornerRightUp} size="sm" className="text-subtle" />
         <span className="truncate">{text}</span>
@@ -233,7 +231,7 @@ function LastPromptStrip({ text, onClick }: { text: string; onClick(): void }) {
   )
 }
 
-/** Names what waits for the person while its card is out of sight. */
+/** Names what waits for the person while none of it is in sight. */
 function WaitingBar({
   run,
   isVisible,
@@ -244,16 +242,17 @@ function WaitingBar({
   onShow(id: string): void
 }) {
   const { t } = useTranslation()
-  const waiting = [
-    ...run.approvals.map(({ approvalId, toolName, command }) => ({
+  const cards = [
+    ...run.approvals.slice(0, 1).map(({ approvalId, toolName, command }) => ({
       id: `approval-${approvalId}`,
       label: t('chat.waitingApproval', { tool: command ?? toolName }),
     })),
     ...run.questions.map(({ questionId }) => ({ id: `question-${questionId}`, label: t('chat.waitingQuestion') })),
-  ].find(({ id }) => !isVisible(id))
-  if (!waiting) return null
+  ]
+  const [waiting] = cards
+  if (!waiting || cards.some(({ id }) => isVisible(id))) return null
   return (
-    <div className="flex max-w-full animate-fade items-center gap-3 rounded-block border border-warning/50 bg-raised py-1.5 pr-1.5 pl-3 shadow-float">
+    <div className="flex animate-fade items-center justify-between gap-3 rounded-block border border-warning/50 bg-surface py-1.5 pr-1.5 pl-3">
       <span className="truncate">{waiting.label}</span>
       <Button size="sm" variant="secondary" onClick={() => onShow(waiting.id)}>
         {t('chat.waitingShow')}
@@ -267,7 +266,7 @@ function EmptyConversation({ sessionId }: { sessionId: string }) {
   const session = useSessions().find(({ id }) => id === sessionId)
   return (
     <EmptyState
-      className="mx-auto max-w-188 pt-16"
+      className="absolute inset-x-0 bottom-0 mx-auto max-w-188"
       title={t('chat.emptyTitle')}
       description={session && t('chat.emptyDescription', { folder: session.workspaceRoot })}
     />

@@ -7,26 +7,24 @@ const looks = {
   context: { marker: ' ', line: 'text-muted', mark: '' },
 }
 
-/** Changed lines. Numbers and marks stay behind when the text is copied. */
+/** Changed lines, for a place that scrolls. Numbers and marks stay behind when the text is copied. */
 export function DiffBlock({ diff }: { diff: readonly DiffLine[] }) {
   const hasNumbers = diff.some(({ oldLine, newLine }) => oldLine !== undefined || newLine !== undefined)
   return (
-    <div className="overflow-x-auto py-1 font-mono text-code">
-      <div className="w-max min-w-full">
-        {diff.map(({ type, text, oldLine, newLine }, index) => (
-          // oxlint-disable-next-line react/no-array-index-key -- a line has no other name than its place
-          <div key={index} className={cn('flex whitespace-pre', looks[type].line)}>
-            {hasNumbers && (
-              <>
-                <span className={numberLook}>{oldLine}</span>
-                <span className={numberLook}>{newLine}</span>
-              </>
-            )}
-            <span className={cn('w-7 shrink-0 text-center select-none', looks[type].mark)}>{looks[type].marker}</span>
-            <span className="pr-3">{text || ' '}</span>
-          </div>
-        ))}
-      </div>
+    <div className="w-max min-w-full py-1 font-mono text-code">
+      {diff.map(({ type, text, oldLine, newLine }, index) => (
+        // oxlint-disable-next-line react/no-array-index-key -- a line has no other name than its place
+        <div key={index} className={cn('flex whitespace-pre', looks[type].line)}>
+          {hasNumbers && (
+            <>
+              <span className={numberLook}>{oldLine}</span>
+              <span className={numberLook}>{newLine}</span>
+            </>
+          )}
+          <span className={cn('w-7 shrink-0 text-center select-none', looks[type].mark)}>{looks[type].marker}</span>
+          <span className="pr-3">{text || ' '}</span>
+        </div>
+      ))}
     </div>
   )
 }

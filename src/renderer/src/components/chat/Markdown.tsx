@@ -1,12 +1,11 @@
-import type { Element } from 'hast'
-import { Check, Copy } from 'lucide-react'
+import { Check, Copy, Square, SquareCheck } from 'lucide-react'
 import { createContext, memo, useContext, useRef, useState, type ComponentProps, type MouseEvent } from 'react'
 import ReactMarkdown, { type Components, type ExtraProps } from 'react-markdown'
 import rehypeHighlight from 'rehype-highlight'
 import remarkGfm from 'remark-gfm'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import { invoke, isRemoteClient } from '../../ipc/index.ts'
-import { cn, IconButton, pushToast } from '../ui/index.ts'
+import { cn, Icon, IconButton, pushToast } from '../ui/index.ts'
 import { omitirEtiquetasDetalle } from './detailTags.ts'
 import { splitMarkdown } from './splitMarkdown.ts'
 import './markdown.css'
@@ -86,12 +85,25 @@ const components: Components = {
   code: Code,
   // An image would be loaded from wherever the text says.
   img: ({ src, alt }) => <Link href={typeof src === 'string' ? src : undefined}>{alt || src}</Link>,
+  input: TaskMark,
   pre: CodeBlock,
   table: ({ children }) => (
     <div className="markdown-table">
       <table>{children}</table>
     </div>
   ),
+}
+
+/** Of a list of tasks, the only fields that markdown has. */
+function TaskMark({ checked = false }: ComponentProps<'input'>) {
+  const { t } = useTranslation()
+  return (
+    <Icon
+      icon={checked ? SquareCheck : Square}
+      label={checked ? t('chat.taskDone') : t('chat.taskOpen')}
+      className={cn('mr-2 inline align-[-2px]', checked ? 'text-muted' : 'text-subtle')}
+    />
+  )
 }
 
 function Link({ href, children }: ComponentProps<'a'> & ExtraProps) {
@@ -109,7 +121,7 @@ function Link({ href, children }: ComponentProps<'a'> & ExtraProps) {
 const webLink = /^https?:\/\//i
 
 /** Follows a link without leaving the page. */
-export function handleLinkClick(
+function handleLinkClick(
   href: string | undefined,
   event: Pick<MouseEvent, 'preventDefault'>,
   onOpenDocumentLink?: (link: string) => void,
@@ -167,7 +179,7 @@ function CodeBlock({ node, children }: ComponentProps<'pre'> & ExtraProps) {
   )
 }
 
-function languageOf(pre: Element | undefined): string | undefined {
+function languageOf(pre: ExtraProps['node']): string | undefined {
   const code = pre?.children[0]
   const classes = code?.type === 'element' ? code.properties.className : undefined
   const marked = Array.isArray(classes) ? classes.map(String).find((name) => name.startsWith('language-')) : undefined
@@ -193,7 +205,7 @@ export function CopyTextButton({ getText, className }: { getText(): string; clas
       size="sm"
       onClick={() => void copy()}
       className={cn(
-        'opacity-0 transition-opacity group-hover/copy:opacity-100 focus-visible:opacity-100 pointer-coarse:opacity-100',
+        'touch-target size-6 opacity-0 transition-opacity group-hover/copy:opacity-100 focus-visible:opacity-100 pointer-coarse:opacity-100',
         className,
       )}
     />

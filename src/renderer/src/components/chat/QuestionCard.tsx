@@ -24,9 +24,9 @@ export function QuestionCard({ question, onResolve }: QuestionCardProps) {
       className="rounded-block border border-accent/50 bg-surface px-4 py-3"
       data-waiting={questionId}
     >
-      <h3 id={titleId} className="font-semibold text-pretty wrap-anywhere">
+      <h2 id={titleId} className="font-semibold text-pretty wrap-anywhere">
         {question.question}
-      </h3>
+      </h2>
       {notes && <p className="mt-1 text-pretty wrap-anywhere whitespace-pre-wrap text-muted">{notes}</p>}
       <div className="mt-3 flex flex-col gap-2">
         {options.map((option) => (

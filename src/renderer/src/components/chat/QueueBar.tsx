@@ -60,7 +60,7 @@ export function QueueBar({ sessionId, queued, store }: QueueBarProps) {
 
   return (
     <section aria-label={t('chat.queued', { count: prompts.length })} className="mb-2">
-      <h3 className="mb-1 text-secondary text-subtle">{t('chat.queued', { count: prompts.length })}</h3>
+      <p className="mb-1 text-secondary text-subtle">{t('chat.queued', { count: prompts.length })}</p>
       <ol className="max-h-40 overflow-y-auto rounded-block border border-border bg-surface">
         {prompts.map((item) => {
           const index = queued.indexOf(item)
@@ -72,18 +72,19 @@ export function QueueBar({ sessionId, queued, store }: QueueBarProps) {
               onDragStart={(event) => event.dataTransfer.setData('text/plain', item.id)}
               onDragOver={(event) => event.preventDefault()}
               onDrop={(event) => drop(event, index)}
-              className={cn('flex items-center gap-1 pr-1 not-first:border-t not-first:border-border')}
+              className="flex items-center gap-1 py-0.5 pr-1 not-first:border-t not-first:border-border"
             >
-              <button
-                type="button"
-                aria-label={t('chat.moveQueued')}
-                disabled={queued.length < 2}
-                onKeyDown={(event) => moveByKey(event, item.id, index)}
-                className="focus-ring flex size-control shrink-0 cursor-grab items-center justify-center rounded-control text-subtle disabled:invisible"
-              >
-                <Icon icon={GripVertical} size="sm" />
-              </button>
-              <span title={item.prompt} className="min-w-0 flex-1 truncate">
+              {queued.length > 1 && (
+                <button
+                  type="button"
+                  aria-label={t('chat.moveQueued')}
+                  onKeyDown={(event) => moveByKey(event, item.id, index)}
+                  className="focus-ring flex size-control shrink-0 cursor-grab items-center justify-center rounded-control text-subtle"
+                >
+                  <Icon icon={GripVertical} size="sm" />
+                </button>
+              )}
+              <span title={item.prompt} className={cn('min-w-0 flex-1 truncate', queued.length === 1 && 'pl-3')}>
                 {item.prompt}
               </span>
               <IconButton icon={Pencil} size="sm" label={t('chat.editQueued')} onClick={() => void takeBack(item)} />

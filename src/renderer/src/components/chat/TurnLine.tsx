@@ -73,7 +73,7 @@ export function useLiveAction(run: RunRecord): string | undefined {
 }
 
 /** The time, in steps. A hidden window does not count, and shows the right time when it comes back. */
-export function useVisibleNow(intervalMs: number, active = true): number {
+function useVisibleNow(intervalMs: number, active = true): number {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
     if (!active) return undefined

@@ -32,7 +32,7 @@ export function groupTimelineActivity(rows: readonly ChatEvent[], busy: boolean)
 }
 
 /** The ids of texts and thoughts behind which the agent went on working in the same turn. */
-export function narracionesIntermedias(rows: readonly ChatEvent[]): Set<string> {
+function narracionesIntermedias(rows: readonly ChatEvent[]): Set<string> {
   const intermediate = new Set<string>()
   let pending: string[] = []
   for (const row of rows) {

@@ -22,7 +22,7 @@ const en = {
     copyFailed: 'Could not copy',
     editQueued: 'Edit queued message',
     emptyDescription: 'The agent works in {{folder}}.',
-    emptyTitle: 'Nothing has been said yet',
+    emptyTitle: 'New conversation',
     imageOfMessage: 'Image {{number}} of the message',
     imageOfReply: 'Image of the reply',
     jumpToEnd: 'Jump to the end',
@@ -40,6 +40,8 @@ const en = {
     restoreFailed: 'The session is still archived',
     retrying: 'Retrying with the provider (attempt {{attempt}}/{{maxAttempts}})',
     sendFailed: 'The message was not sent',
+    taskDone: 'Done:',
+    taskOpen: 'To do:',
     thinking: 'Thinking',
     thinkingLive: 'Thinking',
     thought: 'Thoughts',
@@ -97,7 +99,6 @@ const en = {
     noSearchResults: 'Nothing was found.',
     noToolsFound: 'No tool was found.',
     notReported: 'Not reported',
-    output: 'Output',
     queued: 'Waiting',
     running: 'Running',
     sourceOpened: 'opened',
@@ -116,6 +117,8 @@ const en = {
     commandAllowed: 'already allowed',
     deny: 'Deny',
     fileOnly: 'Only this file',
+    others_one: 'one more after this',
+    others_other: '{{count}} more after this',
     grantScope: 'What is opened',
     reasons: {
       command: 'You have not allowed this command yet.',
@@ -124,6 +127,7 @@ const en = {
       network: 'This command reaches out to the network.',
       other: 'You have not allowed this tool yet.',
       outside: 'This is outside the folders of the session.',
+      plan: 'The agent is ready to leave plan mode. From then on it can change files.',
       unknown: 'LoomDesk does not know what this tool can do.',
     },
     toRead: 'to read',
@@ -142,7 +146,6 @@ const en = {
   question: {
     answer: 'Answer',
     freeText: 'Your own answer',
-    label: 'Question',
   },
 }
 
@@ -170,7 +173,7 @@ const es: typeof en = {
     copyFailed: 'No se pudo copiar',
     editQueued: 'Editar mensaje en cola',
     emptyDescription: 'El agente trabaja en {{folder}}.',
-    emptyTitle: 'Todavía no se ha dicho nada',
+    emptyTitle: 'Nueva conversación',
     imageOfMessage: 'Imagen {{number}} del mensaje',
     imageOfReply: 'Imagen de la respuesta',
     jumpToEnd: 'Ir al final',
@@ -188,6 +191,8 @@ const es: typeof en = {
     restoreFailed: 'La sesión sigue archivada',
     retrying: 'Reintentando con el proveedor (intento {{attempt}}/{{maxAttempts}})',
     sendFailed: 'El mensaje no se ha enviado',
+    taskDone: 'Hecho:',
+    taskOpen: 'Pendiente:',
     thinking: 'Pensando',
     thinkingLive: 'Pensando',
     thought: 'Razonamiento',
@@ -246,7 +251,6 @@ const es: typeof en = {
     noSearchResults: 'No se encontró nada.',
     noToolsFound: 'No se encontró ninguna herramienta.',
     notReported: 'Sin datos',
-    output: 'Salida',
     queued: 'En espera',
     running: 'En curso',
     sourceOpened: 'abierto',
@@ -265,6 +269,8 @@ const es: typeof en = {
     commandAllowed: 'ya permitido',
     deny: 'Denegar',
     fileOnly: 'Solo este archivo',
+    others_one: 'queda una más',
+    others_other: 'quedan {{count}} más',
     grantScope: 'Qué se abre',
     reasons: {
       command: 'Todavía no has permitido este comando.',
@@ -273,6 +279,7 @@ const es: typeof en = {
       network: 'Este comando accede a la red.',
       other: 'Todavía no has permitido esta herramienta.',
       outside: 'Esto queda fuera de las carpetas de la sesión.',
+      plan: 'El agente está listo para salir del modo plan. A partir de ahí puede cambiar archivos.',
       unknown: 'LoomDesk no sabe qué puede hacer esta herramienta.',
     },
     toRead: 'para leer',
@@ -291,7 +298,6 @@ const es: typeof en = {
   question: {
     answer: 'Responder',
     freeText: 'Tu propia respuesta',
-    label: 'Pregunta',
   },
 }
 

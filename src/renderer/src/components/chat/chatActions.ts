@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react'
 
-export type ChatActionId = 'toggleSummary'
+type ChatActionId = 'toggleSummary'
 
 /** What the menu of the session's header can do with the conversation on screen. */
 export interface ChatActions {

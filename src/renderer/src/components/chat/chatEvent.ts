@@ -13,11 +13,18 @@ export type ChatEvent =
   | { kind: 'file'; id: string; path: string; label: string }
   | ToolEvent
   | TurnStampEvent
-  | ({ kind: 'approval'; id: string } & ApprovalRequest)
+  | ApprovalEvent
   | ({ kind: 'question'; id: string } & AgentQuestion)
   | { kind: 'retrying'; id: string; attempt: number; maxAttempts: number }
   | { kind: 'error'; id: string; message: string }
   | ActivityEvent
+
+export interface ApprovalEvent extends ApprovalRequest {
+  kind: 'approval'
+  id: string
+  /** How many others wait for their turn. */
+  othersWaiting: number
+}
 
 export interface UserEvent {
   kind: 'user'

@@ -1,3 +1,2 @@
 export { useChatActions } from './chatActions.ts'
-export { ChatView, type ChatViewProps, type ComposerHost } from './ChatView.tsx'
-export { Markdown } from './Markdown.tsx'
+export { ChatView, type ComposerHost } from './ChatView.tsx'

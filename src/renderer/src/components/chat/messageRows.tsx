@@ -10,7 +10,7 @@ export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
   const { t } = useTranslation()
   const { text, attachments = [], turnStamp } = event
   return (
-    <StampedRow stamp={turnStamp} className="flex flex-col items-end gap-2">
+    <div className="flex flex-col items-end gap-2">
       {attachments.length > 0 && (
         <div className="flex flex-wrap justify-end gap-2">
           {attachments.map((source, index) => (
@@ -28,7 +28,9 @@ export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
           {text}
         </div>
       )}
-    </StampedRow>
+      {/* The turn left no answer that could carry it. */}
+      {turnStamp && <TurnStampRow {...turnStamp} />}
+    </div>
   )
 })
 
@@ -90,9 +92,10 @@ export function TurnStampRow({ endedAt, duration, tokens }: TurnStampFacts) {
   const { t, i18n } = useTranslation()
   const [today] = useState(() => new Date().toDateString())
   const time = new Date(endedAt)
-  const format = new Intl.DateTimeFormat(i18n.language, {
+  const locale = navigator.languages.find((candidate) => candidate.startsWith(i18n.language))
+  const format = new Intl.DateTimeFormat(locale ?? i18n.language, {
     ...(time.toDateString() !== today && { day: 'numeric', month: 'short' }),
-    hour: '2-digit',
+    hour: 'numeric',
     minute: '2-digit',
   })
   return (

@@ -49,11 +49,11 @@ export function projectRun(run: RunRecord, known: ReadonlySet<string | undefined
   if (run.turn) rows.push(...projectTurn(run.turn, run.endedTurns.length))
   return [
     ...rows.filter((row) => row.kind !== 'user' || !known.has(row.clientMessageId)),
-    ...run.approvals.map((request): ChatEvent => ({
-      kind: 'approval',
-      id: `approval-${request.approvalId}`,
-      ...request,
-    })),
+    // One decision at a time, each with the whole attention.
+    ...run.approvals.slice(0, 1).map((request): ChatEvent => {
+      const othersWaiting = run.approvals.length - 1
+      return { kind: 'approval', id: `approval-${request.approvalId}`, ...request, othersWaiting }
+    }),
     ...run.questions.map((question): ChatEvent => ({
       kind: 'question',
       id: `question-${question.questionId}`,

@@ -109,7 +109,7 @@ function linesOf(value: unknown): string[] {
 }
 
 /** A tool's answer as text. */
-export function toolResultText(content: unknown, name: string): string {
+function toolResultText(content: unknown, name: string): string {
   const operations = formatToolOperationResults(name, content)
   if (operations !== undefined) return operations
   if (typeof content === 'string') return content
@@ -118,7 +118,7 @@ export function toolResultText(content: unknown, name: string): string {
 }
 
 /** Only results that can be opened in a browser. */
-export function parseWebSearchResults(output: string): WebSearchResult[] {
+function parseWebSearchResults(output: string): WebSearchResult[] {
   const parsed = parse(output)
   const entries = isRecord(parsed) ? parsed.result : parsed
   if (!Array.isArray(entries)) return []
@@ -136,7 +136,7 @@ export function parseWebSearchResults(output: string): WebSearchResult[] {
   })
 }
 
-export function parseToolSearchResults(output: string): CatalogEntry[] {
+function parseToolSearchResults(output: string): CatalogEntry[] {
   const parsed = parse(output)
   if (!isRecord(parsed) || !Array.isArray(parsed.tools)) return []
   return parsed.tools.filter(isCatalogEntry).map(({ name, description, source, loaded }) => ({
@@ -158,7 +158,7 @@ function isCatalogEntry(entry: unknown): entry is CatalogEntry {
 }
 
 /** Why a call to the catalogue failed, in the words of the tool. */
-export function textoDelFalloCatalogo(output: string): string {
+function textoDelFalloCatalogo(output: string): string {
   const parsed = parse(output)
   return isRecord(parsed) && typeof parsed.error === 'string' ? parsed.error : output
 }

@@ -25,7 +25,7 @@ import type { ToolCategory } from './toolPresenter.ts'
 import { readToolOperations, type ToolOperation } from './toolResults.ts'
 import { traducirErrorDeCatalogo } from './traducirErrorDeCatalogo.ts'
 
-export const categoryIcons: Record<ToolCategory, LucideIcon> = {
+const categoryIcons: Record<ToolCategory, LucideIcon> = {
   read: FileText,
   search: Search,
   command: Terminal,
@@ -85,17 +85,17 @@ export const ToolBashRow = memo(function ToolBashRow({ event }: { event: BashEve
         </RowHeader>
       }
     >
-      <ToolOutput output={output} />
+      <ToolOutput label={command} output={output} />
     </Collapsible>
   )
 })
 
-function ToolOutput({ output }: { output: string }) {
+function ToolOutput({ label, output }: { label: string; output: string }) {
   const { t } = useTranslation()
   const operations = readToolOperations(output)
   const isEmpty = output.trim() === ''
   return (
-    <ScrollArea aria-label={t('tool.output')} className={outputLook}>
+    <ScrollArea aria-label={label} className={outputLook}>
       {isEmpty && <span className="text-subtle">{t('tool.noOutput')}</span>}
       {!isEmpty && !operations && output}
       {operations?.map((operation, index) => (

@@ -43,7 +43,7 @@ export function projectMessagesIndexed(messages: readonly ProviderMessage[]): Pr
   return project(messages, buildTranscriptLookups(messages))
 }
 
-export function buildTranscriptLookups(messages: readonly ProviderMessage[]): TranscriptLookups {
+function buildTranscriptLookups(messages: readonly ProviderMessage[]): TranscriptLookups {
   const toolUses: TranscriptLookups['toolUses'] = new Map()
   const toolResults: TranscriptLookups['toolResults'] = new Map()
   for (const [messageIndex, { content }] of messages.entries()) {

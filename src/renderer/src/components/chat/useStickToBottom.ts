@@ -28,18 +28,48 @@ export function useStickToBottom() {
     else if (hasTurnedBack) follow(false)
   }, [follow])
 
-  const setScroller = useCallback(
-    (element: HTMLElement | Window | null) => {
-      scroller.current?.removeEventListener('scroll', measure)
-      scroller.current = element instanceof HTMLElement ? element : null
-      scroller.current?.addEventListener('scroll', measure, { passive: true })
+  const pinToBottom = useCallback(() => {
+    if (scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight
+  }, [])
+
+  /** For the list: its height has changed. */
+  const handleHeightChange = useCallback(() => {
+    if (isFollowing.current) pinToBottom()
+  }, [pinToBottom])
+
+  /** Whoever opens a row reads there, even when its content pushes the end out of view. */
+  const stayAtOpenedRow = useCallback(
+    ({ target }: Event) => {
+      if (!(target instanceof Element && target.closest('[aria-expanded]'))) return
+      isFollowing.current = false
+      requestAnimationFrame(() => {
+        measure()
+        setAtEnd(isFollowing.current)
+      })
     },
     [measure],
   )
 
-  const pinToBottom = useCallback(() => {
-    if (scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight
-  }, [])
+  const stopWatching = useRef(() => {})
+  const setScroller = useCallback(
+    (element: HTMLElement | Window | null) => {
+      stopWatching.current()
+      scroller.current = element instanceof HTMLElement ? element : null
+      if (!scroller.current) return
+      const watched = scroller.current
+      watched.addEventListener('scroll', measure, { passive: true })
+      watched.addEventListener('click', stayAtOpenedRow, { capture: true })
+      // A composer that grows takes room from the list.
+      const resizes = new ResizeObserver(handleHeightChange)
+      resizes.observe(watched)
+      stopWatching.current = () => {
+        watched.removeEventListener('scroll', measure)
+        watched.removeEventListener('click', stayAtOpenedRow, { capture: true })
+        resizes.disconnect()
+      }
+    },
+    [measure, stayAtOpenedRow, handleHeightChange],
+  )
 
   const scrollToBottom = useCallback(
     (behavior: 'auto' | 'smooth' = 'auto') => {
@@ -67,11 +97,6 @@ export function useStickToBottom() {
   )
 
   useEffect(() => () => cancelAnimationFrame(smoothScroll.current), [])
-
-  /** For the list: its height has changed. */
-  const handleHeightChange = useCallback(() => {
-    if (isFollowing.current) pinToBottom()
-  }, [pinToBottom])
 
   return { list, scroller, setScroller, isAtEnd, handleHeightChange, scrollToBottom, scrollToRow }
 }

@@ -1,0 +1,110 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { findBrowser } from '@loomdesk/desktop-shell/browser'
+import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared'
+import { chromium } from 'playwright-core'
+import { build, preview } from 'vite'
+import type { ConversationPage } from '../src/renderer/src/gallery/conversationPage.ts'
+import type { Measurement } from '../tools/bench.ts'
+import { projectRoot } from '../tools/process.ts'
+import { median } from './measure.ts'
+
+/** In the browser. */
+declare const conversationPage: ConversationPage
+
+const PIECES_PER_SECOND = 60
+const typed = 'Typed while the agent writes its answer to a long conversation. '
+
+/** Opens long conversations in a real browser, and types into one while a reply streams in. */
+export async function bench(): Promise<Measurement[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'conversation-bench-'))
+  const configFile = join(projectRoot, 'vite.config.ts')
+  const pageFile = join(projectRoot, 'src/renderer/conversation.html')
+  await build({
+    configFile,
+    logLevel: 'error',
+    build: { outDir: folder, rolldownOptions: { input: pageFile } },
+  })
+  const server = await preview({ configFile, build: { outDir: folder }, preview: { port: 0, host: '127.0.0.1' } })
+  const browser = await chromium.launch({
+    executablePath: findBrowser(),
+    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+  })
+  try {
+    const page = await browser.newPage({ viewport: { width: 1280, height: 820 } })
+    const address = new URL('conversation.html', server.resolvedUrls?.local[0]).href
+
+    const open = async (messages: ProviderMessage[], isRunning: boolean) => {
+      await page.goto(address)
+      return page.evaluate(([stored, runs]) => conversationPage.open(stored, runs), [messages, isRunning] as const)
+    }
+
+    const openings: number[] = []
+    for (let opening = 0; opening < 5; opening++) openings.push(await open(writeWork(10_000, 5_000_000), false))
+
+    await open(writeTalk(10_000), true)
+    await page.evaluate((perSecond) => conversationPage.stream(perSecond), PIECES_PER_SECOND)
+    await page.getByLabel('Message').pressSequentially(typed, { delay: 40 })
+    const { keys, rows, drawnRows, characters } = await page.evaluate(() => conversationPage.report())
+    return [
+      {
+        name: 'the first rows of 10,000 messages with 5 MB',
+        baseline: 'goal of 300 ms',
+        ratio: median(openings) / 300,
+        detail: `${median(openings).toFixed(0)} ms`,
+      },
+      {
+        name: 'a typed key, with 10,000 rows and 60 pieces of text a second',
+        baseline: 'goal of 50 ms',
+        ratio: Math.max(...keys) / 50,
+        detail: `${median(keys).toFixed(0)} ms, at most ${Math.max(...keys).toFixed(0)} ms`,
+      },
+      {
+        name: 'rows in the page',
+        baseline: 'goal of 150',
+        ratio: rows / 150,
+        detail: `${rows} of 10,000`,
+      },
+      {
+        name: 'rows that a piece of text draws again',
+        baseline: 'the one that grows',
+        ratio: Math.max(...drawnRows),
+        detail: `in ${drawnRows.length} pictures, for ${characters} characters`,
+      },
+    ]
+  } finally {
+    await browser.close()
+    await server.close()
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+/** Work as agents do it: a prompt, a command with its output, an answer. */
+function writeWork(count: number, characters: number): ProviderMessage[] {
+  const filler = 'The handler joins the lines, so `paste.ts` loses them.\n'.repeat(characters / count / 27)
+  return Array.from({ length: count }, (_, index): ProviderMessage => {
+    const call = `call-${Math.floor(index / 4)}`
+    const contents: (string | ContentBlock[])[] = [
+      `Prompt ${index}`,
+      [{ type: 'tool_use', id: call, name: 'run_commands', input: { commands: [`npm test -- ${index}`] } }],
+      [
+        {
+          type: 'tool_result',
+          tool_use_id: call,
+          content: [{ query: 'npm test', success: true, result: filler }],
+        },
+      ],
+      `## Answer ${index}\n\n${filler}`,
+    ]
+    return { id: `m${index}`, role: index % 2 === 0 ? 'user' : 'assistant', content: contents[index % 4] ?? '' }
+  })
+}
+
+function writeTalk(count: number): ProviderMessage[] {
+  return Array.from({ length: count }, (_, index) => ({
+    id: `m${index}`,
+    role: index % 2 === 0 ? 'user' : 'assistant',
+    content: `Message **${index}** of a long talk.`,
+  }))
+}

@@ -1,0 +1,88 @@
+import { render, screen, waitFor } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { expect, test } from 'vitest'
+import { bridge } from '../../../../../test/support/bridge.ts'
+import { toastStore } from '../ui/toasts.ts'
+import { Markdown } from './Markdown.tsx'
+import { splitMarkdown } from './splitMarkdown.ts'
+
+test('nothing in a reply runs, is loaded, or leads the window away', async () => {
+  const opened: string[] = []
+  bridge.answer({
+    'system:openExternal': ({ url }) => {
+      if (url.includes('broken')) throw new Error('no browser')
+      opened.push(url)
+    },
+  })
+  const documents: string[] = []
+  const { container } = render(
+    <Markdown onOpenDocumentLink={(link) => documents.push(link)}>
+      {
+        '<script>alert(1)</script>\n\n[script](javascript:alert(1)) [web](HTTPS://example.org/a) [guide](docs/guide.md) [gone](https://broken.example) [here](#part)\n\n![pixel](https://tracker.example/p.png)'
+      }
+    </Markdown>,
+  )
+  expect(container.querySelector('script, img, iframe')).toBeNull()
+  expect(screen.queryByRole('link', { name: 'script' })).toBeNull()
+
+  const user = userEvent.setup()
+  const isFollowed = new Map<string, boolean>()
+  container.addEventListener('click', (event) => {
+    isFollowed.set((event.target as Element).textContent, !event.defaultPrevented)
+    event.preventDefault()
+  })
+  for (const name of ['web', 'guide', 'gone', 'pixel', 'here']) await user.click(screen.getByRole('link', { name }))
+  expect([...isFollowed]).toEqual([
+    ['web', false],
+    ['guide', false],
+    ['gone', false],
+    ['pixel', false],
+    ['here', true],
+  ])
+  expect(opened).toEqual(['https://example.org/a', 'https://tracker.example/p.png'])
+  expect(documents).toEqual(['docs/guide.md'])
+  await waitFor(() => expect(toastStore.getSnapshot().at(-1)?.description).toContain('https://broken.example'))
+})
+
+test('what stands between detail tags reads as if they were not there', () => {
+  const { container } = render(
+    <Markdown stripDetailTags>{'<detalle>\n- one\n- two\n\n</detalle>\n\n<detalle></detalle>'}</Markdown>,
+  )
+  expect(screen.getAllByRole('listitem').map((item) => item.textContent)).toEqual(['one', 'two'])
+  expect(container.textContent).not.toContain('detalle')
+})
+
+test('code is copied as it stands, and files open where there is a viewer', async () => {
+  const user = userEvent.setup()
+  const files: string[] = []
+  render(
+    <Markdown onOpenFile={(path) => files.push(path)}>
+      {'See `src/a.ts:12` or `npm test`.\n\n```ts\nconst a = 1\n```'}
+    </Markdown>,
+  )
+  await user.click(screen.getByRole('button', { name: 'src/a.ts:12' }))
+  expect(files).toEqual(['src/a.ts:12'])
+  expect(screen.queryByRole('button', { name: 'npm test' })).toBeNull()
+
+  await user.click(screen.getByRole('button', { name: 'Copy' }))
+  expect(await navigator.clipboard.readText()).toBe('const a = 1\n')
+  expect(screen.getByRole('button', { name: 'Copied' })).toBeTruthy()
+})
+
+const long = 'A sentence that makes this paragraph long enough to be parsed by itself. '.repeat(7)
+
+test.each([
+  ['paragraphs and headings', `${long}\n\n## Next\n\n${long}\n\nEnd`, 3],
+  ['a fence with blank lines', `${long}\n\n\`\`\`ts\n${long}\n\nconst a = 1\n\`\`\`\n\n${long}`, 3],
+  ['a fence of a list', `- \`\`\`\n  ${long}\n\n  a\n  \`\`\`\n\n${long}\n\n\`\`\`\nx\n\ny\n\`\`\``, 1],
+  ['a loose list', `1. ${long}\n\n2. ${long}\n\n   more\n\n${long}`, 2],
+  ['a link defined at the end', `See [the docs][d]. ${long}\n\n${long}\n\n[d]: https://example.org`, 1],
+  ['code that looks like a fence', `\`\`\`one line\`\`\` ${long}\n\n\`\`\`\n${long}\n\nz\n\`\`\``, 2],
+])('%s: pieces show what the whole text would', (_, text, count) => {
+  const pieces = splitMarkdown(text)
+  expect(pieces.join('')).toBe(text)
+  expect(pieces).toHaveLength(count)
+  const drawn = render(<Markdown>{text}</Markdown>).container.textContent
+  const apart = pieces.map((piece) => render(<Markdown>{`${piece}\n\n[x]: y`}</Markdown>).container.textContent)
+  expect(drawn.replaceAll('\n', '')).toBe(apart.join('').replaceAll('\n', ''))
+})

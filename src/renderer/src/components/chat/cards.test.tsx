@@ -1,0 +1,94 @@
+import type { ApprovalAnswer, ApprovalExplanation } from '@loomdesk/ipc'
+import { render, screen } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { expect, test } from 'vitest'
+import { ApprovalCard } from './ApprovalCard.tsx'
+import type { ApprovalEvent } from './chatEvent.ts'
+import { QuestionCard } from './QuestionCard.tsx'
+
+const request = (explanation: Partial<ApprovalExplanation>, fields: Partial<ApprovalEvent> = {}): ApprovalEvent => ({
+  kind: 'approval',
+  id: 'approval-p1',
+  approvalId: 'p1',
+  toolName: 'read_files',
+  input: {},
+  othersWaiting: 0,
+  explanation: { category: 'filesystem', reason: 'not_always_allowed', scope: '', ...explanation },
+  ...fields,
+})
+const mail = (access: 'read' | 'write') =>
+  request({ path: '/home/ana/mail/a.txt', directory: '/home/ana/mail', access, detail: 'Outside.' })
+
+test.each([
+  ['once, for a read', mail('read'), ['Just this once'], { decision: 'allow' }],
+  [
+    'for the session, which opens the folder to read',
+    mail('read'),
+    ['This session'],
+    { decision: 'allow_session', grant: { path: '/home/ana/mail', kind: 'read', fileOnly: false } },
+  ],
+  [
+    'always, which opens only the file to write',
+    mail('write'),
+    ['Always'],
+    { decision: 'allow_always', grant: { path: '/home/ana/mail/a.txt', kind: 'write', fileOnly: true } },
+  ],
+  [
+    'always, for the folder that was chosen',
+    mail('write'),
+    ['The whole folder', 'Always'],
+    { decision: 'allow_always', grant: { path: '/home/ana/mail', kind: 'write', fileOnly: false } },
+  ],
+  ['not at all', mail('write'), ['Deny'], { decision: 'deny' }],
+  [
+    'to a plan, with the way to go on',
+    request({ plan: '1. Test' }, { choices: ['ask', 'auto'] }),
+    ['Continue in auto mode'],
+    { decision: 'allow', selection: 'auto' },
+  ],
+])('an answer is given %s', async (_, event, clicks, answer) => {
+  const user = userEvent.setup()
+  const answers: unknown[] = []
+  render(<ApprovalCard request={event} onResolve={async (given) => void answers.push(given)} />)
+  for (const name of clicks)
+    await user.click(screen.queryByRole('radio', { name }) ?? screen.getByRole('button', { name }))
+  expect(answers).toEqual([{ approvalId: 'p1', ...answer }])
+  expect(screen.getAllByRole('button').every((button) => button.matches(':disabled'))).toBe(true)
+})
+
+test('an answer that did not arrive says so and can be given again, and a command hides nothing', async () => {
+  const user = userEvent.setup()
+  const answers: Omit<ApprovalAnswer, 'sessionId'>[] = []
+  const command = 'echo ok \u202e; rm -rf ~'
+  render(
+    <ApprovalCard
+      request={request({}, { toolName: 'run_commands', command })}
+      onResolve={async (answer) => {
+        answers.push(answer)
+        if (answers.length === 1) throw new Error('the line is dead')
+      }}
+    />,
+  )
+  expect(screen.getByText(String.raw`echo ok \u{202e}; rm -rf ~`)).toBeTruthy()
+  await user.click(screen.getByRole('button', { name: 'Deny' }))
+  expect(screen.getByRole('alert').textContent).toContain('the line is dead')
+  await user.click(screen.getByRole('button', { name: 'Deny' }))
+  expect(answers).toHaveLength(2)
+  expect(screen.queryByRole('alert')).toBeNull()
+})
+
+test('a question takes an option or, where it may, words of one’s own', async () => {
+  const user = userEvent.setup()
+  const answers: string[] = []
+  const question = { questionId: 'q1', question: 'Which?', options: ['A', 'B'] }
+  const onResolve = async (_: string, answer: string) => void answers.push(answer)
+  const { unmount } = render(<QuestionCard question={{ ...question, allowFreeText: false }} onResolve={onResolve} />)
+  expect(screen.queryByRole('textbox')).toBeNull()
+  await user.click(screen.getByRole('button', { name: 'B' }))
+  unmount()
+
+  render(<QuestionCard question={{ ...question, allowFreeText: true }} onResolve={onResolve} />)
+  await user.type(screen.getByRole('textbox'), '   {Enter}')
+  await user.type(screen.getByRole('textbox'), 'Neither{Enter}')
+  expect(answers).toEqual(['B', 'Neither'])
+})

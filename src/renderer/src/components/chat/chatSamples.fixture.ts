@@ -1,0 +1,298 @@
+import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared/browser'
+import type { LiveBlock, SessionSnapshot, SessionSummary } from '@loomdesk/ipc'
+
+const START = Date.UTC(2027, 0, 1, 9, 12)
+
+/** A session for each state in which people meet a conversation, by its name. */
+export const chatSamples: Record<string, SessionSnapshot> = {}
+
+const folder = '/home/ana/projects/notes-app'
+
+function add(
+  id: string,
+  messages: ProviderMessage[],
+  active: Partial<SessionSnapshot['active']> = {},
+  session: Partial<SessionSummary> = {},
+): void {
+  const isRunning = active.turn !== undefined
+  const state = isRunning ? 'running' : 'idle'
+  chatSamples[id] = {
+    session: {
+      id,
+      kind: 'session',
+      title: id,
+      role: 'chat',
+      projectPath: folder,
+      environmentId: 'local',
+      workspaceRoot: folder,
+      mode: 'ask',
+      state,
+      pendingApproval: false,
+      archived: false,
+      spentUsd: 0,
+      lifecycleRevision: 0,
+      updatedAt: START,
+      ...session,
+    },
+    messages,
+    turns: isRunning
+      ? []
+      : [
+          {
+            startedAt: START,
+            endedAt: START + 74_000,
+            durationMs: 74_000,
+            tokensIn: 18_300,
+            tokensOut: 1_240,
+            provider: 'sample',
+            model: 'sample',
+            messageCount: messages.length,
+          },
+        ],
+    active: {
+      state,
+      status: state,
+      pendingApproval: false,
+      queued: 0,
+      queue: [],
+      archived: false,
+      approvals: [],
+      questions: [],
+      eventNumber: 0,
+      ...active,
+    },
+  }
+}
+
+const user = (content: string): ProviderMessage => ({ role: 'user', content, ts: START })
+const assistant = (...content: ContentBlock[]): ProviderMessage => ({ role: 'assistant', content })
+const say = (text: string): ContentBlock => ({ type: 'text', text })
+const call = (id: string, name: string, input: unknown): ContentBlock => ({ type: 'tool_use', id, name, input })
+const result = (id: string, content: string | unknown[], isError = false): ContentBlock => ({
+  type: 'tool_result',
+  tool_use_id: id,
+  content,
+  is_error: isError,
+})
+
+const beginning: ProviderMessage[] = [
+  user('Notes lose their line breaks when I paste them from a mail. Can you find out why, and fix it?'),
+  assistant(
+    { type: 'thinking', thinking: 'Pasting probably goes through a sanitiser.\nLook for the paste handler first.' },
+    say('I’ll look at how pasted text gets into a note.'),
+    call('a1', 'search_codebase', { query: 'onPaste' }),
+    call('a2', 'read_files', { files: [{ path: 'src/editor/paste.ts' }, { path: 'src/editor/paste.test.ts' }] }),
+  ),
+  {
+    role: 'user',
+    content: [
+      result('a1', [{ query: 'onPaste', success: true, result: 'src/editor/paste.ts:12: export function onPaste(' }]),
+      result('a2', [
+        { query: 'src/editor/paste.ts', success: true, result: '12 | export function onPaste(event) {' },
+        { query: 'src/editor/paste.test.ts', success: false, result: '', error: 'File read failed: no such file' },
+      ]),
+    ],
+  },
+  assistant(
+    say('The handler joins all lines with a blank. I’ll keep them, and add a test.'),
+    call('a3', 'editor', {
+      path: 'src/editor/paste.ts',
+      old_text: "  return text.split('\\n').join(' ')",
+      new_text: "  return text.replaceAll('\\r\\n', '\\n')",
+    }),
+    call('a4', 'run_commands', { commands: ['npm test -- paste'] }),
+  ),
+  {
+    role: 'user',
+    content: [
+      result('a3', 'ok'),
+      result('a4', [
+        { query: 'npm test -- paste', success: true, result: '✓ keeps the lines of a mail (3 ms)\n\n1 passed' },
+      ]),
+    ],
+  },
+  assistant(
+    say(
+      'Pasted text keeps its line breaks now. The paste handler joined all lines with a blank; it only brings Windows line ends into one form from now on.\n\n- `src/editor/paste.ts` keeps the text as it is.\n- A new test pastes a mail with three lines.\n\nNotes that you pasted earlier stay as they are, since their breaks are not stored anywhere.',
+    ),
+  ),
+]
+
+add('empty', [])
+add('finished', beginning)
+
+const followUp = user(
+  'Great. Do the same for text that is dropped into a note, and tell me if anything else changes text on its way in.',
+)
+const liveBlocks: LiveBlock[] = [
+  {
+    kind: 'reasoning',
+    id: 'reasoning-0',
+    text: 'Look for drop handlers.',
+    open: false,
+    startedAt: START,
+    durationMs: 3000,
+  },
+  { kind: 'text', id: 'text-1', text: 'Dropped text takes another way. I’ll follow it.', open: false },
+  {
+    kind: 'tool',
+    id: 'b1',
+    toolName: 'search_codebase',
+    input: { query: 'onDrop' },
+    state: 'ok',
+    output: [{ query: 'onDrop', success: true, result: 'src/editor/drop.ts' }],
+  },
+  {
+    kind: 'tool',
+    id: 'b2',
+    toolName: 'run_commands',
+    input: { commands: ['npm test -- drop'] },
+    state: 'ok',
+    output: [{ query: 'npm test -- drop', success: true, result: '2 passed' }],
+  },
+]
+const turn = (blocks: LiveBlock[]) => ({
+  startedAt: Date.now() - 42_000,
+  tokensIn: 21_400,
+  tokensOut: 612,
+  answerStart: beginning.length + 1,
+  blocks,
+})
+
+add('running', [...beginning, followUp], {
+  turn: turn([
+    ...liveBlocks,
+    {
+      kind: 'text',
+      id: 'text-4',
+      text: 'Dropped text went through the same join, so it is mended with the same change. Two other places change text on its way in:\n\n1. **Import** trims the end of every line. That is harmless except in code blocks, where',
+      open: true,
+    },
+  ]),
+  queue: [{ id: 'q1', prompt: 'Then update the changelog.' }],
+})
+
+add('approval', [...beginning, followUp], {
+  turn: turn([...liveBlocks, { kind: 'tool', id: 'b3', toolName: 'run_commands', input: {}, state: 'running' }]),
+  approvals: [
+    {
+      approvalId: 'p1',
+      toolName: 'run_commands',
+      command:
+        'npx playwright test --project=chromium --grep "drops (plain|rich) text" --reporter=line --output=/tmp/notes-app/results && git add -A src/editor && git commit -m "Keep line breaks of dropped text"',
+      input: {},
+      explanation: { category: 'command', reason: 'not_always_allowed', scope: 'run_commands' },
+    },
+  ],
+})
+
+add('approvals', [followUp], {
+  turn: { ...turn([]), answerStart: 1 },
+  approvals: [
+    {
+      approvalId: 'p2',
+      toolName: 'editor',
+      input: { path: 'src/editor/drop.ts', old_text: "join(' ')", new_text: "join('\\n')" },
+      explanation: { category: 'filesystem', reason: 'not_always_allowed', scope: 'editor' },
+    },
+    {
+      approvalId: 'p3',
+      toolName: 'read_files',
+      input: {},
+      explanation: {
+        category: 'filesystem',
+        reason: 'outside_scope',
+        scope: 'read_files',
+        path: '/home/ana/mail/export/2026-12.mbox',
+        access: 'read',
+        directory: '/home/ana/mail/export',
+        detail: '/home/ana/mail/export/2026-12.mbox is outside the folders that this session may read.',
+      },
+    },
+    {
+      approvalId: 'p4',
+      toolName: 'exit_plan_mode',
+      input: {},
+      choices: ['ask', 'auto'],
+      explanation: {
+        category: 'other',
+        reason: 'not_always_allowed',
+        scope: 'exit_plan_mode',
+        choices: ['ask', 'auto'],
+        plan: '1. Keep line ends in `drop.ts`\n2. Test rich and plain text\n3. Update the changelog',
+      },
+    },
+  ],
+})
+
+add('questions', [...beginning, followUp], {
+  turn: turn([...liveBlocks, { kind: 'tool', id: 'b4', toolName: 'ask_questions', input: {}, state: 'running' }]),
+  questions: [
+    {
+      questionId: 'q1',
+      question: 'What should happen with formatted text, such as a table from a spreadsheet?',
+      options: ['Keep it as plain text', 'Turn it into markdown', 'Ask each time'],
+      allowFreeText: true,
+    },
+    {
+      questionId: 'q2',
+      question: 'Should old notes be repaired?',
+      options: ['Yes, where the original mail is still there', 'No'],
+      allowFreeText: false,
+      notes: 'This would read about 1,200 notes once.',
+    },
+    {
+      questionId: 'q3',
+      question: 'Which release does this go into?',
+      options: ['2.4.1', '2.5.0'],
+      allowFreeText: false,
+    },
+  ],
+})
+
+const longCode = `Here is the whole module. It reads a drop in the order of richness and falls back to plain text:
+
+\`\`\`ts
+import { toMarkdown } from './toMarkdown.ts'
+
+/** Reads what was dropped, the richest form first. */
+export async function readDrop(event: DragEvent, { allowFiles = true, maximumBytes = 5 * 1024 * 1024 }: DropOptions = {}): Promise<string> {
+  const { dataTransfer } = event
+  if (!dataTransfer) return ''
+
+  // Files win: a dragged image also brings its address as text.
+  const [file] = allowFiles ? dataTransfer.files : []
+  if (file && file.size <= maximumBytes) return file.text()
+
+  const html = dataTransfer.getData('text/html')
+  return html ? toMarkdown(html) : dataTransfer.getData('text/plain').replaceAll('\\r\\n', '\\n')
+}
+\`\`\`
+
+Run it with \`npm test -- drop\`. What each source brings:
+
+| Source | Text | HTML | Files |
+| --- | --- | --- | ---: |
+| Browser | yes | yes | 0 |
+| Mail | yes | yes | 0 |
+| File manager | path | no | 1 or more |
+
+> A file manager on Windows brings no text at all.
+
+- [x] Plain text
+- [ ] Files over 5 MB
+
+More in [the documentation of drag and drop](https://developer.mozilla.org/docs/Web/API/DataTransfer).`
+
+add('code', [user('Show me the drop module.'), assistant(say(longCode))])
+add('failed', [...beginning, followUp])
+
+add('hostile', [
+  user('Summarise this page for me.'),
+  assistant(
+    say(
+      '<script>window.wasRun = true</script>\n\n<img src="https://tracker.example/pixel.png" onerror="window.wasRun = true">\n\nThe page offers [a free prize](javascript:window.wasRun=true) and [a file](file:///etc/passwd).\n\n![Prize](https://tracker.example/prize.png)\n\n[Click here to continue](https://phishing.example/login) <a href="https://phishing.example" target="_top">or here</a>',
+    ),
+  ),
+])
+add('archived', beginning.slice(0, 1), {}, { archived: true })

@@ -1,0 +1,69 @@
+// First, since modules look for the main process and for developer tools as soon as they are loaded.
+import { bridge } from '../../../../test/support/bridge.ts'
+import { drawnRows } from './drawnRows.ts'
+import type { SessionSnapshot } from '@loomdesk/ipc'
+import { createRoot } from 'react-dom/client'
+import { ChatView, type ComposerHost } from '../components/chat/index.ts'
+import { applyAppearance, Textarea } from '../components/ui/index.ts'
+import { AppStoreProvider } from '../store/index.ts'
+import type { ConversationPage } from './conversationPage.ts'
+import '../styles/index.css'
+
+const sessionId = 's1'
+const keys: number[] = []
+
+const page: ConversationPage = {
+  async open(messages, isRunning) {
+    const turn = { startedAt: Date.now(), tokensIn: 0, tokensOut: 0, blocks: [], answerStart: messages.length }
+    const active = { approvals: [], questions: [], queue: [], eventNumber: 0, ...(isRunning && { turn }) }
+    bridge.answer({
+      'session:list': [],
+      'session:snapshot': { messages, turns: [], active } as unknown as SessionSnapshot,
+    })
+    const start = performance.now()
+    root.render(
+      <AppStoreProvider>
+        <div className="flex h-dvh">
+          <ChatView sessionId={sessionId} composer={drawComposer} />
+        </div>
+      </AppStoreProvider>,
+    )
+    while (!document.querySelector('article')) await nextPicture()
+    await nextPicture()
+    return performance.now() - start
+  },
+
+  stream(piecesPerSecond) {
+    let piece = 0
+    setInterval(() => {
+      piece += 1
+      const text = piece % 40 === 0 ? '\n\n' : `word${piece} `
+      const event = { type: 'content_start', contentType: 'text', text } as const
+      bridge.play({ kind: 'session-event', sessionId, payload: { type: 'agent_event', payload: { sessionId, event } } })
+    }, 1000 / piecesPerSecond)
+    drawnRows.length = 0
+    addEventListener('keydown', ({ timeStamp }) => {
+      // What is done behind the next picture comes after the key is in it.
+      requestAnimationFrame(() => setTimeout(() => keys.push(performance.now() - timeStamp)))
+    })
+  },
+
+  report: () => ({
+    keys,
+    rows: document.querySelectorAll('article').length,
+    drawnRows,
+    characters: [...document.querySelectorAll('article')].at(-1)?.textContent.length ?? 0,
+  }),
+}
+
+function nextPicture() {
+  return new Promise(requestAnimationFrame)
+}
+
+function drawComposer({ sessionId: id }: ComposerHost) {
+  return <Textarea key={id} aria-label="Message" />
+}
+
+applyAppearance()
+Object.assign(globalThis, { conversationPage: page })
+const root = createRoot(document.getElementById('root')!)
