@@ -222,7 +222,7 @@ export class ActiveSession {
 
   async #runTurn(input: TurnInput, signal: AbortSignal, onRunning?: () => void): Promise<TurnResult> {
     this.#applyModelChange()
-    const turn = await prepareTurnInput(this.#config, input)
+    const turn = await prepareTurnInput(this.#config, input, signal)
     await this.#state.ensureSessionPersisted(this.#config, formatDisplayUserInput(input.prompt))
     await this.#state.updateStatus('running')
     onRunning?.()

@@ -9,10 +9,12 @@ test('a message brings the files that it mentions and those that are attached, e
   const config = { providerId: 'any', modelId: 'any', cwd: join(workspaceRoot, 'app'), workspaceRoot, mode: 'plan' }
   const userFiles = ['main.ts', join(workspaceRoot, 'elsewhere.txt')]
   const prompt = 'Compare @app/main.ts with @notes.txt, not with @missing.'
-  await expect(prepareTurnInput(config, { prompt, userFiles })).resolves.toMatchObject({
-    userMessage: expect.stringContaining(`<user_input mode="plan">${prompt}</user_input>`),
+  const userMessage = expect.stringContaining(`<user_input mode="plan">${prompt}</user_input>`)
+  await expect(prepareTurnInput(config, { prompt, userFiles }, new AbortController().signal)).resolves.toMatchObject({
+    userMessage,
     userFiles: ['app/main.ts', 'elsewhere.txt', 'notes.txt'].map((path) => join(workspaceRoot, path)),
   })
+  await expect(prepareTurnInput(config, { prompt }, AbortSignal.abort())).resolves.toMatchObject({ userMessage })
 })
 
 test('an attached file is text of a readable size', async () => {

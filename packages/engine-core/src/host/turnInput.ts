@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import type { HumanTurn } from '@loomdesk/engine-agents'
+import { type HumanTurn, raceWithAbort } from '@loomdesk/engine-agents'
 import {
   buildInitialUserContent,
   formatModePrompt,
@@ -15,10 +15,21 @@ import type { SessionConfig, TurnInput } from './types.ts'
 const USER_FILE_BYTE_LIMIT = 1024 * 1024
 
 /** What the agent is sent for a person's message: marked with its mode, and with the files that it mentions. */
-export async function prepareTurnInput(config: SessionConfig, input: TurnInput): Promise<HumanTurn> {
+export async function prepareTurnInput(
+  config: SessionConfig,
+  input: TurnInput,
+  signal: AbortSignal,
+): Promise<HumanTurn> {
   const { userImages, clientMessageId } = input
   const workspacePath = resolveWorkspacePath(config)
-  const { prompt, matchedFiles } = await enrichPromptWithMentions(requirePrompt(input.prompt), workspacePath)
+  const prompt = requirePrompt(input.prompt)
+  const { matchedFiles } = await raceWithAbort(enrichPromptWithMentions(prompt, workspacePath), signal).catch(
+    (error: unknown) => {
+      if (!signal.aborted) throw error
+      // Listing a large folder takes seconds. A stop ends the wait, and what the person wrote is kept.
+      return { matchedFiles: [] }
+    },
+  )
   const mentionedFiles = matchedFiles.map((path) => resolve(workspacePath, path))
   return {
     userMessage: formatForMode(prompt, config, input),
