@@ -1,6 +1,7 @@
 import { useTranslation } from '../../i18n/index.ts'
 import { Select, TaskStatusPill, useTheme, type ColorVision } from '../ui/index.ts'
 import { Field } from './Field.tsx'
+import { isTouch } from './isTouch.ts'
 import { SectionCard } from './SectionCard.tsx'
 import { ShortcutFields } from './ShortcutFields.tsx'
 
@@ -30,7 +31,7 @@ export function AccessibilitySection() {
           </div>
         </div>
       </Field>
-      <ShortcutFields />
+      {!isTouch() && <ShortcutFields />}
     </SectionCard>
   )
 }

@@ -23,7 +23,7 @@ export const ModelRow = memo(function ModelRow({ isHidden, ...model }: ModelRowP
   const name = alias ?? reportedName ?? id
   return (
     // Hundreds of rows are as quick as those in view.
-    <li className="-mx-2 border-b border-border px-2 py-1 [contain-intrinsic-size:auto_45px] [content-visibility:auto] last:border-b-0">
+    <li className="-mx-4 border-b border-border py-1 pr-4 pl-2.5 [contain-intrinsic-size:auto_45px] [content-visibility:auto] last:border-b-0">
       <div className="flex items-center gap-2">
         <IconButton
           icon={isHidden ? EyeOff : Eye}
@@ -86,7 +86,7 @@ function ModelEditor({ models, id, alias = '', reportedName, onClose, ...context
       onKeyDown={(event) => {
         if (event.key === 'Escape') onClose()
       }}
-      className="grid gap-3 py-3 sm:grid-cols-2"
+      className="grid gap-3 py-3 pl-1.5 sm:grid-cols-2"
     >
       <Field label={t('settings.modelName')} hint={t('settings.modelNameHint')}>
         <Input

@@ -5,7 +5,7 @@ import { CircleCheck, TriangleAlert } from 'lucide-react'
 import { useRef, useState, type SubmitEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { SESSION_MODE_LABEL } from '../composer/index.ts'
-import { Button, Field, Icon, InlineError, Input, Select, Spinner } from '../ui/index.ts'
+import { Button, cn, Field, Icon, InlineError, Input, Select, Spinner } from '../ui/index.ts'
 import {
   buildProviderInput,
   findProblem,
@@ -83,6 +83,9 @@ export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormPr
   const errorOf = (field: keyof ProviderFields) =>
     outcome.kind === 'refused' && outcome.field === field ? outcome.message : undefined
   const isKeyNeeded = needsKey(fields, subject)
+  const keyHint = provider?.hasApiKey
+    ? t('settings.apiKeyStored')
+    : isKeyNeeded && t('settings.apiKeyHint', { name: entry?.name })
   return (
     <form ref={form} noValidate autoComplete="off" onSubmit={submit} className="grid items-start gap-4 sm:grid-cols-2">
       <Field label={t('settings.address')} error={errorOf('baseUrl')}>
@@ -97,7 +100,7 @@ export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormPr
       </Field>
       <Field
         label={isKeyNeeded ? t('settings.apiKey') : t('settings.apiKeyOptional')}
-        hint={provider?.hasApiKey ? t('settings.apiKeyStored') : undefined}
+        hint={keyHint}
         error={errorOf('apiKey')}
       >
         <Input
@@ -107,26 +110,28 @@ export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormPr
           {...inputOf('apiKey')}
         />
       </Field>
-      <Field label={t('settings.providerName')}>
-        <Input placeholder={entry?.name} {...inputOf('name')} />
-      </Field>
-      {provider && (
-        <Field label={t('settings.providerAlias')} hint={t('settings.providerAliasHint')} error={errorOf('alias')}>
-          <Input maxLength={8} {...inputOf('alias')} />
+      <div className={cn('grid items-start gap-4 sm:col-span-2', provider ? 'sm:grid-cols-3' : 'sm:grid-cols-2')}>
+        <Field label={t('settings.providerName')}>
+          <Input placeholder={entry?.name} {...inputOf('name')} />
         </Field>
-      )}
-      {provider && (
-        <Field label={t('settings.defaultMode')}>
-          <Select
-            options={[
-              { value: '', label: t('settings.defaultModeNone') },
-              ...SESSION_MODES.map((mode) => ({ value: mode, label: t(SESSION_MODE_LABEL[mode]) })),
-            ]}
-            {...inputOf('defaultMode')}
-            className="w-full"
-          />
-        </Field>
-      )}
+        {provider && (
+          <>
+            <Field label={t('settings.providerAlias')} hint={t('settings.providerAliasHint')} error={errorOf('alias')}>
+              <Input maxLength={8} {...inputOf('alias')} />
+            </Field>
+            <Field label={t('settings.defaultMode')}>
+              <Select
+                options={[
+                  { value: '', label: t('settings.defaultModeNone') },
+                  ...SESSION_MODES.map((mode) => ({ value: mode, label: t(SESSION_MODE_LABEL[mode]) })),
+                ]}
+                {...inputOf('defaultMode')}
+                className="w-full"
+              />
+            </Field>
+          </>
+        )}
+      </div>
       {outcome.kind === 'refused' && !outcome.field && (
         <InlineError className="sm:col-span-2">{outcome.message}</InlineError>
       )}

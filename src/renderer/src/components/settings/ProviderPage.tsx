@@ -1,5 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import type { ProviderCatalogEntry } from '@loomdesk/ipc'
+import type { ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc'
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
@@ -11,35 +11,34 @@ import { SubPage } from './SubPage.tsx'
 import { useProviders } from './useProviders.ts'
 
 interface ProviderPageProps {
-  id?: string
+  provider?: ProviderSummary
+  /** The service from which a new one shall be made. */
   entry?: ProviderCatalogEntry
+  /** Gets the provider that was shown, unless it is gone. */
   onBack(id?: string): void
 }
 
 /** One provider, or one to be: its connection, and once it is saved also its models. */
-export function ProviderPage({ id: openedId, entry: picked, onBack }: ProviderPageProps) {
+export function ProviderPage({ provider: opened, entry: picked, onBack }: ProviderPageProps) {
   const { t } = useTranslation()
-  const { providers, catalog, upsert, remove, test } = useProviders()
-  const [id, setId] = useState(openedId)
+  const { catalog, upsert, remove, test } = useProviders()
+  const [provider, setProvider] = useState(opened)
   const [isRemoving, setRemoving] = useState(false)
   const [error, setError] = useState<string>()
-  const provider = providers.find((other) => other.id === id)
   const service = provider && (provider.catalogId ?? provider.type)
   const entry = picked ?? catalog.find((other) => other.id === service)
-  const removeNow = async () => {
+  const removeNow = async ({ id }: ProviderSummary) => {
     try {
-      await remove(id!)
+      await remove(id)
       onBack()
     } catch (failure) {
       setError(formatError(failure))
     }
   }
-  // Just removed.
-  if (id && !provider) return null
   return (
     <SubPage
       title={(provider ?? entry)?.name || t('settings.customProvider')}
-      onBack={() => onBack(id)}
+      onBack={() => onBack(provider?.id)}
       action={
         provider && (
           <Button variant="ghost" onClick={() => setRemoving(true)}>
@@ -55,7 +54,7 @@ export function ProviderPage({ id: openedId, entry: picked, onBack }: ProviderPa
         entry={entry}
         onSave={async (input) => {
           const saved = await upsert(input)
-          setId(saved.id)
+          setProvider(saved)
           return saved
         }}
         onTest={test}
@@ -74,7 +73,7 @@ export function ProviderPage({ id: openedId, entry: picked, onBack }: ProviderPa
           description={t('settings.removeProviderHint')}
           confirmLabel={t('settings.removeProvider')}
           cancelLabel={t('common.cancel')}
-          onConfirm={() => void removeNow()}
+          onConfirm={() => void removeNow(provider)}
         />
       )}
     </SubPage>

@@ -1,4 +1,4 @@
-import type { ProviderCatalogEntry } from '@loomdesk/ipc'
+import type { ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, InlineError, Skeleton } from '../ui/index.ts'
@@ -13,7 +13,7 @@ type View =
   /** `from` is the provider that the person comes back from. Null stands for a new one. */
   | { kind: 'list'; from?: string | null }
   | { kind: 'picker' }
-  | { kind: 'provider'; id?: string; entry?: ProviderCatalogEntry }
+  | { kind: 'provider'; provider?: ProviderSummary; entry?: ProviderCatalogEntry }
 
 /** Where people connect the services and servers whose models do the work. */
 export function ProvidersSection() {
@@ -41,7 +41,7 @@ export function ProvidersSection() {
           providers={providers}
           from={view.from}
           onAdd={() => setView({ kind: 'picker' })}
-          onOpen={(id) => setView({ kind: 'provider', id })}
+          onOpen={(provider) => setView({ kind: 'provider', provider })}
         />
       ) : (
         <SubPage title={t('settings.connectFirst')} hint={t('settings.connectHint')}>

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react'
+import { isTouch } from './isTouch.ts'
 
 /**
  * For a view that takes the place of another: when what was pressed is gone with that, the focus goes on at what is marked
@@ -10,7 +11,7 @@ export function useFocusOnShow() {
     if (document.activeElement !== document.body) return
     const heading = view.current?.querySelector<HTMLElement>('h2[tabindex]')
     const marked = view.current?.querySelector<HTMLElement>('[data-autofocus]')
-    const next = window.matchMedia('(pointer: coarse)').matches ? heading : (marked ?? heading)
+    const next = isTouch() ? heading : (marked ?? heading)
     next?.focus()
   }, [])
   return view

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke, onEvent } from '../../ipc/index.ts'
 
-interface RefreshNote {
+export interface RefreshNote {
   text: string
   isError?: boolean
 }
