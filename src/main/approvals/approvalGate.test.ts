@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createBuiltinToolsList } from '@loomdesk/engine-core'
@@ -38,7 +47,7 @@ afterEach(async () => {
 })
 
 /** Calls a built-in tool as the engine does, and answers its result or why it was refused. */
-async function callTool(toolName: string, input: unknown, sessionId = 's1'): Promise<string> {
+async function callTool(toolName: string, input: unknown, sessionId = 's1', beforeRun = () => {}): Promise<string> {
   const context = { sessionId, agentId: 'agent', conversationId: 'c1', iteration: 1, toolCallId: 't1' }
   const decision = await gate.requestToolApproval({ ...context, toolName, input, policy: { autoApprove: false } })
   if (!decision.approved) return `refused: ${decision.reason}`
@@ -50,7 +59,8 @@ async function callTool(toolName: string, input: unknown, sessionId = 's1'): Pro
     executorOverrides: { askQuestion: gate.askQuestion, askQuestions: gate.askQuestions },
   })
   const tool = tools.find(({ name }) => name === toolName)
-  return JSON.stringify(await tool?.execute(input, { ...context, approvalGranted: true }))
+  beforeRun()
+  return JSON.stringify(await tool?.execute(input, { ...context, approvalGranted: !decision.keepsToScope }))
 }
 
 const run = (...commands: unknown[]) => callTool('run_commands', { commands })
@@ -106,6 +116,52 @@ test('a person reads of every outside file that their answer would open', async 
   for (const file of files) expect(listCards()[0]?.explanation.detail).toContain(file)
   await answer('deny')
   await reading
+})
+
+test('a path that was opened is open to every tool, and nothing else is', async () => {
+  const elsewhere = join(root, 'elsewhere')
+  const first = write(join(elsewhere, 'a.txt'))
+  await answer('allow_always', { grant: { path: elsewhere, kind: 'write', fileOnly: false } })
+  await first
+  await write(join(elsewhere, 'b.txt'))
+  await read(join(elsewhere, 'b.txt'))
+  expect(listCards()).toHaveLength(1)
+  const second = write('src/a.ts')
+  expect(listCards()).toHaveLength(2)
+  await answer('deny')
+  expect(await second).toBe('refused: denied by user')
+})
+
+test('a folder that becomes a link after the decision opens nothing outside the project', async () => {
+  const leadAway = () => {
+    rmSync(join(project, 'src'), { recursive: true })
+    symlinkSync(join(root, 'elsewhere'), join(project, 'src'))
+  }
+  const input = { files: [{ path: 'src/a.txt' }] }
+  const reading = callTool('read_files', input, 's1', leadAway)
+  await answer('allow')
+  expect(await reading).not.toContain('text of a.txt')
+
+  // Now the person is asked about the place that the link leads to.
+  const again = callTool('read_files', input)
+  expect(listCards().at(-1)?.explanation.path).toBe(join(root, 'elsewhere', 'a.txt'))
+  await answer('allow')
+  expect(await again).toContain('text of a.txt')
+})
+
+const change = (value: string) =>
+  gate.approve({ sessionId: 's1', toolName: 'loom_config', input: { value }, requireConfirmation: true })
+
+test.each(['allow_session', 'allow_always'] as const)('"%s" confirms a step as it was shown', async (decision) => {
+  const first = change('harmless')
+  await answer(decision)
+  await first
+  await change('harmless')
+  expect(listCards()).toHaveLength(1)
+  const second = change('harmful')
+  expect(listCards()).toHaveLength(2)
+  await answer('deny')
+  expect(await second).toMatchObject({ approved: false })
 })
 
 test('stopping a session refuses its open calls, and its next message works', async () => {
@@ -234,14 +290,9 @@ test.each<[string, SessionMode, boolean, () => Promise<unknown>]>([
   ['a command', 'auto', true, () => run('ls')],
   ['an edit without a path', 'auto', true, () => gate.approve({ sessionId: 's1', toolName: 'editor', input: {} })],
   ["a change of the project's rules", 'auto', true, () => write('.tarvo/permissions.json')],
+  ['a change of what git runs', 'auto', true, () => write('.git/config')],
   ["a change of the project's rules", 'yolo', false, () => write('.tarvo/permissions.json')],
-  [
-    'a call that wants to be confirmed',
-    'auto',
-    true,
-    () =>
-      gate.approve({ sessionId: 's1', toolName: 'loom_config', input: { action: 'set' }, requireConfirmation: true }),
-  ],
+  ['a call that wants to be confirmed', 'auto', true, () => change('any')],
   [
     'a call that wants to be confirmed',
     'yolo',

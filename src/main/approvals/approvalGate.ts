@@ -8,7 +8,7 @@ import type { ApprovalPolicy } from './judgeToolCall.ts'
 import { PermissionAudit } from './permissionAudit.ts'
 import { QuestionService } from './questionService.ts'
 import { readStringArrayConfig } from './readStringArrayConfig.ts'
-import { guardProjectRules, SessionScopes, type MemoryFolders, type SessionFolders } from './sessionScopes.ts'
+import { guardRules, SessionScopes, type MemoryFolders, type SessionFolders } from './sessionScopes.ts'
 import { WaitingSessions } from './waitingSessions.ts'
 
 /** What the gate needs to know of a chat session. */
@@ -123,7 +123,7 @@ export class ApprovalGate {
       },
       cwd: workspaceRoot,
       memoryDir: this.#memory?.resolveSessionMemoryDir(projectPath),
-      buildScopes: () => [this.#scopes.buildSessionScope(sessionId, session), guardProjectRules(session)],
+      buildScopes: () => [this.#scopes.buildSessionScope(sessionId, session), guardRules(session)],
       isAlwaysAllowed: (toolName, command) => isAlwaysAllowed(projectPath, toolName, command),
     }
   }

@@ -39,12 +39,14 @@ interface Needs {
 }
 
 interface ParkedCall {
-  /** The chat that shows the request. */
+  /** The chat that shows the request. The call's own session is the same, or that of a delegated agent. */
   sessionId: string
-  /** The session of the call: the same, or that of a delegated agent. */
-  askedBy: string
+  call: ToolCallRequest
   request: ApprovalRequest
+  /** What is allowed together with the call. */
   subjects: readonly (string | undefined)[]
+  /** What the tool is told when a person allows the call. */
+  approval: ToolCallAnswer
   answer: PromiseWithResolvers<ToolCallAnswer>
   /** A person has answered, and the rule that they wished for is being stored. */
   isAnswered: boolean
@@ -70,17 +72,17 @@ export class ApprovalService {
       { toolName, input, commands, requireConfirmation },
       {
         ...this.#needs.getPolicy(sessionId),
-        isGranted: (tool, command) => this.#grants.get(sessionId)?.has(grantKey(tool, command)) === true,
+        isGranted: (command) => this.#grants.get(sessionId)?.has(grantKey(call, command)) === true,
       },
     )
-    const { explanation } = verdict
-    if (verdict.action !== 'ask') {
-      this.#needs.auditDecision({ sessionId, toolName, decision: verdict.action, explanation })
-      return verdict.action === 'allow' ? { approved: true } : { approved: false, reason: verdict.reason }
-    }
+    const { action, explanation } = verdict
+    if (action !== 'ask') this.#needs.auditDecision({ sessionId, toolName, decision: action, explanation })
+    if (action === 'deny') return { approved: false, reason: verdict.reason }
+    const approval = { approved: true, ...(verdict.keepsToScope && { keepsToScope: true }) }
+    if (action === 'allow') return approval
     return this.#park({
       sessionId,
-      askedBy: call.sessionId,
+      call,
       request: {
         approvalId: randomUUID(),
         toolName,
@@ -90,6 +92,7 @@ export class ApprovalService {
         ...(explanation.choices && { choices: explanation.choices }),
       },
       subjects: listSubjects(commands),
+      approval,
       answer: Promise.withResolvers(),
       isAnswered: false,
     })
@@ -109,10 +112,12 @@ export class ApprovalService {
       this.#settle(parked, { approved: false, reason: 'denied by user' })
       return
     }
-    if (decision === 'allow_always') await this.#allowAlways(parked)
-    if (decision === 'allow_session') this.#allowForSession(parked)
+    // No rule is as narrow as a path or a single step of a tool, so there "always" holds for the session.
+    const isNarrow = isAboutPath(parked) || parked.call.requireConfirmation
+    if (decision === 'allow_always' && !isNarrow) await this.#allowAlways(parked)
+    else if (decision !== 'allow') this.#allowForSession(parked)
     if (decision !== 'allow' && grant) this.#needs.grantScope(parked.sessionId, grant)
-    this.#settle(parked, { approved: true, ...(selection !== undefined && { selection }) })
+    this.#settle(parked, { ...parked.approval, ...(selection !== undefined && { selection }) })
   }
 
   /** The open requests as they were first sent, of some sessions or of all. */
@@ -126,7 +131,7 @@ export class ApprovalService {
   invalidateSessions(sessionIds: readonly string[], reason = 'session is no longer active'): number {
     for (const sessionId of sessionIds) this.#grants.delete(sessionId)
     const cancelled = [...this.#parked.values()].filter(
-      ({ sessionId, askedBy }) => sessionIds.includes(sessionId) || sessionIds.includes(askedBy),
+      ({ sessionId, call }) => sessionIds.includes(sessionId) || sessionIds.includes(call.sessionId),
     )
     const explanation = { reason: 'unknown_tool', scope: 'session-invalidated' } as const
     for (const parked of cancelled) this.#settle(parked, { approved: false, reason }, explanation)
@@ -159,11 +164,12 @@ export class ApprovalService {
     this.#needs.auditDecision({ sessionId, toolName, decision: given.approved ? 'allow' : 'deny', explanation })
   }
 
-  #allowForSession({ sessionId, request: { toolName }, subjects }: ParkedCall): void {
-    if (isAlwaysAsked(toolName)) return
+  #allowForSession(parked: ParkedCall): void {
+    const { sessionId, call, subjects } = parked
+    if (isAlwaysAsked(call.toolName) || isAboutPath(parked)) return
     const grants = this.#grants.get(sessionId) ?? new Set()
     this.#grants.set(sessionId, grants)
-    for (const command of subjects) grants.add(grantKey(toolName, command))
+    for (const command of subjects) grants.add(grantKey(call, command))
   }
 
   /** The rules are stored before the tool may run, so that the next call already finds them. */
@@ -192,6 +198,12 @@ function alreadyResolvedError(approvalId: string): Error {
   return new Error(`Unknown or already-resolved approvalId: ${approvalId}`)
 }
 
-function grantKey(toolName: string, command = ''): string {
-  return `${toolName}\0${command}`
+/** Whoever answers opens the path, and not the tool: they have not seen what else it would do. */
+function isAboutPath({ request: { command, explanation } }: ParkedCall): boolean {
+  return command === undefined && explanation.path !== undefined
+}
+
+/** Allows a tool or one command of it, or, where the tool wanted a confirmation, the very same input. */
+function grantKey({ toolName, input, requireConfirmation }: ToolCallRequest, command?: string): string {
+  return JSON.stringify([toolName, command, requireConfirmation && input])
 }

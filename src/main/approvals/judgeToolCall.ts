@@ -1,10 +1,16 @@
 import { dirname } from 'node:path'
-import { decideToolAccess, explainDecision, extractToolTargets, type PathScope } from '@loomdesk/engine-core'
+import type { PathScope } from '@loomdesk/engine-core'
 import { isRecord } from '@loomdesk/engine-shared'
 import type { ApprovalExplanation, SessionMode } from '@loomdesk/ipc'
 import { classifyShellCommands, type CommandRules } from './commandRules.ts'
 import { listSubjects, type CommandCandidate } from './toolCommands.ts'
-import { classifyToolPaths, isBlockedByPlan, isMemoryToolCall, isToolAutoApproved } from './toolPolicy.ts'
+import {
+  classifyToolPaths,
+  isBlockedByPlan,
+  isMemoryToolCall,
+  isToolAutoApproved,
+  type PathVerdict,
+} from './toolPolicy.ts'
 import { explainApproval } from './toolRisk.ts'
 
 /** What holds for a session at this moment. */
@@ -18,8 +24,8 @@ export interface ApprovalPolicy {
   buildScopes: () => readonly PathScope[]
   /** Whether the person lets the tool, or this very command, run in the project. */
   isAlwaysAllowed: (toolName: string, command?: string) => boolean
-  /** The same for the rest of the session. */
-  isGranted: (toolName: string, command?: string) => boolean
+  /** Whether the person allowed the call, or one of its commands, for the rest of the session. */
+  isGranted: (command?: string) => boolean
 }
 
 export interface JudgedCall {
@@ -31,9 +37,9 @@ export interface JudgedCall {
   requireConfirmation?: boolean | undefined
 }
 
+/** A call that `keepsToScope` may touch only paths that are open to the session, also once a person allowed it. */
 export type CallVerdict = { explanation: ApprovalExplanation } & (
-  | { action: 'allow' }
-  | { action: 'ask' }
+  | { action: 'allow' | 'ask'; keepsToScope?: true }
   | { action: 'deny'; reason: string }
 )
 
@@ -42,7 +48,6 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
   const { toolName, input, commands } = call
   const { mode, commandRules } = policy
   const explanation = explainApproval(toolName, commands[0]?.command, input)
-  const allow: CallVerdict = { action: 'allow', explanation }
 
   // To refuse is not to ask, so this holds in every mode.
   const commandVerdict = classifyShellCommands(
@@ -57,9 +62,9 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
     const reason = `Plan mode only allows reading and writing Markdown files, so "${toolName}" was not run.`
     return { action: 'deny', reason, explanation }
   }
-  if (mode === 'yolo' || harmlessTools.has(toolName)) return allow
+  if (mode === 'yolo' || harmlessTools.has(toolName)) return { action: 'allow', explanation }
 
-  const objection = findPathObjection(call, policy)
+  const { objection, isScoped, isGranted } = judgePaths(call, policy)
   if (objection?.action === 'deny') {
     return { action: 'deny', reason: objection.text, explanation: { ...explanation, ...objection.explanation } }
   }
@@ -67,8 +72,11 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
   const isStanding = (command?: string) =>
     (command !== undefined && classifyShellCommands([command], commandRules) === 'allow') ||
     policy.isAlwaysAllowed(toolName, command)
+  const scoped = isScoped && ({ keepsToScope: true } as const)
+  const allow: CallVerdict = { action: 'allow', explanation, ...scoped }
   const ask: CallVerdict = {
     action: 'ask',
+    ...scoped,
     explanation: {
       ...explanation,
       ...(commands.length > 1 && {
@@ -80,10 +88,15 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
   if (objection || isAlwaysAsked(toolName)) return ask
 
   const subjects = listSubjects(commands)
-  if (subjects.every((command) => policy.isGranted(toolName, command)) || subjects.every(isStanding)) return allow
+  if (subjects.every(policy.isGranted)) return allow
+  // What is allowed to the tool as a whole does not confirm a single step of it.
   if (call.requireConfirmation) return ask
-  if (isMemoryToolCall(toolName, input, policy.memoryDir) || isToolAutoApproved(mode, toolName, input)) return allow
-  return ask
+  const isAllowed =
+    subjects.every(isStanding) ||
+    isGranted ||
+    isMemoryToolCall(toolName, input, policy.memoryDir) ||
+    isToolAutoApproved(mode, toolName, input)
+  return isAllowed ? allow : ask
 }
 
 /** They load descriptions of tools, or ask the person themselves. */
@@ -113,28 +126,31 @@ interface PathObjection {
   explanation: Partial<ApprovalExplanation>
 }
 
-function findPathObjection(
-  { toolName, input }: JudgedCall,
-  { buildScopes, cwd }: ApprovalPolicy,
-): PathObjection | undefined {
-  const objections = buildScopes().flatMap((scope): PathObjection[] => {
-    const { verdict, decision } = classifyToolPaths(toolName, input, scope, cwd)
-    if (verdict === 'allow' || verdict === 'unscoped') return []
-    if (!decision) return [{ action: verdict, text: '', explanation: {} }]
-    const { path, kind, reason } = decision
-    const text = explainPaths(toolName, input, scope, cwd)
-    const outside = reason === 'outside_scope' && ({ reason, reasonCode: 'scope_outside' } as const)
-    const explanation = { ...outside, path, access: kind, directory: dirname(path), detail: text }
-    return [{ action: verdict, text, explanation }]
-  })
-  return objections.find(({ action }) => action === 'deny') ?? objections[0]
+interface PathOpinion {
+  objection: PathObjection | undefined
+  /** The call touches paths, and all of them are open to the session. */
+  isScoped: boolean
+  /** The person opened all of them to the session, which no command profits from. */
+  isGranted: boolean
 }
 
-/** The answer counts for the whole call, so the person reads of every path that it is about. */
-function explainPaths(toolName: string, input: unknown, scope: PathScope, cwd: string): string {
-  const decisions = decideToolAccess(extractToolTargets(toolName, input, cwd).targets, scope, cwd)
-  const texts = decisions.filter(({ action }) => action !== 'allow').map((decision) => explainDecision(decision, scope))
-  return [...new Set(texts)].join('\n')
+function judgePaths({ toolName, input, commands }: JudgedCall, { buildScopes, cwd }: ApprovalPolicy): PathOpinion {
+  const verdicts = buildScopes().map((scope) => classifyToolPaths(toolName, input, scope, cwd))
+  const objections = verdicts.flatMap(toObjection)
+  return {
+    objection: objections.find(({ action }) => action === 'deny') ?? objections[0],
+    isScoped: verdicts.every(({ verdict }) => verdict === 'allow'),
+    isGranted: commands.length === 0 && verdicts.some((verdict) => verdict.isGranted),
+  }
+}
+
+function toObjection({ verdict, decision, explanation: text = '' }: PathVerdict): PathObjection[] {
+  if (verdict === 'allow' || verdict === 'unscoped') return []
+  if (!decision) return [{ action: verdict, text, explanation: {} }]
+  const { path, kind, reason } = decision
+  const outside = reason === 'outside_scope' && ({ reason, reasonCode: 'scope_outside' } as const)
+  const explanation = { ...outside, path, access: kind, directory: dirname(path), detail: text }
+  return [{ action: verdict, text, explanation }]
 }
 
 /** Whoever ends plan mode sees the plan, and chooses how the agent goes on. */

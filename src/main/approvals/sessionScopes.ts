@@ -8,7 +8,7 @@ import {
 } from '@loomdesk/engine-core'
 import { isPathInside } from '@loomdesk/engine-shared'
 import type { PathGrant, ScopeError, ScopeSnapshot } from '@loomdesk/ipc'
-import { getConfig } from '../platform/index.ts'
+import { getConfig, getDataPath } from '../platform/index.ts'
 import { areProjectRulesTrusted, PROJECT_RULES_FILE } from './projectRules.ts'
 import { readStringArrayConfig } from './readStringArrayConfig.ts'
 import { resolveSessionScope, type SessionGrant } from './resolveSessionScope.ts'
@@ -140,13 +140,22 @@ function withholdWidening(scope: PathScope, projectPath: string) {
   return { restricted, widening }
 }
 
-/** A scope that is open but for one thing: no agent changes the rules that it is held to without being asked about it. */
-export function guardProjectRules({ projectPath, workspaceRoot }: SessionFolders): PathScope {
-  const files = new Set([projectPath, workspaceRoot].map((folder) => join(folder, PROJECT_RULES_FILE)))
+/**
+ * A scope that is open but for a few files. The person is asked before an agent changes the rules that it is held to, or
+ * git's settings and hooks, since those name programs that run with the next git command.
+ */
+export function guardRules({ projectPath, workspaceRoot }: SessionFolders): PathScope {
+  const folders = [projectPath, workspaceRoot]
+  const guarded = folders.flatMap((folder) => [join(folder, PROJECT_RULES_FILE), join(folder, '.git')])
   return {
     readRoots: [],
     writeRoots: [],
-    rules: [...files].map((pattern) => ({ kind: 'write', pattern, action: 'ask', origin: 'system' })),
+    rules: [...guarded, getDataPath('config.json')].map((pattern) => ({
+      kind: 'write',
+      pattern,
+      action: 'ask',
+      origin: 'system',
+    })),
     outsideRootsAction: 'allow',
   }
 }

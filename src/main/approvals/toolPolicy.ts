@@ -76,8 +76,10 @@ export interface PathVerdict {
   verdict: AccessAction | 'unscoped'
   /** The most restrictive one. Missing when the call does not tell which file it means. */
   decision?: PathDecision
-  /** For the person, unless the verdict is "allow". */
+  /** For the person, unless the verdict is "allow". It names every path that is in the way, since one answer opens them all. */
   explanation?: string
+  /** Every path lies in what the person opened to the session. */
+  isGranted?: boolean
 }
 
 /** Judges the paths that a call would touch. It throws where the file system refuses to say what a path really is. */
@@ -90,10 +92,15 @@ export function classifyToolPaths(
   if (!scope) return { verdict: 'unscoped' }
   const { targets, unknownTarget } = extractToolTargets(toolName, input, cwd)
   if (unknownTarget) return { verdict: 'ask' }
-  const decision = aggregateDecision(decideToolAccess(targets, scope, cwd))
+  const decisions = decideToolAccess(targets, scope, cwd)
+  const decision = aggregateDecision(decisions)
   if (!decision) return { verdict: 'unscoped' }
-  if (decision.action === 'allow') return { verdict: 'allow', decision }
-  return { verdict: decision.action, decision, explanation: explainDecision(decision, scope) }
+  if (decision.action === 'allow') {
+    const isGranted = decisions.every((one) => one.reason === 'inside_root' && one.root.origin === 'grant')
+    return { verdict: 'allow', decision, isGranted }
+  }
+  const texts = decisions.filter(({ action }) => action !== 'allow').map((one) => explainDecision(one, scope))
+  return { verdict: decision.action, decision, explanation: [...new Set(texts)].join('\n') }
 }
 
 const OWN_MCP_PREFIX = 'mcp__loomdesk__'

@@ -81,6 +81,16 @@ test('a tool learns that its call was approved, and what the session says of its
   )
 })
 
+test('an approval that opens no paths is none to a tool that meets one', async () => {
+  const execute = vi.fn<AgentTool['execute']>()
+  await call([callTool('look')], {
+    tools: [createTestTool('look', execute)],
+    toolPolicies: { look: { autoApprove: false } },
+    requestToolApproval: async () => ({ approved: true, keepsToScope: true }),
+  })
+  expect(execute).toHaveBeenCalledWith(expect.anything(), expect.objectContaining({ approvalGranted: false }))
+})
+
 test('a tool that is switched off is neither offered nor run', async () => {
   const execute = vi.fn<AgentTool['execute']>()
   const model = new ScriptedModel([callTool('look')], ['Fine.'])

@@ -94,9 +94,10 @@ export class ToolExecution {
     if (policy.enabled === false) return { toolCall, refusal: `Tool "${toolName}" is disabled.` }
 
     const needsApproval = policy.autoApprove === false
+    let approval: ToolApprovalDecision | undefined
     if (needsApproval) {
-      const decision = await this.requestToolApproval(toolCall, toolCall.input, policy)
-      if (!decision.approved) return refuse(toolCall, decision)
+      approval = await this.requestToolApproval(toolCall, toolCall.input, policy)
+      if (!approval.approved) return refuse(toolCall, approval)
     }
     const control = await this.#askHooks(toolCall)
     if (control.cancel) {
@@ -106,10 +107,10 @@ export class ToolExecution {
     const finalCall = isChanged ? { ...toolCall, input: control.overrideInput } : toolCall
     // An approval holds for the input that was shown, not for what a hook made of it.
     if (needsApproval ? isChanged : control.review) {
-      const decision = await this.requestToolApproval(finalCall, finalCall.input, policy)
-      if (!decision.approved) return refuse(finalCall, decision)
+      approval = await this.requestToolApproval(finalCall, finalCall.input, policy)
+      if (!approval.approved) return refuse(finalCall, approval)
     }
-    return { toolCall: finalCall, tool, approvalGranted: needsApproval || control.review === true }
+    return { toolCall: finalCall, tool, approvalGranted: approval !== undefined && !approval.keepsToScope }
   }
 
   /** Runs one prepared call and answers its tool message. What was announced to start is always announced to end. */
@@ -153,8 +154,8 @@ export class ToolExecution {
     }
     try {
       const request = { ...this.#getIdentity(), toolCallId, toolName, input, policy }
-      const { approved, reason } = await this.#scope.raceAbort(requestToolApproval(request))
-      return { approved, reason }
+      const { approved, reason, keepsToScope } = await this.#scope.raceAbort(requestToolApproval(request))
+      return { approved, reason, keepsToScope }
     } catch (error) {
       this.#scope.signal.throwIfAborted()
       return { approved: false, reason: `Tool "${toolName}" approval request failed: ${formatError(error)}` }

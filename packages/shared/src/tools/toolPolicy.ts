@@ -28,4 +28,9 @@ export interface ToolApprovalDecision {
   approved: boolean
   /** Told to the model when the call is refused. */
   reason?: string
+  /**
+   * The call was approved for paths that are open to it, and nobody was asked about others. The tool looks again, since a
+   * folder can have become a link by the time it runs.
+   */
+  keepsToScope?: boolean
 }
