@@ -41,7 +41,6 @@ function Example(props: Partial<ComposerProps> & { draftId: string }) {
         placeholder="Ask for changes, or what comes next"
         settings={{
           ...settings,
-          switching: false,
           error: null,
           setMode: (mode) => change({ ...settings, mode }),
           setModel: (providerId, modelId) => change({ ...settings, providerId, modelId }),

@@ -84,6 +84,8 @@ export function Composer({
 
   const alerts = [error, images.error, settings.error].filter((message) => message !== null)
   const areAlertsOpen = alerts.length > 0 && closedAlerts !== alerts.join('\n')
+  // The next failure shows itself again, also when it says the same.
+  if (alerts.length === 0 && closedAlerts !== undefined) setClosedAlerts(undefined)
   const toggleAlerts = () => setClosedAlerts(areAlertsOpen ? alerts.join('\n') : undefined)
 
   useEffect(() => {

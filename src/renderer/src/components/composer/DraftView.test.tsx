@@ -112,7 +112,7 @@ test('a session that cannot be made leaves its message on the screen', async () 
   show()
   await write('Fix the login{Enter}')
   expect((await screen.findByRole('alert')).textContent).toBe('The folder is gone.')
-  expect(await screen.findByText('The session did not start')).toBeTruthy()
+  expect(await screen.findByText('The message was not sent')).toBeTruthy()
   expect(await screen.findByDisplayValue('Fix the login')).toHaveProperty('readOnly', false)
 })
 

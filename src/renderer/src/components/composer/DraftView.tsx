@@ -27,7 +27,7 @@ export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftV
   const { t } = useTranslation()
   const { create } = useAppActions()
   const models = useModelOptions()
-  const { settings, chosenEffort, createFields } = useDraftTurnSettings()
+  const { settings, effortToSet, createFields } = useDraftTurnSettings()
   const { value: environments } = useSyncExternalStore(environmentList.subscribe, environmentList.getState)
   const folder = useNewSessionFolder(beganIn)
   const [isBrowsing, setBrowsing] = useState(false)
@@ -53,11 +53,11 @@ export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftV
       const session = await deliverPrompt(NEW_SESSION_DRAFT, prompt, () => createSession(prompt))
       newSessionDraft.limpiar()
       onCreated(session.id)
-      if (chosenEffort) await invoke('session:setEffort', { sessionId: session.id, ...chosenEffort })
+      if (effortToSet) await invoke('session:setEffort', { sessionId: session.id, ...effortToSet })
       requestSend(session.id)
     } catch (failure) {
       setError(messageOf(failure))
-      pushToast({ title: t('composer.sendFailed'), description: messageOf(failure) })
+      pushToast({ title: t('chat.sendFailed'), description: messageOf(failure) })
     } finally {
       setLeaving(undefined)
     }

@@ -141,3 +141,20 @@ test('files are found while their name is written, and put where the caret is', 
   await userEvent.keyboard('{Escape}{Enter}')
   await waitFor(() => expect(sent).toHaveLength(1))
 })
+
+test('a change of the settings shows at once, and is taken back with a reason when it is refused', async () => {
+  const answer = Promise.withResolvers<void>()
+  bridge.answer({ 'session:setMode': () => answer.promise })
+  show()
+  await userEvent.click(await screen.findByRole('button', { name: 'Mode: Ask first' }))
+  await userEvent.click(screen.getByText('Plan'))
+  await screen.findByRole('button', { name: 'Mode: Plan' })
+
+  await act(async () => answer.reject(new Error('The session is archived.')))
+  expect(screen.getByRole('button', { name: 'Mode: Ask first' })).toBeTruthy()
+  expect(screen.getByRole('alert').textContent).toBe('The session is archived.')
+  await write('{Escape}')
+  expect(screen.queryByRole('alert')).toBeNull()
+  await userEvent.click(screen.getByRole('button', { name: 'View alerts' }))
+  expect(screen.getByRole('alert')).toBeTruthy()
+})

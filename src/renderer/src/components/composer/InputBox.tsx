@@ -52,6 +52,8 @@ function SessionComposer({ sessionId, onSubmit, onSendError, onClear, onOpenSett
 
   const sendDraft = useEffectEvent(() => {
     const { text, images } = readDraft(sessionId)
+    // The person was faster.
+    if (!text && images.length === 0) return
     clearSessionDraft(sessionId)
     focusComposer(sessionId)
     void submit({ text, images }, undefined)

@@ -27,7 +27,7 @@ const SESSION_MODE_HINT = {
   yolo: 'newSession.modeYoloHint',
 } as const satisfies Record<SessionMode, string>
 
-export function ModeMenu({ settings: { mode, setMode, switching } }: { settings: TurnSettings }) {
+export function ModeMenu({ settings: { mode, setMode } }: { settings: TurnSettings }) {
   const { t } = useTranslation()
   return (
     <DropdownMenu>
@@ -35,7 +35,6 @@ export function ModeMenu({ settings: { mode, setMode, switching } }: { settings:
         <Button
           variant="ghost"
           size="sm"
-          disabled={switching}
           aria-label={t('composer.mode', { mode: t(SESSION_MODE_LABEL[mode]) })}
           className={modoAvisa(mode) ? 'text-warning hover:text-warning aria-expanded:text-warning' : undefined}
         >
@@ -50,6 +49,8 @@ export function ModeMenu({ settings: { mode, setMode, switching } }: { settings:
             <DropdownMenuRadioItem
               key={option}
               value={option}
+              // In a narrow window the menu opens under the pointer. Letting go of the button must not choose a mode.
+              onPointerUp={(event) => event.preventDefault()}
               description={t(SESSION_MODE_HINT[option])}
               className={modoAvisa(option) ? 'text-warning' : undefined}
             >

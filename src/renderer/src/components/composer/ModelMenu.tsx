@@ -16,7 +16,7 @@ export function ModelMenu({ settings, onOpenProviders }: ModelMenuProps) {
   const { t } = useTranslation()
   const { options } = useModelOptions()
   const [open, setOpen] = useState(false)
-  const { providerId, modelId, switching } = settings
+  const { providerId, modelId } = settings
   const current = findModel(options, providerId, modelId)
   const name = current?.label ?? modelId
   return (
@@ -25,7 +25,6 @@ export function ModelMenu({ settings, onOpenProviders }: ModelMenuProps) {
         <Button
           variant="ghost"
           size="sm"
-          disabled={switching}
           aria-label={name ? t('composer.model', { model: name }) : undefined}
           className="min-w-0 shrink"
         >

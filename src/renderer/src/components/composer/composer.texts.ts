@@ -7,7 +7,6 @@ const en = {
     send: 'Send',
     stop: 'Stop',
     viewAlerts: 'View alerts',
-    sendFailed: 'The session did not start',
     sendError: 'The message was not sent: {{error}}',
     diskFull: 'The disk is full. Free some space and send the message again.',
 
@@ -102,7 +101,6 @@ const es: typeof en = {
     send: 'Enviar',
     stop: 'Detener',
     viewAlerts: 'Ver avisos',
-    sendFailed: 'La sesión no ha empezado',
     sendError: 'El mensaje no se ha enviado: {{error}}',
     diskFull: 'El disco está lleno. Libera espacio y vuelve a enviar el mensaje.',
 

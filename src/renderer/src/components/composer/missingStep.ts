@@ -1,9 +1,10 @@
 import type { ProviderSummary } from '@loomdesk/ipc'
 import { useSyncExternalStore } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { invoke, onEvent } from '../../ipc/index.ts'
+import { invoke } from '../../ipc/index.ts'
 import { useModelOptions } from '../../store/index.ts'
 import { SharedReading } from '../../store/sharedReading.ts'
+import { followModels } from './turnSettings.ts'
 
 /** What has to be done before anything can be sent. */
 export interface MissingStep {
@@ -37,8 +38,5 @@ export function useMissingStep({ hasFolder, openProviders, chooseFolder }: First
 // Models come some time after their provider, or not at all when its address or key is wrong.
 const providers = new SharedReading<readonly ProviderSummary[]>({
   read: () => invoke('provider:list'),
-  follow: (onChange) =>
-    onEvent(({ kind }) => {
-      if (kind === 'provider-models-updated') onChange()
-    }),
+  follow: followModels,
 })

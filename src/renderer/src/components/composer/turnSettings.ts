@@ -20,8 +20,6 @@ export interface TurnSettings {
   modelId?: string
   /** Without fields the model decides. */
   effort: EffortSelection
-  /** A change is on its way. */
-  switching: boolean
   /** Why the last change was refused. */
   error: string | null
   setMode(mode: SessionMode): void
@@ -29,22 +27,25 @@ export interface TurnSettings {
   setEffort(effort: EffortSelection): void
 }
 
-/** Shows what the session's record says, and changes it at once. */
+type Values = Pick<TurnSettings, 'mode' | 'providerId' | 'modelId' | 'effort'>
+
+const none: Partial<Values> = {}
+
+/** What the session's record says. A change is written at once, and shown until the record has it or it was refused. */
 export function useSessionTurnSettings(sessionId: string): TurnSettings {
   const session = useSessions().find(({ id }) => id === sessionId)
-  const [{ changes, error }, setState] = useState<{ changes: number; error: string | null }>({
-    changes: 0,
-    error: null,
-  })
-  const apply = async (change: Promise<void>) => {
-    setState(({ changes }) => ({ changes: changes + 1, error: null }))
-    let error: string | null = null
+  const [changed, setChanged] = useState(none)
+  const [error, setError] = useState<string | null>(null)
+  const apply = async (values: Partial<Values>, write: Promise<void>) => {
+    setChanged(values)
+    setError(null)
     try {
-      await change
+      await write
     } catch (failure) {
-      error = messageOf(failure)
+      setError(messageOf(failure))
     }
-    setState((state) => ({ changes: state.changes - 1, error: error ?? state.error }))
+    // A later change stays until its own answer.
+    setChanged((current) => (current === values ? none : current))
   }
   const { mode = DEFAULT_SESSION_MODE, providerId, modelId, thinking, reasoningEffort } = session ?? {}
   return {
@@ -52,17 +53,18 @@ export function useSessionTurnSettings(sessionId: string): TurnSettings {
     providerId,
     modelId,
     effort: { thinking, reasoningEffort },
-    switching: changes > 0,
+    ...changed,
     error,
-    setMode: (mode) => void apply(invoke('session:setMode', { sessionId, mode })),
-    setModel: (providerId, modelId) => void apply(invoke('session:setModel', { sessionId, providerId, modelId })),
-    setEffort: (effort) => void apply(invoke('session:setEffort', { sessionId, ...effort })),
+    setMode: (mode) => void apply({ mode }, invoke('session:setMode', { sessionId, mode })),
+    setModel: (providerId, modelId) =>
+      void apply({ providerId, modelId }, invoke('session:setModel', { sessionId, providerId, modelId })),
+    setEffort: (effort) => void apply({ effort }, invoke('session:setEffort', { sessionId, ...effort })),
   }
 }
 
 /**
- * The settings of the next session. What nobody chose is shown as the main process will choose it; `chosenEffort` is
- * there only when somebody did.
+ * The settings of the next session. What nobody chose is shown as the main process will choose it. `effortToSet` is there
+ * only when somebody chose one that the model offers.
  */
 export function useDraftTurnSettings() {
   const { options } = useModelOptions()
@@ -82,7 +84,6 @@ export function useDraftTurnSettings() {
     providerId,
     modelId,
     effort: chosenEffort ?? (usualEffort && option?.reasoning && clampSelection(usualEffort, option.reasoning)) ?? {},
-    switching: false,
     error: chosenModel ? null : automatic.error,
     setMode: setChosenMode,
     setModel(providerId, modelId) {
@@ -90,23 +91,26 @@ export function useDraftTurnSettings() {
       // The mode of the new model, or the usual one, holds again.
       setChosenMode(undefined)
       const support = findModel(options, providerId, modelId)?.reasoning
-      if (chosenEffort && support) setChosenEffort(clampSelection(chosenEffort, support) ?? {})
+      if (chosenEffort && support) setChosenEffort(clampSelection(chosenEffort, support))
       // Only a suggestion for the next time, which a phone may not change.
       invoke('config:set', { key: SESSION_MODEL_PREFERENCE_KEY, value: { providerId, modelId } }).catch(() => {})
     },
     setEffort: setChosenEffort,
   }
-  return { settings, chosenEffort, createFields: { mode, providerId, modelId } }
+  return { settings, effortToSet: option?.reasoning && chosenEffort, createFields: { mode, providerId, modelId } }
 }
 
 // Read again when models change, since the first provider may just have come.
 const defaultModel = new SharedReading<ModelOption | null>({
   read: () => invoke('session:defaultModel'),
-  follow: (onChange) =>
-    onEvent(({ kind }) => {
-      if (kind === 'provider-models-updated') onChange()
-    }),
+  follow: followModels,
 })
+
+export function followModels(onChange: () => void): () => void {
+  return onEvent(({ kind }) => {
+    if (kind === 'provider-models-updated') onChange()
+  })
+}
 
 export function findModel(options: readonly ModelOption[], providerId?: string, modelId?: string) {
   return options.find((option) => option.providerId === providerId && option.modelId === modelId)

@@ -17,6 +17,7 @@ export function useImages(draftId: string, { providerId, modelId }: TurnSettings
     clearError: () => setError(null),
     remove: (index: number) => updateDraft(draftId, { images: images.toSpliced(index, 1) }),
     async attach(files: readonly File[]) {
+      setError(null)
       if (modelId && (await rejectsImages(modelId, providerId))) {
         setError(t('composer.imageModelUnsupported', { model: modelId }))
         return
