@@ -8,7 +8,7 @@ import type { ApprovalPolicy } from './judgeToolCall.ts'
 import { PermissionAudit } from './permissionAudit.ts'
 import { QuestionService } from './questionService.ts'
 import { readStringArrayConfig } from './readStringArrayConfig.ts'
-import { guardRules, SessionScopes, type MemoryFolders, type SessionFolders } from './sessionScopes.ts'
+import { guardRules, AccessScopes, type MemoryFolders, type SessionFolders } from './accessScopes.ts'
 import { WaitingSessions } from './waitingSessions.ts'
 
 /** What the gate needs to know of a chat session. */
@@ -35,14 +35,14 @@ export class ApprovalGate {
   readonly audit: PermissionAudit
   readonly #sessions: Needs['sessions']
   readonly #memory: MemoryFolders | undefined
-  readonly #scopes: SessionScopes
+  readonly #scopes: AccessScopes
   readonly #now: () => Date
 
   constructor({ dataDir, broadcastEvent, sessions, memory, now = () => new Date() }: Needs) {
     this.#sessions = sessions
     this.#memory = memory
     this.#now = now
-    this.#scopes = new SessionScopes({ memory, now })
+    this.#scopes = new AccessScopes({ memory, now })
     this.audit = new PermissionAudit({ dataDir })
     const waiting = new WaitingSessions((sessionId, pending) => sessions.setPendingApproval(sessionId, pending))
     this.questions = new QuestionService({ broadcastEvent, waiting })

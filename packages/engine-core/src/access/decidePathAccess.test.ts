@@ -113,12 +113,16 @@ test('rules of the project outrank those of the person, which outrank the folder
   )
 })
 
-test('a granted file opens nothing else', () => {
+test('a granted file opens nothing else', async () => {
   const scope = quickScope('normal', app)
   scope.readRoots.push({ path: join(root, 'secret'), origin: 'grant', fileOnly: true })
   expect(decidePathAccess(join(root, 'secret'), 'read', scope).action).toBe('allow')
   expect(decidePathAccess(join(root, 'secret2'), 'read', scope).action).toBe('ask')
   expect(decidePathAccess(join(root, 'secret'), 'write', scope).action).toBe('ask')
+
+  await rm(join(root, 'secret'))
+  await symlink('app2', join(root, 'secret'))
+  expect(decidePathAccess(join(root, 'secret'), 'read', scope).action).toBe('ask')
 })
 
 test('the profile of an agent only takes away', () => {

@@ -95,7 +95,11 @@ interface ResolvedRoot {
 }
 
 function resolveRoots(roots: readonly ScopeRoot[], followLinks: (path: string) => string): ResolvedRoot[] {
-  return roots.map((root) => ({ root, realPath: followLinks(resolve(root.path)) }))
+  return roots.map((root) => {
+    const path = resolve(root.path)
+    // People grant the real path that they are shown. A link that has taken its place was not meant.
+    return { root, realPath: root.origin === 'grant' ? path : followLinks(path) }
+  })
 }
 
 function findRoot(path: string, roots: readonly ResolvedRoot[]): ScopeRoot | undefined {

@@ -33,7 +33,7 @@ export interface SessionFolders {
 }
 
 /** Says what agents may touch, from the current settings and files: a change counts at the very next call. */
-export class SessionScopes {
+export class AccessScopes {
   readonly #memory: MemoryFolders | undefined
   readonly #now: () => Date
   readonly #grants = new Map<string, SessionGrant[]>()

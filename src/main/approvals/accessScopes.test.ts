@@ -6,11 +6,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { setConfig } from '../platform/index.ts'
 import { trustProjectRules } from './projectRules.ts'
 import { resolveSessionScope } from './resolveSessionScope.ts'
-import { SessionScopes, type SessionFolders } from './sessionScopes.ts'
+import { AccessScopes, type SessionFolders } from './accessScopes.ts'
 
 let root: string
 let folders: SessionFolders
-let scopes: SessionScopes
+let scopes: AccessScopes
 
 beforeEach(() => {
   root = realpathSync(mkdtempSync(join(tmpdir(), 'scopes-')))
@@ -20,7 +20,7 @@ beforeEach(() => {
   }
   folders = { projectPath: join(root, 'project'), workspaceRoot: join(root, 'project') }
   const memoryDir = join(root, 'data', 'memory')
-  scopes = new SessionScopes({
+  scopes = new AccessScopes({
     memory: { resolveSessionMemoryDir: () => memoryDir, resolveDefaultMemoryDir: () => memoryDir },
     now: () => new Date(0),
   })
