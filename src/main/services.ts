@@ -8,16 +8,7 @@ import { buildFileHandlers } from './files/index.ts'
 import { buildFolderHandlers, FolderStore } from './folders/index.ts'
 import { broadcastEvent, type HandlerTable } from './ipc/index.ts'
 import { AccessLog, PermissionGate, restoreActiveRole } from './permissions/index.ts'
-import {
-  getConfig,
-  getDataDir,
-  getDataPath,
-  logger,
-  readJsonFile,
-  setConfig,
-  withFileLock,
-  writeJsonAtomic,
-} from './platform/index.ts'
+import { getConfig, getDataDir, logger, setConfig } from './platform/index.ts'
 import { getPreferredModel } from './modelChoice/index.ts'
 import { askOnce, buildProviderHandlers, ModelRefresher, ProviderStore } from './providers/index.ts'
 import { createSecretStore } from './secrets/index.ts'
@@ -48,14 +39,7 @@ export async function openServices({ shell, systemLocale }: ServicesNeeds): Prom
   const secrets = createSecretStore({ encryption: shell.encryption, log: logger })
   const account = openAccount({ getConfig, secrets, broadcast: announceSignIn, openExternal, logger })
   const gate = new PermissionGate({
-    accessLog: new AccessLog({
-      getDataPath,
-      readJsonFile,
-      writeJsonAtomic,
-      withFileLock,
-      logger,
-      now: () => new Date(),
-    }),
+    accessLog: new AccessLog({ dataDir }),
     resolveActorId: () => account.auth.status().user?.id,
   })
   restoreActiveRole(gate, getConfig)

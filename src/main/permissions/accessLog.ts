@@ -1,4 +1,6 @@
+import { join } from 'node:path'
 import type { PermissionCode } from '@loomdesk/access'
+import { logger, readJsonFile, withFileLock, writeJsonAtomic, type JsonCorruption } from '../platform/index.ts'
 
 /** One check of a permission. */
 export interface AccessLogEntry {
@@ -16,41 +18,27 @@ interface AccessLogFile {
   entries: AccessLogEntry[]
 }
 
-interface Needs {
-  getDataPath: (name: string) => string
-  readJsonFile: (
-    path: string,
-    options: {
-      fallback: AccessLogFile
-      validate: (value: unknown) => value is AccessLogFile
-      onCorrupt: (corruption: { error: Error }) => void
-    },
-  ) => AccessLogFile
-  writeJsonAtomic: (path: string, value: AccessLogFile) => void
-  withFileLock: (path: string, section: () => void) => Promise<void>
-  logger: { error: (context: object, message: string) => void }
-  now: () => Date
-}
-
 const MAX_ENTRIES = 1000
 
 /** Keeps the last permission checks in `access-log.json`, the oldest first. */
 export class AccessLog {
-  readonly #needs: Needs
+  readonly #path: string
+  readonly #now: () => Date
 
-  constructor(needs: Needs) {
-    this.#needs = needs
+  constructor({ dataDir, now = () => new Date() }: { dataDir: string; now?: () => Date }) {
+    this.#path = join(dataDir, 'access-log.json')
+    this.#now = now
   }
 
   /** Never fails: on a full disk the person must still be able to delete things. */
   async record(check: Omit<AccessLogEntry, 'at'>): Promise<void> {
-    const { getDataPath, withFileLock, writeJsonAtomic, logger, now } = this.#needs
-    const entry = { at: now().toISOString(), ...check }
-    const path = getDataPath('access-log.json')
+    const entry = { at: this.#now().toISOString(), ...check }
     try {
-      await withFileLock(path, () => {
-        const { entries } = this.#read(path)
-        writeJsonAtomic(path, { entries: [...entries, entry].slice(-MAX_ENTRIES) })
+      await withFileLock(this.#path, () => {
+        const entries = this.#read((corruption) =>
+          logger.error(corruption, 'The access log is unreadable; a new one begins'),
+        )
+        writeJsonAtomic(this.#path, { entries: [...entries, entry].slice(-MAX_ENTRIES) })
       })
     } catch (error) {
       logger.error({ err: error, ...entry }, 'A permission check could not be recorded')
@@ -59,24 +47,18 @@ export class AccessLog {
 
   /** The oldest first. Fails when the file is damaged: an empty list would say that nobody was ever checked. */
   readAccessLog(): AccessLogEntry[] {
-    const path = this.#needs.getDataPath('access-log.json')
-    const refuse = ({ error }: { error: Error }) => {
+    return this.#read(({ error }) => {
       const fault =
         error instanceof SyntaxError
-          ? `no es JSON válido (${path}): ${error.message}`
-          : `tiene una forma inesperada (${path})`
+          ? `no es JSON válido (${this.#path}): ${error.message}`
+          : `tiene una forma inesperada (${this.#path})`
       throw new Error(`El historial de permisos ${fault}`, { cause: error })
-    }
-    const options = { fallback: { entries: [] }, validate: isAccessLogFile, onCorrupt: refuse }
-    return this.#needs.readJsonFile(path, options).entries
+    })
   }
 
-  #read(path: string): AccessLogFile {
-    return this.#needs.readJsonFile(path, {
-      fallback: { entries: [] },
-      validate: isAccessLogFile,
-      onCorrupt: (corruption) => this.#needs.logger.error(corruption, 'The access log is unreadable; a new one begins'),
-    })
+  #read(onCorrupt: (corruption: JsonCorruption) => void): AccessLogEntry[] {
+    const fallback: AccessLogFile = { entries: [] }
+    return readJsonFile(this.#path, { fallback, validate: isAccessLogFile, onCorrupt }).entries
   }
 }
 
