@@ -49,8 +49,6 @@ export function ModeMenu({ settings: { mode, setMode } }: { settings: TurnSettin
             <DropdownMenuRadioItem
               key={option}
               value={option}
-              // In a narrow window the menu opens under the pointer. Letting go of the button must not choose a mode.
-              onPointerUp={(event) => event.preventDefault()}
               description={t(SESSION_MODE_HINT[option])}
               className={modoAvisa(option) ? 'text-warning' : undefined}
             >

@@ -1,6 +1,6 @@
 import { Check, ChevronLeft, ChevronRight, type LucideIcon } from 'lucide-react'
 import { DropdownMenu } from 'radix-ui'
-import { createContext, useContext, useState, type ComponentProps, type ReactNode } from 'react'
+import { createContext, useContext, useState, type ComponentProps, type PointerEvent, type ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { cn } from './cn.ts'
 import { Icon } from './Icon.tsx'
@@ -21,6 +21,10 @@ export const menuLook =
 const rowLook =
   'flex min-h-control cursor-default items-center gap-2 rounded-control px-2 py-1 outline-none select-none ' +
   'data-[disabled]:pointer-events-none data-[disabled]:opacity-50 data-[highlighted]:bg-fg/8 data-[state=open]:bg-fg/8'
+
+// A menu may open under the pointer, as it always does in a narrow window. Letting go of the button that opened it must
+// choose nothing; only a click does.
+const ignoreRelease = (event: PointerEvent) => event.preventDefault()
 
 interface RowProps {
   icon?: LucideIcon
@@ -47,7 +51,11 @@ export function MenuItem({
 }: PropsWithRow<'Item'> & { danger?: boolean }) {
   const Menu = useContext(MenuFamilyContext)
   return (
-    <Menu.Item className={cn(rowLook, danger && 'text-error data-[highlighted]:bg-error/12', className)} {...rest}>
+    <Menu.Item
+      className={cn(rowLook, danger && 'text-error data-[highlighted]:bg-error/12', className)}
+      onPointerUp={ignoreRelease}
+      {...rest}
+    >
       <Row {...{ icon, description, shortcut, children }} />
     </Menu.Item>
   )
@@ -64,7 +72,7 @@ export function MenuRadioItem({
 }: PropsWithRow<'RadioItem'>) {
   const Menu = useContext(MenuFamilyContext)
   return (
-    <Menu.RadioItem className={cn(rowLook, className)} {...rest}>
+    <Menu.RadioItem className={cn(rowLook, className)} onPointerUp={ignoreRelease} {...rest}>
       <Row {...{ icon, description, shortcut, children }} />
       <span className="w-4 shrink-0">
         <Menu.ItemIndicator>
