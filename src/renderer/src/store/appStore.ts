@@ -15,6 +15,15 @@ interface AppStoreNeeds {
   now(): number
 }
 
+/** The session is gone, but something of it could not be cleaned up yet. The main process tries again later. */
+export class SessionCleanupError extends Error {
+  override readonly name = 'SessionCleanupError'
+
+  constructor(details: readonly string[]) {
+    super(`Session cleanup remains pending: ${details.join('; ')}`)
+  }
+}
+
 /** The page's one list of sessions, and which of them is selected. */
 export class AppStore {
   readonly #needs: AppStoreNeeds
@@ -89,7 +98,7 @@ export class AppStore {
     this.#close(sessionId)
     if (failures.length === 0) return
     const details = failures.map(({ resource, error }) => `${resource}: ${error}`)
-    throw new Error(`Session cleanup remains pending: ${details.join('; ')}`)
+    throw new SessionCleanupError(details)
   }
 
   /** Takes the mark of a finished turn from the session that the person looks at. */

@@ -22,14 +22,17 @@ export function useConfigValue<Value>(
 ): [value: Value, setValue: SetConfigValue<Value>, loaded: boolean, failed: boolean] {
   const subscribe = useCallback((listener: () => void) => configValues.subscribe(key, listener), [key])
   const { value, loaded, failed } = useSyncExternalStore(subscribe, () => configValues.get(key))
-  const setValue: SetConfigValue<Value> = (next) => {
-    if (typeof next === 'function') {
-      const change = next as (current: Value) => Value
-      void configValues.change(key, (current) => change((current ?? fallback) as Value))
-    } else {
-      void configValues.set(key, next)
-    }
-  }
+  const setValue = useCallback<SetConfigValue<Value>>(
+    (next) => {
+      if (typeof next === 'function') {
+        const change = next as (current: Value) => Value
+        void configValues.change(key, (current) => change((current ?? fallback) as Value))
+      } else {
+        void configValues.set(key, next)
+      }
+    },
+    [key, fallback],
+  )
   return [(value ?? fallback) as Value, setValue, loaded, failed]
 }
 

@@ -10,6 +10,7 @@ const create = (isRemoteClient = false) =>
   new ConfigValues({
     invoke: (async (channel: string, { key, value }: { key: string; value: unknown }) => {
       await Promise.resolve()
+      if (key === 'unreadable') throw new Error('damaged')
       if (channel === 'config:get') return disk[key]
       if (refused.includes(value)) throw new Error('disk full')
       disk[key] = value
@@ -41,6 +42,12 @@ test('a change shows at once and goes back to what is on the disk when it cannot
 test('a change of a map keeps what was in it before the page had read it', async () => {
   await config.change('sidebar.colors', (colors) => ({ ...(colors as object), b: 'blue' }))
   expect(disk['sidebar.colors']).toEqual({ a: 'red', b: 'blue' })
+
+  const unreadable = config.get('unreadable')
+  expect(unreadable.loaded).toBe(false)
+  await config.change('unreadable', () => ({ b: 'blue' }))
+  expect(disk).not.toHaveProperty('unreadable')
+  expect(failures).toEqual(['[config] failed to persist "unreadable": its value could not be read'])
 })
 
 test('a setting that nobody looks at any more is read anew', async () => {

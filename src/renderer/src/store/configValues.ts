@@ -73,11 +73,18 @@ export class ConfigValues {
     }
   }
 
-  /** The change gets the value as it is once it has been read, so that nothing written before the page is lost. */
+  /**
+   * The change gets the value as it is once it has been read, so that nothing written before the page is lost. Without that
+   * value nothing is written.
+   */
   async change(key: string, change: (value: unknown) => unknown): Promise<void> {
     const entry = this.#entries.get(key) ?? this.#read(key)
     if (!entry.loaded) await entry.reading
-    await this.set(key, change(this.get(key).value))
+    if (this.#entries.get(key)?.failed) {
+      this.#needs.onFailure(new PersistConfigError(key, 'write-failed', new Error('its value could not be read')))
+    } else {
+      await this.set(key, change(this.get(key).value))
+    }
   }
 
   async set(key: string, value: unknown): Promise<void> {

@@ -12,6 +12,11 @@ export const liveRuns = new LiveRunsStore({
 })
 
 export function useLiveRun(sessionId: string): RunRecord {
+  return useLiveRunPart(sessionId, (run) => run)
+}
+
+/** Draws the component again only when the part is another one. It has to keep its identity while nothing changed in it. */
+export function useLiveRunPart<Part>(sessionId: string, select: (run: RunRecord) => Part): Part {
   const subscribe = useCallback((listener: () => void) => liveRuns.subscribe(sessionId, listener), [sessionId])
-  return useSyncExternalStore(subscribe, () => liveRuns.get(sessionId))
+  return useSyncExternalStore(subscribe, () => select(liveRuns.get(sessionId)))
 }

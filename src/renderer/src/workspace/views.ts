@@ -1,11 +1,10 @@
 import type { ComponentType } from 'react'
 
-/**
- * What stands in the centre of the workspace. Each view fills the height that it is given, below the header strip with the
- * title and above nothing, and scrolls by itself.
- */
+/** What stands in the centre of the workspace, below the strip with the title. Each view fills its height and scrolls by itself. */
 export interface WorkspaceViews {
   Session: ComponentType<SessionViewProps>
+  /** What the menu of the open session offers besides what can be done with any. */
+  SessionMenuItems: ComponentType
   Draft: ComponentType<DraftViewProps>
   /** The page of one section of the settings. */
   Settings: ComponentType<SettingsViewProps>

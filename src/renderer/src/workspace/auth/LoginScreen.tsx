@@ -192,7 +192,7 @@ function GoogleButton(props: { disabled: boolean; onClick(): void }) {
 function ViewLinks({ view, onChange }: { view: AuthFormState['view']; onChange(view: AuthFormState['view']): void }) {
   const { t } = useTranslation()
   return (
-    <div className="mt-4 -ml-3 flex flex-wrap justify-between gap-y-1">
+    <div className="-mx-3 mt-4 flex flex-wrap justify-between gap-y-1">
       {view === 'signIn' ? (
         <>
           <Button variant="ghost" onClick={() => onChange('forgot')}>

@@ -1,0 +1,108 @@
+import { Command as Menu } from 'cmdk'
+import type { LucideIcon } from 'lucide-react'
+import { useState } from 'react'
+import { flushSync } from 'react-dom'
+import { Icon, Kbd, Modal } from '../components/ui/index.ts'
+import { useTranslation } from '../i18n/index.ts'
+
+export interface PaletteCommand {
+  id: string
+  label: string
+  icon?: LucideIcon
+  /** Tells entries of the same name apart, and is found too. */
+  detail?: string
+  shortcut?: string
+  run(): void
+}
+
+interface PaletteGroup {
+  heading: string
+  commands: readonly PaletteCommand[]
+  /** How many to show before anything is typed. All unless given. */
+  preview?: number
+}
+
+interface CommandPaletteProps {
+  open: boolean
+  onOpenChange(open: boolean): void
+  groups: readonly PaletteGroup[]
+}
+
+/** More than this nobody reads; a longer search finds the rest. */
+const maxFound = 30
+
+/** Finds commands and sessions by what people remember of their names. */
+export function CommandPalette({ open, ...rest }: CommandPaletteProps) {
+  return open && <OpenPalette {...rest} />
+}
+
+function OpenPalette({ onOpenChange, groups }: Omit<CommandPaletteProps, 'open'>) {
+  const { t } = useTranslation()
+  const [search, setSearch] = useState('')
+  const words = normalize(search).split(/\s+/).filter(Boolean)
+  const found = groups
+    .map(({ heading, commands, preview = maxFound }) => ({
+      heading,
+      commands: commands.filter((command) => matches(command, words)).slice(0, words.length > 0 ? maxFound : preview),
+    }))
+    .filter(({ commands }) => commands.length > 0)
+
+  return (
+    <Modal
+      open
+      onOpenChange={onOpenChange}
+      title={t('palette.title')}
+      // Its field says what it is. It keeps its place while the list gets shorter.
+      className="top-[max(16px,12dvh)] max-w-140 translate-y-0 [&>div]:p-0 [&>header]:hidden"
+    >
+      <Menu label={t('palette.title')} shouldFilter={false} loop>
+        <Menu.Input
+          data-autofocus
+          value={search}
+          onValueChange={setSearch}
+          placeholder={t('palette.placeholder')}
+          className="h-12 w-full border-b border-border bg-transparent px-4 text-conversation outline-none"
+        />
+        <Menu.List className="max-h-[min(24rem,60dvh)] scroll-py-1 overflow-y-auto p-1">
+          <Menu.Empty className="px-3 py-6 text-center text-muted">{t('palette.empty')}</Menu.Empty>
+          {found.map(({ heading, commands }) => (
+            <Menu.Group
+              key={heading}
+              heading={heading}
+              className="[&_[cmdk-group-heading]]:px-3 [&_[cmdk-group-heading]]:pt-2 [&_[cmdk-group-heading]]:pb-1 [&_[cmdk-group-heading]]:text-meta [&_[cmdk-group-heading]]:text-subtle"
+            >
+              {commands.map(({ id, label, icon, detail, shortcut, run }) => (
+                <Menu.Item
+                  key={id}
+                  value={id}
+                  onSelect={() => {
+                    flushSync(() => onOpenChange(false))
+                    // After the focus has gone back, so that it can go on from there.
+                    setTimeout(run)
+                  }}
+                  className="flex min-h-control items-center gap-2 rounded-control px-3 py-1 data-[selected=true]:bg-fg/8"
+                >
+                  {icon && <Icon icon={icon} className="text-subtle" />}
+                  <span className="truncate">{label}</span>
+                  {detail && <span className="max-w-1/2 shrink-0 truncate text-secondary text-subtle">{detail}</span>}
+                  {shortcut && <Kbd className="ml-auto">{shortcut}</Kbd>}
+                </Menu.Item>
+              ))}
+            </Menu.Group>
+          ))}
+        </Menu.List>
+      </Menu>
+    </Modal>
+  )
+}
+
+/** Whether each typed word begins a word of the command or stands in it. */
+function matches({ label, detail = '' }: PaletteCommand, words: readonly string[]): boolean {
+  const text = normalize(`${label} ${detail}`)
+  return words.every((word) => text.includes(word))
+}
+
+/** Accents and capitals do not matter to who searches. */
+function normalize(text: string): string {
+  return text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
+}

@@ -1,0 +1,40 @@
+import { Component, type ReactNode } from 'react'
+import { Button } from '../components/ui/index.ts'
+import { useTranslation } from '../i18n/index.ts'
+
+interface RenderErrorBoundaryProps {
+  children: ReactNode
+}
+
+/** When something inside cannot be drawn, says so and offers a way out, in place of an empty page. */
+export class RenderErrorBoundary extends Component<RenderErrorBoundaryProps, { failure?: { error: unknown } }> {
+  override state: { failure?: { error: unknown } } = {}
+
+  static getDerivedStateFromError(error: unknown) {
+    return { failure: { error } }
+  }
+
+  override render() {
+    const { failure } = this.state
+    return failure ? <RenderError error={failure.error} /> : this.props.children
+  }
+}
+
+function RenderError({ error }: { error: unknown }) {
+  const { t } = useTranslation()
+  return (
+    <div role="alert" className="grid h-full min-h-80 place-content-center justify-items-start gap-2 p-6">
+      <h1 className="text-title font-semibold">{t('renderError.title')}</h1>
+      <p className="max-w-prose text-pretty text-muted">{t('renderError.description')}</p>
+      <details className="max-w-prose">
+        <summary className="focus-ring flex min-h-control items-center rounded-control text-muted">
+          {t('renderError.details')}
+        </summary>
+        <p className="font-mono text-code wrap-anywhere">{error instanceof Error ? error.message : String(error)}</p>
+      </details>
+      <Button className="mt-2" onClick={() => location.reload()}>
+        {t('renderError.reload')}
+      </Button>
+    </div>
+  )
+}

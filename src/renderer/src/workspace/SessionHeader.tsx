@@ -1,0 +1,46 @@
+import type { SessionSummary } from '@loomdesk/ipc'
+import { Ellipsis } from 'lucide-react'
+import type { ComponentType } from 'react'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger, IconButton } from '../components/ui/index.ts'
+import { useTranslation } from '../i18n/index.ts'
+import { folderNameOf } from '../store/paths.ts'
+import { CommandItem } from './CommandControls.tsx'
+import type { Command } from './commands.ts'
+import { SessionMenuItems } from './sidebar/SessionRow.tsx'
+import { useMenuTrigger } from './useMenuTrigger.ts'
+
+interface SessionHeaderProps {
+  session: SessionSummary
+  settings: Command
+  MenuItems: ComponentType
+}
+
+/** The name of the open session, its folder, and its menu. */
+export function SessionHeader({ session, settings, MenuItems }: SessionHeaderProps) {
+  const { t } = useTranslation()
+  const { menu, trigger } = useMenuTrigger()
+  return (
+    <>
+      <h1 className="truncate pl-2 font-semibold" title={session.title}>
+        {session.title}
+      </h1>
+      <span
+        className="max-w-1/3 shrink-0 truncate px-2 text-secondary text-muted max-sm:hidden"
+        title={session.projectPath}
+      >
+        {folderNameOf(session.projectPath)}
+      </span>
+      <DropdownMenu {...menu}>
+        <DropdownMenuTrigger asChild {...trigger}>
+          <IconButton icon={Ellipsis} label={t('workspace.more')} className="ml-auto" />
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end">
+          <SessionMenuItems session={session}>
+            <MenuItems />
+            <CommandItem command={settings} />
+          </SessionMenuItems>
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </>
+  )
+}

@@ -1,0 +1,56 @@
+import { ChevronsUpDown, CloudOff } from 'lucide-react'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuLabel,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+  Icon,
+  StatusMark,
+} from '../../components/ui/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { useAuth, useOrganizationId } from '../../store/index.ts'
+import { CommandItem } from '../CommandControls.tsx'
+import type { Commands } from '../commands.ts'
+import { useMenuTrigger } from '../useMenuTrigger.ts'
+
+/** Who is signed in, with what belongs to the person rather than to a session. */
+export function AccountRow({ commands }: { commands: Commands }) {
+  const { t } = useTranslation()
+  const { status } = useAuth()
+  const { isOffline } = useOrganizationId()
+  const { menu, trigger } = useMenuTrigger()
+  const user = status?.user
+  const name = [user?.name, user?.lastName].filter(Boolean).join(' ') || user?.email || t('account.local')
+  return (
+    <div className="flex items-center gap-1 p-2 pb-[max(8px,env(safe-area-inset-bottom))]">
+      <DropdownMenu {...menu}>
+        <DropdownMenuTrigger
+          {...trigger}
+          className="focus-ring flex h-control min-w-0 flex-1 cursor-default items-center gap-2 rounded-control px-2 text-left transition-colors hover:bg-fg/6 data-[state=open]:bg-fg/6"
+        >
+          <span className="min-w-0 flex-1 truncate">{name}</span>
+          <Icon icon={ChevronsUpDown} size="sm" className="text-subtle" />
+        </DropdownMenuTrigger>
+        <DropdownMenuContent side="top" className="w-(--radix-popper-anchor-width)">
+          {user && !status.local && (
+            <>
+              <DropdownMenuLabel className="truncate">{user.email}</DropdownMenuLabel>
+              <DropdownMenuSeparator />
+            </>
+          )}
+          <CommandItem command={commands.settings} />
+          <CommandItem command={commands.theme} />
+          <CommandItem command={commands.language} />
+          {commands.signOut && (
+            <>
+              <DropdownMenuSeparator />
+              <CommandItem command={commands.signOut} />
+            </>
+          )}
+        </DropdownMenuContent>
+      </DropdownMenu>
+      {isOffline && <StatusMark tone="warning" icon={CloudOff} label={t('team.errors.offline')} className="mx-2" />}
+    </div>
+  )
+}

@@ -1,0 +1,56 @@
+import type { WorkspaceFolder } from '@loomdesk/ipc'
+import { useState } from 'react'
+import { Button, Field, Input, Modal } from '../../components/ui/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { ColorSwatchPicker } from './ColorSwatchPicker.tsx'
+import type { FolderProperties } from './useArrangement.ts'
+
+interface FolderPropertiesModalProps {
+  folder: WorkspaceFolder
+  properties: FolderProperties | undefined
+  onClose(): void
+  onSave(properties: FolderProperties): void
+}
+
+/** How a folder looks in the sidebar. The folder on the disk keeps its name. */
+export function FolderPropertiesModal({ folder, properties, onClose, onSave }: FolderPropertiesModalProps) {
+  const { t } = useTranslation()
+  const [name, setName] = useState(properties?.name ?? folder.name)
+  const [color, setColor] = useState(properties?.color)
+  return (
+    <Modal
+      open
+      onOpenChange={onClose}
+      title={t('sidebar.folderProperties')}
+      description={<span className="wrap-anywhere">{folder.path}</span>}
+      footer={
+        <>
+          <Button variant="secondary" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" form="folder-properties">
+            {t('common.save')}
+          </Button>
+        </>
+      }
+    >
+      <form
+        id="folder-properties"
+        className="flex flex-col gap-4"
+        onSubmit={(event) => {
+          event.preventDefault()
+          onSave({ name: name.trim() || folder.name, color })
+          onClose()
+        }}
+      >
+        <Field label={t('sidebar.folderName')}>
+          <Input data-autofocus value={name} onChange={(event) => setName(event.target.value)} />
+        </Field>
+        <fieldset>
+          <legend className="mb-1.5 font-medium">{t('sidebar.folderColor')}</legend>
+          <ColorSwatchPicker value={color} onChange={setColor} />
+        </fieldset>
+      </form>
+    </Modal>
+  )
+}

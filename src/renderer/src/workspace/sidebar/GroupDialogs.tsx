@@ -1,0 +1,61 @@
+import type { WorkspaceFolder } from '@loomdesk/ipc'
+import { ConfirmModal } from '../../components/ui/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { useSessions } from '../../store/index.ts'
+import { samePath } from '../../store/paths.ts'
+import { FolderPropertiesModal } from './FolderPropertiesModal.tsx'
+import type { Arrangement } from './useArrangement.ts'
+import { useRemoveFolder } from './useRemoveFolder.ts'
+
+export interface GroupDialog {
+  kind: 'editFolder' | 'removeFolder'
+  folder: WorkspaceFolder
+}
+
+interface GroupDialogsProps {
+  dialog: GroupDialog | undefined
+  arrangement: Arrangement
+  onClose(): void
+}
+
+export function GroupDialogs({ dialog, arrangement, onClose }: GroupDialogsProps) {
+  if (dialog?.kind === 'removeFolder') {
+    return <RemoveFolderModal folder={dialog.folder} arrangement={arrangement} onClose={onClose} />
+  }
+  if (dialog?.kind !== 'editFolder') return null
+  const { path } = dialog.folder
+  return (
+    <FolderPropertiesModal
+      folder={dialog.folder}
+      properties={arrangement.folderProperties[path]}
+      onClose={onClose}
+      onSave={(properties) => arrangement.setFolderProperties(path, properties)}
+    />
+  )
+}
+
+type RemoveFolderModalProps = Omit<GroupDialogsProps, 'dialog'> & Pick<GroupDialog, 'folder'>
+
+function RemoveFolderModal({ folder, arrangement, onClose }: RemoveFolderModalProps) {
+  const { t } = useTranslation()
+  const removeFolder = useRemoveFolder(arrangement)
+  // Archived ones too.
+  const sessions = useSessions().filter(({ projectPath }) => samePath(projectPath, folder.path))
+  const name = arrangement.folderProperties[folder.path]?.name ?? folder.name
+  return (
+    <ConfirmModal
+      open
+      destructive
+      onOpenChange={onClose}
+      title={t('sidebar.removeFolderTitle', { name })}
+      description={
+        sessions.length > 0
+          ? t('sidebar.removeFolderSessions', { count: sessions.length })
+          : t('sidebar.removeFolderEmpty')
+      }
+      confirmLabel={t('sidebar.removeFolder')}
+      cancelLabel={t('common.cancel')}
+      onConfirm={() => void removeFolder(folder, sessions)}
+    />
+  )
+}

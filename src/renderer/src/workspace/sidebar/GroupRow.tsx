@@ -1,0 +1,193 @@
+import { ArrowDown, ArrowUp, Check, ChevronRight, Folder, Palette, Pencil, Plus, SquarePen, Trash2 } from 'lucide-react'
+import { memo, useState, type DragEvent } from 'react'
+import {
+  cn,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+  Icon,
+  IconButton,
+} from '../../components/ui/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { SECTION_COLORS } from './sectionColors.ts'
+import { SidebarLine } from './SidebarLine.tsx'
+import type { SidebarGroup } from './sidebarRows.ts'
+import { mostPressing } from './sidebarStatus.ts'
+import { StatusBullet } from './StatusBullet.tsx'
+
+/** What can be done with a group. Each gets the group itself. */
+export interface GroupActions {
+  toggle(key: string): void
+  newSession(folder: string): void
+  edit(group: SidebarGroup): void
+  setColor(group: SidebarGroup, color: string): void
+  remove(group: SidebarGroup): void
+  /** One place up or down. */
+  step(key: string, by: -1 | 1): void
+  move(source: string, target: string, position: 'before' | 'after'): void
+}
+
+interface GroupRowProps {
+  group: SidebarGroup
+  isOpen: boolean
+  isTabStop: boolean
+  actions: GroupActions
+}
+
+const dragType = 'text/loom-drag-group'
+
+export const GroupRow = memo(
+  function GroupRow({ group, isOpen, isTabStop, actions }: GroupRowProps) {
+    const { t } = useTranslation()
+    const [dropPosition, setDropPosition] = useState<'before' | 'after'>()
+    const { key, kind, color } = group
+    const name = kind === 'others' ? t('sidebar.otherFolders') : group.name
+    const pressing = isOpen ? undefined : mostPressing(group.sessions)
+
+    const line = (
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={() => actions.toggle(key)}
+        className={cn(
+          'group/name focus-ring flex h-control w-full min-w-0 cursor-default items-center gap-1.5 rounded-control px-1 text-left font-medium',
+          'transition-colors group-hover/line:pr-14 group-has-focus-visible/line:pr-14 hover:bg-fg/6 pointer-coarse:pr-22',
+        )}
+      >
+        <Icon icon={ChevronRight} size="xs" className={cn('text-subtle transition-transform', isOpen && 'rotate-90')} />
+        <GroupMark kind={kind} color={color} />
+        <span className={cn('truncate', kind === 'folder' && group.folder.diskEmpty && 'text-subtle')}>{name}</span>
+        {pressing && <StatusBullet status={pressing} className="ml-auto group-hover/line:hidden" />}
+      </button>
+    )
+    if (kind === 'others') {
+      return (
+        <div data-row={key} className="mx-2 mt-2">
+          {line}
+        </div>
+      )
+    }
+    return (
+      // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the menu moves groups without a pointer
+      <div
+        draggable
+        onDragStart={(event) => {
+          event.dataTransfer.setData(dragType, key)
+          event.dataTransfer.effectAllowed = 'move'
+        }}
+        onDragOver={(event) => {
+          if (!event.dataTransfer.types.includes(dragType)) return
+          event.preventDefault()
+          setDropPosition(positionOf(event))
+        }}
+        onDragLeave={() => setDropPosition(undefined)}
+        onDrop={(event) => {
+          setDropPosition(undefined)
+          actions.move(event.dataTransfer.getData(dragType), key, positionOf(event))
+        }}
+        className={cn(
+          'relative px-2 pt-2 after:absolute after:inset-x-2 after:h-0.5 after:rounded-full after:bg-accent',
+          dropPosition === undefined && 'after:hidden',
+          dropPosition === 'before' ? 'after:top-1' : 'after:bottom-0',
+        )}
+      >
+        <SidebarLine
+          rowKey={key}
+          isTabStop={isTabStop}
+          describe={() => (kind === 'folder' ? describeFolder(group.folder, t('sidebar.diskEmpty')) : '')}
+          menuLabel={t('sidebar.groupMenu', { name })}
+          menu={<GroupMenuItems group={group} actions={actions} />}
+          actions={
+            kind === 'folder' && (
+              <IconButton
+                icon={Plus}
+                size="sm"
+                label={t('sidebar.newSessionIn', { name })}
+                onClick={() => actions.newSession(group.folder.path)}
+              />
+            )
+          }
+        >
+          {line}
+        </SidebarLine>
+      </div>
+    )
+  },
+  // Groups are made anew with every change of the list. Only what the line shows counts.
+  (a, b) =>
+    a.isOpen === b.isOpen && a.isTabStop === b.isTabStop && a.actions === b.actions && isSameLine(a.group, b.group),
+)
+
+function isSameLine(a: SidebarGroup, b: SidebarGroup): boolean {
+  return (
+    a.key === b.key &&
+    a.name === b.name &&
+    a.color === b.color &&
+    a.sessions.length === b.sessions.length &&
+    mostPressing(a.sessions) === mostPressing(b.sessions) &&
+    (a.kind !== 'folder' || (b.kind === 'folder' && a.folder === b.folder))
+  )
+}
+
+function GroupMark({ kind, color }: Pick<SidebarGroup, 'kind' | 'color'>) {
+  if (kind === 'section') return <span className="mx-1 size-2 shrink-0 rounded-full" style={{ background: color }} />
+  return (
+    <span style={{ color }} className="flex text-subtle">
+      <Icon icon={Folder} />
+    </span>
+  )
+}
+
+function GroupMenuItems({ group, actions }: Pick<GroupRowProps, 'group' | 'actions'>) {
+  const { t } = useTranslation()
+  const isFolder = group.kind === 'folder'
+  return (
+    <>
+      {isFolder && (
+        <DropdownMenuItem icon={SquarePen} onSelect={() => actions.newSession(group.folder.path)}>
+          {t('command.newSession')}
+        </DropdownMenuItem>
+      )}
+      <DropdownMenuItem icon={Pencil} onSelect={() => actions.edit(group)}>
+        {isFolder ? t('sidebar.editFolder') : t('sidebar.renameSection')}
+      </DropdownMenuItem>
+      {!isFolder && (
+        <DropdownMenuSub>
+          <DropdownMenuSubTrigger icon={Palette}>{t('sidebar.folderColor')}</DropdownMenuSubTrigger>
+          <DropdownMenuSubContent>
+            {SECTION_COLORS.map(({ id, value, nameKey }) => (
+              <DropdownMenuItem key={id} onSelect={() => actions.setColor(group, value)}>
+                <span className="flex items-center gap-2">
+                  <span className="size-3 rounded-full border border-fg/20" style={{ background: value }} />
+                  <span className="flex-1">{t(nameKey)}</span>
+                  {value === group.color && <Icon icon={Check} label={t('sidebar.chosen')} />}
+                </span>
+              </DropdownMenuItem>
+            ))}
+          </DropdownMenuSubContent>
+        </DropdownMenuSub>
+      )}
+      <DropdownMenuItem icon={ArrowUp} onSelect={() => actions.step(group.key, -1)}>
+        {t('sidebar.moveUp')}
+      </DropdownMenuItem>
+      <DropdownMenuItem icon={ArrowDown} onSelect={() => actions.step(group.key, 1)}>
+        {t('sidebar.moveDown')}
+      </DropdownMenuItem>
+      <DropdownMenuSeparator />
+      <DropdownMenuItem icon={Trash2} danger onSelect={() => actions.remove(group)}>
+        {isFolder ? t('sidebar.removeFolder') : t('sidebar.removeSection')}
+      </DropdownMenuItem>
+    </>
+  )
+}
+
+function positionOf({ currentTarget, clientY }: DragEvent): 'before' | 'after' {
+  const { top, height } = currentTarget.getBoundingClientRect()
+  return clientY < top + height / 2 ? 'before' : 'after'
+}
+
+function describeFolder({ path, diskEmpty }: { path: string; diskEmpty: boolean }, emptyNote: string): string {
+  return diskEmpty ? `${path}\n${emptyNote}` : path
+}

@@ -1,0 +1,169 @@
+import { useContext, useEffect, useMemo, useRef, useState } from 'react'
+import { Virtuoso, type VirtuosoHandle } from 'react-virtuoso'
+import { Button, InlineError, Skeleton } from '../../components/ui/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { useAppActions, useFolders, useSessionsError, useSessionsLoaded } from '../../store/index.ts'
+import { readPersistedLayout, writePersistedLayout } from '../layoutStorage.ts'
+import { AskContext, useSessionCommands } from '../useSessionCommands.ts'
+import { useStableHandlers } from '../useStableHandlers.ts'
+import type { GroupDialog } from './GroupDialogs.tsx'
+import { GroupRow, type GroupActions } from './GroupRow.tsx'
+import { SessionRow } from './SessionRow.tsx'
+import { listRows, reorderKeys, type SidebarGroup, type SidebarRow } from './sidebarRows.ts'
+import type { Arrangement } from './useArrangement.ts'
+import { useRovingRows } from './useRovingRows.ts'
+
+interface SessionListProps {
+  groups: readonly SidebarGroup[]
+  selectedSessionId: string | null
+  showsArchived: boolean
+  arrangement: Arrangement
+  onSelectSession(sessionId: string): void
+  onNewSession(folder: string): void
+  onOpenDialog(dialog: GroupDialog): void
+}
+
+/** The groups with their sessions. Only the lines in sight are in the page. */
+export function SessionList(props: SessionListProps) {
+  const { groups, selectedSessionId, showsArchived, arrangement, onSelectSession } = props
+  const { t } = useTranslation()
+  const list = useRef<VirtuosoHandle>(null)
+  const commandsOf = useSessionCommands()
+  const ask = useContext(AskContext)
+  const { closed, toggle } = useClosedGroups()
+  const rows = useMemo(() => listRows(groups, closed), [groups, closed])
+  const actions = useGroupActions(props, toggle)
+  const sessionHandlers = useStableHandlers({
+    onSelect: onSelectSession,
+    onNewSection: async (sessionId: string) => {
+      const name = await ask({ title: t('sidebar.newSection'), label: t('sidebar.sectionName') })
+      if (name) arrangement.addSection(name, sessionId)
+    },
+  })
+
+  const { tabStop, onKeyDown, onFocus } = useRovingRows({
+    rows,
+    list,
+    entry: selectedSessionId,
+    onToggleGroup: toggle,
+    onEdit: (row) => {
+      if (row.kind === 'session') commandsOf(row.session).rename.run()
+      else actions.edit(row.group)
+    },
+  })
+
+  // A session that was opened elsewhere comes into sight, once.
+  const shown = useRef(selectedSessionId)
+  useEffect(() => {
+    if (shown.current === selectedSessionId) return
+    shown.current = selectedSessionId
+    const index = rows.findIndex(({ key }) => key === selectedSessionId)
+    if (index !== -1) list.current?.scrollIntoView({ index })
+  }, [rows, selectedSessionId])
+
+  const drawRow = (_: number, row: SidebarRow) =>
+    row.kind === 'group' ? (
+      <GroupRow group={row.group} isOpen={row.isOpen} isTabStop={row.key === tabStop} actions={actions} />
+    ) : (
+      <SessionRow
+        session={row.session}
+        isSelected={row.key === selectedSessionId}
+        isTabStop={row.key === tabStop}
+        arrangement={arrangement}
+        {...sessionHandlers}
+      />
+    )
+
+  if (rows.length === 0) return <NoRows showsArchived={showsArchived} />
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its lines are what is pressed
+    <nav aria-label={t('sidebar.sessions')} className="h-full" onKeyDown={onKeyDown} onFocus={onFocus}>
+      <Virtuoso
+        // Another list begins at its top.
+        key={String(showsArchived)}
+        ref={list}
+        tabIndex={-1}
+        data={rows}
+        computeItemKey={(_, { key }) => key}
+        increaseViewportBy={200}
+        itemContent={drawRow}
+      />
+    </nav>
+  )
+}
+
+/** Remembered on this device. */
+function useClosedGroups() {
+  const [closed, setClosed] = useState(() => new Set(readPersistedLayout().closedGroups as string[] | undefined))
+  const toggle = (key: string) => {
+    const next = new Set(closed)
+    if (!next.delete(key)) next.add(key)
+    setClosed(next)
+    writePersistedLayout({ closedGroups: [...next] })
+  }
+  return { closed, toggle }
+}
+
+function useGroupActions(
+  { groups, arrangement, onNewSession, onOpenDialog }: SessionListProps,
+  toggle: (key: string) => void,
+): GroupActions {
+  const { t } = useTranslation()
+  const ask = useContext(AskContext)
+  const keys = groups.filter(({ kind }) => kind !== 'others').map(({ key }) => key)
+  const move = (source: string, target: string | undefined, position: 'before' | 'after') => {
+    const order = target && reorderKeys(keys, source, target, position)
+    if (order) arrangement.setOrder(order)
+  }
+  return useStableHandlers<GroupActions>({
+    toggle,
+    newSession: onNewSession,
+    edit: async (group) => {
+      if (group.kind === 'folder') onOpenDialog({ kind: 'editFolder', folder: group.folder })
+      if (group.kind !== 'section') return
+      const name = await ask({ title: t('sidebar.renameSection'), initialValue: group.name })
+      if (name) arrangement.changeSection(group.section.id, { name })
+    },
+    setColor: (group, color) => {
+      if (group.kind === 'section') arrangement.changeSection(group.section.id, { color })
+    },
+    remove: (group) => {
+      if (group.kind === 'folder') onOpenDialog({ kind: 'removeFolder', folder: group.folder })
+      if (group.kind === 'section') arrangement.removeSection(group.section.id)
+    },
+    step: (key, by) => move(key, keys[keys.indexOf(key) + by], by === 1 ? 'after' : 'before'),
+    move,
+  })
+}
+
+function NoRows({ showsArchived }: { showsArchived: boolean }) {
+  const { t } = useTranslation()
+  const { refresh } = useAppActions()
+  const isLoaded = useSessionsLoaded()
+  const error = useSessionsError()
+  const { loading } = useFolders()
+  if (error !== null) {
+    return (
+      <div className="px-4 py-2">
+        <InlineError>{t('sidebar.loadFailed', { error })}</InlineError>
+        <Button size="sm" variant="secondary" className="mt-2" onClick={refresh}>
+          {t('common.retry')}
+        </Button>
+      </div>
+    )
+  }
+  if (!isLoaded || loading) {
+    return (
+      <div className="flex flex-col gap-3 px-4 py-2">
+        {['w-3/5', 'w-4/5', 'w-2/3'].map((width) => (
+          <Skeleton key={width} className={width} />
+        ))}
+      </div>
+    )
+  }
+  return (
+    <p className="px-4 py-1 text-pretty text-muted">
+      {showsArchived ? t('sidebar.noArchived') : t('sidebar.noFolders')}
+    </p>
+  )
+}

@@ -1,0 +1,135 @@
+import type { SessionSummary } from '@loomdesk/ipc'
+import { Check, FolderTree, Plus } from 'lucide-react'
+import { memo, type ReactNode } from 'react'
+import {
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+  TituloEditable,
+} from '../../components/ui/index.ts'
+import { i18n, useTranslation } from '../../i18n/index.ts'
+import { isWaitingHumanInteraction, liveRuns, useLiveRunPart, type RunRecord } from '../../store/index.ts'
+import { CommandItem } from '../CommandControls.tsx'
+import { renameSession, useSessionCommands } from '../useSessionCommands.ts'
+import { SidebarLine } from './SidebarLine.tsx'
+import { uiStatus, type SidebarStatus } from './sidebarStatus.ts'
+import { StatusBullet } from './StatusBullet.tsx'
+import type { Arrangement } from './useArrangement.ts'
+
+interface SessionRowProps {
+  session: SessionSummary
+  isSelected: boolean
+  isTabStop: boolean
+  arrangement: Arrangement
+  onSelect(sessionId: string): void
+  /** Makes a section of the person's own, with the session in it. */
+  onNewSection(sessionId: string): void
+}
+
+export const SessionRow = memo(function SessionRow({
+  session,
+  isSelected,
+  isTabStop,
+  arrangement,
+  onSelect,
+  onNewSection,
+}: SessionRowProps) {
+  const { t } = useTranslation()
+  const { id, title } = session
+  const status = useLiveRunPart(id, (run) => effectiveStatus(session, run))
+  const menu = (
+    <SessionMenuItems session={session}>
+      <SectionItems sessionId={id} arrangement={arrangement} onNewSection={onNewSection} />
+    </SessionMenuItems>
+  )
+  return (
+    <SidebarLine
+      rowKey={id}
+      isTabStop={isTabStop}
+      describe={() => describeSession(session, liveRuns.get(id))}
+      menuLabel={t('session.menu', { title })}
+      menu={menu}
+      className="mx-2"
+    >
+      <TituloEditable
+        titulo={title}
+        etiqueta={t('session.name')}
+        aria-current={isSelected && 'page'}
+        adorno={
+          <span className="flex w-4 shrink-0 justify-center">
+            <StatusBullet status={status} />
+          </span>
+        }
+        onActivar={() => onSelect(id)}
+        onRenombrar={(name) => void renameSession(id, name)}
+        className="pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7"
+      />
+    </SidebarLine>
+  )
+})
+
+/** What can be done with a session from any menu. Other entries stand before the last, which deletes it. */
+export function SessionMenuItems({ session, children }: { session: SessionSummary; children?: ReactNode }) {
+  const { rename, archive, remove } = useSessionCommands()(session)
+  return (
+    <>
+      <CommandItem command={rename} />
+      <CommandItem command={archive} />
+      {children}
+      <DropdownMenuSeparator />
+      <CommandItem command={remove} />
+    </>
+  )
+}
+
+function SectionItems({
+  sessionId,
+  arrangement: { sections, assigned, toggleSection },
+  onNewSection,
+}: Pick<SessionRowProps, 'arrangement' | 'onNewSection'> & { sessionId: string }) {
+  const { t } = useTranslation()
+  return (
+    <DropdownMenuSub>
+      <DropdownMenuSubTrigger icon={FolderTree}>{t('sidebar.section')}</DropdownMenuSubTrigger>
+      <DropdownMenuSubContent>
+        {sections.map(({ id, name }) => (
+          <DropdownMenuItem
+            key={id}
+            icon={assigned[sessionId] === id ? Check : undefined}
+            onSelect={() => toggleSection(sessionId, id)}
+          >
+            {name}
+          </DropdownMenuItem>
+        ))}
+        {sections.length > 0 && <DropdownMenuSeparator />}
+        <DropdownMenuItem icon={Plus} onSelect={() => onNewSection(sessionId)}>
+          {t('sidebar.newSection')}
+        </DropdownMenuItem>
+      </DropdownMenuSubContent>
+    </DropdownMenuSub>
+  )
+}
+
+/** What the page has heard itself counts more than the list, which may be older. */
+function effectiveStatus(session: SessionSummary, run: RunRecord): SidebarStatus {
+  const listed = uiStatus(session)
+  if (listed === 'waiting_approval' || isWaitingHumanInteraction(run)) return 'waiting_approval'
+  return run.busy ? 'working' : listed
+}
+
+/** What is to be said of the session besides its name. */
+function describeSession(session: SessionSummary, run: RunRecord): string {
+  const { t } = i18n
+  const { recovery } = session
+  return [
+    effectiveStatus(session, run) === 'waiting_approval' && t('sidebar.approvalPending'),
+    recovery?.status === 'paused' && t('sidebar.recoveryPending'),
+    recovery?.status === 'resuming' && t('sidebar.recoveryResuming'),
+    run.activity?.toolName,
+    run.queued.length > 0 && t('sidebar.queued', { count: run.queued.length }),
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}

@@ -1,0 +1,70 @@
+import { Ellipsis } from 'lucide-react'
+import { useLayoutEffect, useRef, type ReactNode } from 'react'
+import { cn, DropdownMenu, DropdownMenuContent, DropdownMenuTrigger, IconButton } from '../../components/ui/index.ts'
+import { useMenuTrigger } from '../useMenuTrigger.ts'
+
+interface SidebarLineProps {
+  rowKey: string
+  /** The Tab key reaches one line of the list; the arrow keys reach the others. */
+  isTabStop: boolean
+  /** Read when the pointer comes. */
+  describe?(): string
+  menuLabel: string
+  /** Drawn when the menu opens. */
+  menu: ReactNode
+  /** Buttons before the menu's. */
+  actions?: ReactNode
+  children: ReactNode
+  className?: string
+}
+
+/** One line of the sidebar, with the menu of what it shows. The menu opens on a right click too. */
+export function SidebarLine({
+  rowKey,
+  isTabStop,
+  describe,
+  menuLabel,
+  menu,
+  actions,
+  children,
+  className,
+}: SidebarLineProps) {
+  const { menu: state, trigger } = useMenuTrigger()
+  const line = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    for (const control of line.current!.querySelectorAll('button')) control.tabIndex = isTabStop ? 0 : -1
+  })
+  return (
+    <div
+      ref={line}
+      data-row={rowKey}
+      className={cn('group/line relative flex items-center', className)}
+      onPointerEnter={({ currentTarget }) => {
+        const name = currentTarget.querySelector('.truncate')
+        const isCut = name && name.scrollWidth > name.clientWidth
+        currentTarget.title = [isCut && name.textContent, describe?.()].filter(Boolean).join('\n')
+      }}
+      onContextMenu={(event) => {
+        event.preventDefault()
+        state.onOpenChange(true)
+      }}
+    >
+      {children}
+      <div
+        className={cn(
+          'absolute inset-y-0 right-0 flex items-center opacity-0 transition-opacity pointer-coarse:opacity-100',
+          'group-hover/line:opacity-100 group-has-focus-visible/line:opacity-100',
+          state.open && 'opacity-100',
+        )}
+      >
+        {actions}
+        <DropdownMenu {...state}>
+          <DropdownMenuTrigger asChild {...trigger}>
+            <IconButton icon={Ellipsis} size="sm" label={menuLabel} />
+          </DropdownMenuTrigger>
+          <DropdownMenuContent align="end">{menu}</DropdownMenuContent>
+        </DropdownMenu>
+      </div>
+    </div>
+  )
+}

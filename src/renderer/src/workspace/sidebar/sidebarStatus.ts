@@ -1,0 +1,36 @@
+import type { SessionSummary } from '@loomdesk/ipc'
+
+/** How the sidebar shows a session, the most pressing first. */
+export const sidebarStatuses = [
+  'waiting_approval',
+  'error',
+  'interrupted',
+  'pending_review',
+  'working',
+  'done',
+  'stopped',
+] as const
+export type SidebarStatus = (typeof sidebarStatuses)[number]
+
+export function uiStatus({ state, pendingApproval, pendingReview, recovery }: SessionSummary): SidebarStatus {
+  if (pendingApproval || state === 'waiting_approval' || recovery?.status === 'paused') return 'waiting_approval'
+  switch (state) {
+    case 'running':
+      return 'working'
+    case 'error':
+    case 'interrupted':
+      return state
+    case 'idle':
+    case 'completed':
+      break
+  }
+  if (pendingReview) return 'pending_review'
+  return state === 'completed' ? 'done' : 'stopped'
+}
+
+/** What a closed group says of the sessions in it. */
+export function mostPressing(sessions: readonly SessionSummary[]): SidebarStatus | undefined {
+  const present = new Set(sessions.map(uiStatus))
+  const quiet: readonly SidebarStatus[] = ['done', 'stopped']
+  return sidebarStatuses.find((status) => present.has(status) && !quiet.includes(status))
+}

@@ -1,0 +1,41 @@
+import type { SessionSummary, WorkspaceFolder } from '@loomdesk/ipc'
+import { pushToast } from '../../components/ui/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { useAppActions, useFolders } from '../../store/index.ts'
+import { SessionCleanupError } from '../../store/appStore.ts'
+import type { Arrangement } from './useArrangement.ts'
+
+/**
+ * Takes a folder off the list together with its sessions. What cannot be deleted keeps its folder, and one message names
+ * it.
+ */
+export function useRemoveFolder({ setFolderProperties }: Arrangement) {
+  const { t } = useTranslation()
+  const { remove } = useAppActions()
+  const folders = useFolders()
+
+  return async ({ path }: WorkspaceFolder, sessions: readonly SessionSummary[]): Promise<void> => {
+    const left: string[] = []
+    for (const { id, title } of sessions) {
+      try {
+        await remove(id, true)
+      } catch (error) {
+        // The session itself is gone then.
+        if (!(error instanceof SessionCleanupError)) left.push(title)
+      }
+    }
+    if (left.length > 0) {
+      pushToast({ title: t('sidebar.folderKept'), description: left.join(', ') })
+      return
+    }
+    try {
+      await folders.remove(path)
+      setFolderProperties(path)
+    } catch (error) {
+      pushToast({
+        title: t('sidebar.removeFolderFailed'),
+        description: error instanceof Error ? error.message : String(error),
+      })
+    }
+  }
+}

@@ -1,0 +1,57 @@
+import { useState, type KeyboardEvent, type RefObject } from 'react'
+import type { VirtuosoHandle } from 'react-virtuoso'
+import type { SidebarRow } from './sidebarRows.ts'
+
+interface RovingRows {
+  rows: readonly SidebarRow[]
+  list: RefObject<VirtuosoHandle | null>
+  /** Where the Tab key enters the list at first. */
+  entry: string | null
+  onToggleGroup(key: string): void
+  onEdit(row: SidebarRow): void
+}
+
+/** Lets the arrow keys walk through the lines, of which only those in sight exist in the page. */
+export function useRovingRows({ rows, list, entry, onToggleGroup, onEdit }: RovingRows) {
+  const [lastFocused, setLastFocused] = useState<string | null>(null)
+  const indexOf = (key: string | null) => rows.findIndex((row) => row.key === key)
+  const tabStop = [lastFocused, entry].find((key) => indexOf(key) !== -1) ?? rows[0]?.key
+
+  const focusRow = (index: number) => {
+    const row = rows[index]
+    if (!row) return
+    setLastFocused(row.key)
+    list.current?.scrollIntoView({ index, done: () => findMainButton(row.key)?.focus({ preventScroll: true }) })
+  }
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    // Menus of the lines lie outside the list, but their keys arrive here too.
+    if (!event.currentTarget.contains(event.target as Node)) return
+    const key = (event.target as HTMLElement).closest<HTMLElement>('[data-row]')?.dataset.row
+    const index = indexOf(key ?? null)
+    const row = rows[index]
+    if (!row) return
+    const isOpenGroup = row.kind === 'group' && row.isOpen
+
+    if (event.key === 'ArrowDown') focusRow(index + 1)
+    else if (event.key === 'ArrowUp') focusRow(index - 1)
+    else if (event.key === 'Home') focusRow(0)
+    else if (event.key === 'End') focusRow(rows.length - 1)
+    else if (event.key === 'ArrowLeft' && row.kind === 'session') focusRow(indexOf(row.groupKey))
+    else if (event.key === 'ArrowLeft' && isOpenGroup) onToggleGroup(row.key)
+    else if (event.key === 'ArrowRight' && row.kind === 'group' && !row.isOpen) onToggleGroup(row.key)
+    else if (event.key === 'F2') onEdit(row)
+    else return
+    event.preventDefault()
+  }
+
+  const onFocus = (event: { target: EventTarget }) => {
+    const key = (event.target as HTMLElement).closest<HTMLElement>('[data-row]')?.dataset.row
+    if (key) setLastFocused(key)
+  }
+  return { tabStop, onKeyDown, onFocus }
+}
+
+function findMainButton(key: string): HTMLElement | null {
+  return document.querySelector(`[data-row="${CSS.escape(key)}"] button`)
+}

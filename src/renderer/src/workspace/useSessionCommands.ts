@@ -1,0 +1,46 @@
+import type { SessionSummary } from '@loomdesk/ipc'
+import { createContext, useContext, useMemo } from 'react'
+import { pushToast, type PromptOptions } from '../components/ui/index.ts'
+import { i18n, useTranslation } from '../i18n/index.ts'
+import { sessionActions, useAppActions } from '../store/index.ts'
+import { describeSessionCommands, type SessionCommandHost } from './commands.ts'
+
+/** Asks the person for a text. The workspace shows the dialog, whatever closes meanwhile. */
+export const AskContext = createContext<(options: PromptOptions) => Promise<string | null>>(() => Promise.resolve(null))
+
+export async function renameSession(sessionId: string, title: string): Promise<void> {
+  await tell(sessionActions.rename(sessionId, title), 'session.renameFailed')
+}
+
+/** Describes what can be done with a session, wherever it is shown. */
+export function useSessionCommands() {
+  const { t } = useTranslation()
+  const { remove } = useAppActions()
+  const ask = useContext(AskContext)
+  return useMemo(() => {
+    const host: SessionCommandHost = {
+      rename: async ({ id, title }) => {
+        const name = await ask({ title: t('session.rename'), initialValue: title, confirmLabel: t('common.save') })
+        if (name && name !== title) await renameSession(id, name)
+      },
+      setArchived: ({ id }, archived) =>
+        void tell(
+          sessionActions.setArchived(id, archived),
+          archived ? 'session.archiveFailed' : 'session.restoreFailed',
+        ),
+      remove: ({ id }) => void tell(remove(id), 'session.deleteFailed'),
+    }
+    return (session: SessionSummary) => describeSessionCommands(host, session, t)
+  }, [t, remove, ask])
+}
+
+type FailureKey = `session.${'rename' | 'archive' | 'restore' | 'delete'}Failed`
+
+/** Tells the person when the work has failed. */
+async function tell(work: Promise<unknown>, title: FailureKey): Promise<void> {
+  try {
+    await work
+  } catch (error) {
+    pushToast({ title: i18n.t(title), description: error instanceof Error ? error.message : String(error) })
+  }
+}
