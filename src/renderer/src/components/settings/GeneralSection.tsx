@@ -1,5 +1,5 @@
 import { languages, useTranslation } from '../../i18n/index.ts'
-import { useLanguage } from '../../store/language.ts'
+import { useLanguage } from '../../store/index.ts'
 import { SegmentedControl, useTheme } from '../ui/index.ts'
 import { AccessibilitySection } from './AccessibilitySection.tsx'
 import { Field } from './Field.tsx'

@@ -34,7 +34,9 @@ export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormPr
   const subject = { provider, entry }
   const [fields, setFields] = useState(() => readFields(subject))
   const [outcome, setOutcome] = useState<Outcome>({ kind: 'none' })
-  const isBusy = outcome.kind === 'saving' || outcome.kind === 'testing'
+  const isSaving = outcome.kind === 'saving'
+  // Counts what makes an earlier test worthless. A server may take long to fail, and nobody has to wait for that.
+  const attempt = useRef(0)
   const stored = readFields(subject)
   const isChanged =
     !provider || Object.entries(stored).some(([name, value]) => fields[name as keyof ProviderFields] !== value)
@@ -42,17 +44,17 @@ export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormPr
   const refuse = (message: string, field = findRefusedField(message)) => {
     setOutcome({ kind: 'refused', message, field })
     const input = field && form.current?.elements.namedItem(field)
-    // Whoever went on to something else meanwhile is not pulled back.
     if (input instanceof HTMLElement && form.current?.contains(document.activeElement)) input.focus()
   }
   const submit = async (event: SubmitEvent) => {
     event.preventDefault()
-    if (isBusy) return
+    if (isSaving) return
     const found = findProblem(fields, subject)
     if (found) {
       refuse(t(`settings.${found.problem}`), found.field)
       return
     }
+    const current = ++attempt.current
     try {
       let id = provider?.id
       if (!id || isChanged) {
@@ -64,9 +66,9 @@ export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormPr
       }
       setOutcome({ kind: 'testing' })
       const { models } = await onTest(id)
-      setOutcome({ kind: 'connected', models })
+      if (attempt.current === current) setOutcome({ kind: 'connected', models })
     } catch (error) {
-      refuse(formatError(error))
+      if (attempt.current === current) refuse(formatError(error))
     }
   }
 
@@ -77,7 +79,9 @@ export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormPr
     spellCheck: false,
     onChange: (event: { target: { value: string } }) => {
       setFields({ ...fields, [field]: event.target.value })
-      if (!isBusy) setOutcome({ kind: 'none' })
+      if (isSaving) return
+      attempt.current++
+      setOutcome({ kind: 'none' })
     },
   })
   const errorOf = (field: keyof ProviderFields) =>
@@ -136,7 +140,7 @@ export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormPr
         <InlineError className="sm:col-span-2">{outcome.message}</InlineError>
       )}
       <div className="flex flex-wrap items-center gap-3 sm:col-span-2">
-        <Button type="submit" variant={isChanged ? 'primary' : 'secondary'} aria-disabled={isBusy}>
+        <Button type="submit" variant={isChanged ? 'primary' : 'secondary'} aria-disabled={isSaving}>
           {provider ? t(isChanged ? 'common.save' : 'settings.testConnection') : t('settings.addProvider')}
         </Button>
         <OutcomeLine outcome={outcome} />

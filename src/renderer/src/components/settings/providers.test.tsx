@@ -77,6 +77,24 @@ test('a refused key is told at its field, and the next one takes its place', asy
   expect(providers.getProviderApiKey(saved!.id)).toBe(KEY)
 })
 
+test('nobody waits for a slow server to correct its address, and its late answer counts no more', async () => {
+  const late = Promise.withResolvers<object>()
+  const slow = await serve({ '/v1/models': () => late.promise })
+  const server = await serve({ '/v1/models': { data: [{ id: 'large' }] } })
+  startProviderService()
+  const user = openSettings()
+  await user.click(await screen.findByRole('button', { name: /^Custom/ }))
+  await user.keyboard(`${slow.url}{Enter}`)
+  await screen.findByLabelText('Testing the connection…')
+  await user.clear(screen.getByLabelText('Address'))
+  await user.keyboard(`${server.url}{Enter}`)
+  await screen.findByText('Connected. It has 1 model.')
+  late.resolve({ data: [] })
+  // The first address is left behind once the models of the second are there.
+  await waitFor(() => expect(listOffered()).toEqual(['open1-large']))
+  expect(screen.getByText('Connected. It has 1 model.')).toBeTruthy()
+})
+
 test('a server of one’s own needs only its address, and keeps it when it gets another name', async () => {
   const server = await serve({ '/api/tags': { models: [{ name: 'qwen' }] }, '/api/show': {} })
   const providers = startProviderService()
