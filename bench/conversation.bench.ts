@@ -1,49 +1,23 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { findBrowser } from '@loomdesk/desktop-shell/browser'
 import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared'
-import { chromium } from 'playwright-core'
-import { build, preview } from 'vite'
-import type { ConversationPage } from '../src/renderer/src/gallery/conversationPage.ts'
+import { ConversationBrowser } from '../test/support/conversation.ts'
 import type { Measurement } from '../tools/bench.ts'
-import { projectRoot } from '../tools/process.ts'
 import { median } from './measure.ts'
-
-/** In the browser. */
-declare const conversationPage: ConversationPage
 
 const PIECES_PER_SECOND = 60
 const typed = 'Typed while the agent writes its answer to a long conversation. '
 
 /** Opens long conversations in a real browser, and types into one while a reply streams in. */
 export async function bench(): Promise<Measurement[]> {
-  const folder = mkdtempSync(join(tmpdir(), 'conversation-bench-'))
-  const configFile = join(projectRoot, 'vite.config.ts')
-  const pageFile = join(projectRoot, 'src/renderer/conversation.html')
-  await build({
-    configFile,
-    logLevel: 'error',
-    build: { outDir: folder, rolldownOptions: { input: pageFile } },
-  })
-  const server = await preview({ configFile, build: { outDir: folder }, preview: { port: 0, host: '127.0.0.1' } })
-  const browser = await chromium.launch({
-    executablePath: findBrowser(),
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-  })
+  const browser = await ConversationBrowser.start()
   try {
-    const page = await browser.newPage({ viewport: { width: 1280, height: 820 } })
-    const address = new URL('conversation.html', server.resolvedUrls?.local[0]).href
-
-    const open = async (messages: ProviderMessage[], isRunning: boolean) => {
-      await page.goto(address)
-      return page.evaluate(([stored, runs]) => conversationPage.open(stored, runs), [messages, isRunning] as const)
+    const openings: number[] = []
+    for (let opening = 0; opening < 5; opening++) {
+      const { page, openedAfter } = await browser.open(writeWork(10_000, 5_000_000))
+      openings.push(openedAfter)
+      await page.close()
     }
 
-    const openings: number[] = []
-    for (let opening = 0; opening < 5; opening++) openings.push(await open(writeWork(10_000, 5_000_000), false))
-
-    await open(writeTalk(10_000), true)
+    const { page } = await browser.open(writeTalk(10_000), true)
     await page.evaluate((perSecond) => conversationPage.stream(perSecond), PIECES_PER_SECOND)
     await page.getByLabel('Message').pressSequentially(typed, { delay: 40 })
     const { keys, rows, drawnRows, characters } = await page.evaluate(() => conversationPage.report())
@@ -75,8 +49,6 @@ export async function bench(): Promise<Measurement[]> {
     ]
   } finally {
     await browser.close()
-    await server.close()
-    rmSync(folder, { recursive: true, force: true })
   }
 }
 

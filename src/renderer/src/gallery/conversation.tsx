@@ -13,6 +13,8 @@ const sessionId = 's1'
 const keys: number[] = []
 
 const page: ConversationPage = {
+  bridge,
+
   async open(messages, isRunning) {
     const turn = { startedAt: Date.now(), tokensIn: 0, tokensOut: 0, blocks: [], answerStart: messages.length }
     const active = { approvals: [], questions: [], queue: [], eventNumber: 0, ...(isRunning && { turn }) }

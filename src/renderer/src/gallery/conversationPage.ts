@@ -1,7 +1,10 @@
 import type { ProviderMessage } from '@loomdesk/engine-shared/browser'
+import type { bridge } from '../../../../test/support/bridge.ts'
 
-/** What a benchmark does with a conversation that fills the window. */
+/** What tests and benchmarks do with a conversation that fills the window. Its session is called "s1". */
 export interface ConversationPage {
+  /** The main process, of which the page shows what it is told. */
+  bridge: typeof bridge
   /** Answers how many milliseconds it takes until the first rows are in a picture. */
   open(messages: ProviderMessage[], isRunning: boolean): Promise<number>
   /** Lets a reply grow, and begins to measure. */

@@ -53,24 +53,26 @@ export function ApprovalCard({ request, onResolve }: ApprovalCardProps) {
         {path !== undefined && access && (
           <div className="mt-3">
             <p className="font-mono text-code wrap-anywhere">
-              {isFileOnly ? path : directory}{' '}
+              {path}{' '}
               <span className="font-sans text-interface text-muted">
                 {access === 'read' ? t('approval.toRead') : t('approval.toWrite')}
               </span>
             </p>
             {explanation.detail && <p className="mt-1 wrap-anywhere text-muted">{explanation.detail}</p>}
             {directory !== path && (
-              <SegmentedControl
-                label={t('approval.grantScope')}
-                className="mt-2"
-                options={[
-                  { value: 'file', label: t('approval.fileOnly') },
-                  { value: 'folder', label: t('approval.wholeFolder') },
-                ]}
-                value={isFileOnly ? 'file' : 'folder'}
-                onValueChange={(value) => setFileOnly(value === 'file')}
-                disabled={isSent}
-              />
+              <div className="mt-3 flex flex-wrap items-center gap-x-3 gap-y-1 text-muted">
+                {t('approval.grantScope')}
+                <SegmentedControl
+                  label={t('approval.grantScope')}
+                  options={[
+                    { value: 'file', label: t('approval.fileOnly') },
+                    { value: 'folder', label: t('approval.wholeFolder') },
+                  ]}
+                  value={isFileOnly ? 'file' : 'folder'}
+                  onValueChange={(value) => setFileOnly(value === 'file')}
+                  disabled={isSent}
+                />
+              </div>
             )}
           </div>
         )}

@@ -78,7 +78,9 @@ const Piece = memo(function Piece({ text, stripDetailTags, isGrowing }: PiecePro
 
 const withDetailTags = [remarkGfm]
 const withoutDetailTags = [remarkGfm, omitirEtiquetasDetalle]
-const highlighted = [rehypeHighlight]
+// It knows dozens of languages: they are prepared once, and not before there is code.
+let highlight: ReturnType<typeof rehypeHighlight> | undefined
+const highlighted = [() => (highlight ??= rehypeHighlight())]
 
 const components: Components = {
   a: Link,

@@ -1,5 +1,6 @@
 import type { Gallery } from '../../gallery/gallery.ts'
 import { AppStoreProvider, liveRuns } from '../../store/index.ts'
+import { ApprovalCard } from './ApprovalCard.tsx'
 import { chatSamples } from './chatSamples.fixture.ts'
 import { ChatView } from './index.ts'
 
@@ -10,7 +11,7 @@ const examples = {
   Finished: 'finished',
   'Running turn': 'running',
   'Waiting for a decision': 'approval',
-  'Other decisions': 'approvals',
+  'Waiting for several decisions': 'approvals',
   'Three questions': 'questions',
   'Long code': 'code',
   'Failed turn': 'failed',
@@ -20,16 +21,29 @@ const examples = {
 
 export default {
   title: 'Conversation',
-  examples: Object.fromEntries(
-    Object.entries(examples).map(([name, sessionId]) => [
-      name,
-      <div key={sessionId} className="flex h-150 rounded-block border border-border">
-        <AppStoreProvider>
-          <ChatView sessionId={sessionId} />
-        </AppStoreProvider>
-      </div>,
-    ]),
-  ),
+  examples: {
+    ...Object.fromEntries(
+      Object.entries(examples).map(([name, sessionId]) => [
+        name,
+        <div key={sessionId} className="flex h-150 rounded-block border border-border">
+          <AppStoreProvider>
+            <ChatView sessionId={sessionId} />
+          </AppStoreProvider>
+        </div>,
+      ]),
+    ),
+    Decisions: (
+      <div className="flex max-w-180 flex-col gap-4">
+        {chatSamples['approvals']?.active.approvals.map((request) => (
+          <ApprovalCard
+            key={request.approvalId}
+            request={{ kind: 'approval', id: request.approvalId, ...request, othersWaiting: 0 }}
+            onResolve={() => Promise.reject(new Error('The connection was lost.'))}
+          />
+        ))}
+      </div>
+    ),
+  },
   answers: {
     'session:list': () => Object.values(chatSamples).map(({ session }) => session),
     'session:snapshot': ({ sessionId }) => {

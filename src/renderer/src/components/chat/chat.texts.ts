@@ -119,7 +119,7 @@ const en = {
     fileOnly: 'Only this file',
     others_one: 'one more after this',
     others_other: '{{count}} more after this',
-    grantScope: 'What is opened',
+    grantScope: '“This session” and “Always” open',
     reasons: {
       command: 'You have not allowed this command yet.',
       extension: 'An extension wants to act, and you have not allowed this tool yet.',
@@ -271,7 +271,7 @@ const es: typeof en = {
     fileOnly: 'Solo este archivo',
     others_one: 'queda una más',
     others_other: 'quedan {{count}} más',
-    grantScope: 'Qué se abre',
+    grantScope: '«Esta sesión» y «Siempre» abren',
     reasons: {
       command: 'Todavía no has permitido este comando.',
       extension: 'Una extensión quiere actuar y todavía no has permitido esta herramienta.',

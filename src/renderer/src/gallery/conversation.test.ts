@@ -1,0 +1,132 @@
+import type { ProviderMessage } from '@loomdesk/engine-shared/browser'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ConversationBrowser } from '../../../../test/support/conversation.ts'
+
+let browser: ConversationBrowser
+
+beforeAll(async () => {
+  browser = await ConversationBrowser.start()
+}, 60_000)
+
+afterAll(() => browser.close())
+
+const talk = Array.from({ length: 60 }, (_, index): ProviderMessage => {
+  const words = `Message ${index}. ${'It says something about line breaks. '.repeat(5)}`
+  return { id: `m${index}`, role: index % 2 === 0 ? 'user' : 'assistant', content: words }
+})
+const prompt: ProviderMessage = { id: 'u1', role: 'user', content: 'Look.' }
+
+/** Notes in each picture of the next moment where some text stands, or null when it is not there. */
+const watch = (page: Page, text: string) =>
+  page.evaluate(async (wanted) => {
+    const places = new Set<number | null>()
+    for (let picture = 0; picture < 40; picture++) {
+      await new Promise(requestAnimationFrame)
+      const row = [...document.querySelectorAll('article')].findLast((article) => article.textContent.includes(wanted))
+      places.add(row ? Math.round(row.getBoundingClientRect().top) : null)
+    }
+    return [...places]
+  }, text)
+
+test('when a turn ends, its reply is in every picture at its place, and what was opened stays open', async () => {
+  const { page } = await browser.open([...talk, prompt], true)
+  await page.evaluate(() => {
+    const call = { contentType: 'tool', toolName: 'bash', toolCallId: 't1' }
+    for (const event of [
+      { type: 'content_start', ...call, input: { command: 'ls' } },
+      { type: 'content_end', ...call, output: 'a file' },
+      { type: 'content_end', contentType: 'text', text: 'There is **one file**.' },
+    ]) {
+      const payload = { type: 'agent_event', payload: { sessionId: 's1', event } }
+      conversationPage.bridge.play({ kind: 'session-event', sessionId: 's1', payload } as never)
+    }
+  })
+  await page.getByRole('button', { name: '1 step' }).click()
+  await page.getByText('one file').waitFor()
+
+  const places = watch(page, 'one file')
+  await page.evaluate(
+    (earlier) => {
+      const { bridge } = conversationPage
+      const messages = [
+        ...earlier,
+        {
+          id: 'a1',
+          role: 'assistant',
+          content: [{ type: 'tool_use', id: 't1', name: 'bash', input: { command: 'ls' } }],
+        },
+        { id: 'r1', role: 'user', content: [{ type: 'tool_result', tool_use_id: 't1', content: 'a file' }] },
+        { id: 'a2', role: 'assistant', content: 'There is **one file**.' },
+      ]
+      const turns = [{ endedAt: 1, durationMs: 1000, tokensIn: 1, tokensOut: 1, messageCount: messages.length }]
+      const active = { approvals: [], questions: [], queue: [], eventNumber: 0 }
+      bridge.answer({ 'session:snapshot': { messages, turns, active } as never })
+      const payload = { type: 'status', payload: { sessionId: 's1', status: 'idle' } }
+      bridge.play({ kind: 'session-event', sessionId: 's1', payload } as never)
+    },
+    [...talk, prompt],
+  )
+  expect(await places).toEqual([expect.any(Number)])
+  expect(await page.getByRole('button', { name: '1 step' }).getAttribute('aria-expanded')).toBe('true')
+  expect(await page.getByText('1 step').count()).toBe(1)
+})
+
+test('text under the eye stays while a reply grows, and the end is followed again from there', async () => {
+  const { page } = await browser.open([...talk, prompt], true)
+  await page.evaluate(() => conversationPage.stream(60))
+  const distance = () =>
+    page
+      .getByRole('log')
+      .evaluate(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight)
+  await page.waitForTimeout(300)
+  expect(await distance()).toBeLessThan(2)
+
+  await page.getByRole('log').hover()
+  await page.mouse.wheel(0, -900)
+  await page.getByRole('button', { name: 'Jump to the end' }).waitFor()
+  await page.waitForTimeout(200)
+  const [visible] = await page
+    .locator('article')
+    .evaluateAll((rows) =>
+      rows.filter((row) => row.getBoundingClientRect().top > 100).map((row) => row.textContent.slice(0, 12)),
+    )
+  expect(await watch(page, visible!)).toEqual([expect.any(Number)])
+
+  await page.getByRole('button', { name: 'Jump to the end' }).click()
+  await expect.poll(distance).toBeLessThan(2)
+  await page.waitForTimeout(500)
+  expect(await distance()).toBeLessThan(2)
+})
+
+test('a card that arrives while somebody types takes neither the focus nor the Enter', async () => {
+  const { page } = await browser.open([prompt], true)
+  const message = page.getByLabel('Message')
+  await message.pressSequentially('ab')
+  await page.evaluate(() => {
+    const explanation = { category: 'command', reason: 'not_always_allowed', scope: 'run_commands' } as const
+    const payload = { approvalId: 'p1', toolName: 'run_commands', command: 'rm -rf build', input: {}, explanation }
+    conversationPage.bridge.answer({ 'approval:resolve': () => document.body.setAttribute('data-answered', '') })
+    conversationPage.bridge.play({ kind: 'approval-requested', sessionId: 's1', payload })
+  })
+  await page.getByText('rm -rf build').waitFor()
+  await page.keyboard.type('cd\n')
+  expect(await message.inputValue()).toBe('abcd\n')
+  expect(await page.locator('[data-answered]').count()).toBe(0)
+})
+
+test('a hostile reply runs nothing, loads nothing and leads nowhere', async () => {
+  const attack = [
+    '<script>document.title = "taken"</script><img src="https://tracker.example/a.png" onerror="document.title = \'taken\'">',
+    '![b](https://tracker.example/b.png) [run](javascript:document.title="taken") [leave](https://phishing.example)',
+  ].join('\n\n')
+  const { page } = await browser.open([{ id: 'a', role: 'assistant', content: attack }])
+  const address = page.url()
+  await page.getByText('run').last().click()
+  await page.getByRole('link', { name: 'leave' }).click()
+  await page.getByRole('link', { name: 'leave' }).click({ button: 'middle' })
+  await page.waitForTimeout(100)
+  const requests = await page.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name))
+  expect(requests.filter((url) => !url.startsWith(new URL(address).origin))).toEqual([])
+  expect([page.url(), await page.title(), page.context().pages().length]).toEqual([address, 'Conversation', 1])
+})
