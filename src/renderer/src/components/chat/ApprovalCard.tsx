@@ -32,11 +32,7 @@ export function ApprovalCard({ request, onResolve }: ApprovalCardProps) {
   }
 
   return (
-    <section
-      aria-labelledby={titleId}
-      className="rounded-block border border-warning/50 bg-surface"
-      data-waiting={approvalId}
-    >
+    <section aria-labelledby={titleId} className="rounded-block border border-warning/50 bg-surface">
       <div className="px-4 pt-3 pb-4">
         <div className="flex items-baseline justify-between gap-4">
           <h2 id={titleId} className="font-semibold">

@@ -19,11 +19,7 @@ export function QuestionCard({ question, onResolve }: QuestionCardProps) {
   const { isSent, error, answer } = useAnswer()
   const submit = (choice: string) => void answer(() => onResolve(questionId, choice))
   return (
-    <section
-      aria-labelledby={titleId}
-      className="rounded-block border border-accent/50 bg-surface px-4 py-3"
-      data-waiting={questionId}
-    >
+    <section aria-labelledby={titleId} className="rounded-block border border-accent/50 bg-surface px-4 py-3">
       <h2 id={titleId} className="font-semibold text-pretty wrap-anywhere">
         {question.question}
       </h2>

@@ -32,9 +32,10 @@ export default {
         </div>,
       ]),
     ),
-    Decisions: (
+    // The first one is shown above.
+    'Other decisions': (
       <div className="flex max-w-180 flex-col gap-4">
-        {chatSamples['approvals']?.active.approvals.map((request) => (
+        {chatSamples['approvals']?.active.approvals.slice(1).map((request) => (
           <ApprovalCard
             key={request.approvalId}
             request={{ kind: 'approval', id: request.approvalId, ...request, othersWaiting: 0 }}
