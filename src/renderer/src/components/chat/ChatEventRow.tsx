@@ -64,7 +64,7 @@ export function ChatEventRow({ event, handlers }: { event: ChatEvent; handlers: 
     case 'retrying':
       return <RetryingRow attempt={event.attempt} maxAttempts={event.maxAttempts} />
     case 'error':
-      return <TurnErrorRow message={event.message} />
+      return <TurnErrorRow message={event.message} title={t(event.notSent ? 'chat.sendFailed' : 'chat.turnFailed')} />
   }
 }
 

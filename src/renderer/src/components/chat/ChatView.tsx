@@ -50,7 +50,7 @@ function Conversation({ sessionId, onOpenFile, composer }: ChatViewProps) {
 
   const timeline = useMemo((): readonly ChatEvent[] => {
     if (sendError === null || run.turnError !== null) return chat.timeline
-    return [...chat.timeline, { kind: 'error', id: 'composer-send-error', message: sendError }]
+    return [...chat.timeline, { kind: 'error', id: 'composer-send-error', message: sendError, notSent: true }]
   }, [chat.timeline, sendError, run.turnError])
 
   const handlers = useMemo((): RowHandlers => {

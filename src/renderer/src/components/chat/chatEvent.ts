@@ -16,7 +16,8 @@ export type ChatEvent =
   | ApprovalEvent
   | ({ kind: 'question'; id: string } & AgentQuestion)
   | { kind: 'retrying'; id: string; attempt: number; maxAttempts: number }
-  | { kind: 'error'; id: string; message: string }
+  /** Of a turn, or of a message that was not taken. */
+  | { kind: 'error'; id: string; message: string; notSent?: true }
   | ActivityEvent
 
 export interface ApprovalEvent extends ApprovalRequest {

@@ -138,13 +138,12 @@ export function RetryingRow({ attempt, maxAttempts }: { attempt: number; maxAtte
   return <output className="block text-muted">{t('chat.retrying', { attempt, maxAttempts })}</output>
 }
 
-export function TurnErrorRow({ message }: { message: string }) {
-  const { t } = useTranslation()
+export function TurnErrorRow({ title, message }: { title: string; message: string }) {
   return (
     <div className="rounded-block border border-error/40 bg-error/8 px-3 py-2.5">
       <p className="flex items-center gap-2 font-medium text-error">
         <Icon icon={CircleAlert} />
-        {t('chat.turnFailed')}
+        {title}
       </p>
       <p className="mt-1 pl-6 font-mono text-code wrap-anywhere whitespace-pre-wrap">{message}</p>
     </div>

@@ -1,0 +1,138 @@
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { VirtuosoMockContext } from 'react-virtuoso'
+import { beforeEach, expect, test } from 'vitest'
+import { bridge } from '../../../../../test/support/bridge.ts'
+import { AppStoreProvider } from '../../store/index.ts'
+import { readDraft } from '../../store/sessionDrafts.ts'
+import { toastStore } from '../ui/toasts.ts'
+import { useChatActions } from './chatActions.ts'
+import { chatSamples } from './chatSamples.fixture.ts'
+import { ChatView, type ComposerHost } from './ChatView.tsx'
+
+let host: ComposerHost
+
+beforeEach(() => {
+  bridge.answer({
+    'session:list': Object.values(chatSamples).map(({ session }) => session),
+    'session:snapshot': ({ sessionId }) => chatSamples[sessionId]!,
+  })
+})
+
+const composer = (given: ComposerHost) => {
+  host = given
+  return null
+}
+
+async function show(sessionId: string) {
+  render(
+    <VirtuosoMockContext value={{ viewportHeight: 2000, itemHeight: 40 }}>
+      <AppStoreProvider>
+        <Menu />
+        <ChatView sessionId={sessionId} composer={composer} />
+      </AppStoreProvider>
+    </VirtuosoMockContext>,
+  )
+  await screen.findAllByRole('article')
+}
+
+function Menu() {
+  const { available, run } = useChatActions()
+  return available.map((id) => (
+    <button key={id} type="button" onClick={() => run(id)}>
+      {id}
+    </button>
+  ))
+}
+
+const tell = (sessionId: string, payload: object) =>
+  act(async () => bridge.play({ kind: 'session-event', sessionId, payload } as never))
+
+const status = () => screen.getByRole('status', { name: 'Agent status' }).textContent
+
+test('the agent’s progress is announced, and the conversation is not', async () => {
+  await show('finished')
+  expect(screen.getByRole('log').getAttribute('aria-live')).toBe('off')
+  const sessionId = 'finished'
+  const agent = (event: object) => tell(sessionId, { type: 'agent_event', payload: { sessionId, event } })
+
+  bridge.answer({ 'session:send': undefined })
+  await act(() => host.onSubmit('Go on'))
+  expect(status()).toBe('Agent started working')
+  const call = { contentType: 'tool', toolName: 'run_commands', toolCallId: 'x' }
+  await agent({ type: 'content_start', ...call, input: {} })
+  expect(status()).toBe('Agent progress: Running a command')
+  await agent({ type: 'error', recoverable: false, iteration: 1, error: { name: 'Error', message: 'No credit left' } })
+  await tell(sessionId, { type: 'status', payload: { sessionId, status: 'failed' } })
+  expect(status()).toBe('Agent failed')
+  expect(screen.getByText('No credit left')).toBeTruthy()
+
+  await act(() => host.onSubmit('Again'))
+  await tell(sessionId, { type: 'status', payload: { sessionId, status: 'idle' } })
+  expect(status()).toBe('Agent finished')
+})
+
+test('a message that was not taken is told once, and stays the composer’s', async () => {
+  await show('code')
+  bridge.answer({
+    'session:send': () => {
+      throw new Error('disk full')
+    },
+  })
+  const before = toastStore.getSnapshot().length
+  await act(() => expect(host.onSubmit('Hi')).rejects.toThrow('disk full'))
+  expect(toastStore.getSnapshot()).toHaveLength(before + 1)
+  expect(screen.queryByText('Hi')).toBeNull()
+  act(() => host.onSendError('The disk is full.'))
+  expect(screen.getByText('The disk is full.')).toBeTruthy()
+  expect(screen.queryByText('The turn failed')).toBeNull()
+})
+
+test('a waiting message goes back to the composer only when it was still waiting', async () => {
+  const user = userEvent.setup()
+  const image = 'data:image/png;base64,AAAA'
+  await show('running')
+  const prompt = 'Then update the changelog.'
+  bridge.answer({ 'session:queueDelete': { queue: [], removed: null } })
+  await user.click(screen.getByRole('button', { name: 'Edit queued message' }))
+  expect(readDraft('running').text).toBe('')
+  bridge.answer({ 'session:queueDelete': { queue: [], removed: { id: 'q1', prompt, images: [image] } } })
+  await user.click(screen.getByRole('button', { name: 'Remove from queue' }))
+  await waitFor(() => expect(readDraft('running')).toMatchObject({ text: prompt, images: [image] }))
+})
+
+test('waiting messages change their order by keyboard and by mouse, and internal ones are not shown', async () => {
+  const orders: string[][] = []
+  bridge.answer({
+    'session:queueReorder': ({ order }) => {
+      orders.push(order)
+      return []
+    },
+  })
+  await show('questions')
+  const internal = 'A background job has completed (event background-job:7). Review this result:\nok'
+  const prompts = [
+    { id: 'i', prompt: internal },
+    { id: 'a', prompt: 'First' },
+    { id: 'b', prompt: 'Second' },
+  ]
+  await tell('questions', { type: 'pending_prompts', payload: { sessionId: 'questions', prompts } })
+  const handles = screen.getAllByRole('button', { name: 'Drag to change the order' })
+  expect(handles).toHaveLength(2)
+  await act(async () => fireEvent.keyDown(handles[1]!, { key: 'ArrowUp' }))
+
+  const [first] = screen.getAllByRole('listitem').filter((item) => item.textContent === 'First')
+  // Dropped on itself it stays where it is; the other one takes its place.
+  for (const id of ['a', 'b']) {
+    await act(async () => fireEvent.drop(first!, { dataTransfer: { getData: () => id } }))
+  }
+  const moved = ['i', 'b', 'a']
+  expect(orders).toEqual([moved, moved])
+})
+
+test('the header’s menu opens a summary of the conversation on screen', async () => {
+  const user = userEvent.setup()
+  await show('finished')
+  await user.click(screen.getByRole('button', { name: 'toggleSummary' }))
+  expect(screen.getByText('1 prompts, 3 replies, 4 tool calls, 1 errors')).toBeTruthy()
+})
