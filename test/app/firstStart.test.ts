@@ -1,8 +1,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { type Application, Computer } from '../support/application.ts'
+import { Computer } from '../support/application.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
+import { ask } from './ask.ts'
 
 test('a new person gets to a model without signing up, and keeps it when a file is damaged', async () => {
   const server = await startModelServer()
@@ -11,7 +12,12 @@ test('a new person gets to a model without signing up, and keeps it when a file 
   const first = await computer.start()
   const sameAccount = { signedIn: true, user: { id: 'local' } }
   expect(await ask(first, 'auth:status')).toMatchObject(sameAccount)
-  const provider = { type: 'openai-compatible', name: 'Mine', baseUrl: server.url, apiKey: 'sk-pretend-0123456789' }
+  const provider = {
+    type: 'openai-compatible',
+    name: 'Mine',
+    baseUrl: server.url,
+    apiKey: 'sk-pretend-0123456789',
+  } as const
   await ask(first, 'provider:upsert', provider)
   await expect
     .poll(() => ask(first, 'provider:modelOptions'))
@@ -35,7 +41,3 @@ test('with an account service and a keychain that stays locked, the application 
   writeFileSync(join(computer.appDataDir, 'encryption-key.json'), '{"half')
   expect(await ask(await computer.start(), 'auth:status')).toMatchObject({ signedIn: false })
 })
-
-function ask({ page }: Application, channel: string, input?: object): Promise<unknown> {
-  return page!.evaluate(([name, argument]) => window.loomDesk?.invoke(name, argument), [channel, input] as const)
-}

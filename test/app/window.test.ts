@@ -42,7 +42,7 @@ test('a page that crashes comes back, and one that crashes again asks first', as
 
 test('of two launches at once, one shows the window and the other ends', async () => {
   const computer = new Computer()
-  const launches = await Promise.all([computer.launch(), computer.launch()])
+  const launches = [computer.launch(), computer.launch()]
   const ended = await Promise.race(launches.map((launch) => launch.ended().then(() => launch)))
   const running = launches.find((launch) => launch !== ended)!
   expect(ended.process.exitCode).toBe(0)

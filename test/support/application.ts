@@ -1,11 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { type AddressInfo, createServer } from 'node:net'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import { onTestFailed, onTestFinished, vi } from 'vitest'
+import { onTestFinished, type TestContext, vi } from 'vitest'
 import { projectRoot } from '../../tools/process.ts'
 
 /** A person's computer: what the application keeps there survives its restarts. It is gone when the test ends. */
@@ -15,9 +14,10 @@ export class Computer {
   readonly appDataDir = join(this.folder, 'application')
   readonly #started: Application[] = []
 
-  constructor() {
-    onTestFailed(({ task }) => this.#keepTraces(task.name))
-    onTestFinished(async () => {
+  /** A test that runs beside others has to hand in its context. */
+  constructor(test: Pick<TestContext, 'onTestFinished'> = { onTestFinished }) {
+    test.onTestFinished(async ({ task }) => {
+      if (task.result?.state === 'fail') await this.#keepTraces(task.name)
       await Promise.all(this.#started.map((application) => application.kill()))
       rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
     })
@@ -25,14 +25,14 @@ export class Computer {
 
   /** Starts the application as `npm start` does, without a display, and waits for its page. */
   async start(...launchArguments: string[]): Promise<Application> {
-    const application = await this.launch(...launchArguments)
+    const application = this.launch(...launchArguments)
     await application.connect()
     return application
   }
 
   /** Only starts the process. */
-  async launch(...launchArguments: string[]): Promise<Application> {
-    const application = new Application(this, await findFreePort(), launchArguments)
+  launch(...launchArguments: string[]): Application {
+    const application = new Application(this, launchArguments)
     this.#started.push(application)
     return application
   }
@@ -49,15 +49,15 @@ export class Computer {
   }
 
   async #keepTraces(testName: string): Promise<void> {
-    const folder = join(projectRoot, '.cache', 'failed-tests')
+    const folder = join(projectRoot, '.cache', 'failed-tests', testName.replaceAll(/\W+/g, '-'))
+    rmSync(folder, { recursive: true, force: true })
     mkdirSync(folder, { recursive: true })
-    const name = testName.replaceAll(/\W+/g, '-')
     for (const [index, { page, output }] of this.#started.entries()) {
-      const path = join(folder, `${name}-${index}.png`)
-      await page?.screenshot({ path, timeout: 2_000 }).catch(() => {})
-      console.error(`Output of application ${index}:\n${output}\nScreenshot: ${path}`)
+      await page?.screenshot({ path: join(folder, `${index}.png`), timeout: 2_000 }).catch(() => {})
+      writeFileSync(join(folder, `${index}.txt`), output)
     }
-    console.error(`Log:\n${this.readLog()}`)
+    writeFileSync(join(folder, 'app.log'), this.readLog())
+    console.error(`The log, the output and screenshots of the application are in ${folder}`)
   }
 }
 
@@ -67,14 +67,15 @@ export class Application {
   /** The window's page, once `connect` has found it. */
   page: Page | undefined
   output = ''
-  readonly #debuggingPort: number
+  /** Where the browser says how to reach it. */
+  readonly #debuggingAddress: string
   #browser: Browser | undefined
 
-  constructor(computer: Computer, debuggingPort: number, launchArguments: readonly string[]) {
-    this.#debuggingPort = debuggingPort
+  constructor(computer: Computer, launchArguments: readonly string[]) {
+    this.#debuggingAddress = join(computer.appDataDir, 'browser', 'DevToolsActivePort')
     this.process = spawn(
       process.execPath,
-      ['dist/main/main.js', '--headless', `--remote-debugging-port=${debuggingPort}`, ...launchArguments],
+      ['dist/main/main.js', '--headless', '--remote-debugging-port=0', ...launchArguments],
       {
         cwd: projectRoot,
         stdio: ['ignore', 'pipe', 'pipe'],
@@ -106,7 +107,9 @@ export class Application {
   async pages(): Promise<Page[]> {
     // A connection of its own each time: an earlier one takes a page that has crashed for gone.
     await this.#browser?.close()
-    this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${this.#debuggingPort}`)
+    const [port, path] = readFileSync(this.#debuggingAddress, 'utf8').split('\n')
+    // At first this may be the address of the last run, where nobody answers.
+    this.#browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { timeout: 2_000 })
     return this.#browser.contexts().flatMap((context) => context.pages())
   }
 
@@ -121,13 +124,4 @@ export class Application {
     await this.ended()
     await this.#browser?.close().catch(() => {})
   }
-}
-
-async function findFreePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const { port } = server.address() as AddressInfo
-  server.close()
-  await once(server, 'close')
-  return port
 }

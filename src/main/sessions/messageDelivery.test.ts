@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { HARMLESS_COMMAND, isTurnEnd } from './openSessions.fixture.ts'
 import { prepareWorld } from './prepareWorld.fixture.ts'
@@ -133,4 +135,24 @@ test('a message that cannot be answered is refused, and reaches no model', async
   sessions.settings.setSpendLimit(sessionId, undefined)
   await send('Again')
   await event(isTurnEnd, 2)
+})
+
+test('a kill loses no message that was accepted, and a repeated one is delivered once', async () => {
+  const { dataDir, server, project, start, restart } = await prepareWorld()
+  server.play(['One.', [{ wait: Infinity }]])
+  const killed = await start()
+  const { id: sessionId } = killed.create(project)
+  const transcript = join(dataDir, 'sessions', sessionId, `${sessionId}.messages.json`)
+  for (const text of ['Hello', 'Again']) {
+    await killed.sessions.send({ sessionId, text, clientMessageId: text })
+    expect(readFileSync(transcript, 'utf8')).toContain(text)
+    if (text === 'Hello') await killed.event(isTurnEnd)
+  }
+
+  const { sessions, readTexts } = await restart(killed)
+  // The kill came before the delivery was recorded.
+  const records = join(dataDir, 'sessions.json')
+  writeFileSync(records, readFileSync(records, 'utf8').replace('clientMessageLedger', 'nothing'))
+  await sessions.send({ sessionId, text: 'Again', clientMessageId: 'Again' })
+  await expect(readTexts(sessionId)).resolves.toStrictEqual(['Hello', 'One.', 'Again'])
 })

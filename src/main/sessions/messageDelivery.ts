@@ -1,5 +1,5 @@
 import type { TurnInput } from '@loomdesk/engine-core'
-import { normalizeUserInput } from '@loomdesk/engine-shared'
+import { normalizeUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
 import type { ChannelRequest } from '@loomdesk/ipc'
 import type { ClientMessages } from './clientMessages.ts'
 import { prepararArranque, toEngineMode } from './engineStart.ts'
@@ -118,10 +118,18 @@ export class MessageDelivery {
     const start = await prepararArranque(this.#needs, store.requireRecord(sessionId))
     // From here on, a stop finds the session in the engine.
     stopped.throwIfAborted()
-    const messages = [...waiting.map(({ images, ...message }) => ({ ...message, userImages: images })), input]
-    const [{ prompt, userImages, clientMessageId } = input, ...later] = messages
+    const messages = waiting.map(({ images, ...message }): TurnInput => ({ ...message, userImages: images }))
+    // A process that was killed may have stored the message without having recorded its delivery.
+    if (!holdsMessage(start.initialMessages, input.clientMessageId)) messages.push(input)
+    const [first, ...later] = messages
+    if (!first) return
+    const { prompt, userImages, clientMessageId } = first
     const sessionMetadata = clientMessageId === undefined ? undefined : { clientMessageId }
     await engines.start(sessionId, { ...start, prompt, userImages, sessionMetadata })
     for (const message of later) await engine.engine.send({ ...message, sessionId, delivery: 'queue' })
   }
+}
+
+function holdsMessage(messages: readonly ProviderMessage[] = [], clientMessageId: string | undefined): boolean {
+  return clientMessageId !== undefined && messages.some(({ metadata }) => metadata?.clientMessageId === clientMessageId)
 }

@@ -52,7 +52,7 @@ export class SessionEngines {
     return result
   }
 
-  /** Settles once the first turn runs. What becomes of it is told by events. */
+  /** Settles once the agent is at work on the message, which is stored by then. What becomes of it is told by events. */
   async start(sessionId: string, input: StartInput): Promise<void> {
     const { engine, log } = this.#needs
     const runtime: Runtime = { hasFailed: false }
@@ -60,7 +60,8 @@ export class SessionEngines {
     const accepted = Promise.withResolvers<void>()
     const unsubscribe = engine.engine.subscribe(
       ({ type, payload }) => {
-        if (type === 'status' && payload.status === 'running') accepted.resolve()
+        // A turn that is stopped at once may end before its message is stored. The start settles after that.
+        if (type === 'agent_event' && payload.event.type !== 'done') accepted.resolve()
       },
       { sessionId },
     )

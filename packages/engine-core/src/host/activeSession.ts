@@ -77,6 +77,7 @@ export class ActiveSession {
   #cambioDeModelo: ModelChange | undefined
   /** The turn in progress, or whatever else keeps the next one waiting. */
   #work: { stop: AbortController; done: Promise<unknown> } | undefined
+  #onMessageStored: (() => void) | undefined
   #lastInteractiveTurnFinishReason: RunFinishReason | undefined
   #closing: Promise<void> | undefined
 
@@ -114,15 +115,18 @@ export class ActiveSession {
     return this.#agent.listTools()
   }
 
-  /** Runs a turn now and answers how it went. `onRunning` is called once nothing can refuse it any more. */
-  async executeTurn(input: TurnInput, onRunning?: () => void): Promise<TurnResult> {
-    const result = await this.#occupy((signal) => this.#runTurn(input, signal, onRunning))
+  /** Runs a turn now and answers how it went. `onStored` is called once no crash can lose its message any more. */
+  async executeTurn(input: TurnInput, onStored?: () => void): Promise<TurnResult> {
+    const result = await this.#occupy((signal) => {
+      this.#onMessageStored = onStored
+      return this.#runTurn(input, signal)
+    })
     // What waits behind a failed turn would most likely fail as well. It stays in sight until the person goes on.
     if (result.finishReason !== 'error') this.drain()
     return result
   }
 
-  /** Settles when the prompt waits for its turn, or when that turn runs. */
+  /** Settles when the prompt waits for its turn, or when that turn runs and the prompt is stored. */
   async deliver(input: TurnInput, delivery: PromptDelivery): Promise<void> {
     const { sessionId, pendingPrompts } = this.#options
     requirePrompt(input.prompt)
@@ -213,19 +217,18 @@ export class ActiveSession {
     return new Error(`Session ${this.#options.sessionId} was stopped.`)
   }
 
-  /** Settles once the turn runs. What goes wrong later is told by events. */
+  /** Settles once the turn runs and its message is stored. What goes wrong later is told by events. */
   #begin(input: TurnInput): Promise<void> {
     return new Promise((resolve, reject) => {
       this.executeTurn(input, resolve).then(() => resolve(), reject)
     })
   }
 
-  async #runTurn(input: TurnInput, signal: AbortSignal, onRunning?: () => void): Promise<TurnResult> {
+  async #runTurn(input: TurnInput, signal: AbortSignal): Promise<TurnResult> {
     this.#applyModelChange()
     const turn = await prepareTurnInput(this.#config, input, signal)
     await this.#state.ensureSessionPersisted(this.#config, formatDisplayUserInput(input.prompt))
     await this.#state.updateStatus('running')
-    onRunning?.()
     let finishReason: RunFinishReason = 'error'
     try {
       const result = await this.#executeAgentTurn(turn, signal)
@@ -324,7 +327,10 @@ export class ActiveSession {
       requestToolApproval: capabilities?.requestToolApproval,
       toolContextMetadata: this.#toolContextMetadata,
       userFileContentLoader: loadUserFileContent,
-      onMessagesChanged: () => this.#trySave(),
+      onMessagesChanged: async () => {
+        await this.#trySave()
+        this.#onMessageStored?.()
+      },
       // What a compaction takes out of the agent's context has to be in the transcript by then.
       prepareTurn:
         prepareTurn &&

@@ -1,0 +1,288 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type ProviderMessage, withTimeout } from '@loomdesk/engine-shared'
+import type { ChannelAnswer, ChannelArguments, ChannelName } from '@loomdesk/ipc'
+import { vi } from 'vitest'
+import type { Application, Computer } from '../support/application.ts'
+import { type ModelServer, type Scripts, startModelServer } from '../support/modelServer/index.ts'
+import { ask } from './ask.ts'
+
+/** No answer may take longer, even on a busy machine. */
+const PATIENCE_MS = 20_000
+
+interface SentMessage {
+  sessionId: string
+  /** Its first line, like that of no other. */
+  name: string
+  /** What the model does with it. */
+  script: string
+  /** Absent while nothing is known, which is all that a killed application leaves. */
+  outcome?: 'accepted' | 'refused'
+}
+
+/** Works with several agents at once, as chance decides, and knows afterwards what must not be lost. */
+export class RoughWork {
+  readonly #computer: Computer
+  readonly #server: ModelServer
+  readonly #random: () => number
+  readonly #project: string
+  readonly #sessions = new Map<string, 'there' | 'being deleted' | 'deleted'>()
+  readonly #messages: SentMessage[] = []
+  #application!: Application
+  #isKilled = false
+  /** What ran when the application was killed. */
+  #leftProcesses: number[] = []
+
+  static async begin(computer: Computer, seed: number): Promise<RoughWork> {
+    return new RoughWork(computer, await startModelServer({ pace: 2 }), createRandom(seed))
+  }
+
+  private constructor(computer: Computer, server: ModelServer, random: () => number) {
+    this.#computer = computer
+    this.#server = server
+    this.#random = random
+    this.#project = join(computer.folder, 'project')
+    mkdirSync(this.#project)
+    writeFileSync(join(this.#project, 'watched.txt'), 'Nothing happens here.\n')
+    server.play(scriptsIn(this.#project))
+  }
+
+  /** Starts the application and goes on with everything. Answers what is wrong. */
+  async start(): Promise<string[]> {
+    this.#application = await this.#computer.start()
+    this.#isKilled = false
+    if (this.#sessions.size === 0) await this.#addProvider()
+    return [
+      ...(await this.#checkSessions()),
+      ...(await this.#checkMessages()),
+      ...(await Promise.all(this.#openSessions().map((sessionId) => this.#goOn(sessionId)))).flat(),
+      ...(await this.#checkMessages()),
+      ...(await this.#checkProcesses()),
+    ]
+  }
+
+  /** Begins one thing after another, without waiting for any, and kills the application in the middle of it. */
+  async continueUntilKilled(): Promise<void> {
+    await answerApprovals(this.#application)
+    const begun: Promise<unknown>[] = []
+    for (let timeLeft = this.#random() * 2_000; timeLeft > 0;) {
+      begun.push(this.#doSomething().catch((error: unknown) => this.#expectKilled(error)))
+      const pause = Math.min(this.#random() * 80, timeLeft)
+      await sleep(pause)
+      timeLeft -= pause
+    }
+    // The worst moment of all: the person has just been told that the message is in good hands.
+    if (this.#random() < 0.5) await this.#send(await this.#create(), 'talk')
+    this.#leftProcesses = listProcesses(this.#computer.folder)
+    this.#isKilled = true
+    await this.#application.kill()
+    await Promise.all(begun)
+  }
+
+  async end(): Promise<void> {
+    await this.#server.close()
+  }
+
+  async #addProvider(): Promise<void> {
+    const fields = {
+      type: 'openai-compatible',
+      name: 'Pretend',
+      baseUrl: this.#server.url,
+      apiKey: 'sk-pretend',
+    } as const
+    await this.#ask('provider:upsert', fields)
+    await vi.waitUntil(async () => (await this.#ask('provider:modelOptions')).length > 0, PATIENCE_MS)
+  }
+
+  async #doSomething(): Promise<unknown> {
+    const sessions = this.#openSessions()
+    const chance = this.#random()
+    const sessionId = sessions[Math.floor(this.#random() * sessions.length)]
+    const script = this.#pick(['talk', 'talk', 'run', 'run', 'edit', 'watch', 'hang', 'cut', 'refuse'])
+    const delivery = this.#pick([undefined, 'queue', 'steer'] as const)
+    if (!sessionId || (sessions.length < 3 && chance < 0.2)) return this.#create()
+    if (chance < 0.7) return this.#send(sessionId, script, delivery)
+    if (chance < 0.82) return this.#ask('session:stop', { sessionId })
+    if (chance < 0.86) return this.#delete(sessionId)
+    if (chance < 0.94) return this.#ask('session:archive', { sessionId, archived: chance < 0.9 })
+    return this.#ask('session:snapshot', { sessionId })
+  }
+
+  async #create(): Promise<string> {
+    const { id } = await this.#ask('session:create', { projectPath: this.#project, environmentId: 'local' })
+    this.#sessions.set(id, 'there')
+    return id
+  }
+
+  async #delete(sessionId: string): Promise<void> {
+    this.#sessions.set(sessionId, 'being deleted')
+    await this.#ask('session:delete', { sessionId })
+    this.#sessions.set(sessionId, 'deleted')
+  }
+
+  async #send(sessionId: string, script: string, delivery?: 'queue' | 'steer'): Promise<void> {
+    const message: SentMessage = { sessionId, name: `Message ${this.#messages.length + 1}.`, script }
+    this.#messages.push(message)
+    try {
+      await this.#deliver(message, delivery)
+    } catch (error) {
+      this.#expectKilledOr(/stopped|deletion|Unknown session/, error)
+      if (!this.#isKilled) message.outcome = 'refused'
+    }
+  }
+
+  async #deliver(message: SentMessage, delivery?: 'queue' | 'steer'): Promise<void> {
+    const { sessionId, name, script } = message
+    await this.#ask('session:send', { sessionId, text: `${name}\n${script}`, clientMessageId: name, delivery })
+    message.outcome = 'accepted'
+  }
+
+  async #checkSessions(): Promise<string[]> {
+    const sessions = await this.#ask('session:list', { includeArchived: true })
+    const listed = new Set(sessions.map(({ id }) => id))
+    const faults = [...this.#sessions]
+      .filter(([id, state]) => state !== 'being deleted' && listed.has(id) !== (state === 'there'))
+      .map(([id, state]) => `Session ${id} should be ${state}.`)
+    // What was asked for last may or may not have been done.
+    for (const id of this.#sessions.keys()) this.#sessions.set(id, 'deleted')
+    for (const id of listed) this.#sessions.set(id, 'there')
+    const running = sessions.filter(({ state }) => state === 'running' || state === 'waiting_approval')
+    return [...faults, ...running.map(({ id, state }) => `Session ${id} is shown as ${state}.`)]
+  }
+
+  async #checkMessages(): Promise<string[]> {
+    // Requests without tools are for titles.
+    const requests = this.#server.requests.filter(({ body }) => body.tools)
+    const seenByModel = JSON.stringify(requests.map(({ turns }) => turns.map(({ text }) => text)))
+    const faults: string[] = []
+    for (const sessionId of this.#openSessions()) {
+      const texts = (await this.#ask('session:readMessages', { sessionId })).filter(isFromPerson).map(textOf)
+      const sent = this.#messages.filter((message) => message.sessionId === sessionId)
+      for (const [index, { name, outcome }] of sent.entries()) {
+        const times = texts.filter((text) => text.startsWith(name)).length
+        const hasBegun = seenByModel.includes(name) || (index === 0 && outcome === 'accepted')
+        // What waited behind a turn may be gone.
+        const expected = hasBegun ? [1] : outcome === 'refused' ? [0] : [0, 1]
+        if (!expected.includes(times)) faults.push(`${name} stands ${times} times in session ${sessionId}.`)
+      }
+    }
+    return faults
+  }
+
+  async #goOn(sessionId: string): Promise<string[]> {
+    await this.#ask('session:archive', { sessionId, archived: false })
+    for (const message of this.#messages) {
+      if (message.sessionId !== sessionId || message.outcome) continue
+      // An interface that got no answer sends the message again.
+      await this.#deliver(message)
+      await this.#ask('session:stop', { sessionId })
+    }
+    await this.#send(sessionId, 'still there?')
+    const isAnswered = async () => {
+      const last = (await this.#ask('session:readMessages', { sessionId })).at(-1)
+      return last && textOf(last) === 'I am still here.'
+    }
+    return (await comesTrue(isAnswered)) ? [] : [`Session ${sessionId} does not answer the next message.`]
+  }
+
+  async #checkProcesses(): Promise<string[]> {
+    const findLeft = () => {
+      const running = new Set(listProcesses(this.#computer.folder))
+      return this.#leftProcesses.filter((pid) => running.has(pid))
+    }
+    return (await comesTrue(() => findLeft().length === 0)) ? [] : [`Processes ${findLeft().join(', ')} still run.`]
+  }
+
+  #ask<C extends ChannelName>(channel: C, ...input: ChannelArguments<C>): Promise<ChannelAnswer<C>> {
+    return withTimeout(ask(this.#application, channel, ...input), PATIENCE_MS, `${channel} does not answer.`)
+  }
+
+  #openSessions(): string[] {
+    return [...this.#sessions].filter(([, state]) => state === 'there').map(([id]) => id)
+  }
+
+  #pick<T>(choices: readonly T[]): T {
+    return choices[Math.floor(this.#random() * choices.length)]!
+  }
+
+  #expectKilled(error: unknown): void {
+    this.#expectKilledOr(/deletion|Unknown session/, error)
+  }
+
+  /** What two things done at once may say to each other is no fault either. */
+  #expectKilledOr(allowed: RegExp, error: unknown): void {
+    if (!this.#isKilled && !allowed.test(String(error))) throw error
+  }
+}
+
+function comesTrue(condition: () => boolean | undefined | Promise<boolean | undefined>): Promise<boolean> {
+  return vi.waitUntil(condition, PATIENCE_MS).then(
+    () => true,
+    () => false,
+  )
+}
+
+/** Chance that a seed repeats. */
+function createRandom(seed: number): () => number {
+  let state = seed
+  return () => {
+    state = (state + 0x6d2b79f5) | 0
+    let mixed = Math.imul(state ^ (state >>> 15), state | 1)
+    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61)
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
+  }
+}
+
+function scriptsIn(project: string): Scripts {
+  return {
+    talk: ['I have a lot to say. '.repeat(40)],
+    run: [['I run a command.', run('echo one && sleep 0.1 && echo two')], 'It has run.'],
+    edit: [['I write.', { call: 'editor', input: { path: 'notes.md', new_text: 'A note.\n' } }], 'I wrote a note.'],
+    watch: [['I watch a file.', run(`tail -f ${join(project, 'watched.txt')}`)], 'Something has happened.'],
+    hang: [['I think about', { wait: Infinity }]],
+    cut: [['The connection breaks in the', { end: 'broken' }]],
+    refuse: [{ fail: 500 }],
+    'still there': ['I am still here.'],
+    '*': ['A title'],
+  }
+}
+
+function run(command: string) {
+  return { call: 'run_commands', input: { commands: [command] } }
+}
+
+/** Lets the agents do most of what they ask for, as quickly as a person could. */
+async function answerApprovals({ page }: Application): Promise<void> {
+  await page!.evaluate(() => {
+    const decisions = ['allow', 'allow', 'allow_session', 'deny']
+    let count = 0
+    window.loomDesk!.onEvent(({ kind, payload }) => {
+      if (kind !== 'approval-requested') return
+      const { approvalId } = payload
+      const decision = decisions[count++ % decisions.length]
+      setTimeout(() => window.loomDesk!.invoke('approval:resolve', { approvalId, decision }).catch(() => {}), 30)
+    })
+  })
+}
+
+/** The ids of the processes that were started with a path in this folder. */
+function listProcesses(folder: string): number[] {
+  // There, the system ends a program's children with it.
+  if (process.platform === 'win32') return []
+  const table = execFileSync('ps', ['-A', '-ww', '-o', 'pid=,command='], { encoding: 'utf8', maxBuffer: 1e8 })
+  return table
+    .split('\n')
+    .filter((line) => line.includes(folder))
+    .map((line) => Number.parseInt(line, 10))
+}
+
+function isFromPerson({ role, content }: ProviderMessage): boolean {
+  return role === 'user' && (typeof content === 'string' || content.some(({ type }) => type === 'text'))
+}
+
+function textOf({ content }: ProviderMessage): string {
+  if (typeof content === 'string') return content
+  return content.map((block) => (block.type === 'text' ? block.text : '')).join('')
+}

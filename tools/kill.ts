@@ -1,0 +1,9 @@
+import { requireBrowser } from './browser.ts'
+import { run } from './process.ts'
+
+// Kills the application a hundred times in the middle of its work. With the seed of a failure, only as it was there.
+requireBrowser()
+const [seed] = process.argv.slice(2)
+process.env.LOOMDESK_KILLS = seed === undefined ? '100' : '2'
+if (seed !== undefined) process.env.LOOMDESK_KILL_SEED = seed
+process.exitCode = await run('vitest', ['run', '--project', 'app', 'test/app/kills.test.ts'])
