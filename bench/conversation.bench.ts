@@ -11,13 +11,14 @@ export async function bench(): Promise<Measurement[]> {
   const browser = await ConversationBrowser.start()
   try {
     const openings: number[] = []
-    for (let opening = 0; opening < 5; opening++) {
-      const { page, openedAfter } = await browser.open(writeWork(10_000, 5_000_000))
-      openings.push(openedAfter)
-      await page.close()
+    const running = await browser.open(writeTalk(10))
+    for (let opening = 0; opening < 7; opening++) {
+      const messages = writeWork(10_000, 5_000_000)
+      openings.push(await running.evaluate((stored) => conversationPage.open(stored, false), messages))
     }
+    await running.close()
 
-    const { page } = await browser.open(writeTalk(10_000), true)
+    const page = await browser.open(writeTalk(10_000), true)
     await page.evaluate((perSecond) => conversationPage.stream(perSecond), PIECES_PER_SECOND)
     await page.getByLabel('Message').pressSequentially(typed, { delay: 40 })
     const { keys, rows, drawnRows, characters } = await page.evaluate(() => conversationPage.report())

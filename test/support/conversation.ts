@@ -39,15 +39,12 @@ export class ConversationBrowser {
     return new ConversationBrowser(await chromium.launch({ executablePath: findBrowser() }), server, folder)
   }
 
-  /** Answers the page, and how many milliseconds it took until the first rows were in a picture. */
-  async open(messages: ProviderMessage[], isRunning = false): Promise<{ page: Page; openedAfter: number }> {
+  /** Answers a page that shows the messages. */
+  async open(messages: ProviderMessage[], isRunning = false): Promise<Page> {
     const page = await this.#browser.newPage({ viewport: { width: 1280, height: 820 } })
     await page.goto(new URL('conversation.html', this.#server.resolvedUrls?.local[0]).href)
-    const openedAfter = await page.evaluate(([stored, runs]) => conversationPage.open(stored, runs), [
-      messages,
-      isRunning,
-    ] as const)
-    return { page, openedAfter }
+    await page.evaluate(([stored, runs]) => conversationPage.open(stored, runs), [messages, isRunning] as const)
+    return page
   }
 
   async close(): Promise<void> {

@@ -30,7 +30,7 @@ const watch = (page: Page, text: string) =>
   }, text)
 
 test('when a turn ends, its reply is in every picture at its place, and what was opened stays open', async () => {
-  const { page } = await browser.open([...talk, prompt], true)
+  const page = await browser.open([...talk, prompt], true)
   await page.evaluate(() => {
     const call = { contentType: 'tool', toolName: 'bash', toolCallId: 't1' }
     for (const event of [
@@ -73,7 +73,7 @@ test('when a turn ends, its reply is in every picture at its place, and what was
 })
 
 test('text under the eye stays while a reply grows, and the end is followed again from there', async () => {
-  const { page } = await browser.open([...talk, prompt], true)
+  const page = await browser.open([...talk, prompt], true)
   await page.evaluate(() => conversationPage.stream(60))
   const distance = () =>
     page
@@ -100,7 +100,7 @@ test('text under the eye stays while a reply grows, and the end is followed agai
 })
 
 test('a card that arrives while somebody types takes neither the focus nor the Enter', async () => {
-  const { page } = await browser.open([prompt], true)
+  const page = await browser.open([prompt], true)
   const message = page.getByLabel('Message')
   await message.pressSequentially('ab')
   await page.evaluate(() => {
@@ -120,7 +120,7 @@ test('a hostile reply runs nothing, loads nothing and leads nowhere', async () =
     '<script>document.title = "taken"</script><img src="https://tracker.example/a.png" onerror="document.title = \'taken\'">',
     '![b](https://tracker.example/b.png) [run](javascript:document.title="taken") [leave](https://phishing.example)',
   ].join('\n\n')
-  const { page } = await browser.open([{ id: 'a', role: 'assistant', content: attack }])
+  const page = await browser.open([{ id: 'a', role: 'assistant', content: attack }])
   const address = page.url()
   await page.getByText('run').last().click()
   await page.getByRole('link', { name: 'leave' }).click()

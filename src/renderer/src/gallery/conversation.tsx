@@ -2,6 +2,7 @@
 import { bridge } from '../../../../test/support/bridge.ts'
 import { drawnRows } from './drawnRows.ts'
 import type { SessionSnapshot } from '@loomdesk/ipc'
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { ChatView, type ComposerHost } from '../components/chat/index.ts'
 import { applyAppearance, Textarea } from '../components/ui/index.ts'
@@ -9,13 +10,15 @@ import { AppStoreProvider } from '../store/index.ts'
 import type { ConversationPage } from './conversationPage.ts'
 import '../styles/index.css'
 
-const sessionId = 's1'
+let sessions = 0
+let sessionId: string
 const keys: number[] = []
 
 const page: ConversationPage = {
   bridge,
 
   async open(messages, isRunning) {
+    sessionId = `s${++sessions}`
     const turn = { startedAt: Date.now(), tokensIn: 0, tokensOut: 0, blocks: [], answerStart: messages.length }
     const active = { approvals: [], questions: [], queue: [], eventNumber: 0, ...(isRunning && { turn }) }
     bridge.answer({
@@ -23,12 +26,15 @@ const page: ConversationPage = {
       'session:snapshot': { messages, turns: [], active } as unknown as SessionSnapshot,
     })
     const start = performance.now()
-    root.render(
-      <AppStoreProvider>
-        <div className="flex h-dvh">
-          <ChatView sessionId={sessionId} composer={drawComposer} />
-        </div>
-      </AppStoreProvider>,
+    // The rows of an earlier session go at once.
+    flushSync(() =>
+      root.render(
+        <AppStoreProvider>
+          <div className="flex h-dvh">
+            <ChatView sessionId={sessionId} composer={drawComposer} />
+          </div>
+        </AppStoreProvider>,
+      ),
     )
     while (!document.querySelector('article')) await nextPicture()
     await nextPicture()

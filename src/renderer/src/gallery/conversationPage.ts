@@ -1,11 +1,11 @@
 import type { ProviderMessage } from '@loomdesk/engine-shared/browser'
 import type { bridge } from '../../../../test/support/bridge.ts'
 
-/** What tests and benchmarks do with a conversation that fills the window. Its session is called "s1". */
+/** What tests and benchmarks do with a conversation that fills the window. Its sessions are called "s1", "s2" and so on. */
 export interface ConversationPage {
   /** The main process, of which the page shows what it is told. */
   bridge: typeof bridge
-  /** Answers how many milliseconds it takes until the first rows are in a picture. */
+  /** Opens another session, and answers how many milliseconds it takes until its first rows are in a picture. */
   open(messages: ProviderMessage[], isRunning: boolean): Promise<number>
   /** Lets a reply grow, and begins to measure. */
   stream(piecesPerSecond: number): void
