@@ -14,6 +14,7 @@ let host: ComposerHost
 
 beforeEach(() => {
   bridge.answer({
+    'team:activeOrganization': { ok: true, activeOrganizationId: 'personal', organizations: [] },
     'session:list': Object.values(chatSamples).map(({ session }) => session),
     'session:snapshot': ({ sessionId }) => chatSamples[sessionId]!,
   })
@@ -135,4 +136,14 @@ test('the header’s menu opens a summary of the conversation on screen', async 
   await show('finished')
   await user.click(screen.getByRole('button', { name: 'toggleSummary' }))
   expect(screen.getByText('1 prompts, 3 replies, 4 tool calls, 1 errors')).toBeTruthy()
+})
+
+test('a failure of the account service is told, but not that there is no network', async () => {
+  let error: 'offline' | 'server_error' = 'offline'
+  bridge.answer({ 'team:activeOrganization': () => ({ ok: false, error }) })
+  await show('finished')
+  expect(screen.queryByRole('alert')).toBeNull()
+  error = 'server_error'
+  await act(async () => void window.dispatchEvent(new Event('online')))
+  expect(await screen.findByRole('alert')).toBeTruthy()
 })

@@ -3,7 +3,14 @@ import { ArrowDown, CornerRightUp } from 'lucide-react'
 import { memo, useCallback, useMemo, useState, type ReactNode } from 'react'
 import { Virtuoso } from 'react-virtuoso'
 import { useTranslation } from '../../i18n/index.ts'
-import { sessionActions, useSessions, useSessionsError, type RunRecord } from '../../store/index.ts'
+import {
+  recheckActiveOrganization,
+  sessionActions,
+  useOrganizationId,
+  useSessions,
+  useSessionsError,
+  type RunRecord,
+} from '../../store/index.ts'
 import { Button, cn, EmptyState, Icon, IconButton, InlineError, pushToast } from '../ui/index.ts'
 import { summarizeTranscript, timelineIndexOfEvent } from './activity.ts'
 import { usePublishChatActions } from './chatActions.ts'
@@ -78,6 +85,8 @@ function Conversation({ sessionId, onOpenFile, composer }: ChatViewProps) {
       sessionId,
       onSubmit: async (text, images, delivery) => {
         scrollToBottom()
+        // A window that believes itself offline finds out here that it is not.
+        void recheckActiveOrganization()
         try {
           await store.send(text, images, delivery)
         } catch (error) {
@@ -300,7 +309,9 @@ function Summary({ events }: { events: readonly ChatEvent[] }) {
 /** What concerns the session as a whole. */
 function Notices({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
-  const error = useSessionsError()
+  const sessionsError = useSessionsError()
+  const { error: organizationError, isOffline } = useOrganizationId()
+  const errors = [sessionsError, isOffline ? null : organizationError].filter((error) => error !== null)
   const isArchived = useSessions().some(({ id, archived }) => id === sessionId && archived)
   const restore = async () => {
     try {
@@ -310,11 +321,13 @@ function Notices({ sessionId }: { sessionId: string }) {
       pushToast({ title: t('chat.restoreFailed'), description })
     }
   }
-  if (!error && !isArchived) return null
+  if (errors.length === 0 && !isArchived) return null
   return (
     <div className="border-b border-border bg-surface">
       <div className="mx-auto flex max-w-188 flex-col gap-2 px-4 py-2">
-        {error && <InlineError>{error}</InlineError>}
+        {errors.map((error) => (
+          <InlineError key={error}>{error}</InlineError>
+        ))}
         {isArchived && (
           <p className="flex items-center justify-between gap-4">
             {t('chat.archived')}

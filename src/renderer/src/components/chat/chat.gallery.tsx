@@ -46,6 +46,7 @@ export default {
     ),
   },
   answers: {
+    'team:activeOrganization': { ok: true, activeOrganizationId: 'personal', organizations: [] },
     'session:list': () => Object.values(chatSamples).map(({ session }) => session),
     'session:snapshot': ({ sessionId }) => {
       const sample = chatSamples[sessionId]
