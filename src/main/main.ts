@@ -17,6 +17,8 @@ const projectRoot = join(import.meta.dirname, '..', '..')
 const launchArguments = process.argv.slice(2)
 const devServer = launchArguments.find((argument) => argument.startsWith('--dev-server='))?.split('=')[1]
 
+// Such as that the settings were damaged, which is found out before there is a log.
+process.on('warning', (warning) => logger.warn({ err: warning }, 'The application warns'))
 process.on('uncaughtExceptionMonitor', (error) => logger.error({ err: error }, 'The application has failed'))
 
 // What people and agents write there is nobody else's business.

@@ -89,8 +89,6 @@ export async function openServices({ shell, systemLocale }: ServicesNeeds): Prom
       setPendingApproval: (sessionId, pending) => sessions.setPendingApproval(sessionId, pending),
     },
   })
-  // Older sessions are marked in the background.
-  void surfaces.initialize(sessions.list(true).map(({ id }) => id))
   const core = startEngine()
 
   /** Until the engine is there, requests about sessions wait. */

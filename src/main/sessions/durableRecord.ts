@@ -4,6 +4,8 @@ import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { z } from 'zod'
 import {
   AtomicWriteDurabilityError,
+  logger,
+  preserveCorruptFile,
   sincronizarDirectorio,
   writeFileAtomic,
   type WriteFileOptions,
@@ -25,6 +27,23 @@ export function readDurableRecord<T>(path: string, name: string, schema: z.ZodTy
   const parsed = schema.safeParse(value)
   if (!parsed.success) throw new Error(`${name} has an invalid shape: ${path}`, { cause: parsed.error })
   return parsed.data
+}
+
+/**
+ * Moves a record aside that is no JSON, as a power failure may leave it, and says so in the log. Answers whether it did:
+ * the caller knows what has to take its place.
+ */
+export function setAsideIfDamaged(path: string): boolean {
+  try {
+    JSON.parse(readFileSync(path, 'utf8'))
+    return false
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) return false
+    if (!(error instanceof SyntaxError)) throw error
+    const preservedPath = preserveCorruptFile(path)
+    logger.error({ err: error, path, preservedPath }, 'A record is damaged')
+    return preservedPath !== null
+  }
 }
 
 /** Call it under a lock that keeps others from writing the same record. */

@@ -136,6 +136,23 @@ describe('The sessions file', () => {
     expect(readdirSync(dataDir).toSorted()).toEqual(['sessions.json', 'sessions.json.corrupt-0'])
   })
 
+  test('that is damaged takes no conversation with it', () => {
+    const store = openStore()
+    for (const id of ['whole', 'lost', 'deleted']) store.add(newRecord(id, { title: 'Chosen' }))
+    for (const id of ['lost', 'deleted']) {
+      mkdirSync(join(dataDir, 'sessions', id), { recursive: true })
+      const place = { cwd: '/project', workspace_root: '/project' }
+      const manifest = { session_id: id, interactive: true, ...place, metadata: { title: 'First words' } }
+      writeFileSync(join(dataDir, 'sessions', id, `${id}.json`), JSON.stringify(manifest))
+    }
+    mkdirSync(join(dataDir, 'session-deletions'))
+    writeFileSync(join(dataDir, 'session-deletions', 'deleted.json'), '{}')
+    const text = readFileSync(file, 'utf8')
+    writeFileSync(file, text.slice(0, text.indexOf('"lost"')))
+    expect(titles(openStore()).toSorted()).toEqual(['lost: First words', 'whole: Chosen'])
+    expect(titles(openStore())).toHaveLength(2)
+  })
+
   test('of a newer version is left alone', () => {
     writeFileSync(file, '{"version":2,"anything":true}')
     expect(openStore).toThrow('version 2 is not supported')

@@ -6,6 +6,7 @@ import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { EventEnvelope, SessionSummary } from '@loomdesk/ipc'
 import { type Logger, readJsonFile, withFileLockSync } from '../platform/index.ts'
 import { writeConfirmed } from './durableRecord.ts'
+import { restoreSessions } from './restoreSessions.ts'
 import { type SessionRecord, toSummary } from './sessionRecord.ts'
 import {
   formatSessionsFile,
@@ -52,13 +53,21 @@ export class SessionStore {
   /** The file as last read or written. */
   #mark: string | undefined
 
-  /** Fails when the file cannot be read or belongs to a newer version. A damaged one is moved aside. */
+  /**
+   * Fails when the file cannot be read or belongs to a newer version. A damaged one is moved aside, and every session
+   * whose conversation is there is listed again.
+   */
   constructor(needs: SessionStoreNeeds) {
     this.#needs = needs
     this.#path = join(needs.dataDir, 'sessions.json')
     withFileLockSync(this.#path, () => {
       const file = readSessionsFile(this.#path, this.#sessions, this.#needs.log)
       if (!file) return
+      if (file.isDamaged) {
+        const sessions = restoreSessions(needs.dataDir, file.sessions)
+        if (sessions.size > 0) this.#write(sessions)
+        return
+      }
       this.#sessions = file.sessions
       this.#revision = file.revision
       this.#mark = markOf(this.#path)
@@ -206,8 +215,11 @@ export class SessionStore {
     const mark = markOf(this.#path)
     if (!force && mark === this.#mark) return mark !== undefined
     const file = readSessionsFile(this.#path, this.#sessions, this.#needs.log)
-    this.#mark = file && mark
-    if (!file) return false
+    if (!file || file.isDamaged) {
+      this.#mark = undefined
+      return false
+    }
+    this.#mark = mark
     this.#sessions = file.sessions
     this.#revision = file.revision
     return true

@@ -26,10 +26,12 @@ export interface StoredSession {
 export type StoredSessions = ReadonlyMap<string, StoredSession>
 
 export interface SessionsFile {
+  /** Of a damaged file, those that can still be read. */
   sessions: StoredSessions
   revision: number
   /** The file comes from a writer that counted no revisions. */
   legacyRevision: boolean
+  isDamaged: boolean
 }
 
 export function storeSession(record: SessionRecord): StoredSession {
@@ -38,7 +40,7 @@ export function storeSession(record: SessionRecord): StoredSession {
 
 /**
  * Reads the file, for a caller that holds its lock. Sessions that have not changed since `known` are the same objects
- * again. Answers nothing for a missing file, and for a damaged one, which it moves aside.
+ * again. Answers nothing for a missing file. A damaged one is moved aside.
  */
 export function readSessionsFile(path: string, known: StoredSessions, log: Logger): SessionsFile | undefined {
   const bytes = readIfPresent(path)
@@ -47,13 +49,17 @@ export function readSessionsFile(path: string, known: StoredSessions, log: Logge
   if (lines) return lines
   try {
     const { sessions, ...file } = parseSessionsFile(bytes.toString())
-    return { ...file, sessions: new Map(sessions.map((entry) => [entry.id, recognize(entry, known)])) }
+    return {
+      ...file,
+      sessions: new Map(sessions.map((entry) => [entry.id, recognize(entry, known)])),
+      isDamaged: false,
+    }
   } catch (error) {
     if (error instanceof UnsupportedSessionsVersionError) throw error
     const preservedPath = preserveCorruptFile(path)
     if (preservedPath === null) throw new CorruptFileError(path, null, error)
     log.error({ err: error, preservedPath }, 'The sessions file is damaged and was kept aside')
-    return undefined
+    return { sessions: parseWholeLines(bytes), revision: 0, legacyRevision: false, isDamaged: true }
   }
 }
 
@@ -144,7 +150,13 @@ function parseLines(bytes: Buffer, known: StoredSessions): SessionsFile | undefi
     sessions.set(session.record.id, session)
     start = lineEnd + 1
   }
-  return { sessions, revision: Number(header[1]), legacyRevision: false }
+  return { sessions, revision: Number(header[1]), legacyRevision: false, isDamaged: false }
+}
+
+function parseWholeLines(bytes: Buffer): StoredSessions {
+  const lines = bytes.toString().split('\n')
+  const sessions = lines.map((line) => parseLine(Buffer.from(line.replace(/,$/, '')))).filter((session) => !!session)
+  return new Map(sessions.map((session) => [session.record.id, session]))
 }
 
 function parseLine(text: Buffer): StoredSession | undefined {

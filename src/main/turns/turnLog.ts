@@ -4,7 +4,7 @@ import { readdirSync, rmSync, statSync } from 'node:fs'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { isRecord } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc'
-import { getDataPath, readJsonFile, withFileLock, writeJsonAtomic } from '../platform/index.ts'
+import { getDataPath, logger, readJsonFile, withFileLock, writeJsonAtomic } from '../platform/index.ts'
 
 const MAX_TURNS_PER_SESSION = 1000
 
@@ -50,7 +50,10 @@ export interface ModelUse extends Pick<TurnStamp, 'provider' | 'model' | 'accoun
 
 const countedUses = new Map<string, { version: string; uses: ModelUse[] }>()
 
-/** The models of a session. A log is read again only when it has changed, because this is asked for all sessions at once. */
+/**
+ * The models of a session, as far as its log can be read. It is read again only when it has changed, because this is asked
+ * for all sessions at once.
+ */
 export function readModelUses(sessionId: string): readonly ModelUse[] {
   const path = turnsPath(sessionId)
   const file = statSync(path, { throwIfNoEntry: false })
@@ -58,7 +61,7 @@ export function readModelUses(sessionId: string): readonly ModelUse[] {
   const version = [file.ino, file.mtimeMs, file.size].join(' ')
   let counted = countedUses.get(path)
   if (counted?.version !== version) {
-    counted = { version, uses: countUses(readTurns(sessionId)) }
+    counted = { version, uses: countUses(readTurnsIfPossible(sessionId)) }
     countedUses.set(path, counted)
   }
   return counted.uses
@@ -77,6 +80,16 @@ export function sweepOrphanTurns(liveSessionIds: readonly string[]): number {
   const orphans = listLogs().filter((name) => !live.has(name))
   for (const name of orphans) rmSync(getDataPath('turns', name), { force: true })
   return orphans.length
+}
+
+/** One damaged log must not keep the person from beginning a new session. */
+function readTurnsIfPossible(sessionId: string): TurnStamp[] {
+  try {
+    return readTurns(sessionId)
+  } catch (error) {
+    logger.error({ err: error, sessionId }, 'The models of a session are not known')
+    return []
+  }
 }
 
 function countUses(turns: readonly TurnStamp[]): ModelUse[] {

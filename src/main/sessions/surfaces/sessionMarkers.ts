@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { assertSafeSessionId } from '@loomdesk/engine-shared'
 import { z } from 'zod'
+import { setAsideIfDamaged } from '../durableRecord.ts'
 import { changeRecord, newClaim, ownerSchema, registrationSchema, type SurfaceContext } from './surfaceOwner.ts'
 
 // Loose, for a later version may have more to say, and writing must not lose it.
@@ -69,10 +70,20 @@ export class SessionMarkers {
     }
   }
 
+  /**
+   * A marker that a power failure has cut would block its session for ever. No process that was alive then has anything
+   * open now, so the session gets a "legacy" marker: what may be left is cleaned up before its deletion.
+   */
+  async replaceDamaged(sessionIds: readonly string[]): Promise<void> {
+    for (const sessionId of sessionIds) {
+      await setImmediate()
+      if (setAsideIfDamaged(this.#pathOf(sessionId))) await this.adopt([sessionId])
+    }
+  }
+
   change(sessionId: string, change: (marker: SessionMarker | undefined) => SessionMarker | undefined): void {
     const schema = markerSchema.refine((marker) => marker.sessionId === sessionId)
-    const path = join(this.#context.folder, markerFileName(sessionId))
-    changeRecord(path, 'Session surface marker', schema, (marker) =>
+    changeRecord(this.#pathOf(sessionId), 'Session surface marker', schema, (marker) =>
       change(marker ?? (this.#unmarked.has(sessionId) ? newMarker(sessionId, 'legacy') : undefined)),
     )
   }
@@ -133,6 +144,10 @@ export class SessionMarkers {
       )
       throw error
     }
+  }
+
+  #pathOf(sessionId: string): string {
+    return join(this.#context.folder, markerFileName(sessionId))
   }
 }
 

@@ -7,7 +7,7 @@ import {
   isProcessOwnerAlive,
   withFileLockSync,
 } from '../../platform/index.ts'
-import { listFolder, readDurableRecord, writeDurableRecord } from '../durableRecord.ts'
+import { listFolder, readDurableRecord, setAsideIfDamaged, writeDurableRecord } from '../durableRecord.ts'
 import { BrowserSurfaces } from './browserSurfaces.ts'
 import { EngineSurfaces } from './engineSurfaces.ts'
 import { ProjectPreviews } from './projectPreviews.ts'
@@ -73,16 +73,18 @@ export class SessionSurfaceRegistry {
    */
   initialize(sessionIds: readonly string[], projectIds: readonly string[] = []): Promise<void> {
     return withFileLockSync(this.#contractPath, () => {
-      const isFirst = !this.#hasContract()
-      if (isFirst) {
-        for (const projectId of projectIds.toSorted()) this.previews.adopt(projectId)
-        writeDurableRecord(this.#contractPath, { version: 1, initializedAt: Date.now() })
-      }
+      // A damaged contract says as well as a whole one that there was a start before.
+      const isDamaged = setAsideIfDamaged(this.#contractPath)
+      const isFirst = !isDamaged && !this.#hasContract()
+      if (isFirst) for (const projectId of projectIds.toSorted()) this.previews.adopt(projectId)
+      if (isFirst || isDamaged) writeDurableRecord(this.#contractPath, { version: 1, initializedAt: Date.now() })
       this.#isActive = true
       if (!isFirst && this.#context.hostKind === 'headless') return { adopted: Promise.resolve() }
       const known = new Set(listFolder(this.#context.folder))
-      const unmarked = sessionIds.filter((sessionId) => !known.has(markerFileName(sessionId)))
-      return { adopted: this.#markers.adopt(unmarked.toSorted()) }
+      const isMarked = (sessionId: string) => known.has(markerFileName(sessionId))
+      const unmarked = sessionIds.filter((sessionId) => !isMarked(sessionId)).toSorted()
+      const adopted = this.#markers.adopt(unmarked)
+      return { adopted: adopted.then(() => this.#markers.replaceDamaged(sessionIds.filter(isMarked))) }
     }).adopted
   }
 

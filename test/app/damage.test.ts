@@ -1,0 +1,114 @@
+import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, statSync, truncateSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, relative } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { type Application, Computer } from '../support/application.ts'
+import { startModelServer } from '../support/modelServer/index.ts'
+import { ask } from './ask.ts'
+
+test.skipIf(process.platform === 'win32')(
+  'a file cut in half costs only what stood in it, and is kept',
+  async ({ onTestFinished }) => {
+    const server = await startModelServer()
+    onTestFinished(() => server.close())
+    server.play({
+      work: [[{ call: 'run_commands', input: { commands: ['true'] } }], 'Done.'],
+      next: ['Next.'],
+      '*': ['Title'],
+    })
+    const computer = new Computer()
+    const [first, second] = await workInTwoSessions(computer, server.url)
+
+    const fates: Record<string, string> = {}
+    const files = listFiles(computer.dataDir).filter(
+      (file) => !file.includes(second) && !/^logs|^crash-dumps/.test(file),
+    )
+    const damageInTurn = async (victim: Computer) => {
+      for (let file = files.pop(); file !== undefined; file = files.pop()) {
+        rmSync(victim.dataDir, { recursive: true, force: true })
+        cpSync(computer.dataDir, victim.dataDir, { recursive: true, filter: (path) => !path.endsWith('logs') })
+        cpSync(join(computer.appDataDir, 'encryption-key.json'), join(victim.appDataDir, 'encryption-key.json'))
+        const path = join(victim.dataDir, file)
+        truncateSync(path, Math.floor(statSync(path).size / 2))
+        const application = await victim.start()
+        const lost = await findLosses(application, [first, second])
+        await application.kill()
+        const isNamed = victim.readLog().includes(file)
+        const fate = existsSync(`${path}.corrupt-0`) ? `kept${isNamed ? ' and named' : ''}` : 'in place'
+        fates[file.replaceAll(first, 'first')] = lost.length > 0 ? `${fate}, without ${lost.join(', ')}` : fate
+      }
+    }
+    await Promise.all([new Computer(), new Computer(), new Computer(), new Computer()].map(damageInTurn))
+    const whole = 'kept and named'
+    expect(fates).toEqual({
+      'access-log.json': whole,
+      'account.db': whole,
+      // The providers are settings.
+      'config.json': `${whole}, without settings, new sessions, answers in the first, answers in the second`,
+      'folders.json': whole,
+      // Each line stands for itself.
+      'permission-audit.jsonl': 'in place',
+      'secrets.json': whole,
+      'session-surfaces/contract.json': whole,
+      'session-surfaces/session-first.json': whole,
+      'sessions.db': whole,
+      'sessions.json': whole,
+      // The database holds the same.
+      'sessions/first/first.json': 'in place',
+      'sessions/first/first.messages.json': `${whole}, without the first conversation`,
+      'turns/first.json': `${whole}, without the turns of the first`,
+    })
+  },
+)
+
+async function workInTwoSessions(computer: Computer, baseUrl: string): Promise<[string, string]> {
+  const application = await computer.start()
+  await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl, apiKey: 'sk-pretend' })
+  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 10_000)
+  await ask(application, 'config:set', { key: 'language', value: 'es' })
+  const projectPath = join(computer.folder, 'project')
+  mkdirSync(projectPath)
+  const work = async () => {
+    const session = { projectPath, environmentId: 'local', mode: 'yolo' } as const
+    const { id: sessionId } = await ask(application, 'session:create', session)
+    await ask(application, 'session:send', { sessionId, text: 'work' })
+    await vi.waitUntil(async () => (await ask(application, 'session:readTurns', { sessionId })).length > 0, 10_000)
+    return sessionId
+  }
+  const sessions = [await work(), await work()] as [string, string]
+  application.process.kill('SIGTERM')
+  await application.ended()
+  return sessions
+}
+
+async function findLosses(application: Application, sessions: readonly string[]): Promise<string[]> {
+  const lost: string[] = []
+  const check = async (name: string, isThere: () => Promise<boolean>) => {
+    if (!(await isThere().catch(() => false))) lost.push(name)
+  }
+  await check('settings', async () => (await ask(application, 'config:get', { key: 'language' })) === 'es')
+  await check('new sessions', async () => {
+    const { id } = await ask(application, 'session:create', { projectPath: tmpdir(), environmentId: 'local' })
+    return (await ask(application, 'session:list')).some((session) => session.id === id)
+  })
+  for (const [index, sessionId] of sessions.entries()) {
+    const name = index === 0 ? 'first' : 'second'
+    const readTexts = async () => JSON.stringify(await ask(application, 'session:readMessages', { sessionId }))
+    await check(`the ${name} conversation`, async () => (await readTexts()).includes('Done.'))
+    await check(
+      `the turns of the ${name}`,
+      async () => (await ask(application, 'session:readTurns', { sessionId })).length === 1,
+    )
+    await check(`answers in the ${name}`, async () => {
+      await ask(application, 'session:send', { sessionId, text: 'next' })
+      return vi.waitUntil(async () => (await readTexts()).includes('Next.'), 10_000)
+    })
+  }
+  return lost
+}
+
+function listFiles(folder: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => relative(folder, join(entry.parentPath, entry.name)))
+}
