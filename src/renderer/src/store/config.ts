@@ -4,7 +4,7 @@ import { i18n } from '../i18n/index.ts'
 import { invoke, isRemoteClient } from '../ipc/index.ts'
 import { ConfigValues, PersistConfigError } from './configValues.ts'
 
-export const configValues = new ConfigValues({
+const configValues = new ConfigValues({
   invoke,
   isRemoteClient,
   onFailure: (error) => notifyPersistFailure(error.key, error),
@@ -37,7 +37,7 @@ export function useConfigValue<Value>(
 }
 
 /** Says that a setting was not kept, and why. */
-export function notifyPersistFailure(key: string, error: unknown): void {
+function notifyPersistFailure(key: string, error: unknown): void {
   const failure = error instanceof PersistConfigError ? error : new PersistConfigError(key, 'write-failed', error)
   pushToast({
     title: i18n.t('config.saveFailedTitle'),

@@ -20,7 +20,7 @@ export function useFolders() {
 }
 
 /** Each fails as its request does, and then the list stays as it was. */
-export const folderActions = {
+const folderActions = {
   reload: reading.reload,
   add: (path: string) => publish(invoke('folder:add', { path })),
   /** Takes it off the list. Nothing on the disk is touched. */

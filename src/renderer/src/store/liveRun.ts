@@ -11,12 +11,11 @@ export const liveRuns = new LiveRunsStore({
   schedule: (work) => (document.hidden ? setTimeout(work, 100) : requestAnimationFrame(work)),
 })
 
-export function useLiveRun(sessionId: string): RunRecord {
-  return useLiveRunPart(sessionId, (run) => run)
-}
-
-/** Draws the component again only when the part is another one. It has to keep its identity while nothing changed in it. */
-export function useLiveRunPart<Part>(sessionId: string, select: (run: RunRecord) => Part): Part {
+/**
+ * What a component shows of a session's work. It is drawn again only when that part is another one, so the part has to keep
+ * its identity while nothing changed in it.
+ */
+export function useLiveRun<Part>(sessionId: string, select: (run: RunRecord) => Part): Part {
   const subscribe = useCallback((listener: () => void) => liveRuns.subscribe(sessionId, listener), [sessionId])
   return useSyncExternalStore(subscribe, () => select(liveRuns.get(sessionId)))
 }

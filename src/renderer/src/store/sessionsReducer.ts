@@ -19,7 +19,7 @@ export type SessionsAction =
   | { type: 'session/removed'; sessionId: string; nextSessionId?: string }
   | { type: 'session/statePatched'; sessionId: string; patch: SessionPatch; now: number }
 
-export type SessionPatch = Partial<Omit<SessionSummary, 'state'>> & Partial<Pick<SessionStateChange, 'state'>>
+type SessionPatch = Partial<Omit<SessionSummary, 'state'>> & Partial<Pick<SessionStateChange, 'state'>>
 
 /** Rows that did not change keep their identity, and an action that changes nothing answers the same state. */
 export function sessionsReducer(state: SessionsState, action: SessionsAction): SessionsState {
@@ -43,7 +43,7 @@ export function sessionsReducer(state: SessionsState, action: SessionsAction): S
 }
 
 /** The current session while it is listed, else the first that is not archived. */
-export function resolveSelection(sessions: readonly SessionSummary[], current: string | null): string | null {
+function resolveSelection(sessions: readonly SessionSummary[], current: string | null): string | null {
   if (current !== null && sessions.some(({ id }) => id === current)) return current
   return sessions.find(({ archived }) => !archived)?.id ?? null
 }

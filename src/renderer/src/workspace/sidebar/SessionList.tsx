@@ -86,6 +86,8 @@ export function SessionList(props: SessionListProps) {
         data={rows}
         computeItemKey={(_, { key }) => key}
         increaseViewportBy={200}
+        // There are lines in the first picture, before the list has measured itself.
+        initialItemCount={Math.min(rows.length, 30)}
         itemContent={drawRow}
       />
     </nav>

@@ -10,7 +10,7 @@ import {
   TituloEditable,
 } from '../../components/ui/index.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
-import { isWaitingHumanInteraction, liveRuns, useLiveRunPart, type RunRecord } from '../../store/index.ts'
+import { isWaitingHumanInteraction, liveRuns, useLiveRun, type RunRecord } from '../../store/index.ts'
 import { CommandItem } from '../CommandControls.tsx'
 import { renameSession, useSessionCommands } from '../useSessionCommands.ts'
 import { SidebarLine } from './SidebarLine.tsx'
@@ -38,7 +38,7 @@ export const SessionRow = memo(function SessionRow({
 }: SessionRowProps) {
   const { t } = useTranslation()
   const { id, title } = session
-  const status = useLiveRunPart(id, (run) => effectiveStatus(session, run))
+  const status = useLiveRun(id, (run) => effectiveStatus(session, run))
   const menu = (
     <SessionMenuItems session={session}>
       <SectionItems sessionId={id} arrangement={arrangement} onNewSection={onNewSection} />

@@ -1,5 +1,5 @@
 import { Ellipsis } from 'lucide-react'
-import { useLayoutEffect, useRef, type ReactNode } from 'react'
+import { useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import { cn, DropdownMenu, DropdownMenuContent, DropdownMenuTrigger, IconButton } from '../../components/ui/index.ts'
 import { useMenuTrigger } from '../useMenuTrigger.ts'
 
@@ -8,7 +8,7 @@ interface SidebarLineProps {
   /** The Tab key reaches one line of the list; the arrow keys reach the others. */
   isTabStop: boolean
   /** Read when the pointer comes. */
-  describe?(): string
+  describe(): string
   menuLabel: string
   /** Drawn when the menu opens. */
   menu: ReactNode
@@ -17,6 +17,8 @@ interface SidebarLineProps {
   children: ReactNode
   className?: string
 }
+
+const touch = window.matchMedia('(pointer: coarse)')
 
 /** One line of the sidebar, with the menu of what it shows. The menu opens on a right click too. */
 export function SidebarLine({
@@ -30,6 +32,8 @@ export function SidebarLine({
   className,
 }: SidebarLineProps) {
   const { menu: state, trigger } = useMenuTrigger()
+  // Lines fly past while the person scrolls. Those that nobody points at do without their controls, which are hidden then.
+  const [hasControls, setHasControls] = useState(touch.matches)
   const line = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     for (const control of line.current!.querySelectorAll('button')) control.tabIndex = isTabStop ? 0 : -1
@@ -39,10 +43,12 @@ export function SidebarLine({
       ref={line}
       data-row={rowKey}
       className={cn('group/line relative flex items-center', className)}
+      onFocus={() => setHasControls(true)}
       onPointerEnter={({ currentTarget }) => {
+        setHasControls(true)
         const name = currentTarget.querySelector('.truncate')
         const isCut = name && name.scrollWidth > name.clientWidth
-        currentTarget.title = [isCut && name.textContent, describe?.()].filter(Boolean).join('\n')
+        currentTarget.title = [isCut && name.textContent, describe()].filter(Boolean).join('\n')
       }}
       onContextMenu={(event) => {
         event.preventDefault()
@@ -50,21 +56,23 @@ export function SidebarLine({
       }}
     >
       {children}
-      <div
-        className={cn(
-          'absolute inset-y-0 right-0 flex items-center opacity-0 transition-opacity pointer-coarse:opacity-100',
-          'group-hover/line:opacity-100 group-has-focus-visible/line:opacity-100',
-          state.open && 'opacity-100',
-        )}
-      >
-        {actions}
-        <DropdownMenu {...state}>
-          <DropdownMenuTrigger asChild {...trigger}>
-            <IconButton icon={Ellipsis} size="sm" label={menuLabel} />
-          </DropdownMenuTrigger>
-          <DropdownMenuContent align="end">{menu}</DropdownMenuContent>
-        </DropdownMenu>
-      </div>
+      {hasControls && (
+        <div
+          className={cn(
+            'absolute inset-y-0 right-0 flex items-center opacity-0 transition-opacity pointer-coarse:opacity-100',
+            'group-hover/line:opacity-100 group-has-focus-visible/line:opacity-100',
+            state.open && 'opacity-100',
+          )}
+        >
+          {actions}
+          <DropdownMenu {...state}>
+            <DropdownMenuTrigger asChild {...trigger}>
+              <IconButton icon={Ellipsis} size="sm" label={menuLabel} />
+            </DropdownMenuTrigger>
+            <DropdownMenuContent align="end">{menu}</DropdownMenuContent>
+          </DropdownMenu>
+        </div>
+      )}
     </div>
   )
 }

@@ -1,7 +1,7 @@
 import type { SessionSummary } from '@loomdesk/ipc'
 
 /** How the sidebar shows a session, the most pressing first. */
-export const sidebarStatuses = [
+const sidebarStatuses = [
   'waiting_approval',
   'error',
   'interrupted',
