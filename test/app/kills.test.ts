@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, type TestContext } from 'vitest'
 import { Computer } from '../support/application.ts'
+import { SmallDisk } from '../support/smallDisk.ts'
 import { RoughWork } from './roughWork.ts'
 
 const KILLS_PER_SEED = 2
@@ -9,12 +10,28 @@ const seeds = Array.from({ length: Number(kills) / KILLS_PER_SEED }, (_, index) 
 test.concurrent.for(seeds)(
   'killed at any moment, it goes on with everything (npm run test:kill %i)',
   async (seed, run) => {
-    const work = await RoughWork.begin(new Computer(run), seed)
-    run.onTestFinished(() => work.end())
-    expect(await work.start()).toEqual([])
-    for (let kill = 0; kill < KILLS_PER_SEED; kill++) {
-      await work.continueUntilKilled()
-      expect(await work.start()).toEqual([])
-    }
+    expect(await workThroughKills(run, seed, new Computer(run))).toEqual([])
   },
 )
+
+test.concurrent.for(seeds.filter((_, index) => index % 5 === 0))(
+  'the same with a disk that fills up (npm run test:kill %i)',
+  async (seed, run) => {
+    const computer = new Computer(run)
+    const disk = SmallDisk.mount(computer.dataDir) ?? run.skip('This process may not mount a disk.')
+    run.onTestFinished(() => disk.unmount())
+    expect(await workThroughKills(run, seed, computer, disk)).toEqual([])
+  },
+)
+
+/** Answers what was wrong after the starts. */
+async function workThroughKills(run: TestContext, seed: number, computer: Computer, disk?: SmallDisk) {
+  const work = await RoughWork.begin(computer, seed, disk)
+  run.onTestFinished(() => work.end())
+  const faults = await work.start()
+  for (let kill = 0; kill < KILLS_PER_SEED && faults.length === 0; kill++) {
+    await work.continueUntilKilled()
+    faults.push(...(await work.start()))
+  }
+  return faults
+}

@@ -7,6 +7,7 @@ import type { ChannelAnswer, ChannelArguments, ChannelName } from '@loomdesk/ipc
 import { vi } from 'vitest'
 import type { Application, Computer } from '../support/application.ts'
 import { type ModelServer, type Scripts, startModelServer } from '../support/modelServer/index.ts'
+import type { SmallDisk } from '../support/smallDisk.ts'
 import { ask } from './ask.ts'
 
 /** No answer may take longer, even on a busy machine. */
@@ -27,6 +28,7 @@ export class RoughWork {
   readonly #computer: Computer
   readonly #server: ModelServer
   readonly #random: () => number
+  readonly #disk: SmallDisk | undefined
   readonly #project: string
   readonly #sessions = new Map<string, 'there' | 'being deleted' | 'deleted'>()
   readonly #messages: SentMessage[] = []
@@ -35,11 +37,13 @@ export class RoughWork {
   /** What ran when the application was killed. */
   #leftProcesses: number[] = []
 
-  static async begin(computer: Computer, seed: number): Promise<RoughWork> {
-    return new RoughWork(computer, await startModelServer({ pace: 2 }), createRandom(seed))
+  /** A disk that is given is full now and then. */
+  static async begin(computer: Computer, seed: number, disk?: SmallDisk): Promise<RoughWork> {
+    return new RoughWork(computer, await startModelServer({ pace: 2 }), createRandom(seed), disk)
   }
 
-  private constructor(computer: Computer, server: ModelServer, random: () => number) {
+  private constructor(computer: Computer, server: ModelServer, random: () => number, disk?: SmallDisk) {
+    this.#disk = disk
     this.#computer = computer
     this.#server = server
     this.#random = random
@@ -54,8 +58,10 @@ export class RoughWork {
     this.#application = await this.#computer.start()
     this.#isKilled = false
     if (this.#sessions.size === 0) await this.#addProvider()
+    const faults = await this.#checkSessions()
+    this.#disk?.free()
     return [
-      ...(await this.#checkSessions()),
+      ...faults,
       ...(await this.#checkMessages()),
       ...(await Promise.all(this.#openSessions().map((sessionId) => this.#goOn(sessionId)))).flat(),
       ...(await this.#checkMessages()),
@@ -74,7 +80,7 @@ export class RoughWork {
       timeLeft -= pause
     }
     // The worst moment of all: the person has just been told that the message is in good hands.
-    if (this.#random() < 0.5) await this.#send(await this.#create(), 'talk')
+    if (!this.#disk && this.#random() < 0.5) await this.#send(await this.#create(), 'talk')
     this.#leftProcesses = listProcesses(this.#computer.folder)
     this.#isKilled = true
     await this.#application.kill()
@@ -103,6 +109,7 @@ export class RoughWork {
     const script = this.#pick(['talk', 'talk', 'run', 'run', 'edit', 'watch', 'hang', 'cut', 'refuse'])
     const delivery = this.#pick([undefined, 'queue', 'steer'] as const)
     if (!sessionId || (sessions.length < 3 && chance < 0.2)) return this.#create()
+    if (this.#disk && chance < 0.3) return chance < 0.25 ? this.#disk.fill() : this.#disk.free()
     if (chance < 0.7) return this.#send(sessionId, script, delivery)
     if (chance < 0.82) return this.#ask('session:stop', { sessionId })
     if (chance < 0.86) return this.#delete(sessionId)
@@ -128,7 +135,7 @@ export class RoughWork {
     try {
       await this.#deliver(message, delivery)
     } catch (error) {
-      this.#expectKilledOr(/stopped|deletion|Unknown session/, error)
+      this.#expectKilledOr(/stopped|deletion|Unknown session|ENOSPC|disk/, error)
       if (!this.#isKilled) message.outcome = 'refused'
     }
   }
@@ -148,7 +155,10 @@ export class RoughWork {
     // What was asked for last may or may not have been done.
     for (const id of this.#sessions.keys()) this.#sessions.set(id, 'deleted')
     for (const id of listed) this.#sessions.set(id, 'there')
-    const running = sessions.filter(({ state }) => state === 'running' || state === 'waiting_approval')
+    // On a full disk, the state of a turn that was killed cannot be changed yet.
+    const running = this.#disk?.isFull
+      ? []
+      : sessions.filter(({ state }) => state === 'running' || state === 'waiting_approval')
     return [...faults, ...running.map(({ id, state }) => `Session ${id} is shown as ${state}.`)]
   }
 
@@ -163,8 +173,8 @@ export class RoughWork {
       for (const [index, { name, outcome }] of sent.entries()) {
         const times = texts.filter((text) => text.startsWith(name)).length
         const hasBegun = seenByModel.includes(name) || (index === 0 && outcome === 'accepted')
-        // What waited behind a turn may be gone.
-        const expected = hasBegun ? [1] : outcome === 'refused' ? [0] : [0, 1]
+        // What waited behind a turn may be gone, and so may what a full disk had no room for.
+        const expected = hasBegun && !this.#disk ? [1] : outcome === 'refused' ? [0] : [0, 1]
         if (!expected.includes(times)) faults.push(`${name} stands ${times} times in session ${sessionId}.`)
       }
     }
@@ -208,7 +218,7 @@ export class RoughWork {
   }
 
   #expectKilled(error: unknown): void {
-    this.#expectKilledOr(/deletion|Unknown session/, error)
+    this.#expectKilledOr(/deletion|Unknown session|ENOSPC|disk/, error)
   }
 
   /** What two things done at once may say to each other is no fault either. */

@@ -7,6 +7,7 @@ import {
   logger,
   preserveCorruptFile,
   sincronizarDirectorio,
+  withFileLockSync,
   writeFileAtomic,
   type WriteFileOptions,
 } from '../platform/index.ts'
@@ -27,6 +28,19 @@ export function readDurableRecord<T>(path: string, name: string, schema: z.ZodTy
   const parsed = schema.safeParse(value)
   if (!parsed.success) throw new Error(`${name} has an invalid shape: ${path}`, { cause: parsed.error })
   return parsed.data
+}
+
+/**
+ * Runs a section that writes only in special cases. On a full disk it runs without the lock: there is none to be had, and
+ * nobody who could write either.
+ */
+export function readLocked<T>(path: string, section: () => T): T {
+  try {
+    return withFileLockSync(path, section)
+  } catch (error) {
+    if (!hasErrorCode(error, 'ENOSPC')) throw error
+    return section()
+  }
 }
 
 /**

@@ -1,3 +1,5 @@
+import { endOrphanedTurns } from './orphanedTurns.ts'
+import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionFences } from './sessionFences.ts'
 import type { SessionLanes } from './sessionLanes.ts'
@@ -8,8 +10,9 @@ import type { RunningTurns } from './runningTurns.ts'
 const MOTOR_INACTIVO_MS = 10 * 60_000
 const SWEEP_MS = 60_000
 
-interface Needs extends Pick<SessionServices, 'engine' | 'log' | 'now'> {
+interface Needs extends Pick<SessionServices, 'engine' | 'log' | 'now' | 'sessionSurfaceRegistration'> {
   store: SessionStore
+  changes: SessionChanges
   fences: SessionFences
   lanes: SessionLanes
   engines: SessionEngines
@@ -29,6 +32,8 @@ export class IdleEngines {
   /** Answers how many were released. */
   async liberarMotoresInactivos(): Promise<number> {
     const { store, fences, lanes, log } = this.#needs
+    // A turn whose end could not be stored must not look as if it ran for ever.
+    endOrphanedTurns(this.#needs, 'idle')
     let released = 0
     for (const { id } of store.records()) {
       if (!this.#motorInactivo(id)) continue

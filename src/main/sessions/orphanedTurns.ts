@@ -13,28 +13,32 @@ interface Needs extends Pick<SessionServices, 'log' | 'sessionSurfaceRegistratio
   turns: RunningTurns
 }
 
-/** Ends the turns of processes that have died. Those that another process may be running are left alone. */
+/**
+ * Ends the turns of processes that have died, and those of this one whose end could not be stored, as on a full disk. What
+ * another process may be running is left alone.
+ */
 export function endOrphanedTurns(needs: Needs, state: 'idle' | 'interrupted'): string[] {
-  const { store, fences, engines, turns, log } = needs
+  const { store, fences, turns, log } = needs
   const ended = store
     .records()
     .filter((record) => record.state === 'running' || record.state === 'waiting_approval')
     .map(({ id }) => id)
-    .filter((id) => !engines.isStarted(id) && !turns.get(id) && !fences.hasProducers(id))
-    .filter((id) => endIfUnowned(needs, id, state))
+    .filter((id) => !turns.get(id) && !fences.hasProducers(id))
+    .filter((id) => endTurn(needs, id, state))
   if (ended.length > 0) log.warn({ sessionIds: ended }, 'turnos huérfanos marcados como interrumpidos')
   return ended
 }
 
-function endIfUnowned(
-  { sessionSurfaceRegistration, changes, log }: Needs,
+function endTurn(
+  { sessionSurfaceRegistration, engines, changes, log }: Needs,
   sessionId: string,
   state: 'idle' | 'interrupted',
 ): boolean {
+  const end = () => changes.update(sessionId, () => ({ state, pendingApproval: false }))
   try {
-    return sessionSurfaceRegistration.engines.runIfEngineUnowned(sessionId, () =>
-      changes.update(sessionId, () => ({ state, pendingApproval: false })),
-    )
+    if (!engines.isStarted(sessionId)) return sessionSurfaceRegistration.engines.runIfEngineUnowned(sessionId, end)
+    end()
+    return true
   } catch (error) {
     log.warn({ err: error, sessionId }, 'no se pudieron revisar los turnos huérfanos')
     return false

@@ -72,9 +72,12 @@ export class SessionEndings {
     const { store, changes, fences, engines, invalidatePendingApprovals } = this.#needs
     // A tool that waits for the person would hold the engine.
     invalidatePendingApprovals([sessionId])
-    if (engines.isStarted(sessionId) || isActive(store.requireRecord(sessionId).state)) {
+    if (engines.isStarted(sessionId)) {
+      // Without a new claim, which a full disk would refuse: the agent may be what fills it.
+      await engines.stop(sessionId, 'stopping the session')
+    } else if (isActive(store.requireRecord(sessionId).state)) {
       // Fails when the turn is another process's.
-      await engines.whileClaimed(sessionId, () => engines.stop(sessionId, 'stopping the session'))
+      await engines.whileClaimed(sessionId, async () => {})
     }
     fences.marcarRecursosPorLiberar(sessionId)
     invalidatePendingApprovals([sessionId])

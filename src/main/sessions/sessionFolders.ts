@@ -26,10 +26,14 @@ export async function compressTranscript(sessionsDir: string, sessionId: string)
   }
 }
 
+export function isCompressed(sessionsDir: string, sessionId: string): boolean {
+  return existsSync(transcriptPaths(sessionsDir, sessionId).compressed)
+}
+
 /** Puts the transcript back for reading and writing. Fails when it is there but cannot be put back. */
 export async function decompressTranscript(sessionsDir: string, sessionId: string): Promise<TranscriptChange> {
   const { plain, compressed } = transcriptPaths(sessionsDir, sessionId)
-  if (!existsSync(compressed)) return UNCHANGED
+  if (!isCompressed(sessionsDir, sessionId)) return UNCHANGED
   if (existsSync(plain)) {
     // Left by a crash after one of the two was written. The engine may have written the plain one since.
     rmSync(compressed)

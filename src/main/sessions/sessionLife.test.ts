@@ -128,7 +128,10 @@ test('the engine lets a session go that has rested, and takes it up with the nex
   const { id: sessionId } = run.create(project)
   await run.sessions.send({ sessionId, text: 'first' })
   await run.event(isTurnEnd)
+  // As if the end of the turn had met a full disk.
+  run.sessions.setPendingApproval(sessionId, true)
   await expect(run.sessions.liberarMotoresInactivos()).resolves.toBe(0)
+  expect(run.sessions.get(sessionId)).toMatchObject({ state: 'idle', pendingApproval: false })
   minutes = 11
   await expect(run.sessions.liberarMotoresInactivos()).resolves.toBe(1)
   expect(run.sessions.get(sessionId)?.state).toBe('idle')

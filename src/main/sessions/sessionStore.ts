@@ -5,7 +5,7 @@ import { assertSafeSessionId } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { EventEnvelope, SessionSummary } from '@loomdesk/ipc'
 import { type Logger, readJsonFile, withFileLockSync } from '../platform/index.ts'
-import { writeConfirmed } from './durableRecord.ts'
+import { readLocked, writeConfirmed } from './durableRecord.ts'
 import { restoreSessions } from './restoreSessions.ts'
 import { type SessionRecord, toSummary } from './sessionRecord.ts'
 import {
@@ -60,19 +60,7 @@ export class SessionStore {
   constructor(needs: SessionStoreNeeds) {
     this.#needs = needs
     this.#path = join(needs.dataDir, 'sessions.json')
-    withFileLockSync(this.#path, () => {
-      const file = readSessionsFile(this.#path, this.#sessions, this.#needs.log)
-      if (!file) return
-      if (file.isDamaged) {
-        const sessions = restoreSessions(needs.dataDir, file.sessions)
-        if (sessions.size > 0) this.#write(sessions)
-        return
-      }
-      this.#sessions = file.sessions
-      this.#revision = file.revision
-      this.#mark = markOf(this.#path)
-      if (file.legacyRevision) this.#write(file.sessions)
-    })
+    readLocked(this.#path, () => this.#load())
   }
 
   requireRecord(sessionId: string): SessionRecord {
@@ -176,6 +164,20 @@ export class SessionStore {
     const manifest = readJsonFile(join(this.#needs.dataDir, 'sessions', sessionId, `${sessionId}.json`))
     if (manifest === undefined) throw new Error(`Session manifest not found for ${sessionId}`)
     return manifest
+  }
+
+  #load(): void {
+    const file = readSessionsFile(this.#path, this.#sessions, this.#needs.log)
+    if (!file) return
+    if (file.isDamaged) {
+      const sessions = restoreSessions(this.#needs.dataDir, file.sessions)
+      if (sessions.size > 0) this.#write(sessions)
+      return
+    }
+    this.#sessions = file.sessions
+    this.#revision = file.revision
+    this.#mark = markOf(this.#path)
+    if (file.legacyRevision) this.#write(file.sessions)
   }
 
   #change(edit: (sessions: Map<string, StoredSession>) => void): void {

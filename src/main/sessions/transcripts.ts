@@ -3,7 +3,7 @@ import { formatDisplayUserInput, type ProviderMessage } from '@loomdesk/engine-s
 import { stripInternalUserNotes } from '../../shared/internalUserNotes.ts'
 import type { SessionDeletions } from './sessionDeletions.ts'
 import type { SessionFences } from './sessionFences.ts'
-import { decompressTranscript } from './sessionFolders.ts'
+import { decompressTranscript, isCompressed } from './sessionFolders.ts'
 import type { SessionScopes } from './sessionScopes.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
@@ -26,10 +26,18 @@ export class Transcripts {
   /** Call it inside the session's fence before the engine reads. Fails for a session that is being deleted. */
   async expand(sessionId: string): Promise<void> {
     const { scopes, store, deletions, dataDir } = this.#needs
+    const sessionsDir = join(dataDir, 'sessions')
+    if (!isCompressed(sessionsDir, sessionId)) {
+      // Without a lock, which a full disk would refuse: conversations can be read even then.
+      store.refreshSessionsFromDisk()
+      store.requireRecord(sessionId)
+      deletions.assertNoDeletionPending(sessionId)
+      return
+    }
     await scopes.withSessionScopeTransaction(sessionId, () => {
       store.requireRecord(sessionId)
       deletions.assertNoDeletionPending(sessionId)
-      return decompressTranscript(join(dataDir, 'sessions'), sessionId)
+      return decompressTranscript(sessionsDir, sessionId)
     })
   }
 

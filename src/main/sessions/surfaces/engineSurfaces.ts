@@ -34,13 +34,13 @@ export class EngineSurfaces {
     })
   }
 
-  /** Runs the operation only when it is certain that no process has the engine, and lets none take it meanwhile. */
+  /** Runs the operation only when it is certain that no other process has the engine, and lets none take it meanwhile. */
   runIfEngineUnowned(sessionId: string, operation: () => void): boolean {
     let hasRun = false
     this.#markers.changeRegistered(sessionId, (marker) => {
       this.#markers.assertOpen(marker, 'engine')
       const { engineOwner, engineCertified } = marker
-      if (!engineCertified || (engineOwner && this.#context.ownerIsAlive(engineOwner))) return marker
+      if (!engineCertified || isOwnedByOther(this.#context, engineOwner)) return marker
       operation()
       hasRun = true
       return engineOwner ? { ...marker, engineOwner: undefined } : marker

@@ -1,13 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { z } from 'zod'
-import {
-  getCurrentProcessIdentity,
-  getProcessStartIdentity,
-  isProcessOwnerAlive,
-  withFileLockSync,
-} from '../../platform/index.ts'
-import { listFolder, readDurableRecord, setAsideIfDamaged, writeDurableRecord } from '../durableRecord.ts'
+import { getCurrentProcessIdentity, getProcessStartIdentity, isProcessOwnerAlive } from '../../platform/index.ts'
+import { listFolder, readDurableRecord, readLocked, setAsideIfDamaged, writeDurableRecord } from '../durableRecord.ts'
 import { BrowserSurfaces } from './browserSurfaces.ts'
 import { EngineSurfaces } from './engineSurfaces.ts'
 import { ProjectPreviews } from './projectPreviews.ts'
@@ -72,7 +67,7 @@ export class SessionSurfaceRegistry {
    * for good. The promise tells when their markers are written; nothing needs to wait for it.
    */
   initialize(sessionIds: readonly string[], projectIds: readonly string[] = []): Promise<void> {
-    return withFileLockSync(this.#contractPath, () => {
+    return readLocked(this.#contractPath, () => {
       // A damaged contract says as well as a whole one that there was a start before.
       const isDamaged = setAsideIfDamaged(this.#contractPath)
       const isFirst = !isDamaged && !this.#hasContract()

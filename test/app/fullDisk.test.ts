@@ -1,0 +1,37 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { Computer } from '../support/application.ts'
+import { startModelServer } from '../support/modelServer/index.ts'
+import { SmallDisk } from '../support/smallDisk.ts'
+import { ask } from './ask.ts'
+
+test('with a full disk, an agent can be stopped, and conversations can be read', async (run) => {
+  const computer = new Computer(run)
+  const disk = SmallDisk.mount(computer.dataDir) ?? run.skip('This process may not mount a disk.')
+  run.onTestFinished(() => disk.unmount())
+  const server = await startModelServer()
+  run.onTestFinished(() => server.close())
+  server.play([[{ pace: 20 }, 'I write and write. '.repeat(500)]])
+
+  const first = await computer.start()
+  const provider = { type: 'openai-compatible', name: 'Mine', baseUrl: server.url, apiKey: 'sk-pretend' } as const
+  await ask(first, 'provider:upsert', provider)
+  await vi.waitUntil(async () => (await ask(first, 'provider:modelOptions')).length > 0, 10_000)
+  const projectPath = join(computer.folder, 'project')
+  mkdirSync(projectPath)
+  const { id: sessionId } = await ask(first, 'session:create', { projectPath, environmentId: 'local' })
+  const message = { sessionId, text: 'Write' }
+  await ask(first, 'session:send', message)
+  await vi.waitUntil(() => server.requests.some(({ body }) => body.tools))
+
+  disk.fill()
+  await expect(ask(first, 'session:stop', { sessionId })).rejects.toThrow('ENOSPC')
+  await expect(server.requests.find(({ body }) => body.tools)?.ended).resolves.toBe('broken')
+  await expect(ask(first, 'session:send', message)).rejects.toThrow('ENOSPC')
+  await first.kill()
+
+  const second = await computer.start()
+  const conversation = expect.arrayContaining([expect.objectContaining({ role: 'user' })])
+  expect(await ask(second, 'session:readMessages', { sessionId })).toEqual(conversation)
+})

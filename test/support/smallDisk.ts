@@ -1,0 +1,48 @@
+import { execFileSync } from 'node:child_process'
+import { appendFileSync, mkdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+
+/** A disk of a few megabytes that can be filled. */
+export class SmallDisk {
+  isFull = false
+  readonly #folder: string
+  readonly #filler: string
+
+  /** Answers nothing where this process may not mount one. */
+  static mount(folder: string): SmallDisk | undefined {
+    mkdirSync(folder, { recursive: true })
+    try {
+      execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=8m,mode=700', 'tmpfs', folder], { stdio: 'ignore' })
+      return new SmallDisk(folder)
+    } catch {
+      return undefined
+    }
+  }
+
+  private constructor(folder: string) {
+    this.#folder = folder
+    this.#filler = join(folder, 'filler')
+  }
+
+  /** Leaves not a single byte. */
+  fill(): void {
+    this.isFull = true
+    for (const size of [64 * 1024, 1024, 1]) {
+      try {
+        while (true) appendFileSync(this.#filler, Buffer.alloc(size))
+      } catch (error) {
+        if (!hasErrorCode(error, 'ENOSPC')) throw error
+      }
+    }
+  }
+
+  free(): void {
+    rmSync(this.#filler, { force: true })
+    this.isFull = false
+  }
+
+  unmount(): void {
+    execFileSync('umount', ['--lazy', this.#folder])
+  }
+}
