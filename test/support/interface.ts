@@ -1,97 +1,62 @@
-import { join } from 'node:path'
-import { findBrowser } from '@loomdesk/desktop-shell/browser'
 import type { EventEnvelope } from '@loomdesk/ipc'
-import { chromium, type Browser, type Page } from 'playwright-core'
-import { build, type Rolldown } from 'vite'
+import type { Page } from 'playwright-core'
 import type { LoomDesk } from '../../src/preload/loomDesk.ts'
 import './bridge.ts'
+import { BuiltPage } from './builtPage.ts'
 
-const root = join(import.meta.dirname, '../..')
-// A secure one, as the application's own is.
-const origin = 'http://interface.localhost'
-
-/** In this process. The page's requests are answered by the stand-in for the main process. */
+/** In this process: what `bridge` answers. */
 declare const loomDesk: LoomDesk
+/** On the page: the way to it. */
+declare const askMain: LoomDesk['invoke']
 
-/** The interface as it is delivered, in a browser that reaches nothing else. `bridge` is its main process. */
+/** The whole interface in a real browser. Its main process is `bridge`, which stays in this process. */
 export class InterfaceBrowser {
-  readonly files: ReadonlyMap<string, string | Uint8Array>
-  readonly #browser: Browser
+  readonly #built: BuiltPage
 
-  private constructor(browser: Browser, files: ReadonlyMap<string, string | Uint8Array>) {
-    this.#browser = browser
-    this.files = files
+  private constructor(built: BuiltPage) {
+    this.#built = built
   }
 
   static async start(): Promise<InterfaceBrowser> {
-    const [browser, built] = await Promise.all([
-      chromium.launch({
-        executablePath: findBrowser(),
-        args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-      }),
-      build({ configFile: join(root, 'vite.config.ts'), logLevel: 'error', build: { write: false } }),
-    ])
-    const { output } = built as Rolldown.RolldownOutput
-    return new InterfaceBrowser(
-      browser,
-      new Map(output.map((file) => [`/${file.fileName}`, file.type === 'chunk' ? file.code : file.source])),
-    )
+    return new InterfaceBrowser(await BuiltPage.start('index.html'))
   }
 
-  /** `prepare` runs in the page before anything else. */
+  get files(): BuiltPage['files'] {
+    return this.#built.files
+  }
+
+  /** `prepare` runs on the page before anything else. */
   async open(
     device: 'desktop' | 'phone',
     { storage = {}, prepare }: { storage?: Record<string, string>; prepare?: () => void } = {},
   ): Promise<Page> {
-    const isPhone = device === 'phone'
-    const context = await this.#browser.newContext({
-      viewport: isPhone ? { width: 390, height: 844 } : { width: 1280, height: 820 },
-      hasTouch: isPhone,
-      isMobile: isPhone,
-      reducedMotion: 'reduce',
-    })
-    await context.route('**', async (route) => {
-      const path = new URL(route.request().url()).pathname
-      const body = this.files.get(path === '/' ? '/index.html' : path)
-      if (body === undefined) return route.abort()
-      return route.fulfill({
-        body: Buffer.from(body),
-        contentType: contentTypes[path.split('.').at(-1)!] ?? 'text/html',
-      })
-    })
+    const context = await this.#built.openDevice(device)
     const page = await context.newPage()
     await page.exposeFunction('askMain', (channel: string, argument: unknown) => loomDesk.invoke(channel, argument))
     await page.addInitScript((stored) => {
       for (const [key, value] of Object.entries(stored)) localStorage[key] ??= value
       const listeners = new Set<(event: EventEnvelope) => void>()
-      Object.assign(globalThis, {
-        loomDesk: {
-          invoke: (globalThis as unknown as { askMain: LoomDesk['invoke'] }).askMain,
-          onEvent(listener: (event: EventEnvelope) => void) {
-            listeners.add(listener)
-            return () => void listeners.delete(listener)
-          },
-          platform: 'linux',
-          protocolVersion: 3,
-          uiZoom: 1,
+      const loomDesk: LoomDesk = {
+        invoke: askMain,
+        onEvent(listener) {
+          listeners.add(listener)
+          return () => void listeners.delete(listener)
         },
-        playEvent: (event: EventEnvelope) => {
-          for (const listener of listeners) listener(event)
-        },
-      })
+        platform: 'linux',
+        protocolVersion: 3,
+        uiZoom: 1,
+      }
+      const playEvent = (event: EventEnvelope) => {
+        for (const listener of listeners) listener(event)
+      }
+      Object.assign(globalThis, { loomDesk, playEvent })
     }, storage)
     if (prepare) await page.addInitScript(prepare)
-    await page.goto(origin)
+    await page.goto(this.#built.address)
     return page
   }
 
   close(): Promise<void> {
-    return this.#browser.close()
+    return this.#built.close()
   }
-}
-
-const contentTypes: Record<string, string> = {
-  js: 'text/javascript',
-  css: 'text/css',
-  woff2: 'font/woff2',
 }

@@ -1,13 +1,7 @@
-import { readFileSync } from 'node:fs'
-import { createRequire } from 'node:module'
-import type { AxeResults, ElementContext } from 'axe-core'
-import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { findBarriers } from '../../../../test/support/barriers.ts'
 import { GalleryBrowser } from '../../../../test/support/gallery.ts'
 
-declare const axe: { run(context?: ElementContext): Promise<AxeResults> }
-
-const axeSource = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 let gallery: GalleryBrowser
 
 beforeAll(async () => {
@@ -69,14 +63,3 @@ test('on a phone nothing scrolls sideways and a finger hits every control', asyn
   })
   expect({ overflow, small }).toEqual({ overflow: 0, small: [] })
 })
-
-/** What the accessibility checker objects to, one line a finding. */
-async function findBarriers(page: Page, part?: string): Promise<string[]> {
-  await page.evaluate(axeSource)
-  return page.evaluate(async (part) => {
-    const { violations } = await axe.run(part)
-    return violations.flatMap(({ id, nodes }) =>
-      nodes.map(({ html, any }) => `${id}: ${html.slice(0, 160)} ${any[0]?.message ?? ''}`),
-    )
-  }, part)
-}

@@ -84,7 +84,7 @@ function OpenPalette({ onOpenChange, groups }: Omit<CommandPaletteProps, 'open'>
                 >
                   {icon && <Icon icon={icon} className="text-subtle" />}
                   <span className="truncate">{label}</span>
-                  {detail && <span className="max-w-1/2 shrink-0 truncate text-secondary text-subtle">{detail}</span>}
+                  {detail && <span className="max-w-1/2 shrink-0 truncate text-secondary text-muted">{detail}</span>}
                   {shortcut && <Kbd className="ml-auto">{shortcut}</Kbd>}
                 </Menu.Item>
               ))}

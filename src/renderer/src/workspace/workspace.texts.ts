@@ -29,6 +29,7 @@ const en = {
     deleteFailed: 'The session was not deleted completely',
   },
   sidebar: {
+    label: 'Sidebar',
     sessions: 'Sessions',
     archivedSessions: 'Archived sessions',
     noArchived: 'No session is archived.',
@@ -158,6 +159,7 @@ const es: typeof en = {
     deleteFailed: 'La sesión no se eliminó del todo',
   },
   sidebar: {
+    label: 'Barra lateral',
     sessions: 'Sesiones',
     archivedSessions: 'Sesiones archivadas',
     noArchived: 'No hay sesiones archivadas.',

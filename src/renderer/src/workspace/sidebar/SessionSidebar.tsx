@@ -41,7 +41,7 @@ export function SessionSidebar({
   }, [sessions, showsArchived, folders, sections, assigned, order, folderProperties])
 
   return (
-    <div className="flex h-full flex-col">
+    <aside aria-label={t('sidebar.label')} className="flex h-full flex-col">
       <div className="flex items-center gap-1 px-2">
         <CommandButton command={commands.newSession} variant="secondary" className="min-w-0 flex-1" />
         <CommandIconButton command={commands.commandPalette} />
@@ -69,10 +69,10 @@ export function SessionSidebar({
           onOpenDialog={setDialog}
         />
       </div>
-      <footer className="border-t border-border">
+      <div className="border-t border-border">
         <AccountRow commands={commands} />
-      </footer>
+      </div>
       <GroupDialogs dialog={dialog} arrangement={arrangement} onClose={() => setDialog(undefined)} />
-    </div>
+    </aside>
   )
 }

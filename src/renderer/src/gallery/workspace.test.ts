@@ -1,0 +1,232 @@
+import type { SessionSummary } from '@loomdesk/ipc'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { findBarriers } from '../../../../test/support/barriers.ts'
+import { bridge } from '../../../../test/support/bridge.ts'
+import { InterfaceBrowser } from '../../../../test/support/interface.ts'
+
+let browser: InterfaceBrowser
+let config: Record<string, unknown>
+let sessions: SessionSummary[]
+
+beforeAll(async () => {
+  browser = await InterfaceBrowser.start()
+}, 60_000)
+
+afterAll(() => browser.close())
+
+beforeEach(() => {
+  config = {}
+  sessions = ['Alpha', 'Beta', 'Gamma'].map((title, index) => createSession(title, { updatedAt: 9 - index }))
+  sessions.push(createSession('Old', { archived: true }))
+  bridge.answer({
+    'auth:status': { signedIn: true, user, expiresAt: null, lastVerifiedAt: null, unverified: false, local: true },
+    'auth:socialProviders': { google: true },
+    'config:get': ({ key }: { key: string }) => config[key],
+    'config:set': ({ key, value }) => void (config[key] = value),
+    'team:activeOrganization': { ok: true, activeOrganizationId: 'o1', organizations: [] },
+    'system:capabilities': {
+      selectFolderDialog: false,
+      revealPath: true,
+      notify: true,
+      hostKind: 'desktop',
+      embeddedBrowser: false,
+      resumableAttachmentUpload: false,
+    },
+    'session:list': () => sessions,
+    'session:markReviewed': undefined,
+    'session:rename': ({ sessionId, title }) => {
+      sessions = sessions.map((session) => (session.id === sessionId ? { ...session, title } : session))
+    },
+    'session:snapshot': ({ sessionId }) => ({
+      session: sessions.find(({ id }) => id === sessionId)!,
+      messages: [],
+      turns: [],
+      active: {
+        state: 'idle',
+        status: 'idle',
+        pendingApproval: false,
+        queued: 0,
+        queue: [],
+        archived: false,
+        approvals: [],
+        questions: [],
+        eventNumber: 0,
+      },
+    }),
+    'folder:list': { folders: [{ path: '/work', name: 'work', diskEmpty: false }] },
+    'folder:browse': { path: '/home', parent: '/', home: '/home', drives: ['/'], folders: [] },
+    'provider:list': [],
+    'provider:catalog': [],
+    'provider:allModelOptions': [],
+    'executionEnvironment:list': [],
+  })
+})
+
+test('everything is reached by keyboard, and the focus returns to where a layer was opened', async () => {
+  const page = await browser.open('desktop')
+  await page.getByRole('heading', { name: 'Alpha' }).waitFor()
+  const focused = () =>
+    page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent)
+
+  await page.getByRole('button', { name: 'Add a folder' }).focus()
+  await press(page, 'Tab', 'ArrowDown', 'Enter')
+  await page.getByRole('heading', { name: 'Beta' }).waitFor()
+  await press(page, 'F2')
+  await page.getByRole('textbox', { name: 'Rename the session' }).fill('Second')
+  await press(page, 'Enter')
+  expect.soft(sessions[1]?.title).toBe('Second')
+  await expect.poll(focused).toBe('Beta')
+
+  await press(page, 'Shift+F10', 'Escape')
+  await expect.poll(focused).toContain('Menu of')
+
+  await press(page, 'Control+K')
+  await page.getByRole('combobox').fill('gam')
+  await press(page, 'Enter')
+  await page.getByRole('heading', { name: 'Gamma' }).waitFor()
+
+  await press(page, 'Control+,')
+  await page.getByRole('heading', { name: 'Settings', exact: true }).waitFor()
+  await page.getByRole('button', { name: 'Back to workspace' }).press('Enter')
+  await expect.poll(focused).toBe('Gamma')
+})
+
+// The handle between two landmarks belongs to neither.
+const betweenLandmarks = { exclude: '[role=separator]' }
+
+test.for(['dark', 'light'])('nobody is kept out by colours, names or structure: %s', async (theme) => {
+  const storage = { 'loomdesk.appearance': JSON.stringify({ theme }) }
+  const page = await browser.open('desktop', { storage })
+  await page.getByRole('heading', { name: 'Alpha' }).waitFor()
+  expect.soft(await findBarriers(page, betweenLandmarks), 'workspace').toEqual([])
+  for (const name of ['Search', 'Ada Lovelace', 'Add a folder']) {
+    await page.getByRole('button', { name }).click()
+    await page.locator('[role=dialog], [role=menu]').waitFor()
+    expect.soft(await findBarriers(page, '[role=dialog], [role=menu]'), name).toEqual([])
+    await page.keyboard.press('Escape')
+  }
+  await page.getByRole('button', { name: 'New session', exact: true }).click()
+  expect.soft(await findBarriers(page, betweenLandmarks), 'new session').toEqual([])
+
+  bridge.answer({ 'auth:status': signedOut })
+  await page.reload()
+  await page.getByRole('heading', { name: 'Sign in' }).waitFor()
+  expect.soft(await findBarriers(page), 'sign-in').toEqual([])
+})
+
+test('on a phone nothing scrolls sideways and a finger hits every control', async () => {
+  const page = await browser.open('phone')
+  await page.getByRole('heading', { name: 'Alpha' }).waitFor()
+  expect.soft(await findTightPlaces(page), 'conversation').toEqual([])
+  await page.getByRole('button', { name: 'Show the sidebar' }).tap()
+  expect.soft(await findTightPlaces(page), 'sidebar').toEqual([])
+  await page.getByRole('button', { name: 'Ada Lovelace' }).tap()
+  await page.getByRole('menuitem', { name: 'Settings' }).tap()
+  await page.getByRole('button', { name: 'General' }).tap()
+  expect.soft(await findTightPlaces(page), 'settings').toEqual([])
+  await page.getByRole('button', { name: 'Back', exact: true }).tap()
+  await page.getByRole('button', { name: 'Back to workspace' }).tap()
+  await page.getByRole('heading', { name: 'Alpha' }).waitFor()
+})
+
+test('another language leaves no word of the first, and widths, theme and language are there after a reload', async () => {
+  const page = await browser.open('desktop')
+  await page.getByRole('heading', { name: 'Alpha' }).waitFor()
+  const english = await readTexts(page)
+  const separator = page.getByRole('separator', { name: 'Width of the sidebar' })
+  await separator.focus()
+  await press(page, 'ArrowRight', 'ArrowRight')
+  const width = (await separator.boundingBox())?.x
+
+  for (const command of ['light theme', 'Spanish']) {
+    await press(page, 'Control+K')
+    await page.getByRole('combobox').fill(command)
+    await press(page, 'Enter')
+    await page.getByRole('combobox').waitFor({ state: 'hidden' })
+  }
+  await page.getByRole('button', { name: 'Nueva sesión' }).waitFor()
+  const names = ['LoomDesk', 'Alpha', 'Beta', 'Gamma', 'work', 'Ada Lovelace']
+  const left = (await readTexts(page)).filter((text) => english.includes(text) && !names.includes(text))
+  expect(left).toEqual([])
+
+  await page.reload()
+  await page.getByRole('button', { name: 'Nueva sesión' }).waitFor()
+  expect(await page.evaluate(() => document.documentElement.dataset.theme)).toBe('light')
+  expect((await page.getByRole('separator').boundingBox())?.x).toBeCloseTo(width!, 0)
+})
+
+/** The controls in sight that are lower than a finger needs, and what makes the page scroll sideways. */
+function findTightPlaces(page: Page): Promise<string[]> {
+  return page.evaluate(() => {
+    const controls = [...document.querySelectorAll<HTMLElement>('button, input, select, textarea')]
+    const tight = controls.filter((control) => {
+      if (!control.checkVisibility()) return false
+      // `touch-target` reaches beyond the control's own box.
+      const reach = Number.parseFloat(getComputedStyle(control, '::after').height) || 0
+      return Math.max(control.getBoundingClientRect().height, reach) < 44
+    })
+    const isWide = document.documentElement.scrollWidth > innerWidth
+    return [
+      ...tight.map((control) => control.ariaLabel ?? control.textContent),
+      ...(isWide ? ['scrolls sideways'] : []),
+    ]
+  })
+}
+
+/** Every text that the page shows or says. */
+async function readTexts(page: Page): Promise<string[]> {
+  const texts = await page.evaluate(() => {
+    const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
+    const texts: (string | null)[] = []
+    while (walker.nextNode()) texts.push(walker.currentNode.textContent)
+    for (const element of document.querySelectorAll('[aria-label], [placeholder]')) {
+      texts.push(element.getAttribute('aria-label'), element.getAttribute('placeholder'))
+    }
+    return texts
+  })
+  return texts.filter((text): text is string => /\p{L}/u.test(text ?? ''))
+}
+
+async function press(page: Page, ...keys: string[]): Promise<void> {
+  for (const key of keys) await page.keyboard.press(key)
+}
+
+const signedOut = {
+  signedIn: false,
+  user: null,
+  expiresAt: null,
+  lastVerifiedAt: null,
+  unverified: false,
+}
+
+const user = {
+  id: 'u1',
+  name: 'Ada',
+  lastName: 'Lovelace',
+  country: null,
+  email: 'ada@example.com',
+  emailVerified: true,
+  createdAt: '2026-01-01T00:00:00.000Z',
+  lastLoginAt: null,
+}
+
+function createSession(title: string, fields: Partial<SessionSummary>): SessionSummary {
+  return {
+    id: title.toLowerCase(),
+    kind: 'session',
+    title,
+    role: 'chat',
+    projectPath: '/work',
+    environmentId: 'local',
+    workspaceRoot: '/work',
+    mode: 'ask',
+    state: 'idle',
+    pendingApproval: false,
+    archived: false,
+    spentUsd: 0,
+    lifecycleRevision: 0,
+    updatedAt: 1,
+    ...fields,
+  }
+}

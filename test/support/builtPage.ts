@@ -1,0 +1,65 @@
+import { join } from 'node:path'
+import { findBrowser } from '@loomdesk/desktop-shell/browser'
+import { chromium, type Browser, type BrowserContext } from 'playwright-core'
+import { build, type Rolldown } from 'vite'
+
+const root = join(import.meta.dirname, '../..')
+
+/** One page of the interface, built into memory and shown by a browser that reaches nothing else. */
+export class BuiltPage {
+  /** A secure one, as the application's own is. */
+  readonly address: string
+  /** What the page can load, by path. */
+  readonly files: ReadonlyMap<string, string | Uint8Array>
+  readonly #browser: Browser
+
+  private constructor(address: string, files: BuiltPage['files'], browser: Browser) {
+    this.address = address
+    this.files = files
+    this.#browser = browser
+  }
+
+  static async start(page: 'index.html' | 'gallery.html'): Promise<BuiltPage> {
+    const input = join(root, 'src/renderer', page)
+    const [browser, built] = await Promise.all([
+      chromium.launch({ executablePath: findBrowser() }),
+      build({
+        configFile: join(root, 'vite.config.ts'),
+        logLevel: 'error',
+        build: { write: false, rolldownOptions: { input } },
+      }),
+    ])
+    const { output } = built as Rolldown.RolldownOutput
+    const files = output.map((file) => [`/${file.fileName}`, file.type === 'chunk' ? file.code : file.source] as const)
+    return new BuiltPage(`http://loomdesk.localhost/${page}`, new Map(files), browser)
+  }
+
+  /** A desktop with a mouse, or a phone. */
+  async openDevice(device: 'desktop' | 'phone'): Promise<BrowserContext> {
+    const isPhone = device === 'phone'
+    const context = await this.#browser.newContext({
+      viewport: isPhone ? { width: 390, height: 844 } : { width: 1280, height: 820 },
+      hasTouch: isPhone,
+      isMobile: isPhone,
+      reducedMotion: 'reduce',
+    })
+    await context.route('**', async (route) => {
+      const path = new URL(route.request().url()).pathname
+      const body = this.files.get(path)
+      if (body === undefined) return route.abort()
+      return route.fulfill({ body: Buffer.from(body), contentType: contentTypes[path.split('.').at(-1)!] })
+    })
+    return context
+  }
+
+  close(): Promise<void> {
+    return this.#browser.close()
+  }
+}
+
+const contentTypes: Record<string, string> = {
+  html: 'text/html',
+  js: 'text/javascript',
+  css: 'text/css',
+  woff2: 'font/woff2',
+}
