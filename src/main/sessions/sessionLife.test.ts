@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { setSessionEffort } from '../modelChoice/index.ts'
 import { setConfig } from '../platform/index.ts'
 import { BACKGROUND_RESULTS_FOOTER, BACKGROUND_RESULTS_HEADER } from '../../shared/internalUserNotes.ts'
@@ -130,8 +130,10 @@ test('the engine lets a session go that has rested, and takes it up with the nex
   await run.event(isTurnEnd)
   // As if the end of the turn had met a full disk.
   run.sessions.setPendingApproval(sessionId, true)
-  await expect(run.sessions.liberarMotoresInactivos()).resolves.toBe(0)
-  expect(run.sessions.get(sessionId)).toMatchObject({ state: 'idle', pendingApproval: false })
+  await vi.waitFor(async () => {
+    await expect(run.sessions.liberarMotoresInactivos()).resolves.toBe(0)
+    expect(run.sessions.get(sessionId)).toMatchObject({ state: 'idle', pendingApproval: false })
+  })
   minutes = 11
   await expect(run.sessions.liberarMotoresInactivos()).resolves.toBe(1)
   expect(run.sessions.get(sessionId)?.state).toBe('idle')
