@@ -15,7 +15,7 @@ export async function toggleDocumentFullscreen(page: Document): Promise<boolean 
 
 /** Whether only the work is on the screen. The Escape key ends it too. */
 export function useIsFocusMode(): boolean {
-  return useSyncExternalStore(subscribe, () => document.fullscreenElement !== null)
+  return useSyncExternalStore(subscribe, () => Boolean(document.fullscreenElement))
 }
 
 function subscribe(listener: () => void) {

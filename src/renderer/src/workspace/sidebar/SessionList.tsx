@@ -36,7 +36,7 @@ export function SessionList(props: SessionListProps) {
   const sessionHandlers = useStableHandlers({
     onSelect: onSelectSession,
     onNewSection: async (sessionId: string) => {
-      const name = await ask({ title: t('sidebar.newSection'), label: t('sidebar.sectionName') })
+      const name = await ask({ title: t('sidebar.newSectionTitle'), label: t('sidebar.sectionName') })
       if (name) arrangement.addSection(name, sessionId)
     },
   })
@@ -74,7 +74,16 @@ export function SessionList(props: SessionListProps) {
       />
     )
 
-  if (rows.length === 0) return <NoRows showsArchived={showsArchived} />
+  const isLoaded = useSessionsLoaded()
+  const { loading } = useFolders()
+  if (!isLoaded || loading) return <NotLoaded />
+  if (rows.length === 0) {
+    return (
+      <p className="px-4 py-1 text-pretty text-muted">
+        {showsArchived ? t('sidebar.noArchived') : t('sidebar.noFolders')}
+      </p>
+    )
+  }
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its lines are what is pressed
     <nav aria-label={t('sidebar.sessions')} className="h-full" onKeyDown={onKeyDown} onFocus={onFocus}>
@@ -123,7 +132,7 @@ function useGroupActions(
     edit: async (group) => {
       if (group.kind === 'folder') onOpenDialog({ kind: 'editFolder', folder: group.folder })
       if (group.kind !== 'section') return
-      const name = await ask({ title: t('sidebar.renameSection'), initialValue: group.name })
+      const name = await ask({ title: t('sidebar.sectionName'), initialValue: group.name })
       if (name) arrangement.changeSection(group.section.id, { name })
     },
     setColor: (group, color) => {
@@ -138,12 +147,10 @@ function useGroupActions(
   })
 }
 
-function NoRows({ showsArchived }: { showsArchived: boolean }) {
+function NotLoaded() {
   const { t } = useTranslation()
   const { refresh } = useAppActions()
-  const isLoaded = useSessionsLoaded()
   const error = useSessionsError()
-  const { loading } = useFolders()
   if (error !== null) {
     return (
       <div className="px-4 py-2">
@@ -154,18 +161,11 @@ function NoRows({ showsArchived }: { showsArchived: boolean }) {
       </div>
     )
   }
-  if (!isLoaded || loading) {
-    return (
-      <div className="flex flex-col gap-3 px-4 py-2">
-        {['w-3/5', 'w-4/5', 'w-2/3'].map((width) => (
-          <Skeleton key={width} className={width} />
-        ))}
-      </div>
-    )
-  }
   return (
-    <p className="px-4 py-1 text-pretty text-muted">
-      {showsArchived ? t('sidebar.noArchived') : t('sidebar.noFolders')}
-    </p>
+    <div className="flex flex-col gap-3 px-4 py-2">
+      {['w-3/5', 'w-4/5', 'w-2/3'].map((width) => (
+        <Skeleton key={width} className={width} />
+      ))}
+    </div>
   )
 }

@@ -1,4 +1,4 @@
-import { useState, type KeyboardEvent, type RefObject } from 'react'
+import { useEffect, useState, type KeyboardEvent, type RefObject } from 'react'
 import type { VirtuosoHandle } from 'react-virtuoso'
 import type { SidebarRow } from './sidebarRows.ts'
 
@@ -23,6 +23,18 @@ export function useRovingRows({ rows, list, entry, onToggleGroup, onEdit }: Rovi
     setLastFocused(row.key)
     list.current?.scrollIntoView({ index, done: () => findMainButton(row.key)?.focus({ preventScroll: true }) })
   }
+
+  // A line that changes its place loses the focus on the way.
+  useEffect(() => {
+    const row = rows.find(({ key }) => key === lastFocused)
+    const timer = setTimeout(() => {
+      const usesKeyboard = document.documentElement.dataset.focusSource === 'keyboard'
+      if (row && usesKeyboard && document.activeElement === document.body) {
+        findMainButton(row.key)?.focus({ preventScroll: true })
+      }
+    }, 50)
+    return () => clearTimeout(timer)
+  }, [rows, lastFocused])
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     // Menus of the lines lie outside the list, but their keys arrive here too.

@@ -1,0 +1,172 @@
+import type { SessionSummary } from '@loomdesk/ipc'
+import { act, render, screen, waitFor, within } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { VirtuosoMockContext } from 'react-virtuoso'
+import { beforeEach, expect, test } from 'vitest'
+import { bridge } from '../../../../test/support/bridge.ts'
+import { ToastHost } from '../components/ui/index.ts'
+import { AppStoreProvider, AuthProvider } from '../store/index.ts'
+import { Workspace, type WorkspaceViews } from './index.ts'
+
+const views: WorkspaceViews = {
+  Session: ({ sessionId }) => <p>Conversation of {sessionId}</p>,
+  SessionMenuItems: () => null,
+  Draft: ({ folder = 'any folder', onCreated }) => (
+    <button type="button" onClick={() => onCreated('b')}>
+      Begin in {folder}
+    </button>
+  ),
+  Settings: ({ section }) => <p>Page of {section}</p>,
+  SettingsSidebar: ({ onBack }) => (
+    <button type="button" onClick={onBack}>
+      Leave the settings
+    </button>
+  ),
+}
+
+const session = (id: string, fields: Partial<SessionSummary> = {}): SessionSummary => ({
+  id,
+  kind: 'session',
+  title: `Session ${id}`,
+  role: 'chat',
+  projectPath: '/work',
+  environmentId: 'local',
+  workspaceRoot: '/work',
+  mode: 'ask',
+  state: 'idle',
+  pendingApproval: false,
+  archived: false,
+  spentUsd: 0,
+  lifecycleRevision: 0,
+  updatedAt: 1,
+  ...fields,
+})
+
+let sessions: SessionSummary[]
+let folders: string[]
+let config: Record<string, unknown>
+
+beforeEach(() => {
+  sessions = [session('a', { updatedAt: 2 }), session('b'), session('old', { archived: true })]
+  folders = ['/work', '/empty']
+  config = {}
+  const listFolders = () => ({ folders: folders.map((path) => ({ path, name: path.slice(1), diskEmpty: false })) })
+  bridge.answer({
+    'auth:status': {
+      signedIn: true,
+      user: null,
+      expiresAt: null,
+      lastVerifiedAt: null,
+      unverified: false,
+      local: true,
+    },
+    'config:get': ({ key }: { key: string }) => config[key],
+    'config:set': ({ key, value }) => void (config[key] = value),
+    'session:list': () => sessions,
+    'session:delete': ({ sessionId }) => {
+      if (sessionId === 'b') throw new Error('The disk is full')
+      sessions = sessions.filter(({ id }) => id !== sessionId)
+      return { failures: [{ resource: 'log', error: 'locked' }] }
+    },
+    'folder:list': listFolders,
+    'folder:remove': ({ path }) => {
+      folders = folders.filter((folder) => folder !== path)
+      return listFolders()
+    },
+  })
+})
+
+async function openWorkspace() {
+  render(
+    <VirtuosoMockContext value={{ viewportHeight: 600, itemHeight: 28 }}>
+      <AuthProvider>
+        <AppStoreProvider>
+          <Workspace views={views} />
+        </AppStoreProvider>
+      </AuthProvider>
+      <ToastHost />
+    </VirtuosoMockContext>,
+  )
+  await screen.findByRole('navigation', { name: 'Sessions' })
+  return userEvent.setup()
+}
+
+const list = () => within(screen.getByRole('navigation', { name: 'Sessions' }))
+const marked = () =>
+  list()
+    .queryAllByRole('button', { current: 'page' })
+    .map(({ textContent }) => textContent)
+const lines = () =>
+  [...screen.getByRole('navigation').querySelectorAll('[data-row]')].map(
+    (line) => line.querySelector('button')?.textContent,
+  )
+const chooseFrom = async (user: ReturnType<typeof userEvent.setup>, line: RegExp, entry: string) => {
+  await user.pointer({ keys: '[MouseRight]', target: list().getByRole('button', { name: line }) })
+  await user.click(await screen.findByRole('menuitem', { name: entry }))
+}
+
+test('one line is marked, and only while its session is what the person sees', async () => {
+  const user = await openWorkspace()
+  screen.getByText('Conversation of a')
+  expect(marked()).toEqual(['Session a'])
+  await chooseFrom(user, /^work/, 'New session')
+  screen.getByText('Begin in /work')
+  expect(marked()).toEqual([])
+  await user.click(screen.getByText('Begin in /work'))
+  screen.getByText('Conversation of b')
+  expect(marked()).toEqual(['Session b'])
+
+  await user.keyboard('{Control>},{/Control}')
+  screen.getByText('Page of providers')
+  await user.click(screen.getByRole('button', { name: 'Leave the settings' }))
+  screen.getByText('Conversation of b')
+})
+
+test('a session can be put into a section of one’s own, and leaves it again', async () => {
+  const user = await openWorkspace()
+  await user.pointer({ keys: '[MouseRight]', target: list().getByRole('button', { name: /Session b/ }) })
+  act(() => screen.getByRole('menuitem', { name: 'Section' }).focus())
+  await user.keyboard('{ArrowRight}')
+  act(() => screen.getByRole('menuitem', { name: 'New section…' }).focus())
+  await user.keyboard('{Enter}')
+  await user.type(await screen.findByRole('textbox', { name: 'Name of the section' }), 'Release{Enter}')
+  await waitFor(() => expect(lines()).toEqual(['Release', 'Session b', 'work', 'Session a', 'empty']))
+
+  await chooseFrom(user, /^Release/, 'Remove section')
+  await waitFor(() => expect(lines()).toEqual(['work', 'Session a', 'Session b', 'empty']))
+})
+
+test('a folder leaves with all its sessions, or stays and names those that could not be deleted', async () => {
+  const user = await openWorkspace()
+  await chooseFrom(user, /^work/, 'Remove folder')
+  screen.getByText(/Its 3 sessions are deleted with it/)
+  await user.click(screen.getByRole('button', { name: 'Remove folder' }))
+  await screen.findByText('The folder stays, because of sessions that could not be deleted')
+  screen.getByText('Session b', { selector: 'output *' })
+  expect([folders, sessions.map(({ id }) => id)]).toEqual([['/work', '/empty'], ['b']])
+
+  bridge.answer({ 'session:delete': { failures: [] } })
+  await chooseFrom(user, /^work/, 'Remove folder')
+  await user.click(screen.getByRole('button', { name: 'Remove folder' }))
+  await waitFor(() => expect(lines()).toEqual(['empty']))
+  screen.getByText('Begin in any folder')
+})
+
+test('a list that cannot be loaded is not shown as an empty one', async () => {
+  bridge.answer({
+    'session:list': () => {
+      throw new Error('The file is locked')
+    },
+  })
+  render(
+    <AuthProvider>
+      <AppStoreProvider>
+        <Workspace views={views} />
+      </AppStoreProvider>
+    </AuthProvider>,
+  )
+  await screen.findByText(/The file is locked/)
+  bridge.answer({ 'session:list': () => sessions })
+  await userEvent.click(screen.getByRole('button', { name: 'Try again' }))
+  expect(await screen.findByText('Conversation of a')).toBeTruthy()
+})

@@ -1,0 +1,65 @@
+import type { SessionSummary } from '@loomdesk/ipc'
+import { expect, test } from 'vitest'
+import { groupSessions, listRows, reorderKeys } from './sidebarRows.ts'
+import { mostPressing, uiStatus } from './sidebarStatus.ts'
+
+const session = (id: string, fields: Partial<SessionSummary> = {}) =>
+  ({ id, projectPath: '/work', state: 'idle', updatedAt: 1, ...fields }) as SessionSummary
+const folder = (path: string) => ({ path, name: path.slice(1), diskEmpty: false })
+
+test.each([
+  [{ state: 'running', pendingApproval: true }, 'waiting_approval'],
+  [{ state: 'interrupted', recovery: { status: 'paused' } }, 'waiting_approval'],
+  [{ state: 'running', pendingReview: true }, 'working'],
+  [{ state: 'idle', pendingReview: true }, 'pending_review'],
+  [{ state: 'completed', pendingReview: false }, 'done'],
+  [{ state: 'error', pendingReview: true }, 'error'],
+  [{ state: 'idle' }, 'stopped'],
+] as [Partial<SessionSummary>, string][])('a session with %j shows as %s', (fields, status) => {
+  expect(uiStatus(session('a', fields))).toBe(status)
+})
+
+test('every session is in one group, newest first, also when its folder is not in the list', () => {
+  const groups = groupSessions({
+    folders: [folder('/work'), folder('/other')],
+    sessions: [
+      session('old'),
+      session('new', { updatedAt: 5, projectPath: '/work/' }),
+      session('mine', { projectPath: '/other' }),
+      session('lost', { projectPath: '/gone' }),
+    ],
+    sections: [{ id: 'x', name: 'Release', color: '#fff' }],
+    assigned: { mine: 'x', old: 'deleted section' },
+    order: ['folder:/other', 'section:x'],
+    folderProperties: { '/work': { name: 'Work!' } },
+  })
+  expect(groups.map(({ key, name, sessions }) => [key, name, ...sessions.map(({ id }) => id)])).toEqual([
+    ['folder:/other', 'other'],
+    ['section:x', 'Release', 'mine'],
+    ['folder:/work', 'Work!', 'new', 'old'],
+    ['others', '', 'lost'],
+  ])
+  expect(listRows(groups, new Set(['folder:/work'])).map(({ key }) => key)).toEqual([
+    'folder:/other',
+    'section:x',
+    'mine',
+    'folder:/work',
+    'others',
+    'lost',
+  ])
+})
+
+test('a closed group shows what needs the person most, and nothing when all is quiet', () => {
+  const working = session('a', { state: 'running' })
+  expect(mostPressing([working, session('b', { state: 'error' })])).toBe('error')
+  expect(mostPressing([session('c'), session('d', { state: 'completed' })])).toBeUndefined()
+})
+
+test.each([
+  ['c', 'a', 'before', ['c', 'a', 'b']],
+  ['a', 'c', 'after', ['b', 'c', 'a']],
+  ['a', 'a', 'after', null],
+  ['a', 'unknown', 'after', null],
+] as const)('moving %s to %s (%s) gives %j', (source, target, position, order) => {
+  expect(reorderKeys(['a', 'b', 'c'], source, target, position)).toEqual(order)
+})
