@@ -1,4 +1,7 @@
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { CHANNEL_PERMISSIONS, LOCAL } from '@loomdesk/ipc'
@@ -25,13 +28,46 @@ async function open(config: object) {
     vi.unstubAllEnvs()
     rmSync(dataDir, { recursive: true })
   })
-  return (channel: string, input?: unknown) =>
-    dispatch(services.handlers, channel, input, { deviceId: LOCAL_DEVICE_ID })
+  return {
+    invoke: (channel: string, input?: unknown) =>
+      dispatch(services.handlers, channel, input, { deviceId: LOCAL_DEVICE_ID }),
+    startBehindWindow: () => services.startBehindWindow(),
+  }
 }
+
+test('without an engine, requests about sessions say why, instead of waiting', async () => {
+  const { TarvoCore } = await import('@loomdesk/engine-core')
+  vi.spyOn(TarvoCore, 'create').mockRejectedValueOnce(new Error('boom'))
+  const { invoke } = await open({})
+  await expect(invoke('session:list')).rejects.toThrow('LoomDesk could not initialize sessions: boom')
+  expect(await invoke('folder:list')).toBeDefined()
+})
+
+test('nothing waits for a provider that never answers, and only one is asked at a time', async () => {
+  let asked = 0
+  const silent = createServer(() => asked++).listen(0, '127.0.0.1')
+  onTestFinished(() => {
+    silent.closeAllConnections()
+    silent.close()
+  })
+  await once(silent, 'listening')
+  const baseUrl = `http://127.0.0.1:${(silent.address() as AddressInfo).port}`
+  const provider = { type: 'openai-compatible', name: 'Silent', baseUrl, models: ['m'] }
+  const providers = [
+    { ...provider, id: 'a' },
+    { ...provider, id: 'b' },
+  ]
+  const { invoke, startBehindWindow } = await open({ providers })
+  startBehindWindow()
+  await vi.waitUntil(() => asked > 0)
+  expect(await invoke('session:list')).toEqual([])
+  expect(await invoke('provider:modelOptions')).toHaveLength(2)
+  expect(asked).toBe(1)
+})
 
 test('somebody without a role is refused whatever needs a permission', async () => {
   // Until that service answers, nobody has a role.
-  const invoke = await open({ 'auth.baseUrl': 'http://127.0.0.1:1' })
+  const { invoke } = await open({ 'auth.baseUrl': 'http://127.0.0.1:1' })
   const requests: Record<string, object> = {
     'session:create': { projectPath: '/work', environmentId: 'local' },
     'session:delete': { sessionId: 's1' },

@@ -52,20 +52,13 @@ export class SessionEngines {
     return result
   }
 
-  /** Settles once the agent is at work on the message, which is stored by then. What becomes of it is told by events. */
+  /** Settles once no crash can lose the message any more. What becomes of the turn is told by events. */
   async start(sessionId: string, input: StartInput): Promise<void> {
     const { engine, log } = this.#needs
     const runtime: Runtime = { hasFailed: false }
     this.#runtimes.set(sessionId, runtime)
     const accepted = Promise.withResolvers<void>()
-    const unsubscribe = engine.engine.subscribe(
-      ({ type, payload }) => {
-        // A turn that is stopped at once may end before its message is stored. The start settles after that.
-        if (type === 'agent_event' && payload.event.type !== 'done') accepted.resolve()
-      },
-      { sessionId },
-    )
-    engine.engine.start(input).then(
+    engine.engine.start({ ...input, onPromptStored: accepted.resolve }).then(
       () => accepted.resolve(),
       (error: unknown) => {
         runtime.hasFailed = true
@@ -73,7 +66,7 @@ export class SessionEngines {
         accepted.reject(error)
       },
     )
-    await accepted.promise.finally(unsubscribe)
+    await accepted.promise
   }
 
   /** When it fails, the engine still counts as started. `reason` is for the log. */

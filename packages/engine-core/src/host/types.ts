@@ -78,6 +78,8 @@ export interface StartInput extends Partial<Pick<TurnInput, 'prompt' | 'userImag
   source?: string
   /** Its `clientMessageId` is that of the prompt. */
   sessionMetadata?: SessionMetadata
+  /** Called once no crash can lose the prompt any more. Its turn goes on. */
+  onPromptStored?: () => void
   /** "local" when absent. */
   environmentId?: string
 }
