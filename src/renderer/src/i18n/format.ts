@@ -1,3 +1,5 @@
+import { i18n } from './index.ts'
+
 /** A time span as people say it: "14s", "2m 05s", "1h 12m". */
 export function formatDuration(ms: number): string {
   const seconds = Math.max(0, Math.round(ms / 1000))
@@ -22,4 +24,29 @@ export function formatTokens(count: number): string {
   // What would round up to the next unit is told in that one.
   const unit = units.find(([size]) => count >= size * 0.99995)
   return unit ? `${(count / unit[0]).toFixed(1)}${unit[1]}` : String(count)
+}
+
+/** An amount in US dollars: "$0.42". */
+export function formatUsd(amount: number): string {
+  return new Intl.NumberFormat(getLocale(), { style: 'currency', currency: 'USD' }).format(amount)
+}
+
+/** When something happened: the time of day, with the date when it was not today. */
+export function formatTime(time: number, now = Date.now()): string {
+  const isToday = new Date(time).toDateString() === new Date(now).toDateString()
+  return new Intl.DateTimeFormat(getLocale(), {
+    ...(!isToday && { day: 'numeric', month: 'short' }),
+    hour: 'numeric',
+    minute: '2-digit',
+  }).format(time)
+}
+
+/** When something happened, with its date in any case. */
+export function formatDateTime(time: number): string {
+  return new Intl.DateTimeFormat(getLocale(), { dateStyle: 'medium', timeStyle: 'short' }).format(time)
+}
+
+/** The person's own way to write the interface's language, such as "en-GB". */
+function getLocale(): string {
+  return navigator.languages.find((candidate) => candidate.startsWith(i18n.language)) ?? i18n.language
 }

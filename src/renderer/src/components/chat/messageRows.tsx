@@ -1,5 +1,6 @@
 import { CircleAlert, FileText } from 'lucide-react'
 import { memo, useState } from 'react'
+import { formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { cn, Icon } from '../ui/index.ts'
 import type { AssistantEvent, ReasoningEvent, TurnStampFacts, UserEvent } from './chatEvent.ts'
@@ -89,18 +90,11 @@ function StampedRow({
 }
 
 export function TurnStampRow({ endedAt, duration, tokens }: TurnStampFacts) {
-  const { t, i18n } = useTranslation()
-  const [today] = useState(() => new Date().toDateString())
-  const time = new Date(endedAt)
-  const locale = navigator.languages.find((candidate) => candidate.startsWith(i18n.language))
-  const format = new Intl.DateTimeFormat(locale ?? i18n.language, {
-    ...(time.toDateString() !== today && { day: 'numeric', month: 'short' }),
-    hour: 'numeric',
-    minute: '2-digit',
-  })
+  const { t } = useTranslation()
+  const [now] = useState(Date.now)
   return (
     <p className="flex gap-1.5 text-meta text-subtle tabular-nums">
-      <time dateTime={time.toISOString()}>{format.format(time)}</time>
+      <time dateTime={new Date(endedAt).toISOString()}>{formatTime(endedAt, now)}</time>
       <span aria-hidden>·</span>
       {duration}
       <span aria-hidden>·</span>

@@ -1,6 +1,7 @@
 import { RefreshCw, Search } from 'lucide-react'
 import { memo, useDeferredValue, useState, useSyncExternalStore } from 'react'
-import { i18n, useTranslation } from '../../i18n/index.ts'
+import { formatDateTime } from '../../i18n/format.ts'
+import { useTranslation } from '../../i18n/index.ts'
 import { Icon, IconButton, InlineError, Input, Skeleton } from '../ui/index.ts'
 import { matchesSearch } from './matchesSearch.ts'
 import { ModelRow } from './ModelRow.tsx'
@@ -80,8 +81,7 @@ const ModelRows = memo(function ModelRows({ models, search }: { models: Provider
 
 function describeList(count: string, refreshedAt: number | undefined): string {
   if (refreshedAt === undefined) return count
-  const time = new Date(refreshedAt).toLocaleString(i18n.language, { dateStyle: 'medium', timeStyle: 'short' })
-  return `${count} · ${time}`
+  return `${count} · ${formatDateTime(refreshedAt)}`
 }
 
 /** Models are named by others, also "constructor". */

@@ -1,7 +1,8 @@
 import { CloudOff, X } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { Button, Icon, IconButton, LoomMark, Spinner, Tooltip } from '../../components/ui/index.ts'
-import { i18n, useTranslation } from '../../i18n/index.ts'
+import { formatDateTime } from '../../i18n/format.ts'
+import { useTranslation } from '../../i18n/index.ts'
 import { useAuth } from '../../store/index.ts'
 import { gateView } from './authForm.ts'
 import { LoginScreen } from './LoginScreen.tsx'
@@ -54,12 +55,11 @@ function UnverifiedNotice({ lastVerifiedAt }: { lastVerifiedAt: string | null })
   const [isDismissed, setDismissed] = useState(false)
   if (isDismissed) return null
   const time = Date.parse(lastVerifiedAt ?? '')
-  const date = new Intl.DateTimeFormat(i18n.language, { dateStyle: 'medium', timeStyle: 'short' })
   return (
     <output className="fixed right-3 bottom-[calc(12px+env(safe-area-inset-bottom))] z-30 flex items-center gap-2 rounded-block border border-border bg-raised py-1 pr-1 pl-3 text-secondary shadow-float">
       <Tooltip
         content={
-          Number.isNaN(time) ? t('auth.unverifiedNoDate') : t('auth.unverifiedSince', { date: date.format(time) })
+          Number.isNaN(time) ? t('auth.unverifiedNoDate') : t('auth.unverifiedSince', { date: formatDateTime(time) })
         }
       >
         <span className="flex items-center gap-2">

@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { formatDuration, formatTime, formatTokens, formatUsd } from './format.ts'
+
+test('figures are short enough for one line, and never rounded into the wrong unit', () => {
+  expect([0, 13_600, 125_000, 4_320_000].map(formatDuration)).toEqual(['0s', '14s', '2m 05s', '1h 12m'])
+  expect([950, 12_345, 999_960, 2e9].map(formatTokens)).toEqual(['950', '12.3k', '1.0M', '2.0G'])
+  expect([0.423, 1234.5].map(formatUsd)).toEqual(['$0.42', '$1,234.50'])
+})
+
+test('only what did not happen today has a date', () => {
+  const now = new Date(2027, 0, 2, 12).getTime()
+  expect(formatTime(new Date(2027, 0, 2, 9, 5).getTime(), now)).toMatch(/^9:05\sAM$/)
+  expect(formatTime(new Date(2027, 0, 1, 9, 5).getTime(), now)).toMatch(/^Jan 1,/)
+})
