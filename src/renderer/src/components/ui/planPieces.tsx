@@ -1,5 +1,4 @@
 import { Bot, Lock } from 'lucide-react'
-import { formatUsd } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { cn } from './cn.ts'
 import { Icon } from './Icon.tsx'
@@ -31,6 +30,8 @@ export function AgenteChip({ agent, fijado = false }: { agent?: string; fijado?:
   )
 }
 
+const dollars = new Intl.NumberFormat(undefined, { style: 'currency', currency: 'USD' })
+
 /** What a task or a run cost. */
 export function Coste({ usd }: { usd?: number }) {
   const { t } = useTranslation()
@@ -42,5 +43,5 @@ export function Coste({ usd }: { usd?: number }) {
       </Tooltip>
     )
   }
-  return <span className="tabular-nums">{formatUsd(usd)}</span>
+  return <span className="tabular-nums">{dollars.format(usd)}</span>
 }
