@@ -19,10 +19,12 @@ interface ApprovalCardProps {
 export function ApprovalCard({ request, onResolve }: ApprovalCardProps) {
   const { t } = useTranslation()
   const titleId = useId()
-  const { approvalId, explanation, choices, othersWaiting } = request
+  const { approvalId, command, explanation, choices, othersWaiting } = request
   const { path, access, directory = path } = explanation
-  // To read one file is rarely enough, to write one file is.
-  const [isFileOnly, setFileOnly] = useState(access === 'write')
+  const [isFileOnly, setFileOnly] = useState(true)
+  // Such an answer opens a path, and only until the session ends. Against a rule it opens nothing.
+  const isAboutPath = path !== undefined && command === undefined
+  const canLast = !isAboutPath || explanation.reason === 'outside_scope'
   const { isSent, error, answer } = useAnswer()
 
   const decide = (decision: ApprovalDecision, selection?: string) => {
@@ -55,7 +57,7 @@ export function ApprovalCard({ request, onResolve }: ApprovalCardProps) {
               </span>
             </p>
             {explanation.detail && <p className="mt-1 wrap-anywhere text-muted">{explanation.detail}</p>}
-            {directory !== path && (
+            {directory !== path && canLast && (
               <div className="mt-3 flex flex-wrap items-center gap-x-3 gap-y-1 text-muted">
                 {t('approval.grantScope')}
                 <SegmentedControl
@@ -93,22 +95,26 @@ export function ApprovalCard({ request, onResolve }: ApprovalCardProps) {
             <Button disabled={isSent} onClick={() => void decide('allow')}>
               {t('approval.allow')}
             </Button>
-            <Button
-              variant="secondary"
-              className="order-1 sm:order-none"
-              disabled={isSent}
-              onClick={() => void decide('allow_session')}
-            >
-              {t('approval.allowSession')}
-            </Button>
-            <Button
-              variant="secondary"
-              className="order-1 sm:order-none"
-              disabled={isSent}
-              onClick={() => void decide('allow_always')}
-            >
-              {t('approval.allowAlways')}
-            </Button>
+            {canLast && (
+              <Button
+                variant="secondary"
+                className="order-1 sm:order-none"
+                disabled={isSent}
+                onClick={() => void decide('allow_session')}
+              >
+                {t('approval.allowSession')}
+              </Button>
+            )}
+            {!isAboutPath && (
+              <Button
+                variant="secondary"
+                className="order-1 sm:order-none"
+                disabled={isSent}
+                onClick={() => void decide('allow_always')}
+              >
+                {t('approval.allowAlways')}
+              </Button>
+            )}
           </>
         )}
         <Button
@@ -140,10 +146,12 @@ function useTitle({ toolName, command, input, explanation }: ApprovalRequest): s
   return t('approval.titles.tool', { tool: toolName })
 }
 
-function useReason({ reason, category, plan }: ApprovalExplanation): string {
+function useReason({ reason, category, riskCategory, path, plan }: ApprovalExplanation): string {
   const { t } = useTranslation()
   if (plan !== undefined) return t('approval.reasons.plan')
   if (reason === 'outside_scope') return t('approval.reasons.outside')
+  if (path !== undefined) return t('approval.reasons.rule')
+  if (riskCategory === 'read') return t('approval.reasons.read')
   if (reason === 'unknown_tool' && category !== 'extension') return t('approval.reasons.unknown')
   return t(`approval.reasons.${category}`)
 }

@@ -17,28 +17,29 @@ const request = (explanation: Partial<ApprovalExplanation>, fields: Partial<Appr
   ...fields,
 })
 const mail = (access: 'read' | 'write') =>
-  request({ path: '/home/ana/mail/a.txt', directory: '/home/ana/mail', access, detail: 'Outside.' })
+  request({
+    reason: 'outside_scope',
+    path: '/home/ana/mail/a.txt',
+    directory: '/home/ana/mail',
+    access,
+    detail: 'Outside.',
+  })
 
 test.each([
   ['once, for a read', mail('read'), ['Just this once'], { decision: 'allow' }],
   [
-    'for the session, which opens the folder to read',
+    'for the session, which opens the one file',
     mail('read'),
     ['This session'],
-    { decision: 'allow_session', grant: { path: '/home/ana/mail', kind: 'read', fileOnly: false } },
+    { decision: 'allow_session', grant: { path: '/home/ana/mail/a.txt', kind: 'read', fileOnly: true } },
   ],
   [
-    'always, which opens only the file to write',
+    'for the session, with the folder that was chosen',
     mail('write'),
-    ['Always'],
-    { decision: 'allow_always', grant: { path: '/home/ana/mail/a.txt', kind: 'write', fileOnly: true } },
+    ['The whole folder', 'This session'],
+    { decision: 'allow_session', grant: { path: '/home/ana/mail', kind: 'write', fileOnly: false } },
   ],
-  [
-    'always, for the folder that was chosen',
-    mail('write'),
-    ['The whole folder', 'Always'],
-    { decision: 'allow_always', grant: { path: '/home/ana/mail', kind: 'write', fileOnly: false } },
-  ],
+  ['always, to a tool', request({}), ['Always'], { decision: 'allow_always' }],
   ['not at all', mail('write'), ['Deny'], { decision: 'deny' }],
   [
     'to a plan, with the way to go on',
@@ -54,6 +55,17 @@ test.each([
     await user.click(screen.queryByRole('radio', { name }) ?? screen.getByRole('button', { name }))
   expect(answers).toEqual([{ approvalId: 'p1', ...answer }])
   expect(screen.getAllByRole('button').every((button) => button.matches(':disabled'))).toBe(true)
+})
+
+test.each([
+  ['a place outside the project', 'outside_scope', ['Just this once', 'This session', 'Deny']],
+  ['a place with a rule of its own', 'not_always_allowed', ['Just this once', 'Deny']],
+] as const)('only answers that have an effect are offered for %s', (_, reason, names) => {
+  const event = mail('read')
+  render(
+    <ApprovalCard request={{ ...event, explanation: { ...event.explanation, reason } }} onResolve={async () => {}} />,
+  )
+  expect(screen.getAllByRole('button').map((button) => button.textContent)).toEqual(names)
 })
 
 test('an answer that did not arrive says so and can be given again, and a command hides nothing', async () => {
