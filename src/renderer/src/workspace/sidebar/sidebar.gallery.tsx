@@ -1,0 +1,130 @@
+import type { SessionSummary } from '@loomdesk/ipc'
+import { useState } from 'react'
+import { Button } from '../../components/ui/index.ts'
+import type { Gallery } from '../../gallery/gallery.ts'
+import { AppStoreProvider } from '../../store/index.ts'
+import { FolderBrowser } from '../FolderBrowser.tsx'
+import { ColorSwatchPicker } from './ColorSwatchPicker.tsx'
+import { GroupRow, type GroupActions } from './GroupRow.tsx'
+import { SessionRow } from './SessionRow.tsx'
+import type { SidebarGroup } from './sidebarRows.ts'
+import { useArrangement } from './useArrangement.ts'
+
+const session = (title: string, fields: Partial<SessionSummary>): SessionSummary => ({
+  id: title,
+  kind: 'session',
+  title,
+  role: 'chat',
+  projectPath: '/home/ada/website',
+  environmentId: 'local',
+  workspaceRoot: '/home/ada/website',
+  mode: 'ask',
+  state: 'idle',
+  pendingApproval: false,
+  archived: false,
+  spentUsd: 0,
+  lifecycleRevision: 0,
+  updatedAt: 0,
+  ...fields,
+})
+
+const sessions = [
+  session('Working', { state: 'running' }),
+  session('Waiting for an answer', { state: 'waiting_approval', pendingApproval: true }),
+  session('Finished and not seen yet', { state: 'completed', pendingReview: true }),
+  session('Failed', { state: 'error' }),
+  session('Interrupted', { state: 'interrupted' }),
+  session('Nothing to do', { state: 'completed' }),
+  session('A title that is much too long for the width of the sidebar, and selected', {}),
+]
+
+function Sessions() {
+  const arrangement = useArrangement()
+  return (
+    <div className="max-w-66 bg-sunken py-2">
+      {sessions.map((example, index) => (
+        <SessionRow
+          key={example.id}
+          session={example}
+          isSelected={index === sessions.length - 1}
+          isTabStop
+          arrangement={arrangement}
+          onSelect={() => {}}
+          onNewSection={() => {}}
+        />
+      ))}
+    </div>
+  )
+}
+
+const actions: GroupActions = {
+  toggle() {},
+  newSession() {},
+  edit() {},
+  setColor() {},
+  remove() {},
+  step() {},
+  move() {},
+}
+
+const folder = (name: string, diskEmpty = false): SidebarGroup => ({
+  kind: 'folder',
+  key: name,
+  name,
+  sessions,
+  folder: { path: `/home/ada/${name}`, name, diskEmpty },
+})
+
+const groups: SidebarGroup[] = [
+  { kind: 'section', key: 'x', name: 'Release', color: '#5fa267', sessions, section: { id: 'x', name: '', color: '' } },
+  { ...folder('website'), color: '#d98247' },
+  folder('no-longer-there', true),
+  folder('a-folder-with-a-name-that-is-too-long'),
+  { kind: 'others', key: 'others', name: '', sessions },
+]
+
+function Colours() {
+  const [color, setColor] = useState<string>()
+  return <ColorSwatchPicker value={color} onChange={setColor} />
+}
+
+function Browser() {
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <>
+      <Button variant="secondary" onClick={() => setOpen(true)}>
+        Choose a folder
+      </Button>
+      <FolderBrowser open={isOpen} onOpenChange={setOpen} onSelect={() => {}} />
+    </>
+  )
+}
+
+export default {
+  title: 'Sidebar',
+  examples: {
+    'Sessions in every state': (
+      <AppStoreProvider>
+        <Sessions />
+      </AppStoreProvider>
+    ),
+    'Groups, open and closed': (
+      <div className="max-w-66 bg-sunken pb-2">
+        {groups.map((group, index) => (
+          <GroupRow key={group.key} group={group} isOpen={index % 2 === 0} isTabStop actions={actions} />
+        ))}
+      </div>
+    ),
+    Colours: <Colours />,
+    'Folder browser': <Browser />,
+  },
+  answers: {
+    'folder:browse': ({ path = '/home/ada' } = {}) => ({
+      path,
+      parent: path === '/home/ada' ? null : path.slice(0, path.lastIndexOf('/')),
+      home: '/home/ada',
+      drives: ['/'],
+      folders: ['documents', 'music', 'website'].map((name) => ({ name, path: `${path}/${name}` })),
+    }),
+  },
+} satisfies Gallery
