@@ -21,7 +21,9 @@ export function AccountRow({ commands }: { commands: Commands }) {
   const { isOffline } = useOrganizationId()
   const { menu, trigger } = useMenuTrigger()
   const user = status?.user
-  const name = [user?.name, user?.lastName].filter(Boolean).join(' ') || user?.email || t('account.local')
+  const fullName = [user?.name, user?.lastName].filter(Boolean).join(' ')
+  // The address of the account inside the application is nobody's.
+  const name = fullName || (!status?.local && user?.email) || t('account.local')
   return (
     <div className="flex items-center gap-1 p-2 pb-[max(8px,env(safe-area-inset-bottom))]">
       <DropdownMenu {...menu}>
