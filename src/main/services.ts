@@ -157,7 +157,7 @@ export async function openServices({ shell, systemLocale }: ServicesNeeds): Prom
       ...buildAccountHandlers(account),
       'team:activeOrganization': activateOrganization,
       ...buildProviderHandlers({ providers, refresher }),
-      ...buildSessionHandlers({ sessions, permissions: gate, folders }),
+      ...buildSessionHandlers({ sessions, permissions: gate, folders, broadcastEvent }),
       ...buildApprovalHandlers({ gate: approvals }),
       ...buildFolderHandlers({ folders, listSessionFolders }),
       ...buildFileHandlers({

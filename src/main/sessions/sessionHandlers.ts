@@ -1,3 +1,4 @@
+import type { EventEnvelope } from '@loomdesk/ipc'
 import type { FolderStore } from '../folders/index.ts'
 import type { HandlerTable } from '../ipc/index.ts'
 import { setSessionEffort } from '../modelChoice/index.ts'
@@ -9,9 +10,10 @@ interface SessionHandlerNeeds {
   sessions: SessionManager
   permissions: PermissionGate
   folders: FolderStore
+  broadcastEvent(event: EventEnvelope<'folders-updated'>): void
 }
 
-export function buildSessionHandlers({ sessions, permissions, folders }: SessionHandlerNeeds) {
+export function buildSessionHandlers({ sessions, permissions, folders, broadcastEvent }: SessionHandlerNeeds) {
   return waitFor(() => sessions.waitUntilReady(), {
     'session:list': (input) => sessions.list(input?.includeArchived),
     'session:create': async (input) => {
@@ -19,6 +21,7 @@ export function buildSessionHandlers({ sessions, permissions, folders }: Session
       const session = sessions.createSession(input)
       // No session lives in a folder that the sidebar does not show.
       await folders.add(input.projectPath)
+      broadcastEvent({ kind: 'folders-updated', payload: { folderPath: input.projectPath } })
       return session
     },
     'session:get': ({ sessionId }) => sessions.get(sessionId),

@@ -143,6 +143,8 @@ function useTitle({ toolName, command, input, explanation }: ApprovalRequest): s
   if (command !== undefined) return t('approval.titles.command')
   if (explanation.access) return t(`approval.titles.${explanation.access}`)
   if (toolName === 'editor' && isRecord(input)) return t('approval.titles.edit')
+  if (toolName === 'read_files') return t('approval.titles.readFiles')
+  if (toolName === 'glob' || toolName === 'search_codebase') return t('approval.titles.searchFiles')
   return t('approval.titles.tool', { tool: toolName })
 }
 
@@ -215,11 +217,19 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
       {Object.entries(input).map(([name, value]) => (
         <div key={name}>
           <span className="text-subtle">{name}: </span>
-          {showHiddenCharacters(typeof value === 'string' ? value : (JSON.stringify(value, null, 2) ?? ''))}
+          {showHiddenCharacters(formatArgument(value))}
         </div>
       ))}
     </ScrollArea>
   )
+}
+
+/** The whole of it. A list stands line by line, and a file is told by its path when nothing else is said of it. */
+function formatArgument(value: unknown): string {
+  if (typeof value === 'string') return value
+  if (Array.isArray(value)) return value.map(formatArgument).join('\n')
+  if (isRecord(value) && typeof value.path === 'string' && Object.keys(value).length === 1) return value.path
+  return JSON.stringify(value) ?? ''
 }
 
 /** A command must not read as another one: characters that turn or hide text are written out. */

@@ -130,7 +130,8 @@ function Conversation({ sessionId, onOpenFile, composer }: ChatViewProps) {
               role="log"
               aria-live="off"
               aria-label={t('chat.conversationLog')}
-              className="focus-ring h-full"
+              // The list hides its rows until it is sure of their place, which takes half a second while an agent writes.
+              className="focus-ring h-full [&_[data-testid=virtuoso-item-list]]:visible!"
               data={timeline}
               computeItemKey={(index) => rowKey(timeline, index)}
               itemContent={renderRow}
