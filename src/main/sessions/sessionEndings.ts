@@ -37,25 +37,17 @@ export class SessionEndings {
     return fences.conProductorLocalDeSesion(sessionId, () => lanes.stop(sessionId, () => this.#stopNow(sessionId)))
   }
 
-  /** An archived session keeps its conversation in less space. */
+  /** An archived session keeps its conversation in less space. Messages wait, for the engine would write into it. */
   async setArchived(sessionId: string, archived: boolean): Promise<void> {
-    const { store, changes, fences, scopes, dataDir, log } = this.#needs
-    await fences.conProductorLocalDeSesion(sessionId, async () => {
-      const record = store.requireRecord(sessionId)
-      if (record.role === 'flowboard') {
+    const { store, fences, lanes } = this.#needs
+    await fences.conProductorLocalDeSesion(sessionId, () => {
+      if (store.requireRecord(sessionId).role === 'flowboard') {
         throw new Error('A Flowboard session cannot be archived separately from its canonical Flowboard.')
       }
-      if (archived) await this.stop(sessionId)
-      if (record.archived === archived) return
-      await scopes.withSessionScopeTransaction(sessionId, async () => {
-        changes.set(sessionId, { archived })
-        const sessionsDir = join(dataDir, 'sessions')
-        try {
-          await (archived ? compressTranscript : decompressTranscript)(sessionsDir, sessionId)
-        } catch (error) {
-          // Whoever reads the conversation tries again, and is told.
-          log.warn({ err: error, sessionId }, 'The transcript of a session could not be expanded')
-        }
+      if (!archived) return lanes.run(sessionId, () => this.#changeArchived(sessionId, false))
+      return lanes.stop(sessionId, async () => {
+        await this.#stopNow(sessionId)
+        await this.#changeArchived(sessionId, true)
       })
     })
   }
@@ -66,6 +58,20 @@ export class SessionEndings {
     const report = await deletions.deleteSession(sessionId, removeWorktree)
     for (const part of [engines, turns, events]) part.forget(sessionId)
     return report
+  }
+
+  async #changeArchived(sessionId: string, archived: boolean): Promise<void> {
+    const { store, changes, scopes, dataDir, log } = this.#needs
+    await scopes.withSessionScopeTransaction(sessionId, async () => {
+      if (store.requireRecord(sessionId).archived === archived) return
+      changes.set(sessionId, { archived })
+      try {
+        await (archived ? compressTranscript : decompressTranscript)(join(dataDir, 'sessions'), sessionId)
+      } catch (error) {
+        // Whoever reads the conversation tries again, and is told.
+        log.warn({ err: error, sessionId }, 'The transcript of a session could not be expanded')
+      }
+    })
   }
 
   async #stopNow(sessionId: string): Promise<void> {

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { formatDisplayUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { stripInternalUserNotes } from '../../shared/internalUserNotes.ts'
 import type { SessionDeletions } from './sessionDeletions.ts'
 import type { SessionFences } from './sessionFences.ts'
@@ -27,18 +28,20 @@ export class Transcripts {
   async expand(sessionId: string): Promise<void> {
     const { scopes, store, deletions, dataDir } = this.#needs
     const sessionsDir = join(dataDir, 'sessions')
-    if (!isCompressed(sessionsDir, sessionId)) {
-      // Without a lock, which a full disk would refuse: conversations can be read even then.
-      store.refreshSessionsFromDisk()
+    const requireSession = () => {
       store.requireRecord(sessionId)
       deletions.assertNoDeletionPending(sessionId)
-      return
     }
-    await scopes.withSessionScopeTransaction(sessionId, () => {
-      store.requireRecord(sessionId)
-      deletions.assertNoDeletionPending(sessionId)
-      return decompressTranscript(sessionsDir, sessionId)
-    })
+    try {
+      await scopes.withSessionScopeTransaction(sessionId, () => {
+        requireSession()
+        return decompressTranscript(sessionsDir, sessionId)
+      })
+    } catch (error) {
+      // On a full disk there is no lock to be had, but a conversation can still be read.
+      if (!hasErrorCode(error, 'ENOSPC') || isCompressed(sessionsDir, sessionId)) throw error
+      requireSession()
+    }
   }
 
   async readMessages(sessionId: string): Promise<ProviderMessage[]> {
