@@ -7,7 +7,6 @@ import { folderNameOf } from '../store/paths.ts'
 import { CommandItem } from './CommandControls.tsx'
 import type { Command } from './commands.ts'
 import { SessionMenuItems } from './sidebar/SessionRow.tsx'
-import { useMenuTrigger } from './useMenuTrigger.ts'
 
 interface SessionHeaderProps {
   session: SessionSummary
@@ -18,7 +17,6 @@ interface SessionHeaderProps {
 /** The name of the open session, its folder, and its menu. */
 export function SessionHeader({ session, settings, MenuItems }: SessionHeaderProps) {
   const { t } = useTranslation()
-  const { menu, trigger } = useMenuTrigger()
   return (
     <>
       <h1 className="truncate pl-2 font-semibold" title={session.title}>
@@ -30,8 +28,8 @@ export function SessionHeader({ session, settings, MenuItems }: SessionHeaderPro
       >
         {folderNameOf(session.projectPath)}
       </span>
-      <DropdownMenu {...menu}>
-        <DropdownMenuTrigger asChild {...trigger}>
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
           <IconButton icon={Ellipsis} label={t('workspace.more')} className="ml-auto" />
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end">

@@ -22,8 +22,7 @@ const rowLook =
   'flex min-h-control cursor-default items-center gap-2 rounded-control px-2 py-1 outline-none select-none ' +
   'data-[disabled]:pointer-events-none data-[disabled]:opacity-50 data-[highlighted]:bg-fg/8 data-[state=open]:bg-fg/8'
 
-// A menu may open under the pointer, as it always does in a narrow window. Letting go of the button that opened it must
-// choose nothing; only a click does.
+// A context menu may open under the pointer. Letting go of the mouse must choose nothing; only a click does.
 const ignoreRelease = (event: PointerEvent) => event.preventDefault()
 
 interface RowProps {

@@ -12,25 +12,20 @@ import { useTranslation } from '../../i18n/index.ts'
 import { useAuth, useOrganizationId } from '../../store/index.ts'
 import { CommandItem } from '../CommandControls.tsx'
 import type { Commands } from '../commands.ts'
-import { useMenuTrigger } from '../useMenuTrigger.ts'
 
 /** Who is signed in, with what belongs to the person rather than to a session. */
 export function AccountRow({ commands }: { commands: Commands }) {
   const { t } = useTranslation()
   const { status } = useAuth()
   const { isOffline } = useOrganizationId()
-  const { menu, trigger } = useMenuTrigger()
   const user = status?.user
   const fullName = [user?.name, user?.lastName].filter(Boolean).join(' ')
   // The address of the account inside the application is nobody's.
   const name = fullName || (!status?.local && user?.email) || t('account.local')
   return (
     <div className="flex items-center gap-1 p-2 pb-[max(8px,env(safe-area-inset-bottom))]">
-      <DropdownMenu {...menu}>
-        <DropdownMenuTrigger
-          {...trigger}
-          className="focus-ring flex h-control min-w-0 flex-1 cursor-default items-center gap-2 rounded-control px-2 text-left transition-colors hover:bg-fg/6 data-[state=open]:bg-fg/6"
-        >
+      <DropdownMenu>
+        <DropdownMenuTrigger className="focus-ring flex h-control min-w-0 flex-1 cursor-default items-center gap-2 rounded-control px-2 text-left transition-colors hover:bg-fg/6 data-[state=open]:bg-fg/6">
           <span className="min-w-0 flex-1 truncate">{name}</span>
           <Icon icon={ChevronsUpDown} size="sm" className="text-subtle" />
         </DropdownMenuTrigger>

@@ -1,7 +1,6 @@
 import { Ellipsis } from 'lucide-react'
 import { useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import { cn, DropdownMenu, DropdownMenuContent, DropdownMenuTrigger, IconButton } from '../../components/ui/index.ts'
-import { useMenuTrigger } from '../useMenuTrigger.ts'
 
 interface SidebarLineProps {
   rowKey: string
@@ -31,9 +30,9 @@ export function SidebarLine({
   children,
   className,
 }: SidebarLineProps) {
-  const { menu: state, trigger } = useMenuTrigger()
   // Lines fly past while the person scrolls. Those that nobody points at do without their controls, which are hidden then.
   const [hasControls, setHasControls] = useState(touch.matches)
+  const [isMenuOpen, setMenuOpen] = useState(false)
   const line = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     for (const control of line.current!.querySelectorAll('button')) control.tabIndex = isTabStop ? 0 : -1
@@ -52,7 +51,7 @@ export function SidebarLine({
       }}
       onContextMenu={(event) => {
         event.preventDefault()
-        state.onOpenChange(true)
+        setMenuOpen(true)
       }}
     >
       {children}
@@ -61,12 +60,12 @@ export function SidebarLine({
           className={cn(
             'absolute inset-y-0 right-0 flex items-center opacity-0 transition-opacity pointer-coarse:opacity-100',
             'group-hover/line:opacity-100 group-has-focus-visible/line:opacity-100',
-            state.open && 'opacity-100',
+            isMenuOpen && 'opacity-100',
           )}
         >
           {actions}
-          <DropdownMenu {...state}>
-            <DropdownMenuTrigger asChild {...trigger}>
+          <DropdownMenu open={isMenuOpen} onOpenChange={setMenuOpen}>
+            <DropdownMenuTrigger asChild>
               <IconButton icon={Ellipsis} size="sm" label={menuLabel} />
             </DropdownMenuTrigger>
             <DropdownMenuContent align="end">{menu}</DropdownMenuContent>
