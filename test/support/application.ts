@@ -79,7 +79,12 @@ export class Application {
       {
         cwd: projectRoot,
         stdio: ['ignore', 'pipe', 'pipe'],
-        env: { ...process.env, LOOMDESK_DATA_DIR: computer.dataDir, LOOMDESK_APP_DATA_DIR: computer.appDataDir },
+        env: {
+          ...process.env,
+          HOME: computer.folder,
+          LOOMDESK_DATA_DIR: computer.dataDir,
+          LOOMDESK_APP_DATA_DIR: computer.appDataDir,
+        },
       },
     )
     for (const stream of [this.process.stdout, this.process.stderr]) {
