@@ -170,12 +170,13 @@ export class RoughWork {
     for (const sessionId of this.#openSessions()) {
       const texts = (await this.#ask('session:readMessages', { sessionId })).filter(isFromPerson).map(textOf)
       const sent = this.#messages.filter((message) => message.sessionId === sessionId)
-      for (const [index, { name, outcome }] of sent.entries()) {
+      for (const [index, { name, script, outcome }] of sent.entries()) {
         const times = texts.filter((text) => text.startsWith(name)).length
         const hasBegun = seenByModel.includes(name) || (index === 0 && outcome === 'accepted')
         // What waited behind a turn may be gone, and so may what a full disk had no room for.
         const expected = hasBegun && !this.#disk ? [1] : outcome === 'refused' ? [0] : [0, 1]
-        if (!expected.includes(times)) faults.push(`${name} stands ${times} times in session ${sessionId}.`)
+        if (expected.includes(times)) continue
+        faults.push(`${name} (${script}, ${outcome}) stands ${times} times in session ${sessionId}.`)
       }
     }
     return faults
