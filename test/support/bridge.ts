@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 import {
   parseChannelInput,
   type ChannelAnswer,
@@ -38,12 +39,12 @@ export const bridge = {
 
 const loomDesk: LoomDesk = {
   async invoke(channel, argument) {
-    if (!Object.hasOwn(table, channel)) throw new Error(`The stand-in bridge has no answer for "${channel}"`)
-    const name = channel as ChannelName
-    const request = parseChannelInput(name, argument)
-    const answer: unknown = table[name]
-    // As over the real bridge, both sides hold copies.
-    return structuredClone(typeof answer === 'function' ? await answer(request) : answer)
+    try {
+      return await answerRequest(channel, argument)
+    } catch (error) {
+      // As the window's own bridge words it.
+      throw new Error(`Error invoking remote method '${channel}': Error: ${formatError(error)}`, { cause: error })
+    }
   },
   onEvent(listener) {
     listeners.add(listener)
@@ -54,3 +55,12 @@ const loomDesk: LoomDesk = {
   uiZoom: 1,
 }
 Object.assign(globalThis, { loomDesk })
+
+async function answerRequest(channel: string, argument: unknown): Promise<unknown> {
+  if (!Object.hasOwn(table, channel)) throw new Error(`The stand-in bridge has no answer for "${channel}"`)
+  const name = channel as ChannelName
+  const request = parseChannelInput(name, argument)
+  const answer: unknown = table[name]
+  // As over the real bridge, both sides hold copies.
+  return structuredClone(typeof answer === 'function' ? await answer(request) : answer)
+}

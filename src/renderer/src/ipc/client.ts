@@ -3,7 +3,19 @@ import { parseLocalizedError } from '@loomdesk/ipc/page'
 import { i18n } from '../i18n/index.ts'
 import { resolveTransport } from './transport.ts'
 
-/** Asks the main process. What it refuses is thrown in the person's language when the refusal has a translation. */
+/** What the main process refuses, in the person's language. */
+export class Refusal extends Error {
+  override readonly name = 'Refusal'
+  /** The key of its text, for whoever has to tell refusals apart. */
+  readonly code: string
+
+  constructor(code: string, message: string, cause?: unknown) {
+    super(message, { cause })
+    this.code = code
+  }
+}
+
+/** Asks the main process. It fails with a message for the person, as a `Refusal` where that has a translation. */
 export async function invoke<C extends ChannelName>(
   channel: C,
   ...[input]: ChannelArguments<C>
@@ -11,8 +23,19 @@ export async function invoke<C extends ChannelName>(
   try {
     return await resolveTransport().invoke(channel, input)
   } catch (error) {
-    throw translate(error)
+    if (!(error instanceof Error)) throw error
+    // The window's own words around what the main process said.
+    error.message = error.message.replace(/^Error invoking remote method '[^']*': (Error: )?/, '')
+    throw translateRefusal(error.message, error) ?? error
   }
+}
+
+/** Reads a message of the main process that came by another way than an answer. */
+export function translateRefusal(message: string, cause?: unknown): Refusal | undefined {
+  const marker = parseLocalizedError(message)
+  if (!marker) return undefined
+  const defaultValue = message.replace(/ ?⟦.*⟧/s, '')
+  return new Refusal(marker.key, i18n.t(marker.key, { defaultValue, ...marker.params }), cause)
 }
 
 /** Every event of the main process, in order. Answers a function that ends the subscription. */
@@ -29,10 +52,3 @@ export function onReconnect(listener: () => void): () => void {
 export const isRemoteClient = typeof window === 'undefined' || !window.loomDesk
 const platform = isRemoteClient ? undefined : window.loomDesk?.platform
 export const isMac = platform === 'darwin'
-
-function translate(error: unknown): unknown {
-  const marker = error instanceof Error && parseLocalizedError(error.message)
-  if (!marker) return error
-  const defaultValue = error.message.replace(/ ?⟦.*⟧/s, '')
-  return new Error(i18n.t(marker.key, { defaultValue, ...marker.params }), { cause: error })
-}
