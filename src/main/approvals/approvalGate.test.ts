@@ -340,6 +340,8 @@ test('a session waits until its approvals and its questions are all answered', a
   const asking = callTool('ask_question', { question: 'Which?', options: ['a', 'b'] })
   await vi.waitFor(() => expect(gate.listPending('s1')).toHaveLength(1))
   await answer('allow')
+  const [{ approvalId } = {}] = listCards()
+  expect(events.at(-1)).toEqual({ kind: 'approval-resolved', sessionId: 's1', payload: { approvalId } })
   expect(session.isWaiting).toBe(true)
   const [question] = gate.listPending('s1')
   gate.questions.resolve({ questionId: question?.questionId ?? '', answer: 'b' })

@@ -160,6 +160,7 @@ export class ApprovalService {
     const { approvalId, toolName } = request
     this.#parked.delete(approvalId)
     answer.resolve(given)
+    this.#needs.broadcastEvent({ kind: 'approval-resolved', sessionId, payload: { approvalId } })
     this.#needs.waiting.end(sessionId)
     this.#needs.auditDecision({ sessionId, toolName, decision: given.approved ? 'allow' : 'deny', explanation })
   }

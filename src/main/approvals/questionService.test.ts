@@ -48,16 +48,20 @@ test('a free answer arrives as it was written', async () => {
   expect(await answer).toBe(' neither ')
 })
 
-test('several questions are answered in any order', async () => {
+test('several questions are answered in any order, and each leaves every interface at once', async () => {
   const answers = questions.askMany('s1', [which, which])
-  questions.resolve({ questionId: idOf(1), answer: 'b' })
+  const questionId = idOf(1)
+  questions.resolve({ questionId, answer: 'b' })
+  expect(events.slice(2)).toEqual([
+    { kind: 'question-resolved', sessionId: 's1', payload: { questionId, sessionId: 's1' } },
+  ])
   questions.resolve({ questionId: idOf(0), answer: 'a' })
   expect(await answers).toEqual(['a', 'b'])
   expect(waiting).toEqual([true, true, false])
 
   await expect(questions.askMany('s1', [])).rejects.toThrow('al menos una')
   await expect(questions.askMany('s1', [which, which, which, which])).rejects.toThrow('como máximo tres')
-  expect(events).toHaveLength(2)
+  expect(events).toHaveLength(4)
 })
 
 test('a question that nobody answers in time is withdrawn, together with those asked beside it', async () => {

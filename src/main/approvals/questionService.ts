@@ -134,16 +134,19 @@ export class QuestionService {
   #expire(questionId: string): void {
     const open = this.#open.get(questionId)
     if (!open) return
-    const { sessionId } = open
     open.answer.reject(new Error('La pregunta expiró sin respuesta'))
-    this.#close(questionId, open)
-    this.#needs.broadcastEvent({ kind: 'question-expired', sessionId, payload: { questionId, sessionId } })
+    this.#close(questionId, open, 'question-expired')
   }
 
-  #close(questionId: string, open: OpenQuestion): void {
+  #close(
+    questionId: string,
+    { sessionId, release }: OpenQuestion,
+    kind: 'question-resolved' | 'question-expired' = 'question-resolved',
+  ): void {
     this.#open.delete(questionId)
-    open.release.abort()
-    this.#needs.waiting.end(open.sessionId)
+    release.abort()
+    this.#needs.broadcastEvent({ kind, sessionId, payload: { questionId, sessionId } })
+    this.#needs.waiting.end(sessionId)
   }
 }
 

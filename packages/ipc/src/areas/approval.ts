@@ -67,4 +67,6 @@ export const approvalChannels = {
 
 export interface ApprovalEvents {
   'approval-requested': ApprovalRequest
+  /** Nobody has to answer any more. */
+  'approval-resolved': { approvalId: string }
 }

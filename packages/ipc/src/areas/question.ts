@@ -27,6 +27,8 @@ export const questionChannels = {
 
 export interface QuestionEvents {
   'question-asked': AgentQuestion & { sessionId: string }
+  /** Somebody answered, or the agent no longer waits. */
+  'question-resolved': { questionId: string; sessionId: string }
   /** Nobody answered in time. */
   'question-expired': { questionId: string; sessionId: string }
 }

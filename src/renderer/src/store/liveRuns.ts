@@ -237,7 +237,9 @@ export class LiveRunsStore {
     } else if (event.kind === 'question-asked') {
       const { questions } = this.get(sessionId)
       this.patch(sessionId, { questions: withItem(questions, event.payload, ({ questionId }) => questionId) })
-    } else if (event.kind === 'question-expired') {
+    } else if (event.kind === 'approval-resolved') {
+      this.answered(sessionId, event.payload.approvalId)
+    } else if (event.kind === 'question-resolved' || event.kind === 'question-expired') {
       this.answered(sessionId, event.payload.questionId)
     } else if (event.kind === 'provider-tool') {
       const { toolName, detail } = event.payload

@@ -101,7 +101,7 @@ describe('a live turn', () => {
     send(approval('a1'))
     send(approval('a2'))
     time = 9000
-    liveRuns.answered('s1', 'a1')
+    send({ kind: 'approval-resolved', sessionId: 's1', payload: { approvalId: 'a1' } })
     expect(liveRuns.get('s1').approvals).toMatchObject([{ approvalId: 'a2' }])
     send({
       kind: 'session-state',
