@@ -13,9 +13,11 @@ export function withTurnStamps({ rows, sourceIndex }: Projection, turns: readonl
   for (const [index, row] of rows.entries()) {
     stamped.push(row)
     const source = sourceIndex[index] ?? 0
-    if (sourceIndex[index + 1] === source) continue
+    // A turn that was stopped in a tool ends with messages that have no row.
+    const next = sourceIndex[index + 1] ?? source + 1
+    if (next === source) continue
     const before = taken
-    while ((turns[taken]?.messageCount ?? Infinity) <= source + 1) taken += 1
+    while ((turns[taken]?.messageCount ?? Infinity) <= next) taken += 1
     const turn = turns[taken - 1]
     if (turn && taken > before) stamped.push(stampOf(turn, taken))
   }
