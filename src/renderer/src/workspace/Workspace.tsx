@@ -1,9 +1,11 @@
-import { useEffect } from 'react'
+import type { SessionSummary } from '@loomdesk/ipc'
+import { useEffect, useState } from 'react'
 import { Sheet, usePromptModal } from '../components/ui/index.ts'
 import { useFolders } from '../store/index.ts'
 import { AppShell } from './AppShell.tsx'
 import { CenterPage, SettingsCenter } from './CenterPage.tsx'
 import { CommandIconButton } from './CommandControls.tsx'
+import { DeleteSessionModal } from './DeleteSessionModal.tsx'
 import { FolderBrowser } from './FolderBrowser.tsx'
 import { PanelCard } from './PanelCard.tsx'
 import { RenderErrorBoundary } from './RenderErrorBoundary.tsx'
@@ -11,7 +13,7 @@ import { SessionSidebar } from './sidebar/SessionSidebar.tsx'
 import { useCommands } from './useCommands.ts'
 import { useNavigation } from './useNavigation.ts'
 import { useRescuedFocus } from './useRescuedFocus.ts'
-import { AskContext } from './useSessionCommands.ts'
+import { AskContext, DeleteContext } from './useSessionCommands.ts'
 import type { WorkspaceViews } from './views.ts'
 import { WorkspacePalette } from './WorkspacePalette.tsx'
 
@@ -22,6 +24,7 @@ export function Workspace({ views }: { views: WorkspaceViews }) {
   const { session, settings, openSession } = navigation
   const folders = useFolders()
   const { ask, modal } = usePromptModal(null)
+  const [sessionToDelete, setSessionToDelete] = useState<SessionSummary>()
   const area = useRescuedFocus(settings ? 'settings' : 'sessions')
   useEffect(() => {
     document.title = session ? `${session.title} – LoomDesk` : 'LoomDesk'
@@ -69,35 +72,40 @@ export function Workspace({ views }: { views: WorkspaceViews }) {
 
   return (
     <AskContext value={ask}>
-      <div ref={area} className="h-dvh">
-        <AppShell sidebar={!isPhone && (settingsSidebar ?? sidebarPanel)}>
-          <main className="h-full">
-            {/* A view that cannot be drawn leaves the way to the others. */}
-            <RenderErrorBoundary key={settings ? 'settings' : (session?.id ?? 'draft')}>
-              {isPhone && settings && !settings.section
-                ? settingsSidebar
-                : (settingsPage ?? <CenterPage {...{ views, navigation, commands, wayBack }} />)}
-            </RenderErrorBoundary>
-          </main>
-        </AppShell>
-      </div>
-      <Sheet
-        open={isPhone && navigation.isSheetOpen}
-        onOpenChange={navigation.setSheetOpen}
-        title="LoomDesk"
-        side="left"
-      >
-        {sidebar}
-      </Sheet>
-      <WorkspacePalette
-        open={dialog === 'palette'}
-        onOpenChange={closeDialog}
-        commands={commands}
-        openedSession={session}
-        onSelectSession={openSession}
-      />
-      <FolderBrowser open={dialog === 'addFolder'} onOpenChange={closeDialog} onSelect={folders.add} />
-      {modal}
+      <DeleteContext value={setSessionToDelete}>
+        <div ref={area} className="h-dvh">
+          <AppShell sidebar={!isPhone && (settingsSidebar ?? sidebarPanel)}>
+            <main className="h-full">
+              {/* A view that cannot be drawn leaves the way to the others. */}
+              <RenderErrorBoundary key={settings ? 'settings' : (session?.id ?? 'draft')}>
+                {isPhone && settings && !settings.section
+                  ? settingsSidebar
+                  : (settingsPage ?? <CenterPage {...{ views, navigation, commands, wayBack }} />)}
+              </RenderErrorBoundary>
+            </main>
+          </AppShell>
+        </div>
+        <Sheet
+          open={isPhone && navigation.isSheetOpen}
+          onOpenChange={navigation.setSheetOpen}
+          title="LoomDesk"
+          side="left"
+        >
+          {sidebar}
+        </Sheet>
+        <WorkspacePalette
+          open={dialog === 'palette'}
+          onOpenChange={closeDialog}
+          commands={commands}
+          openedSession={session}
+          onSelectSession={openSession}
+        />
+        <FolderBrowser open={dialog === 'addFolder'} onOpenChange={closeDialog} onSelect={folders.add} />
+        {modal}
+        {sessionToDelete && (
+          <DeleteSessionModal session={sessionToDelete} onClose={() => setSessionToDelete(undefined)} />
+        )}
+      </DeleteContext>
     </AskContext>
   )
 }

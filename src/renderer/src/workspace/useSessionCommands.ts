@@ -2,21 +2,24 @@ import type { SessionSummary } from '@loomdesk/ipc'
 import { createContext, useContext, useMemo } from 'react'
 import { pushToast, type PromptOptions } from '../components/ui/index.ts'
 import { i18n, useTranslation } from '../i18n/index.ts'
-import { sessionActions, useAppActions } from '../store/index.ts'
+import { sessionActions } from '../store/index.ts'
 import { describeSessionCommands, type SessionCommandHost } from './commands.ts'
 
 /** Asks the person for a text. The workspace shows the dialog, whatever closes meanwhile. */
 export const AskContext = createContext<(options: PromptOptions) => Promise<string | null>>(() => Promise.resolve(null))
 
+/** Deletes a session when the person confirms it, in a dialog of the workspace too. */
+export const DeleteContext = createContext<(session: SessionSummary) => void>(() => {})
+
 export async function renameSession(sessionId: string, title: string): Promise<void> {
-  await tell(sessionActions.rename(sessionId, title), 'session.renameFailed')
+  await tellFailure(sessionActions.rename(sessionId, title), 'session.renameFailed')
 }
 
 /** Describes what can be done with a session, wherever it is shown. */
 export function useSessionCommands() {
   const { t } = useTranslation()
-  const { remove } = useAppActions()
   const ask = useContext(AskContext)
+  const remove = useContext(DeleteContext)
   return useMemo(() => {
     const host: SessionCommandHost = {
       rename: async ({ id, title }) => {
@@ -24,11 +27,11 @@ export function useSessionCommands() {
         if (name && name !== title) await renameSession(id, name)
       },
       setArchived: ({ id }, archived) =>
-        void tell(
+        void tellFailure(
           sessionActions.setArchived(id, archived),
           archived ? 'session.archiveFailed' : 'session.restoreFailed',
         ),
-      remove: ({ id }) => void tell(remove(id), 'session.deleteFailed'),
+      remove,
     }
     return (session: SessionSummary) => describeSessionCommands(host, session, t)
   }, [t, remove, ask])
@@ -37,7 +40,7 @@ export function useSessionCommands() {
 type FailureKey = `session.${'rename' | 'archive' | 'restore' | 'delete'}Failed`
 
 /** Tells the person when the work has failed. */
-async function tell(work: Promise<unknown>, title: FailureKey): Promise<void> {
+export async function tellFailure(work: Promise<unknown>, title: FailureKey): Promise<void> {
   try {
     await work
   } catch (error) {

@@ -26,6 +26,8 @@ const en = {
     renameFailed: 'The session was not renamed',
     archiveFailed: 'The session was not archived',
     restoreFailed: 'The session was not restored',
+    deleteTitle: 'Delete “{{title}}”?',
+    deleteDescription: 'The conversation is deleted for good. The files that the agent changed stay as they are.',
     deleteFailed: 'The session was not deleted completely',
   },
   sidebar: {
@@ -157,6 +159,9 @@ const es: typeof en = {
     renameFailed: 'No se cambió el nombre de la sesión',
     archiveFailed: 'No se archivó la sesión',
     restoreFailed: 'No se restauró la sesión',
+    deleteTitle: '¿Eliminar «{{title}}»?',
+    deleteDescription:
+      'La conversación se elimina para siempre. Los archivos que cambió el agente se quedan como están.',
     deleteFailed: 'La sesión no se eliminó del todo',
   },
   sidebar: {

@@ -1,0 +1,23 @@
+import type { SessionSummary } from '@loomdesk/ipc'
+import { ConfirmModal } from '../components/ui/index.ts'
+import { useTranslation } from '../i18n/index.ts'
+import { useAppActions } from '../store/index.ts'
+import { tellFailure } from './useSessionCommands.ts'
+
+/** The last question before a conversation is gone. Its entry stands close to the one that only archives. */
+export function DeleteSessionModal({ session, onClose }: { session: SessionSummary; onClose(): void }) {
+  const { t } = useTranslation()
+  const { remove } = useAppActions()
+  return (
+    <ConfirmModal
+      open
+      destructive
+      onOpenChange={onClose}
+      title={t('session.deleteTitle', { title: session.title })}
+      description={t('session.deleteDescription')}
+      confirmLabel={t('command.deleteSession')}
+      cancelLabel={t('common.cancel')}
+      onConfirm={() => void tellFailure(remove(session.id), 'session.deleteFailed')}
+    />
+  )
+}
