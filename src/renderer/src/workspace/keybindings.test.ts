@@ -68,11 +68,11 @@ test('a key press is read and shown as the person knows it', () => {
   expect([formatKeybinding('nonsense', false), formatKeybinding(null, false)]).toEqual(['nonsense', ''])
 })
 
-test('no shortcut fires where people write or decide', () => {
+test('no shortcut fires where people write or decide, except in the composer', () => {
   document.body.innerHTML = `
-    <button></button><input><textarea></textarea><select></select>
+    <button></button><textarea data-global-shortcuts></textarea><input><textarea></textarea><select></select>
     <div role="dialog"><button></button></div><div data-global-shortcuts-disabled><button></button></div>`
   const allowed = [...document.body.querySelectorAll('button, input, textarea, select')].map(isGlobalShortcutTarget)
-  expect(allowed).toEqual([true, false, false, false, false, false])
+  expect(allowed).toEqual([true, true, false, false, false, false, false])
   expect(isGlobalShortcutTarget(window)).toBe(true)
 })

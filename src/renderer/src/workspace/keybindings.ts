@@ -72,11 +72,16 @@ export function formatKeybinding(binding: string | null | undefined, isMac: bool
     : parts.map((part) => (part === 'Mod' ? 'Ctrl' : part)).join('+')
 }
 
-/** Whether a key press there may start a command of the window: not where people write, and not in a dialog. */
+/**
+ * Whether a key press there may start a command of the window: not where people write, and not in a dialog. The composer
+ * allows it, since it has the focus most of the time.
+ */
 export function isGlobalShortcutTarget(target: EventTarget | null): boolean {
   if (!(target instanceof HTMLElement)) return true
   if (target.isContentEditable) return false
-  return !target.closest('input, textarea, select, [role=dialog], [aria-modal=true], [data-global-shortcuts-disabled]')
+  return !target.closest(
+    'input, textarea:not([data-global-shortcuts]), select, [role=dialog], [aria-modal=true], [data-global-shortcuts-disabled]',
+  )
 }
 
 function joinBinding(held: { mod: boolean; shift: boolean; alt: boolean }, key: string): string | null {

@@ -16,7 +16,7 @@ export function useShortcuts(commands: Commands, keybindings: WorkspaceKeybindin
   useEffect(() => {
     const follow = (event: KeyboardEvent) => {
       const shortcut = shortcutFromKeyboardEvent(event)
-      if (!shortcut || !isGlobalShortcutTarget(event.target)) return
+      if (!shortcut || event.defaultPrevented || !isGlobalShortcutTarget(event.target)) return
       const { commands, keybindings } = latest.current
       const ids = Object.keys(keybindings) as WorkspaceKeybindingId[]
       const id = ids.find((id) => keybindings[id] === shortcut)

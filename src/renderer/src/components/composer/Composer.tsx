@@ -169,6 +169,7 @@ export function Composer({
           aria-controls={suggestions && listId}
           aria-activedescendant={suggestions && `${listId}-${activeIndex}`}
           enterKeyHint="send"
+          data-global-shortcuts
           placeholder={placeholder}
           readOnly={leaving !== undefined}
           value={text}

@@ -1,7 +1,7 @@
 import { COMPOSER_FOCUS_EVENT } from '../../store/index.ts'
 
-/** Lets the person write on. Not on a phone, where a keyboard would cover the conversation. */
+/** Lets the person write on. Not by touch, where a keyboard would cover the conversation. */
 export function focusComposer(draftId: string): void {
-  if (!window.matchMedia('(pointer: fine)').matches) return
+  if (window.matchMedia('(pointer: coarse)').matches) return
   window.dispatchEvent(new CustomEvent(COMPOSER_FOCUS_EVENT, { detail: { sessionId: draftId } }))
 }
