@@ -131,7 +131,8 @@ function Conversation({ sessionId, onOpenFile, composer }: ChatViewProps) {
               aria-live="off"
               aria-label={t('chat.conversationLog')}
               // The list hides its rows until it is sure of their place, which takes half a second while an agent writes.
-              className="focus-ring h-full [&_[data-testid=virtuoso-item-list]]:visible!"
+              // The scrollbar must not push the rows away from the composer's column.
+              className="focus-ring h-full [scrollbar-gutter:stable_both-edges] [&_[data-testid=virtuoso-item-list]]:visible!"
               data={timeline}
               computeItemKey={(index) => rowKey(timeline, index)}
               itemContent={renderRow}

@@ -63,7 +63,9 @@ export function toolLabel(name: string, given: unknown): string {
   const paths = files.flatMap((file) => (isRecord(file) && typeof file.path === 'string' ? [file.path] : []))
   if (paths.length > 0) return `${name}(${paths.join(', ')})`
 
-  const value = Object.values(input).find((member) => typeof member === 'string')
+  const value = Object.values(input)
+    .flat()
+    .find((member) => typeof member === 'string')
   return value === undefined ? name : `${name}: ${value}`
 }
 

@@ -153,6 +153,7 @@ describe('a tool call', () => {
     ],
     ['write', { path: 'a.md', text: 'x' }, 'write(a.md)'],
     ['recall', { limit: 3, topic: 'tests' }, 'recall: tests'],
+    ['search_codebase', { queries: ['discount', 'total'] }, 'search_codebase: discount'],
     ['wait', { ms: 3 }, 'wait'],
   ])('%s is called by what it does', (name, input, label) => {
     expect(toolLabel(name, input)).toBe(label)

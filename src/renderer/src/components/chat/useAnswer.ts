@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useState, type MouseEvent } from 'react'
 
 /** Sends one answer at a time. After one that did not arrive there can be another. */
 export function useAnswer() {
@@ -16,4 +16,9 @@ export function useAnswer() {
     }
   }
   return { isSent, error, answer }
+}
+
+/** For `onClickCapture`. Cards follow one another in one place, and the second click would answer what nobody has read. */
+export function ignoreDoubleClick(event: MouseEvent): void {
+  if (event.detail > 1) event.stopPropagation()
 }
