@@ -1,3 +1,5 @@
+import { refuse } from './refuse.ts'
+
 const MAX_ALIAS_LENGTH = 8
 
 /** Makes a short tag from a name: the first Claude gets "clau1", the second "clau2". */
@@ -18,8 +20,10 @@ export function suggestProviderAlias(name: string, taken: readonly string[]): st
 /** Checks the alias that a person asks for, against those of the other providers. */
 export function checkAlias(requested: string, others: readonly string[]): string {
   const problem = validateProviderAlias(requested, others)
-  if (problem === 'duplicate') throw new Error(`Alias "${requested}" is already used by another provider`)
-  if (problem) throw new Error(`Invalid alias "${requested}" (${problem})`)
+  if (problem === 'duplicate') {
+    throw refuse('alias-taken', `Alias "${requested}" is already used by another provider`, { alias: requested })
+  }
+  if (problem) throw refuse('alias-malformed', `Invalid alias "${requested}" (${problem})`)
   return normalize(requested)
 }
 

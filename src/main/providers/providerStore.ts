@@ -21,6 +21,7 @@ import {
 import { checkAlias, suggestProviderAlias } from './providerAlias.ts'
 import { getDefaultBaseUrl } from './providerCatalog.ts'
 import { parseProviders, type ProviderInput, type ProviderRecord } from './providerRecord.ts'
+import { refuse } from './refuse.ts'
 
 const DEFAULT_MAX_SUBAGENTS = 4
 
@@ -211,7 +212,7 @@ function apiKeySecretId(id: string): string {
 /** Whoever sends such a key as a header gets an error that repeats it. */
 function checkApiKey(apiKey: string | undefined): void {
   if (apiKey && !/^[\x21-\x7e]+$/.test(apiKey)) {
-    throw new Error('The API key contains a space or a character that no key has. Copy it again.')
+    throw refuse('apiKey-malformed', 'The API key contains a space or a character that no key has. Copy it again.')
   }
 }
 
@@ -219,6 +220,7 @@ function checkApiKey(apiKey: string | undefined): void {
 function checkAddress(baseUrl: string | undefined): void {
   const url = baseUrl === undefined ? null : URL.parse(baseUrl)
   if (url?.username || url?.password || baseUrl?.includes('?')) {
-    throw new Error('The address must not hold a name, a password or a "?". Enter the key in its own field.')
+    const message = 'The address must not hold a name, a password or a "?". Enter the key in its own field.'
+    throw refuse('baseUrl-secret', message)
   }
 }

@@ -35,7 +35,7 @@ test('a wrong address is reported, and the provider stays so that it can be corr
   const { invoke, nextNotice } = openProviders()
   const { id } = await invoke('provider:upsert', { ...compatible, name: 'Mine', baseUrl: server.url })
   const error = `Cannot reach ${server.url} — check the URL and that the server is running. (fetch failed (ECONNREFUSED))`
-  expect(await nextNotice()).toEqual({ ok: false, providerId: id, error })
+  expect(await nextNotice()).toEqual({ ok: false, providerId: id, error: expect.stringContaining(error) })
   await expect(invoke('provider:test', { id })).rejects.toThrow(error)
   expect(await invoke('provider:list')).toHaveLength(1)
 })

@@ -127,6 +127,22 @@ export const ProviderCatalogPick = z.strictObject({
 })
 export type ProviderCatalogPick = z.infer<typeof ProviderCatalogPick>
 
+/**
+ * What can be wrong with what a person entered about a provider. Each begins with the field that it is about, and the
+ * interface has a text for it under "providerRefusal".
+ */
+export type ProviderRefusal =
+  | 'baseUrl-missing'
+  | 'baseUrl-no-models'
+  | 'baseUrl-secret'
+  | 'baseUrl-stopped'
+  | 'baseUrl-unreachable'
+  | 'apiKey-malformed'
+  | 'apiKey-refused'
+  | 'apiKey-wanted'
+  | 'alias-malformed'
+  | 'alias-taken'
+
 export const providerChannels = {
   'provider:list': channel(LOCAL, z.undefined()).answers<ProviderSummary[]>(),
   'provider:catalog': channel(LOCAL, z.undefined()).answers<ProviderCatalogEntry[]>(),

@@ -1,9 +1,10 @@
 import type { ProviderType } from '@loomdesk/ipc'
 import { fetchJson } from '../fetchJson.ts'
 import { getDefaultBaseUrl } from '../providerCatalog.ts'
+import { refuse } from '../refuse.ts'
 import { listAnthropicModels } from './anthropicModels.ts'
 import type { DiscoveredModel, DiscoveryRequest } from './discoveredModel.ts'
-import { explainFailure, explainServerFailure } from './explainFailure.ts'
+import { explainLocalFailure, explainServerFailure } from './explainFailure.ts'
 import { listOllamaModels } from './ollamaModels.ts'
 import { parseOpenAiModelList } from './openAiModels.ts'
 import { withoutVersion } from './withoutVersion.ts'
@@ -36,7 +37,10 @@ async function listCompatibleModels(
   baseUrl: string | undefined,
   { record, apiKey, signal }: DiscoveryRequest,
 ): Promise<DiscoveredModel[]> {
-  if (!baseUrl) throw new Error('This provider has no baseUrl configured — set one before discovering models.')
+  if (!baseUrl) {
+    const message = 'This provider has no baseUrl configured — set one before discovering models.'
+    throw refuse('baseUrl-missing', message)
+  }
   const headers = apiKey ? { ...record.headers, authorization: `Bearer ${apiKey}` } : record.headers
   try {
     return parseOpenAiModelList(await fetchJson(`${baseUrl.replace(/\/+$/, '')}/models`, { headers, signal }))
@@ -51,6 +55,6 @@ async function listLmStudioModels({ record, signal }: DiscoveryRequest): Promise
   try {
     return parseOpenAiModelList(await fetchJson(url, { headers: record.headers, signal }))
   } catch (error) {
-    throw explainFailure(`Cannot reach LM Studio at ${baseUrl} — is it running?`, error)
+    throw explainLocalFailure('LM Studio', baseUrl, error)
   }
 }

@@ -1,19 +1,30 @@
 import { formatRequestError } from '@loomdesk/engine-shared'
+import type { ProviderRefusal } from '@loomdesk/ipc'
 import { HttpStatusError } from '../fetchJson.ts'
+import { refuse } from '../refuse.ts'
 
 export const NO_MODEL_LIST = 'The server answers, but with no list of models. Its address often ends with "/v1".'
 
-/** Tells a person what to look at, with what went wrong behind it. */
-export function explainFailure(advice: string, error: unknown): Error {
-  // A web page, most likely.
-  const reason = error instanceof SyntaxError ? NO_MODEL_LIST : formatRequestError(error)
-  return new Error(`${advice} (${reason})`, { cause: error })
+/** For a server that people start themselves. */
+export function explainLocalFailure(server: string, address: string, error: unknown): Error {
+  return explain(error, 'baseUrl-stopped', `Cannot reach ${server} at ${address} — is it running?`, { server, address })
 }
 
 /** A server that refuses a key was reached, so its address is not what is wrong. */
 export function explainServerFailure(address: string, apiKey: string | undefined, error: unknown): Error {
   if (error instanceof HttpStatusError && [401, 403].includes(error.status)) {
-    return explainFailure(`${address} ${apiKey ? 'does not accept the API key' : 'wants an API key'}.`, error)
+    return apiKey
+      ? explain(error, 'apiKey-refused', `${address} does not accept the API key.`, { address })
+      : explain(error, 'apiKey-wanted', `${address} wants an API key.`, { address })
   }
-  return explainFailure(`Cannot reach ${address} — check the URL and that the server is running.`, error)
+  const advice = `Cannot reach ${address} — check the URL and that the server is running.`
+  return explain(error, 'baseUrl-unreachable', advice, { address })
+}
+
+/** Tells a person what to look at, with what went wrong behind it. */
+function explain(error: unknown, refusal: ProviderRefusal, advice: string, params: Record<string, string>): Error {
+  // A web page, most likely.
+  const reason = error instanceof SyntaxError ? NO_MODEL_LIST : formatRequestError(error)
+  const isOtherAddress = reason === NO_MODEL_LIST
+  return refuse(isOtherAddress ? 'baseUrl-no-models' : refusal, `${advice} (${reason})`, { ...params, reason }, error)
 }

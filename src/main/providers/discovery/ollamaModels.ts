@@ -2,7 +2,7 @@ import { isRecord } from '@loomdesk/engine-shared'
 import { fetchJson } from '../fetchJson.ts'
 import { getDefaultBaseUrl } from '../providerCatalog.ts'
 import type { DiscoveredModel, DiscoveryRequest } from './discoveredModel.ts'
-import { explainFailure } from './explainFailure.ts'
+import { explainLocalFailure } from './explainFailure.ts'
 import { readEntries, readId, readTokens } from './openAiModels.ts'
 import { withoutVersion } from './withoutVersion.ts'
 
@@ -11,7 +11,7 @@ export async function listOllamaModels({ record, signal }: DiscoveryRequest): Pr
   const root = ollamaRootUrl(record.baseUrl)
   const { headers } = record
   const answer = await fetchJson(`${root}/api/tags`, { headers, signal }).catch((error: unknown) => {
-    throw explainFailure(`Cannot reach Ollama at ${root} — is it running?`, error)
+    throw explainLocalFailure('Ollama', root, error)
   })
   const models = readEntries(answer, 'models')
     .map((entry) => ({

@@ -41,7 +41,7 @@ export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormPr
   const isChanged =
     !provider || Object.entries(stored).some(([name, value]) => fields[name as keyof ProviderFields] !== value)
 
-  const refuse = (message: string, field = findRefusedField(message)) => {
+  const refuse = (message: string, field?: keyof ProviderFields) => {
     setOutcome({ kind: 'refused', message, field })
     const input = field && form.current?.elements.namedItem(field)
     if (input instanceof HTMLElement && form.current?.contains(document.activeElement)) input.focus()
@@ -68,7 +68,7 @@ export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormPr
       const { models } = await onTest(id)
       if (attempt.current === current) setOutcome({ kind: 'connected', models })
     } catch (error) {
-      if (attempt.current === current) refuse(formatError(error))
+      if (attempt.current === current) refuse(formatError(error), findRefusedField(error))
     }
   }
 

@@ -1,4 +1,5 @@
 import type { ChannelRequest, ProviderCatalogEntry, ProviderSummary, SessionMode } from '@loomdesk/ipc'
+import { Refusal } from '../../ipc/index.ts'
 
 /** What a person enters about a provider. */
 export interface ProviderFields {
@@ -57,11 +58,10 @@ export function needsKey({ baseUrl }: ProviderFields, { entry }: ProviderSubject
   return Boolean(service?.startsWith('https:')) && [service, ''].includes(trimAddress(baseUrl))
 }
 
-/** Which field a refusal of the main process is about: its sentences say so. */
-export function findRefusedField(message: string): 'apiKey' | 'baseUrl' | 'alias' | undefined {
-  if (/^Cannot reach|^The address /.test(message)) return 'baseUrl'
-  if (/^(Alias|Invalid alias) /.test(message)) return 'alias'
-  return message.includes('API key') ? 'apiKey' : undefined
+/** Which field a refusal of the main process is about. */
+export function findRefusedField(error: unknown): keyof ProviderFields | undefined {
+  if (!(error instanceof Refusal)) return undefined
+  return (['baseUrl', 'apiKey', 'alias'] as const).find((field) => error.code.startsWith(`providerRefusal.${field}-`))
 }
 
 function trimAddress(address: string): string {

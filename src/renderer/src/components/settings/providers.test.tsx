@@ -1,8 +1,9 @@
 import { render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { serve, startProviderService } from '../../../../../test/support/providerService.ts'
+import { setLanguage } from '../../i18n/index.ts'
 import { useModelOptions } from '../../store/index.ts'
 import { SettingsPage } from './index.ts'
 
@@ -75,6 +76,29 @@ test('a refused key is told at its field, and the next one takes its place', asy
   const [saved, ...others] = providers.listProviders()
   expect(others).toEqual([])
   expect(providers.getProviderApiKey(saved!.id)).toBe(KEY)
+})
+
+test('what is wrong with a provider is told in the person’s language, at its field', async () => {
+  const stopped = await serve({})
+  await stopped.close()
+  startProviderService()
+  await setLanguage('es')
+  onTestFinished(() => setLanguage('en'))
+  const user = openSettings()
+  await user.click(await screen.findByRole('button', { name: /^Compatible con OpenAI/ }))
+  await user.keyboard(`${stopped.url}{Enter}`)
+  const unreachable = await screen.findByText(/^No se puede contactar con /)
+  expect(screen.getByLabelText('Dirección').getAttribute('aria-describedby')).toBe(unreachable.id)
+
+  const alias = screen.getByLabelText('Nombre corto')
+  await user.clear(alias)
+  await user.type(alias, 'a-b{Enter}')
+  const malformed = await screen.findByText(/^Usa hasta 8 letras/)
+  expect(alias.getAttribute('aria-describedby')).toBe(malformed.id)
+
+  // The list has heard of it too.
+  await user.click(screen.getByRole('button', { name: 'Proveedores' }))
+  await screen.findByText(/^No se puede contactar con /)
 })
 
 test('nobody waits for a slow server to correct its address, and its late answer counts no more', async () => {

@@ -1,6 +1,7 @@
 import type { ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc'
 import { useEffect, useRef, type ReactNode } from 'react'
 import type { Gallery } from '../../gallery/gallery.ts'
+import { Refusal } from '../../ipc/index.ts'
 import { GeneralSection } from './GeneralSection.tsx'
 import { ProviderForm } from './ProviderForm.tsx'
 import { ProviderList } from './ProviderList.tsx'
@@ -55,7 +56,10 @@ function Submitted({ children }: { children: ReactNode }) {
 
 const save = async () => saved
 const refuse = async (): Promise<never> => {
-  throw new Error('https://api.anthropic.com does not accept the API key. (HTTP 401 Unauthorized)')
+  throw new Refusal(
+    'providerRefusal.apiKey-refused',
+    'https://api.anthropic.com does not accept the API key. (HTTP 401 Unauthorized)',
+  )
 }
 
 export default {

@@ -1,3 +1,5 @@
+import type { ProviderRefusal } from '@loomdesk/ipc'
+
 const en = {
   settings: {
     back: 'Back to workspace',
@@ -74,6 +76,19 @@ const en = {
     keybindingConflict: 'Has the same keys as “{{other}}”.',
     keybindingsRestore: 'Restore the usual shortcuts',
   },
+  providerRefusal: {
+    'baseUrl-missing': 'Enter the address of the server.',
+    'baseUrl-no-models':
+      'The server at {{address}} answers, but with no list of models. Its address often ends with “/v1”.',
+    'baseUrl-secret': 'The address must not hold a name, a password or a “?”. Enter the key in its own field.',
+    'baseUrl-stopped': 'Cannot reach {{server}} at {{address}} — is it running? ({{reason}})',
+    'baseUrl-unreachable': 'Cannot reach {{address}} — check the URL and that the server is running. ({{reason}})',
+    'apiKey-malformed': 'The API key contains a space or a character that no key has. Copy it again.',
+    'apiKey-refused': '{{address}} does not accept the API key. ({{reason}})',
+    'apiKey-wanted': '{{address}} wants an API key. ({{reason}})',
+    'alias-malformed': 'Use up to 8 letters and digits, without accents.',
+    'alias-taken': 'Another provider already has the short name “{{alias}}”.',
+  } satisfies Record<ProviderRefusal, string>,
 }
 
 const es: typeof en = {
@@ -151,6 +166,20 @@ const es: typeof en = {
     keybindingInvalid: 'Lo guardado aquí no es un atajo. Graba uno nuevo.',
     keybindingConflict: 'Tiene las mismas teclas que «{{other}}».',
     keybindingsRestore: 'Restaurar los atajos habituales',
+  },
+  providerRefusal: {
+    'baseUrl-missing': 'Escribe la dirección del servidor.',
+    'baseUrl-no-models':
+      'El servidor de {{address}} responde, pero sin una lista de modelos. Su dirección suele terminar en «/v1».',
+    'baseUrl-secret': 'La dirección no puede llevar un nombre, una contraseña ni un «?». La clave va en su campo.',
+    'baseUrl-stopped': 'No se puede contactar con {{server}} en {{address}}. ¿Está en marcha? ({{reason}})',
+    'baseUrl-unreachable':
+      'No se puede contactar con {{address}}. Comprueba la dirección y que el servidor esté en marcha. ({{reason}})',
+    'apiKey-malformed': 'La clave de API tiene un espacio o un carácter que ninguna clave tiene. Cópiala otra vez.',
+    'apiKey-refused': '{{address}} no acepta la clave de API. ({{reason}})',
+    'apiKey-wanted': '{{address}} pide una clave de API. ({{reason}})',
+    'alias-malformed': 'Usa hasta 8 letras y cifras, sin acentos.',
+    'alias-taken': 'Otro proveedor ya tiene el nombre corto «{{alias}}».',
   },
 }
 

@@ -1,0 +1,13 @@
+import { localizedError, type ProviderRefusal } from '@loomdesk/ipc'
+
+/** An error that the interface shows in the person's language, at the field that it is about. */
+export function refuse(
+  reason: ProviderRefusal,
+  message: string,
+  params?: Record<string, string>,
+  cause?: unknown,
+): Error {
+  const error = localizedError(message, `providerRefusal.${reason}`, params)
+  error.cause = cause
+  return error
+}
