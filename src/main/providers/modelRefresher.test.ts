@@ -162,6 +162,19 @@ test('refreshes of one provider follow one another, and others do not wait for t
   expect(providers.requireRecord(id).models).toEqual(['answer-2'])
 })
 
+test('the models of a corrected address do not wait for the wrong one', async () => {
+  const never = new Promise<never>(() => {})
+  const server = await serve({ '/wrong/models': () => never, '/v1/models': { data: [{ id: 'right' }] } })
+  const { invoke, refresher, nextNotice } = openProviders()
+  const provider = { type: 'openai-compatible', name: 'Mine' } as const
+  const { id } = await invoke('provider:upsert', { ...provider, baseUrl: `${server.origin}/wrong` })
+  const asked = refresher.refreshProviderModels(id)
+  await expect.poll(() => server.requests).toHaveLength(1)
+  await invoke('provider:upsert', { ...provider, id, baseUrl: server.url })
+  expect(await nextNotice()).toEqual({ ok: true, providerId: id, models: ['right'] })
+  expect(await asked).toMatchObject({ models: ['right'] })
+})
+
 test('at start-up one broken provider keeps no other from its models and opens no notice', async () => {
   const server = await serve({ '/v1/models': { data: [{ id: 'm' }] } })
   const { providers, refresher, notices, warnings } = openProviders()

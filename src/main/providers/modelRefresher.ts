@@ -25,6 +25,8 @@ export class ModelRefresher {
   readonly #needs: Needs
   /** The last refresh of each provider that is being refreshed. It never rejects. */
   readonly #last = new Map<string, Promise<unknown>>()
+  /** Gives up what a provider is being asked, by its id. */
+  readonly #asking = new Map<string, AbortController>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -41,6 +43,14 @@ export class ModelRefresher {
   /** Refreshes one provider and tells every interface how it went. */
   refreshProviderModels(id: string): Promise<RefreshResult> {
     return this.#refreshInTurn(id, (notice) => this.#broadcast(notice))
+  }
+
+  /** Refreshes a provider that was just saved. Nobody waits any longer for what stood at its earlier address. */
+  refreshSavedProvider(id: string): void {
+    const asking = this.#asking.get(id)
+    if (asking) asking.abort()
+    // Its failure is told by an event.
+    else this.refreshProviderModels(id).catch(() => {})
   }
 
   /**
@@ -76,20 +86,32 @@ export class ModelRefresher {
   }
 
   async #refresh(id: string, notify: (notice: RefreshNotice) => void, signal?: AbortSignal): Promise<RefreshResult> {
-    const { providers } = this.#needs
+    const asking = new AbortController()
+    this.#asking.set(id, asking)
     try {
-      const record = providers.requireRecord(id)
-      const listed = await discoverModels({ record, apiKey: providers.getProviderApiKey(id), signal })
-      const report = describeReport(await enrichContextFromCatalog(listed, record.catalogId))
-      await providers.updateRecord(id, () => report)
-      const { models, modelsRefreshedAt: refreshedAt } = report
-      notify({ ok: true, providerId: id, models })
-      return { models, refreshedAt }
+      const result = await this.#readModels(id, signal ? AbortSignal.any([signal, asking.signal]) : asking.signal)
+      asking.signal.throwIfAborted()
+      notify({ ok: true, providerId: id, models: result.models })
+      return result
     } catch (error) {
-      // Nobody needs to hear of a provider that was deleted meanwhile.
-      if (providers.getProviderRecord(id)) notify({ ok: false, providerId: id, error: formatError(error) })
+      // The provider was saved meanwhile, and whoever did that is to hear how it went.
+      if (asking.signal.aborted) return this.#refresh(id, (notice) => this.#broadcast(notice), signal)
+      // Nobody needs to hear of one that was deleted.
+      if (this.#needs.providers.getProviderRecord(id)) notify({ ok: false, providerId: id, error: formatError(error) })
       throw error
+    } finally {
+      if (this.#asking.get(id) === asking) this.#asking.delete(id)
     }
+  }
+
+  async #readModels(id: string, signal: AbortSignal): Promise<RefreshResult> {
+    const { providers } = this.#needs
+    const record = providers.requireRecord(id)
+    const listed = await discoverModels({ record, apiKey: providers.getProviderApiKey(id), signal })
+    const report = describeReport(await enrichContextFromCatalog(listed, record.catalogId))
+    signal.throwIfAborted()
+    await providers.updateRecord(id, () => report)
+    return { models: report.models, refreshedAt: report.modelsRefreshedAt }
   }
 }
 

@@ -16,8 +16,7 @@ export function buildProviderHandlers({ providers, refresher }: ProviderHandlerN
     'provider:catalog': () => providerCatalog(),
     'provider:upsert': async (input) => {
       const summary = await providers.upsertProvider('catalogId' in input ? catalogEntryToUpsert(input) : input)
-      // Its failure is told by an event: the provider is saved all the same.
-      refresher.refreshProviderModels(summary.id).catch(() => {})
+      refresher.refreshSavedProvider(summary.id)
       return summary
     },
     'provider:delete': ({ id }) => providers.deleteProvider(id),

@@ -113,9 +113,8 @@ test('nobody waits for a slow server to correct its address, and its late answer
   await user.clear(screen.getByLabelText('Address'))
   await user.keyboard(`${server.url}{Enter}`)
   await screen.findByText('Connected. It has 1 model.')
-  late.resolve({ data: [] })
-  // The first address is left behind once the models of the second are there.
   await waitFor(() => expect(listOffered()).toEqual(['open1-large']))
+  late.resolve({ data: [] })
   expect(screen.getByText('Connected. It has 1 model.')).toBeTruthy()
 })
 
