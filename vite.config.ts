@@ -6,6 +6,12 @@ import { defineConfig } from 'vite'
 export default defineConfig({
   root: 'src/renderer',
   plugins: [react(), tailwind()],
-  build: { outDir: '../../dist/page', emptyOutDir: true, target: 'chrome120' },
+  build: {
+    outDir: '../../dist/page',
+    emptyOutDir: true,
+    target: 'chrome120',
+    // The page comes from the same machine, which keeps its scripts compiled.
+    chunkSizeWarningLimit: Infinity,
+  },
   server: { host: '127.0.0.1' },
 })

@@ -1,53 +1,22 @@
+import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { build, type InlineConfig } from 'vite'
 import { projectRoot } from './process.ts'
 
 const stampFile = join(projectRoot, 'dist', 'sources.sha256')
 
-/** The main process as one file: loading its modules one by one takes ten times as long. */
-export const mainProcess: InlineConfig = {
-  configFile: false,
-  root: projectRoot,
-  logLevel: 'warn',
-  ssr: { noExternal: true },
-  build: {
-    ssr: true,
-    target: 'node24',
-    outDir: 'dist/main',
-    emptyOutDir: true,
-    sourcemap: true,
-    rolldownOptions: {
-      // Worker threads start from files beside the main one.
-      input: {
-        main: 'src/main/main.ts',
-        fileIndexWorker: 'packages/engine-core/src/workspace-index/fileIndexWorker.ts',
-      },
-      output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
-    },
-  },
-}
-
-/** What runs in the window before the page: one classic script. */
-export const bridgeScript: InlineConfig = {
-  configFile: false,
-  root: projectRoot,
-  logLevel: 'warn',
-  build: {
-    outDir: 'dist/bridge',
-    emptyOutDir: true,
-    lib: { entry: 'src/preload/index.ts', formats: ['iife'], name: 'bridge', fileName: () => 'bridge.js' },
-  },
-}
-
 /** Builds the application unless `dist` already holds the build of these very sources. */
-export async function buildWhenStale(): Promise<void> {
-  const sources = fingerprint(['src', 'packages', 'vite.config.ts', 'package-lock.json', 'tools/build.ts'])
+export function buildWhenStale(): void {
+  const sources = fingerprint(['src', 'packages', 'vite.config.ts', 'package-lock.json', 'tools/bundles.ts'])
   if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === sources) return
   console.log('Building…')
-  const page: InlineConfig = { configFile: join(projectRoot, 'vite.config.ts'), logLevel: 'warn' }
-  await Promise.all([build(mainProcess), build(bridgeScript), build(page)])
+  // In a process of its own: a start without a build has nothing to load for it, and people get the same build from a test.
+  const { status } = spawnSync(process.execPath, [join(projectRoot, 'tools', 'bundles.ts')], {
+    stdio: 'inherit',
+    env: { ...process.env, NODE_ENV: 'production' },
+  })
+  if (status !== 0) throw new Error('The application could not be built.')
   writeFileSync(stampFile, sources)
 }
 

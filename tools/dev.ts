@@ -2,7 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process'
 import { join } from 'node:path'
 import { build, createServer, mergeConfig } from 'vite'
 import { requireBrowser } from './browser.ts'
-import { bridgeScript, mainProcess } from './build.ts'
+import { bridgeScript, mainProcess } from './bundles.ts'
 import { projectRoot } from './process.ts'
 
 // The page reloads by itself; the main process is built again and started anew when its sources change.

@@ -1,10 +1,11 @@
 // The entry of every npm script. It runs on whatever Node.js the machine has, installs the packages when they are
 // missing or out of date, and hands over to the project's own Node.js, which runs TypeScript as it is.
 import { spawn } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, realpathSync } from 'node:fs'
+import * as nodeModule from 'node:module'
 import { constants } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { fileURLToPath, pathToFileURL } from 'node:url'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const modules = join(root, 'node_modules')
@@ -12,7 +13,8 @@ const ownNode = join(modules, 'node', 'bin', process.platform === 'win32' ? 'nod
 
 const [command, ...args] = process.argv.slice(2)
 
-if (!packagesAreCurrent()) {
+const hasPackages = packagesAreCurrent()
+if (!hasPackages) {
   console.log('Installing packages…')
   const npm = process.env.npm_execpath
   const install = ['ci', '--no-audit', '--no-fund', '--loglevel=error']
@@ -22,7 +24,15 @@ if (!packagesAreCurrent()) {
   if (code !== 0) process.exit(code)
 }
 
-process.exitCode = await run(ownNode, [join(root, 'tools', `${command}.ts`), ...args])
+const script = join(root, 'tools', `${command}.ts`)
+if (command === 'start' && hasPackages && process.execPath === realpathSync(ownNode)) {
+  // People wait for this one, and it runs all day: npm has found the right Node.js, so it needs no second process.
+  nodeModule.enableCompileCache(join(root, '.cache', 'node'))
+  process.argv = [process.execPath, script, ...args]
+  await import(pathToFileURL(script).href)
+} else {
+  process.exitCode = await run(ownNode, [script, ...args])
+}
 
 /** npm keeps a copy of the lock file beside what it installed; the two differ when packages were added or updated. */
 function packagesAreCurrent() {

@@ -2,5 +2,5 @@ import { requireBrowser } from './browser.ts'
 import { buildWhenStale } from './build.ts'
 
 requireBrowser()
-await buildWhenStale()
+buildWhenStale()
 await import(new URL('../dist/main/main.js', import.meta.url).href)
