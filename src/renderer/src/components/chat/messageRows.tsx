@@ -44,7 +44,8 @@ export const AssistantRow = memo(function AssistantRow({
 }) {
   const { markdown, streaming = false, turnStamp } = event
   return (
-    <StampedRow stamp={turnStamp} className="text-conversation">
+    // Where nothing can hover, what stands below is always there and needs room of its own.
+    <StampedRow stamp={turnStamp} className="text-conversation pointer-coarse:mb-5">
       <Markdown
         className={cn(streaming && 'markdown-growing')}
         stripDetailTags

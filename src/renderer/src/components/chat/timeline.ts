@@ -91,7 +91,9 @@ function projectBlock(id: string, block: LiveBlock): ChatEvent {
         summary: firstLine(block.text),
         text: block.text,
         ...(block.open && { streaming: true }),
-        ...(block.durationMs !== undefined && { duration: formatDuration(block.durationMs) }),
+        // Less would be told as no time at all.
+        ...(block.durationMs !== undefined &&
+          block.durationMs >= 500 && { duration: formatDuration(block.durationMs) }),
       }
     case 'user':
       return userRow(block.id, block.text, block.images)
