@@ -89,6 +89,7 @@ export async function startModelServer(options: { port?: number; pace?: number }
   }
 
   function nextParts(request: ModelRequest): readonly AnswerPart[] {
+    if (asksForTitle(request)) return [titleOf(request)]
     const { script = [], given } = findScript(scripts, request.turns)
     const { failures, answer } = answersAt(script, given)
     const conversation = JSON.stringify(request.turns)
@@ -124,6 +125,15 @@ export async function startModelServer(options: { port?: number; pace?: number }
     close,
     [Symbol.asyncDispose]: close,
   }
+}
+
+/** The application has every first message named. That is no part of the conversation, and of no script. */
+function asksForTitle({ body }: ModelRequest): boolean {
+  return !body.tools && JSON.stringify(body).includes('Write a title for a conversation')
+}
+
+function titleOf({ turns }: ModelRequest): string {
+  return turns.at(-1)?.text.split(/[.!?\n]/, 1)[0] ?? ''
 }
 
 async function readRequest(incoming: IncomingMessage, response: ServerResponse): Promise<ModelRequest> {
