@@ -109,7 +109,7 @@ export class ApprovalService {
       throw new Error(`"${selection}" is not one of the offered choices`)
     }
     if (decision === 'deny') {
-      this.#settle(parked, { approved: false, reason: 'denied by user' })
+      this.#answer(parked, { approved: false, reason: 'denied by user' })
       return
     }
     // No rule is as narrow as a path or a single step of a tool, so there "always" holds for the session.
@@ -117,7 +117,7 @@ export class ApprovalService {
     if (decision === 'allow_always' && !isNarrow) await this.#allowAlways(parked)
     else if (decision !== 'allow') this.#allowForSession(parked)
     if (decision !== 'allow' && grant) this.#needs.grantScope(parked.sessionId, grant)
-    this.#settle(parked, { ...parked.approval, ...(selection !== undefined && { selection }) })
+    this.#answer(parked, { ...parked.approval, ...(selection !== undefined && { selection }) })
   }
 
   /** The open requests as they were first sent, of some sessions or of all. */
@@ -152,6 +152,14 @@ export class ApprovalService {
     return answer.promise
   }
 
+  /** The end of a session takes its requests with it. An answer has to be told. */
+  #answer(parked: ParkedCall, given: ToolCallAnswer): void {
+    this.#settle(parked, given)
+    const { sessionId, request } = parked
+    const { approvalId } = request
+    this.#needs.broadcastEvent({ kind: 'approval-resolved', sessionId, payload: { approvalId } })
+  }
+
   #settle(
     { sessionId, request, answer }: ParkedCall,
     given: ToolCallAnswer,
@@ -160,7 +168,6 @@ export class ApprovalService {
     const { approvalId, toolName } = request
     this.#parked.delete(approvalId)
     answer.resolve(given)
-    this.#needs.broadcastEvent({ kind: 'approval-resolved', sessionId, payload: { approvalId } })
     this.#needs.waiting.end(sessionId)
     this.#needs.auditDecision({ sessionId, toolName, decision: given.approved ? 'allow' : 'deny', explanation })
   }

@@ -64,7 +64,7 @@ export class QuestionService {
       throw new Error(`answer "${answer}" is not one of the offered options`)
     }
     open.answer.resolve(answer)
-    this.#close(questionId, open)
+    this.#close(questionId, open, 'question-resolved')
   }
 
   /** Withdraws the questions of sessions that can no longer run, and answers how many there were. */
@@ -126,7 +126,7 @@ export class QuestionService {
     }
     const cancel = () => {
       open.answer.reject(cancellationError())
-      this.#close(questionId, open)
+      this.#close(questionId, open, 'question-resolved')
     }
     signal?.addEventListener('abort', cancel, { signal: released })
   }
@@ -138,15 +138,16 @@ export class QuestionService {
     this.#close(questionId, open, 'question-expired')
   }
 
+  /** The end of a session takes its questions with it. Any other end has to be told. */
   #close(
     questionId: string,
     { sessionId, release }: OpenQuestion,
-    kind: 'question-resolved' | 'question-expired' = 'question-resolved',
+    kind?: 'question-resolved' | 'question-expired',
   ): void {
     this.#open.delete(questionId)
     release.abort()
-    this.#needs.broadcastEvent({ kind, sessionId, payload: { questionId, sessionId } })
     this.#needs.waiting.end(sessionId)
+    if (kind) this.#needs.broadcastEvent({ kind, sessionId, payload: { questionId, sessionId } })
   }
 }
 

@@ -67,6 +67,6 @@ export const approvalChannels = {
 
 export interface ApprovalEvents {
   'approval-requested': ApprovalRequest
-  /** Nobody has to answer any more. */
+  /** A person has answered. */
   'approval-resolved': { approvalId: string }
 }

@@ -250,6 +250,8 @@ export class LiveRunsStore {
   /** Takes the card of an approval or a question away. */
   answered(sessionId: string, id: string): void {
     const { approvals, questions } = this.get(sessionId)
+    const isShown = approvals.some(({ approvalId }) => approvalId === id)
+    if (!isShown && !questions.some(({ questionId }) => questionId === id)) return
     this.patch(sessionId, {
       approvals: approvals.filter(({ approvalId }) => approvalId !== id),
       questions: questions.filter(({ questionId }) => questionId !== id),
