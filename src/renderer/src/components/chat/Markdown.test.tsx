@@ -69,6 +69,14 @@ test('code is copied as it stands, and files open where there is a viewer', asyn
   expect(screen.getByRole('button', { name: 'Copied' })).toBeTruthy()
 })
 
+test('code gets its colours, but not while it is being written', async () => {
+  const code = '```ts\nconst a = 1\n```'
+  const { rerender } = render(<Markdown streaming>{code}</Markdown>)
+  expect(screen.getByText('const a = 1').children).toHaveLength(0)
+  rerender(<Markdown>{code}</Markdown>)
+  expect((await screen.findByText('const')).className).toBe('hljs-keyword')
+})
+
 const long = 'A sentence that makes this paragraph long enough to be parsed by itself. '.repeat(7)
 
 test.each([

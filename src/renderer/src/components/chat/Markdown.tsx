@@ -1,11 +1,11 @@
 import { Check, Copy, Square, SquareCheck } from 'lucide-react'
 import { createContext, memo, useContext, useRef, useState, type ComponentProps, type MouseEvent } from 'react'
 import ReactMarkdown, { type Components, type ExtraProps } from 'react-markdown'
-import rehypeHighlight from 'rehype-highlight'
 import remarkGfm from 'remark-gfm'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import { invoke, isRemoteClient } from '../../ipc/index.ts'
 import { cn, Icon, IconButton, pushToast } from '../ui/index.ts'
+import { useCodeColours } from './codeColours.ts'
 import { omitirEtiquetasDetalle } from './detailTags.ts'
 import { splitMarkdown } from './splitMarkdown.ts'
 import './markdown.css'
@@ -65,10 +65,11 @@ interface PieceProps {
 }
 
 const Piece = memo(function Piece({ text, stripDetailTags, isGrowing }: PieceProps) {
+  const codeColours = useCodeColours(!isGrowing && /`{3}|~{3}/.test(text))
   return (
     <ReactMarkdown
       remarkPlugins={stripDetailTags ? withoutDetailTags : withDetailTags}
-      rehypePlugins={isGrowing ? undefined : highlighted}
+      rehypePlugins={codeColours}
       components={components}
     >
       {text}
@@ -78,9 +79,6 @@ const Piece = memo(function Piece({ text, stripDetailTags, isGrowing }: PiecePro
 
 const withDetailTags = [remarkGfm]
 const withoutDetailTags = [remarkGfm, omitirEtiquetasDetalle]
-// It knows dozens of languages: they are prepared once, and not before there is code.
-let highlight: ReturnType<typeof rehypeHighlight> | undefined
-const highlighted = [() => (highlight ??= rehypeHighlight())]
 
 const components: Components = {
   a: Link,
