@@ -170,8 +170,9 @@ export class SessionStore {
     const file = readSessionsFile(this.#path, this.#sessions, this.#needs.log)
     if (!file) return
     if (file.isDamaged) {
-      const sessions = restoreSessions(this.#needs.dataDir, file.sessions)
-      if (sessions.size > 0) this.#write(sessions)
+      // They stand also when they cannot be written yet: the next change writes them.
+      this.#sessions = restoreSessions(this.#needs.dataDir, file.sessions)
+      if (this.#sessions.size > 0) this.#write(this.#sessions)
       return
     }
     this.#sessions = file.sessions

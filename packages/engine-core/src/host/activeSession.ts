@@ -115,7 +115,10 @@ export class ActiveSession {
     return this.#agent.listTools()
   }
 
-  /** Runs a turn now and answers how it went. `onStored` is called once no crash can lose its message any more. */
+  /**
+   * Runs a turn now and answers how it went. `onStored` is called once no crash can lose its message any more, or once it
+   * could not be stored, which is reported.
+   */
   async executeTurn(input: TurnInput, onStored?: () => void): Promise<TurnResult> {
     const result = await this.#occupy((signal) => {
       this.#onMessageStored = onStored
