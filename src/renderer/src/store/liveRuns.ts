@@ -185,6 +185,7 @@ export class LiveRunsStore {
         runOpen: turn !== undefined,
         turn: turn ?? null,
         opening: turn && run.turn ? run.opening : null,
+        activity: findActivity(turn),
       })
       for (const event of missed) {
         if (event.kind !== 'session-event' || (event.eventNumber ?? 0) > eventNumber) this.#receive(event)
@@ -312,8 +313,7 @@ export class LiveRunsStore {
     if (event.type === 'content_start' && event.contentType === 'tool') {
       this.patch(sessionId, { activity: { toolName: event.toolName } })
     } else if (event.type === 'content_end' && event.contentType === 'tool') {
-      const next = turn?.blocks.findLast((block) => block.kind === 'tool' && block.state === 'running')
-      this.patch(sessionId, { activity: next?.kind === 'tool' ? { toolName: next.toolName } : null })
+      this.patch(sessionId, { activity: findActivity(turn) })
     } else if (event.type === 'notice' && event.metadata?.kind === 'provider_retry') {
       const { attempt, maxAttempts } = event.metadata
       this.patch(sessionId, { retrying: { attempt: Number(attempt), maxAttempts: Number(maxAttempts) } })
@@ -330,6 +330,11 @@ function withOpening(turn: LiveTurn, opening: OpeningPrompt | null): LiveTurn {
   if (!opening) return turn
   const { clientMessageId: id, text, images } = opening
   return { ...turn, blocks: [{ kind: 'user', id, text, images }, ...turn.blocks] }
+}
+
+function findActivity(turn: LiveTurn | null | undefined): RunRecord['activity'] {
+  const running = turn?.blocks.findLast((block) => block.kind === 'tool' && block.state === 'running')
+  return running?.kind === 'tool' ? { toolName: running.toolName } : null
 }
 
 function isActive(state: SessionSummary['state']): boolean {

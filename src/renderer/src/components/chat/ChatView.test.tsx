@@ -3,7 +3,7 @@ import { userEvent } from '@testing-library/user-event'
 import { VirtuosoMockContext } from 'react-virtuoso'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
-import { AppStoreProvider } from '../../store/index.ts'
+import { AppStoreProvider, liveRuns } from '../../store/index.ts'
 import { readDraft } from '../../store/sessionDrafts.ts'
 import { toastStore } from '../ui/toasts.ts'
 import { useChatActions } from './chatActions.ts'
@@ -60,6 +60,10 @@ test('the agent’s progress is announced, and the conversation is not', async (
   bridge.answer({ 'session:send': undefined })
   await act(() => host.onSubmit('Go on'))
   expect(status()).toBe('Agent started working')
+  const question = { questionId: 'q', sessionId, question: 'Which?', options: ['a'], allowFreeText: false }
+  await act(async () => bridge.play({ kind: 'question-asked', sessionId, payload: question }))
+  expect(status()).toBe('Agent progress: Waiting for you')
+  await act(async () => bridge.play({ kind: 'question-resolved', sessionId, payload: question }))
   const call = { contentType: 'tool', toolName: 'run_commands', toolCallId: 'x' }
   await agent({ type: 'content_start', ...call, input: {} })
   expect(status()).toBe('Agent progress: Running a command')
@@ -71,6 +75,12 @@ test('the agent’s progress is announced, and the conversation is not', async (
   await act(() => host.onSubmit('Again'))
   await tell(sessionId, { type: 'status', payload: { sessionId, status: 'idle' } })
   expect(status()).toBe('Agent finished')
+})
+
+test('a page that comes into the middle of a turn tells which tool runs', async () => {
+  await show('approval')
+  act(() => liveRuns.answered('approval', 'p1'))
+  expect(status()).toBe('Agent progress: Running a command')
 })
 
 test('a message that was not taken is told once, and stays the composer’s', async () => {

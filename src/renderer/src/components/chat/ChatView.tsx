@@ -4,6 +4,7 @@ import { memo, useCallback, useMemo, useState, type ReactNode } from 'react'
 import { Virtuoso } from 'react-virtuoso'
 import { useTranslation } from '../../i18n/index.ts'
 import {
+  isWaitingHumanInteraction,
   recheckActiveOrganization,
   sessionActions,
   useOrganizationId,
@@ -348,7 +349,8 @@ function AgentStatus({ run }: { run: RunRecord }) {
   const { t } = useTranslation()
   const action = useLiveAction(run)
   const status = () => {
-    if (run.turn) return run.activity && action ? t('chat.agentProgress', { action }) : t('chat.agentStarted')
+    const isTold = run.activity !== null || isWaitingHumanInteraction(run)
+    if (run.turn) return isTold && action ? t('chat.agentProgress', { action }) : t('chat.agentStarted')
     if (run.turnError !== null) return t('chat.agentFailed')
     return run.lastTurn ? t('chat.agentFinished') : ''
   }
