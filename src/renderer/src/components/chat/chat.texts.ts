@@ -50,6 +50,7 @@ const en = {
     transcriptLastPrompt: 'Last prompt',
     transcriptSummaryCounts: '{{users}} prompts, {{assistants}} replies, {{tools}} tool calls, {{errors}} errors',
     turnFailed: 'The turn failed',
+    keyRefused: 'The provider does not accept the API key. Enter it again in the settings, under “Providers”.',
     turnTokens: '{{tokens}} tokens',
     turnWorking: 'Working',
     waitingForYou: 'Waiting for you',
@@ -206,6 +207,7 @@ const es: typeof en = {
     transcriptSummaryCounts:
       '{{users}} mensajes, {{assistants}} respuestas, {{tools}} usos de herramientas, {{errors}} errores',
     turnFailed: 'El turno ha fallado',
+    keyRefused: 'El proveedor no acepta la clave de API. Escríbela otra vez en los ajustes, en «Proveedores».',
     turnTokens: '{{tokens}} tokens',
     turnWorking: 'Trabajando',
     waitingForYou: 'Te espera',

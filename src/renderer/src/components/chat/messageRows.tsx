@@ -134,6 +134,7 @@ export function RetryingRow({ attempt, maxAttempts }: { attempt: number; maxAtte
 }
 
 export function TurnErrorRow({ title, message }: { title: string; message: string }) {
+  const { t } = useTranslation()
   return (
     <div className="rounded-block border border-error/40 bg-error/8 px-3 py-2.5">
       <p className="flex items-center gap-2 font-medium text-error">
@@ -141,6 +142,7 @@ export function TurnErrorRow({ title, message }: { title: string; message: strin
         {title}
       </p>
       <p className="mt-1 pl-6 font-mono text-code wrap-anywhere whitespace-pre-wrap">{message}</p>
+      {/^HTTP 401\b/.test(message) && <p className="mt-1 pl-6 text-pretty">{t('chat.keyRefused')}</p>}
     </div>
   )
 }
