@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -81,7 +80,7 @@ export class RoughWork {
     }
     // The worst moment of all: the person has just been told that the message is in good hands.
     if (!this.#disk && this.#random() < 0.5) await this.#send(await this.#create(), 'talk')
-    this.#leftProcesses = listProcesses(this.#computer.folder)
+    this.#leftProcesses = this.#computer.listProcesses()
     this.#isKilled = true
     await this.#application.kill()
     await Promise.all(begun)
@@ -200,7 +199,7 @@ export class RoughWork {
 
   async #checkProcesses(): Promise<string[]> {
     const findLeft = () => {
-      const running = new Set(listProcesses(this.#computer.folder))
+      const running = new Set(this.#computer.listProcesses())
       return this.#leftProcesses.filter((pid) => running.has(pid))
     }
     return (await comesTrue(() => findLeft().length === 0)) ? [] : [`Processes ${findLeft().join(', ')} still run.`]
@@ -276,17 +275,6 @@ async function answerApprovals({ page }: Application): Promise<void> {
       setTimeout(() => window.loomDesk!.invoke('approval:resolve', { approvalId, decision }).catch(() => {}), 30)
     })
   })
-}
-
-/** The ids of the processes that were started with a path in this folder. */
-function listProcesses(folder: string): number[] {
-  // There, the system ends a program's children with it.
-  if (process.platform === 'win32') return []
-  const table = execFileSync('ps', ['-A', '-ww', '-o', 'pid=,command='], { encoding: 'utf8', maxBuffer: 1e8 })
-  return table
-    .split('\n')
-    .filter((line) => line.includes(folder))
-    .map((line) => Number.parseInt(line, 10))
 }
 
 function isFromPerson({ role, content }: ProviderMessage): boolean {

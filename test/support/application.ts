@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -19,6 +19,8 @@ export class Computer {
     test.onTestFinished(async ({ task }) => {
       if (task.result?.state === 'fail') await this.#keepTraces(task.name)
       await Promise.all(this.#started.map((application) => application.kill()))
+      // A browser that is still ending would write its profile anew.
+      await vi.waitUntil(() => this.listProcesses().length === 0, { timeout: 10_000, interval: 50 }).catch(() => {})
       rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
     })
   }
@@ -41,6 +43,15 @@ export class Computer {
   async hasSaved(name: string, text: string): Promise<void> {
     const file = join(this.appDataDir, name)
     await vi.waitUntil(() => existsSync(file) && readFileSync(file, 'utf8').includes(text), 10_000)
+  }
+
+  /** The ids of the processes that were started with a path on this computer. */
+  listProcesses(): number[] {
+    // There, the system ends a program's children with it.
+    if (process.platform === 'win32') return []
+    const table = execFileSync('ps', ['-A', '-ww', '-o', 'pid=,command='], { encoding: 'utf8', maxBuffer: 1e8 })
+    const lines = table.split('\n').filter((line) => line.includes(this.folder))
+    return lines.map((line) => Number.parseInt(line, 10))
   }
 
   readLog(): string {
