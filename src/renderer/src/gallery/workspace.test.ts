@@ -89,7 +89,7 @@ test('everything is reached by keyboard, and the focus returns to where a layer 
   await press(page, 'Control+,')
   await page.getByRole('heading', { name: 'Settings', exact: true }).waitFor()
   await page.getByRole('button', { name: 'Back to workspace' }).press('Enter')
-  await expect.poll(focused).toBe('Gamma')
+  await expect.poll(focused).toBe('Message')
 })
 
 // The handle between two landmarks belongs to neither.

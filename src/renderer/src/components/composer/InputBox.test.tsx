@@ -69,10 +69,10 @@ test('a failed message goes back before what was written meanwhile, to the sessi
   expect(readDraft(sessionId)).toMatchObject({ text: 'first\n\nsecond', images: ['data:image/png;base64,AA=='] })
   expect(errors).toEqual([null, 'The message was not sent: offline'])
 
-  // The caret is still where the person was writing.
+  // Who comes back writes on at once, where the text ended.
   update({ sessionId })
   await userEvent.keyboard('!')
-  expect(field().selectionStart).toBe('first\n\nsecond'.length)
+  expect(field().value).toBe('first\n\nsecond!')
 })
 
 test('while a turn runs, the button of an empty composer stops it', async () => {

@@ -55,10 +55,11 @@ function SessionComposer({ sessionId, onSubmit, onSendError, onClear, onOpenSett
     // The person was faster.
     if (!text && images.length === 0) return
     clearSessionDraft(sessionId)
-    focusComposer(sessionId)
     void submit({ text, images }, undefined)
   })
   useEffect(() => {
+    // Whoever walks through the sessions by keyboard stays in their list.
+    if (!document.querySelector('nav :focus-visible')) focusComposer(sessionId)
     recoverPrompts(sessionId)
     return onSendRequest(sessionId, () => sendDraft())
   }, [sessionId])
