@@ -8,6 +8,7 @@ import { SESSION_MODE_LABEL } from '../composer/index.ts'
 import { Button, cn, Field, Icon, InlineError, Input, Select, Spinner } from '../ui/index.ts'
 import {
   buildProviderInput,
+  findNewKeyHolder,
   findProblem,
   findRefusedField,
   needsKey,
@@ -87,9 +88,12 @@ export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormPr
   const errorOf = (field: keyof ProviderFields) =>
     outcome.kind === 'refused' && outcome.field === field ? outcome.message : undefined
   const isKeyNeeded = needsKey(fields, subject)
-  const keyHint = provider?.hasApiKey
-    ? t('settings.apiKeyStored')
-    : isKeyNeeded && t('settings.apiKeyHint', { name: entry?.name })
+  const describeKey = () => {
+    const newHolder = findNewKeyHolder(fields, subject)
+    if (newHolder) return t('settings.apiKeyMoves', { host: newHolder })
+    if (provider?.hasApiKey) return t('settings.apiKeyStored')
+    return isKeyNeeded && t('settings.apiKeyHint', { name: entry?.name })
+  }
   return (
     <form ref={form} noValidate autoComplete="off" onSubmit={submit} className="grid items-start gap-4 sm:grid-cols-2">
       <Field label={t('settings.address')} error={errorOf('baseUrl')}>
@@ -104,7 +108,7 @@ export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormPr
       </Field>
       <Field
         label={isKeyNeeded ? t('settings.apiKey') : t('settings.apiKeyOptional')}
-        hint={keyHint}
+        hint={describeKey()}
         error={errorOf('apiKey')}
       >
         <Input

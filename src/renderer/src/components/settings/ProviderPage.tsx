@@ -37,7 +37,7 @@ export function ProviderPage({ provider: opened, entry: picked, onBack }: Provid
   }
   return (
     <SubPage
-      title={(provider ?? entry)?.name || t('settings.customProvider')}
+      title={(provider ?? entry)?.name ?? ''}
       onBack={() => onBack(provider?.id)}
       action={
         provider && (

@@ -24,7 +24,9 @@ export function ProviderPicker({ catalog, onPick }: ProviderPickerProps) {
   const { t } = useTranslation()
   const [search, setSearch] = useState('')
   const picker = useRef<HTMLDivElement>(null)
-  const services = catalog.filter(({ id }) => id !== CUSTOM_ENDPOINT.id)
+  const services = catalog
+    .filter(({ id }) => id !== CUSTOM_ENDPOINT.id)
+    .map((entry) => ({ ...entry, description: t(`providerService.${entry.id}`, { defaultValue: entry.description }) }))
   const matches = services.filter(({ name, family, description }) => matchesSearch(search, name, family, description))
   const moveFocus = (event: KeyboardEvent) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
@@ -58,7 +60,7 @@ export function ProviderPicker({ catalog, onPick }: ProviderPickerProps) {
         <Choice
           name={t('settings.customProvider')}
           description={t('settings.customProviderHint')}
-          onPick={() => onPick(CUSTOM_ENDPOINT)}
+          onPick={() => onPick({ ...CUSTOM_ENDPOINT, name: t('settings.customProviderName') })}
         />
       </ul>
     </div>

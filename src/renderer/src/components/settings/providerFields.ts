@@ -58,6 +58,17 @@ export function needsKey({ baseUrl }: ProviderFields, { entry }: ProviderSubject
   return Boolean(service?.startsWith('https:')) && [service, ''].includes(trimAddress(baseUrl))
 }
 
+/** The server that would get the stored key although that was entered for another one. */
+export function findNewKeyHolder(
+  { baseUrl }: ProviderFields,
+  { provider, entry }: ProviderSubject,
+): string | undefined {
+  if (!provider?.hasApiKey) return undefined
+  const current = URL.parse(provider.baseUrl ?? entry?.defaultBaseUrl ?? '')
+  const next = URL.parse(baseUrl.trim())
+  return next && next.origin !== current?.origin ? next.host : undefined
+}
+
 /** Which field a refusal of the main process is about. */
 export function findRefusedField(error: unknown): keyof ProviderFields | undefined {
   if (!(error instanceof Refusal)) return undefined

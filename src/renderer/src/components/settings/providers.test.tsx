@@ -58,6 +58,9 @@ test('the first provider is connected by keyboard, and its models can be chosen 
   const stored = [localStorage, sessionStorage].flatMap((storage) => Object.entries(storage))
   expect(JSON.stringify([document.body.outerHTML, fields, stored])).not.toContain(KEY)
   expect(screen.getByText('A key is stored. Enter another one to replace it.')).toBeTruthy()
+  await user.clear(address)
+  await user.type(address, 'https://other.example/v1')
+  expect(screen.getByText(/^The stored key will be sent to other\.example\./)).toBeTruthy()
 })
 
 test('a refused key is told at its field, and the next one takes its place', async () => {

@@ -14,6 +14,7 @@ const en = {
     searchProviders: 'Search providers…',
     noProviderMatches: 'No providers match your search.',
     customProvider: 'Custom OpenAI-compatible',
+    customProviderName: 'OpenAI-compatible endpoint',
     customProviderHint: 'Any server that speaks the OpenAI interface, by its address',
     refreshing: 'Reading the models…',
     refreshModels: 'Read the models again',
@@ -30,6 +31,7 @@ const en = {
     apiKeyOptional: 'API key, if the server wants one',
     apiKeyHint: 'You get it from your account with {{name}}.',
     apiKeyStored: 'A key is stored. Enter another one to replace it.',
+    apiKeyMoves: 'The stored key will be sent to {{host}}. Enter another one to replace it.',
     keyMissing: 'Enter the API key from your account.',
     providerName: 'Name',
     providerAlias: 'Short name',
@@ -76,6 +78,15 @@ const en = {
     keybindingConflict: 'Has the same keys as “{{other}}”.',
     keybindingsRestore: 'Restore the usual shortcuts',
   },
+  // What the catalogue says of its services.
+  providerService: {
+    anthropic: 'Claude models, from their maker',
+    'openai-native': 'GPT models, from their maker',
+    openrouter: 'Models of many makers with one key',
+    deepseek: 'DeepSeek models, from their maker',
+    ollama: 'Models on this machine or another of yours',
+    lmstudio: 'Models on this machine or another of yours',
+  },
   providerRefusal: {
     'baseUrl-missing': 'Enter the address of the server.',
     'baseUrl-no-models':
@@ -105,6 +116,7 @@ const es: typeof en = {
     searchProviders: 'Buscar proveedores…',
     noProviderMatches: 'Ningún proveedor coincide con la búsqueda.',
     customProvider: 'Compatible con OpenAI',
+    customProviderName: 'Servidor compatible con OpenAI',
     customProviderHint: 'Cualquier servidor que use la interfaz de OpenAI, por su dirección',
     refreshing: 'Leyendo los modelos…',
     refreshModels: 'Volver a leer los modelos',
@@ -121,6 +133,7 @@ const es: typeof en = {
     apiKeyOptional: 'Clave de API, si el servidor la pide',
     apiKeyHint: 'La obtienes en tu cuenta de {{name}}.',
     apiKeyStored: 'Hay una clave guardada. Escribe otra para cambiarla.',
+    apiKeyMoves: 'La clave guardada se enviará a {{host}}. Escribe otra para cambiarla.',
     keyMissing: 'Escribe la clave de API de tu cuenta.',
     providerName: 'Nombre',
     providerAlias: 'Nombre corto',
@@ -166,6 +179,14 @@ const es: typeof en = {
     keybindingInvalid: 'Lo guardado aquí no es un atajo. Graba uno nuevo.',
     keybindingConflict: 'Tiene las mismas teclas que «{{other}}».',
     keybindingsRestore: 'Restaurar los atajos habituales',
+  },
+  providerService: {
+    anthropic: 'Los modelos Claude, de quien los hace',
+    'openai-native': 'Los modelos GPT, de quien los hace',
+    openrouter: 'Modelos de muchos fabricantes con una sola clave',
+    deepseek: 'Los modelos DeepSeek, de quien los hace',
+    ollama: 'Modelos en este equipo o en otro tuyo',
+    lmstudio: 'Modelos en este equipo o en otro tuyo',
   },
   providerRefusal: {
     'baseUrl-missing': 'Escribe la dirección del servidor.',

@@ -29,7 +29,7 @@ export interface FieldProps {
 
 export function Field({ label, hint, error, layout = 'stack', children, className }: FieldProps) {
   const id = useId()
-  const note = error ?? hint
+  const note = error || hint
   const noteId = `${id}-note`
   const isRow = layout === 'row'
   const noteLine = note && (

@@ -1,5 +1,5 @@
-import { Tooltip as Primitive } from 'radix-ui'
-import type { FocusEvent, ReactElement, ReactNode } from 'react'
+import { Slot, Tooltip as Primitive } from 'radix-ui'
+import { useEffect, useImperativeHandle, useRef, useState, type ReactElement, type ReactNode, type Ref } from 'react'
 import { Kbd } from './Kbd.tsx'
 
 export interface TooltipProps {
@@ -12,13 +12,39 @@ export interface TooltipProps {
 }
 
 /** A hint on its one child, on hover and on keyboard focus. */
-export function Tooltip({ content, shortcut, side = 'top', delayDuration = 300, children }: TooltipProps) {
+export function Tooltip({ content, children, ...rest }: TooltipProps) {
+  // A list has hundreds of buttons of which most are never touched, and a tooltip costs more than a button.
+  const [firstTouch, setFirstTouch] = useState<FirstTouch>()
   if (!content) return children
+  const begin = (kind: FirstTouch['kind']) => (event: React.SyntheticEvent) => {
+    // A menu that a click closed gives the focus back to its button, which is no reason to explain the button.
+    if (firstTouch || (kind === 'focus' && document.documentElement.dataset.focusSource === 'pointer')) return
+    setFirstTouch({ kind, element: event.currentTarget, event: event.nativeEvent })
+  }
+  return (
+    <>
+      <Slot.Root onPointerEnter={begin('pointermove')} onFocus={begin('focus')}>
+        {children}
+      </Slot.Root>
+      {firstTouch && <TouchedTooltip content={content} firstTouch={firstTouch} {...rest} />}
+    </>
+  )
+}
+
+interface FirstTouch {
+  kind: 'pointermove' | 'focus'
+  element: Element
+  event: Event
+}
+
+type TouchedTooltipProps = Omit<TooltipProps, 'children'> & { firstTouch: FirstTouch }
+
+function TouchedTooltip({ content, shortcut, side = 'top', delayDuration = 300, firstTouch }: TouchedTooltipProps) {
   return (
     <Primitive.Provider delayDuration={delayDuration}>
       <Primitive.Root>
-        <Primitive.Trigger asChild onFocus={keepClosedForPointer}>
-          {children}
+        <Primitive.Trigger asChild>
+          <ElementInPage firstTouch={firstTouch} />
         </Primitive.Trigger>
         <Primitive.Portal>
           <Primitive.Content
@@ -36,7 +62,40 @@ export function Tooltip({ content, shortcut, side = 'top', delayDuration = 300, 
   )
 }
 
-/** A menu that a click closed gives the focus back to its button, which is no reason to explain the button. */
-function keepClosedForPointer(event: FocusEvent) {
-  if (document.documentElement.dataset.focusSource === 'pointer') event.preventDefault()
+type Listener = (event: Event) => void
+
+interface ElementInPageProps {
+  firstTouch: FirstTouch
+  ref?: Ref<Element>
+  // What the trigger wants to hear of.
+  onPointerMove?: Listener
+  onPointerLeave?: Listener
+  onPointerDown?: Listener
+  onFocus?: Listener
+  onBlur?: Listener
+  onClick?: Listener
+}
+
+/** Lends an element that is in the page already to the trigger around it. */
+function ElementInPage({ firstTouch, ref, ...props }: ElementInPageProps) {
+  const { kind, element, event } = firstTouch
+  useImperativeHandle(ref, () => element, [element])
+  const listeners: Record<string, Listener | undefined> = {
+    pointermove: props.onPointerMove,
+    pointerleave: props.onPointerLeave,
+    pointerdown: props.onPointerDown,
+    focus: props.onFocus,
+    blur: props.onBlur,
+    click: props.onClick,
+  }
+  const hearFirst = useRef(() => listeners[kind]?.(event))
+  useEffect(() => hearFirst.current(), [])
+  useEffect(() => {
+    const stop = new AbortController()
+    for (const [type, listener] of Object.entries(listeners)) {
+      if (listener) element.addEventListener(type, listener, { signal: stop.signal })
+    }
+    return () => stop.abort()
+  })
+  return null
 }
