@@ -1,3 +1,5 @@
+import { newId } from './newId.ts'
+
 const storageKey = 'loomdesk.device'
 
 let deviceId: string | undefined
@@ -6,7 +8,7 @@ let deviceId: string | undefined
 export function getRendererDeviceId(): string {
   deviceId ??= readStorage(storageKey)?.trim()
   if (!deviceId) {
-    deviceId = crypto.randomUUID()
+    deviceId = newId()
     writeStorage(storageKey, deviceId)
   }
   return deviceId

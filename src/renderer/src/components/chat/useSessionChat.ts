@@ -1,13 +1,11 @@
 import { useMemo, useSyncExternalStore } from 'react'
 import { invoke } from '../../ipc/index.ts'
 import { liveRuns } from '../../store/index.ts'
+import { newId } from '../../store/newId.ts'
 import { type SessionChat, SessionChatStore } from './sessionChatStore.ts'
 
 /** The conversation of a session, and the store that acts on it. Another session starts over. */
 export function useSessionChat(sessionId: string): { chat: SessionChat; store: SessionChatStore } {
-  const store = useMemo(
-    () => new SessionChatStore({ sessionId, invoke, liveRuns, newId: () => crypto.randomUUID() }),
-    [sessionId],
-  )
+  const store = useMemo(() => new SessionChatStore({ sessionId, invoke, liveRuns, newId }), [sessionId])
   return { chat: useSyncExternalStore(store.subscribe, store.getState), store }
 }

@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import { useConfigValue } from '../../store/index.ts'
+import { newId } from '../../store/newId.ts'
 import { DEFAULT_SECTION_COLOR } from './sectionColors.ts'
 
 /** A group that the person made. */
@@ -38,7 +39,7 @@ export function useArrangement() {
       folderProperties,
       setOrder,
       addSection(name: string, sessionId: string) {
-        const section = { id: crypto.randomUUID(), name, color: DEFAULT_SECTION_COLOR }
+        const section = { id: newId(), name, color: DEFAULT_SECTION_COLOR }
         setSections((current) => ({
           list: [...current.list, section],
           assigned: { ...current.assigned, [sessionId]: section.id },
