@@ -19,7 +19,7 @@ export class BuiltPage {
     this.#browser = browser
   }
 
-  static async start(page: 'index.html' | 'gallery.html'): Promise<BuiltPage> {
+  static async start(page: 'index.html' | 'gallery.html' | 'conversation.html'): Promise<BuiltPage> {
     const input = join(root, 'src/renderer', page)
     const [browser, built] = await Promise.all([
       chromium.launch({ executablePath: findBrowser() }),
