@@ -82,6 +82,11 @@ export class RoughWork {
     if (!this.#disk && this.#random() < 0.5) await this.#send(await this.#create(), 'talk')
     this.#leftProcesses = this.#computer.listProcesses()
     this.#isKilled = true
+    // Now and then, the person only quits.
+    if (this.#random() < 0.2) {
+      this.#application.process.kill('SIGTERM')
+      await withTimeout(this.#application.ended(), PATIENCE_MS, 'The application does not quit.')
+    }
     await this.#application.kill()
     await Promise.all(begun)
   }
