@@ -84,8 +84,24 @@ test('while a turn runs, the button of an empty composer stops it', async () => 
   // The second click of two fast ones finds another button than it was meant for.
   await userEvent.dblClick(screen.getByRole('button', { name: 'Send' }))
   expect([sent.length, stopped]).toEqual([1, []])
+
+  // The engine forgets what waits behind a stopped turn.
+  const image = 'data:image/png;base64,AAAA'
+  const queued = [
+    { id: 'q1', prompt: 'then this' },
+    { id: 'q2', prompt: 'just delivered' },
+    { id: 'q3', prompt: 'and that', images: [image] },
+  ]
+  bridge.answer({
+    'session:queueDelete': ({ promptId }) => {
+      const removed = queued.find(({ id }) => id === promptId && id !== 'q2')
+      return { queue: [], removed: (stopped.length === 0 && removed) || null }
+    },
+  })
+  act(() => liveRuns.patch(sessionId, { queued }))
   await userEvent.click(screen.getByRole('button', { name: 'Stop' }))
-  expect(stopped).toEqual([sessionId])
+  await waitFor(() => expect(stopped).toEqual([sessionId]))
+  expect(readDraft(sessionId)).toMatchObject({ text: 'then this\n\nand that', images: [image] })
 })
 
 test('earlier messages lie over the draft, which is never lost', async () => {

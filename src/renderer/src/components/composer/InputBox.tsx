@@ -1,6 +1,5 @@
 import { memo, useCallback, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { invoke } from '../../ipc/index.ts'
 import { clearSessionDraft, liveRuns, useSessions } from '../../store/index.ts'
 import { readDraft } from '../../store/sessionDrafts.ts'
 import { Composer, type Delivery } from './Composer.tsx'
@@ -9,6 +8,7 @@ import { focusComposer } from './focusComposer.ts'
 import { recordPrompt } from './promptHistory.ts'
 import { formatearErrorEnvio, messageOf } from './sendError.ts'
 import { onSendRequest } from './sendRequests.ts'
+import { stopTurn } from './stopTurn.ts'
 import { useSessionTurnSettings } from './turnSettings.ts'
 
 export interface InputBoxProps {
@@ -72,11 +72,7 @@ function SessionComposer({ sessionId, onSubmit, onSendError, onClear, onOpenSett
       settings={settings}
       onOpenSettings={onOpenSettings}
       onSubmit={(prompt, delivery) => void submit(prompt, delivery)}
-      onStop={
-        isBusy
-          ? () => invoke('session:stop', { sessionId }).catch((failure) => setError(messageOf(failure)))
-          : undefined
-      }
+      onStop={isBusy ? () => stopTurn(sessionId).catch((failure) => setError(messageOf(failure))) : undefined}
       onClear={() => onClear(session?.projectPath)}
       error={error}
     />

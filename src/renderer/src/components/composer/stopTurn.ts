@@ -1,0 +1,16 @@
+import { invoke } from '../../ipc/index.ts'
+import { liveRuns, moveToSessionComposer } from '../../store/index.ts'
+import { esMensajeInternoDelMotor } from '../chat/internalMessages.ts'
+
+/** Stops the running turn. The messages that wait behind it would be lost with it, so they go back to the composer. */
+export async function stopTurn(sessionId: string): Promise<void> {
+  const waiting = liveRuns.get(sessionId).queued.filter(({ prompt }) => !esMensajeInternoDelMotor(prompt))
+  const taken = await Promise.allSettled(
+    waiting.map(({ id }) => invoke('session:queueDelete', { sessionId, promptId: id })),
+  )
+  for (const answer of taken) {
+    const removed = answer.status === 'fulfilled' && answer.value.removed
+    if (removed) moveToSessionComposer(sessionId, removed.prompt, removed.images)
+  }
+  await invoke('session:stop', { sessionId })
+}
