@@ -39,11 +39,16 @@ export function CommandPalette({ open, ...rest }: CommandPaletteProps) {
 function OpenPalette({ onOpenChange, groups }: Omit<CommandPaletteProps, 'open'>) {
   const { t } = useTranslation()
   const [search, setSearch] = useState('')
-  const words = normalize(search).split(/\s+/).filter(Boolean)
+  const typed = normalize(search).trim()
+  const words = typed.split(/\s+/).filter(Boolean)
+  const beginsAsTyped = ({ label }: PaletteCommand) => Number(normalize(label).startsWith(typed))
   const found = groups
     .map(({ heading, commands, preview = maxFound }) => ({
       heading,
-      commands: commands.filter((command) => matches(command, words)).slice(0, words.length > 0 ? maxFound : preview),
+      commands: commands
+        .filter((command) => matches(command, words))
+        .toSorted((a, b) => beginsAsTyped(b) - beginsAsTyped(a))
+        .slice(0, words.length > 0 ? maxFound : preview),
     }))
     .filter(({ commands }) => commands.length > 0)
 

@@ -70,8 +70,8 @@ export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftV
   })
   const isReady = !models.loading && !folder.loading
   useEffect(() => {
-    if (isReady) focusComposer(NEW_SESSION_DRAFT)
-  }, [isReady])
+    if (isReady && !isBrowsing) focusComposer(NEW_SESSION_DRAFT)
+  }, [isReady, isBrowsing])
   if (!isReady) return null
 
   return (
