@@ -1,0 +1,150 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { Computer } from '../support/application.ts'
+import { startModelServer } from '../support/modelServer/index.ts'
+import { createShop, SHOP_TASK, shopScripts } from '../support/shop.ts'
+import { ask } from './ask.ts'
+
+test('a newcomer gets from the first start to a mended file, and finds everything again', async () => {
+  const server = await startModelServer()
+  onTestFinished(() => server.close())
+  server.play(shopScripts)
+  const computer = new Computer()
+  const shop = join(computer.folder, 'corner-shop')
+  createShop(shop)
+  const first = await computer.start()
+  const page = limitPatience(first.page!)
+
+  await page.getByRole('button', { name: 'Add a model provider' }).click()
+  await page.getByRole('button', { name: 'Custom OpenAI-compatible' }).click()
+  await page.getByLabel('Address').fill(server.url)
+  await page.keyboard.press('Enter')
+  await page.getByText('Connected. It has 2 models.').waitFor()
+  await page.getByRole('button', { name: 'Back to workspace' }).click()
+  await page.getByRole('button', { name: 'Choose a folder' }).click()
+  await page.getByRole('button', { name: 'corner-shop' }).click()
+  await page.getByRole('button', { name: 'Choose “corner-shop”' }).click()
+  await messageField(page).waitFor()
+  // The composer has the focus, so that people can write at once.
+  await page.keyboard.type(SHOP_TASK)
+  await page.keyboard.press('Enter')
+
+  await answerCard(page, 'Read files?', 'Just this once')
+  await pressAgain(page, 'Search the files?', 'Just this once')
+  await answerCard(page, 'Search the files?', 'Just this once')
+  await answerCard(page, 'Run a command?', 'Just this once')
+  expect(readFileSync(join(shop, 'src/discount.js'), 'utf8')).toContain('STEPS.find(')
+  await answerCard(page, 'Change a file?', 'This session')
+  await answerCard(page, 'Run a command?', 'Just this once')
+  await page.getByRole('button', { name: 'No, this is enough' }).click()
+  const end = page.getByText('Large orders get their whole discount again')
+  await end.waitFor()
+  expect(readFileSync(join(shop, 'src/discount.js'), 'utf8')).toContain('STEPS.findLast(')
+  const testResults = server.requests.flatMap(({ turns }) => turns.at(-1)?.results ?? []).map(({ text }) => text)
+  expect(testResults.filter((text) => /pass \d/.test(text))).toEqual([
+    expect.stringContaining('fail 1'),
+    expect.stringContaining('fail 0'),
+  ])
+
+  await chooseMode(page, 'Edit freely')
+  await page.getByRole('button', { name: 'More' }).click()
+  await page.getByRole('menuitem', { name: 'Rename session' }).click()
+  await page.keyboard.type('Discount')
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'Discount' }).waitFor()
+  first.process.kill('SIGTERM')
+  expect(await first.ended()).toBe(0)
+
+  const second = limitPatience((await computer.start()).page!)
+  await second.getByRole('heading', { name: 'Discount' }).waitFor()
+  await second.getByText('Large orders get their whole discount again').waitFor()
+  await second.getByRole('button', { name: 'Mode: Edit freely' }).waitFor()
+})
+
+test('a person steers an agent, lets messages wait, stops it, and puts its sessions away', async () => {
+  const server = await startModelServer()
+  onTestFinished(() => server.close())
+  server.play({
+    'count the files': [
+      ['I count.', { call: 'run_commands', input: { commands: ['ls | wc -l'] } }],
+      ({ turns }) => (turns.at(-1)?.text.includes('without the tests') ? 'Three without the tests.' : 'Four.'),
+    ],
+    'what next': ['Now comes the next thing.'],
+    'take your time': [['I think', { wait: Infinity }]],
+  })
+  const computer = new Computer()
+  const projectPath = join(computer.folder, 'corner-shop')
+  createShop(projectPath)
+  const application = await computer.start()
+  const provider = { type: 'openai-compatible', name: 'Mine', baseUrl: server.url } as const
+  await ask(application, 'provider:upsert', provider)
+  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 10_000)
+  await ask(application, 'session:create', { projectPath, environmentId: 'local' })
+  const page = limitPatience(application.page!)
+  await page.reload()
+
+  await send(page, 'Count the files')
+  await card(page, 'Run a command?').waitFor()
+  await send(page, 'But without the tests')
+  await send(page, 'What next?', 'Control+Enter')
+  await page.getByText('2 messages wait for the agent').waitFor()
+  await answerCard(page, 'Run a command?', 'Just this once')
+  await page.getByText('Now comes the next thing.').waitFor()
+  await page.getByText('Three without the tests.').waitFor()
+
+  await send(page, 'Take your time')
+  await page.getByText('I think').waitFor()
+  await page.getByRole('button', { name: 'Stop' }).click()
+  await send(page, 'What next?')
+  await expect.poll(() => page.getByText('Now comes the next thing.').count()).toBe(2)
+
+  // The palette opens from the composer, where the focus is.
+  await page.keyboard.press('Control+K')
+  await page.getByRole('combobox').fill('archive session')
+  await page.keyboard.press('Enter')
+  const sessions = page.getByRole('navigation', { name: 'Sessions' })
+  await expect.poll(() => sessions.getByText('Count the files').count()).toBe(0)
+  await page.getByRole('button', { name: 'Show archived sessions' }).click()
+  await sessions.getByText('Count the files').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Delete session' }).click()
+  expect(await ask(application, 'session:list', { includeArchived: true })).toHaveLength(1)
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete session' }).click()
+  await expect.poll(() => ask(application, 'session:list', { includeArchived: true })).toEqual([])
+})
+
+/** A step that does not come fails soon enough for the log and the screenshot to be about it. */
+function limitPatience(page: Page): Page {
+  page.setDefaultTimeout(15_000)
+  return page
+}
+
+function messageField(page: Page) {
+  return page.getByRole('textbox', { name: 'Message' })
+}
+
+async function send(page: Page, text: string, keys = 'Enter'): Promise<void> {
+  await messageField(page).fill(text)
+  await page.keyboard.press(keys)
+}
+
+function card(page: Page, title: string) {
+  return page.getByRole('region', { name: title })
+}
+
+async function answerCard(page: Page, title: string, answer: string): Promise<void> {
+  await card(page, title).getByRole('button', { name: answer }).click()
+}
+
+/** The second press of a double click, which finds the next card in the place of the first. */
+async function pressAgain(page: Page, title: string, answer: string): Promise<void> {
+  await card(page, title).getByRole('button', { name: answer }).hover()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+}
+
+async function chooseMode(page: Page, name: string): Promise<void> {
+  await page.getByRole('button', { name: 'Mode:' }).click()
+  await page.getByRole('menuitemradio', { name }).click()
+}
