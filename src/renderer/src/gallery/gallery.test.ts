@@ -37,6 +37,21 @@ test('dialogs, menus and sheets have no barriers either, and give the focus back
   }
 })
 
+test('a tooltip keeps no press from what lies below it, and does not lie over a dialog', async () => {
+  const page = await gallery.open('desktop', { theme: 'dark' })
+  await page.getByRole('button', { name: 'More', exact: true }).first().hover()
+  const tooltip = page.getByRole('tooltip')
+  await tooltip.waitFor()
+  const isInTheWay = await tooltip.evaluate((element) => {
+    const { x, y, width, height } = element.getBoundingClientRect()
+    return element.parentElement?.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+  })
+  expect(isInTheWay).toBe(false)
+  await page.getByRole('button', { name: 'Confirmation' }).dispatchEvent('click')
+  await page.getByRole('dialog').waitFor()
+  expect(await page.locator('[role=tooltip]').filter({ visible: true }).count()).toBe(0)
+})
+
 test('a toast can be dismissed without closing the dialog below it', async () => {
   const page = await gallery.open('desktop', { theme: 'dark', colorVision: 'default' })
   await page.getByRole('button', { name: 'Title only' }).click()

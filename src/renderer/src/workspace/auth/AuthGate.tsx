@@ -49,14 +49,17 @@ function StatusUnavailable() {
   )
 }
 
-/** Stays away once dismissed, until the account has been checked and then lost again. */
+/**
+ * Stays away once dismissed, until the account has been checked and then lost again. It hangs where toasts do, clear of the
+ * composer.
+ */
 function UnverifiedNotice({ lastVerifiedAt }: { lastVerifiedAt: string | null }) {
   const { t } = useTranslation()
   const [isDismissed, setDismissed] = useState(false)
   if (isDismissed) return null
   const time = Date.parse(lastVerifiedAt ?? '')
   return (
-    <output className="fixed right-3 bottom-[calc(12px+env(safe-area-inset-bottom))] z-30 flex items-center gap-2 rounded-block border border-border bg-raised py-1 pr-1 pl-3 text-secondary shadow-float">
+    <output className="fixed right-3 top-[calc(52px+env(safe-area-inset-top))] z-30 flex items-center gap-2 rounded-block border border-border bg-raised py-1 pr-1 pl-3 text-secondary shadow-float">
       <Tooltip
         content={
           Number.isNaN(time) ? t('auth.unverifiedNoDate') : t('auth.unverifiedSince', { date: formatDateTime(time) })
