@@ -1,4 +1,5 @@
 import { newId } from './newId.ts'
+import { readStorage, writeStorage } from './storage.ts'
 
 const storageKey = 'loomdesk.device'
 
@@ -12,23 +13,4 @@ export function getRendererDeviceId(): string {
     writeStorage(storageKey, deviceId)
   }
   return deviceId
-}
-
-/** Storage is a convenience: a page that may not use it works without. */
-export function readStorage(key: string): string | null {
-  try {
-    return localStorage.getItem(key)
-  } catch {
-    return null
-  }
-}
-
-/** Null removes the entry. */
-export function writeStorage(key: string, value: string | null): void {
-  try {
-    if (value === null) localStorage.removeItem(key)
-    else localStorage.setItem(key, value)
-  } catch {
-    // Full, or not allowed.
-  }
 }

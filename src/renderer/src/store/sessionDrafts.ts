@@ -1,4 +1,5 @@
-import { getRendererDeviceId, readStorage, writeStorage } from './deviceId.ts'
+import { getRendererDeviceId } from './deviceId.ts'
+import { readStoredJson, writeStorage } from './storage.ts'
 
 /** What a person is writing to a session. */
 export interface SessionDraft {
@@ -97,14 +98,10 @@ function store(key: string, draft: SessionDraft | null): void {
 }
 
 function loadDraft(key: string): SessionDraft | undefined {
-  try {
-    const stored: Partial<SessionDraft> | null = JSON.parse(readStorage(storageKey(key)) ?? 'null')
-    if (typeof stored?.text !== 'string' || typeof stored.updatedAt !== 'number') return undefined
-    const { text, updatedAt, selectionStart = 0, selectionEnd = 0 } = stored
-    return { text, updatedAt, selectionStart, selectionEnd, images: [] }
-  } catch {
-    return undefined
-  }
+  const stored = readStoredJson(storageKey(key)) as Partial<SessionDraft> | null | undefined
+  if (typeof stored?.text !== 'string' || typeof stored.updatedAt !== 'number') return undefined
+  const { text, updatedAt, selectionStart = 0, selectionEnd = 0 } = stored
+  return { text, updatedAt, selectionStart, selectionEnd, images: [] }
 }
 
 function storageKey(key: string): string {

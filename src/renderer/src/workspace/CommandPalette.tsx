@@ -4,6 +4,7 @@ import { useState } from 'react'
 import { flushSync } from 'react-dom'
 import { Icon, Kbd, Modal } from '../components/ui/index.ts'
 import { useTranslation } from '../i18n/index.ts'
+import { matchesSearch, simplifyText } from '../i18n/search.ts'
 
 export interface PaletteCommand {
   id: string
@@ -39,17 +40,14 @@ export function CommandPalette({ open, ...rest }: CommandPaletteProps) {
 function OpenPalette({ onOpenChange, groups }: Omit<CommandPaletteProps, 'open'>) {
   const { t } = useTranslation()
   const [search, setSearch] = useState('')
-  const typed = normalize(search).trim()
-  const words = typed.split(/\s+/).filter(Boolean)
-  const beginsAsTyped = ({ label }: PaletteCommand) => Number(normalize(label).startsWith(typed))
+  const typed = simplifyText(search).trim()
   const found = groups
-    .map(({ heading, commands, preview = maxFound }) => ({
-      heading,
-      commands: commands
-        .filter((command) => matches(command, words))
-        .toSorted((a, b) => beginsAsTyped(b) - beginsAsTyped(a))
-        .slice(0, words.length > 0 ? maxFound : preview),
-    }))
+    .map(({ heading, commands, preview = maxFound }) => {
+      const matches = commands.filter(({ label, detail }) => matchesSearch(typed, label, detail))
+      const begins = Map.groupBy(matches, ({ label }) => simplifyText(label).startsWith(typed))
+      const ordered = [...(begins.get(true) ?? []), ...(begins.get(false) ?? [])]
+      return { heading, commands: ordered.slice(0, typed ? maxFound : preview) }
+    })
     .filter(({ commands }) => commands.length > 0)
 
   return (
@@ -99,15 +97,4 @@ function OpenPalette({ onOpenChange, groups }: Omit<CommandPaletteProps, 'open'>
       </Menu>
     </Modal>
   )
-}
-
-/** Whether each typed word begins a word of the command or stands in it. */
-function matches({ label, detail = '' }: PaletteCommand, words: readonly string[]): boolean {
-  const text = normalize(`${label} ${detail}`)
-  return words.every((word) => text.includes(word))
-}
-
-/** Accents and capitals do not matter to who searches. */
-function normalize(text: string): string {
-  return text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
 }

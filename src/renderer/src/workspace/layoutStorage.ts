@@ -1,4 +1,5 @@
-import { readStorage, writeStorage } from '../store/deviceId.ts'
+import { isRecord } from '@loomdesk/engine-shared/browser'
+import { readStoredJson, writeStorage } from '../store/storage.ts'
 
 const LAYOUT_STORAGE_KEY = 'loomdesk.layout'
 const LAYOUT_VERSION = 2
@@ -12,7 +13,8 @@ interface PersistedLayout {
 
 /** How the person has arranged the window. The panels of an older version no longer fit, everything else does. */
 export function readPersistedLayout(): PersistedLayout {
-  const layout = parseLayout(readStorage(LAYOUT_STORAGE_KEY))
+  const stored = readStoredJson(LAYOUT_STORAGE_KEY)
+  const layout: Partial<PersistedLayout> = isRecord(stored) ? stored : {}
   if (layout.version === LAYOUT_VERSION) return layout as PersistedLayout
   const { panels: _, ...others } = layout
   return { ...others, version: LAYOUT_VERSION }
@@ -28,13 +30,4 @@ export const layoutStorage = {
   setItem(group: string, sizes: string): void {
     writePersistedLayout({ panels: { ...readPersistedLayout().panels, [group]: sizes } })
   },
-}
-
-function parseLayout(text: string | null): Partial<PersistedLayout> {
-  try {
-    const layout: unknown = JSON.parse(text ?? '{}')
-    return typeof layout === 'object' && layout !== null ? layout : {}
-  } catch {
-    return {}
-  }
 }

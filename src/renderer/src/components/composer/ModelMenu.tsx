@@ -3,6 +3,7 @@ import { Command } from 'cmdk'
 import { Check, ChevronDown } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
+import { matchesSearch } from '../../i18n/search.ts'
 import { useModelOptions } from '../../store/index.ts'
 import { Button, Icon, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
 import { findModel, type TurnSettings } from './turnSettings.ts'
@@ -114,10 +115,6 @@ function idOf({ providerId, modelId }: ModelOption): string {
 
 /** Those that have all words of the query somewhere in their names, with the models of a provider together. */
 function findModels(options: readonly ModelOption[], query: string): ModelOption[] {
-  const words = query.toLowerCase().split(/\s+/)
-  const found = options.filter(({ label, modelId, providerName }) => {
-    const names = `${providerName} ${label} ${modelId}`.toLowerCase()
-    return words.every((word) => names.includes(word))
-  })
+  const found = options.filter(({ label, modelId, providerName }) => matchesSearch(query, providerName, label, modelId))
   return [...Map.groupBy(found, ({ providerId }) => providerId).values()].flat()
 }

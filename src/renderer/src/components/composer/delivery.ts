@@ -1,5 +1,6 @@
-import { getRendererDeviceId, readStorage, writeStorage } from '../../store/deviceId.ts'
+import { getRendererDeviceId } from '../../store/deviceId.ts'
 import { readDraft, updateDraft } from '../../store/sessionDrafts.ts'
+import { readStorage, writeStorage } from '../../store/storage.ts'
 
 export interface Prompt {
   text: string

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import { readStorage, writeStorage } from '../../store/deviceId.ts'
+import { readStorage, writeStorage } from '../../store/storage.ts'
 
 /** What was chosen for a session that does not exist yet. */
 interface NewSessionDraft {

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
-import { getRendererDeviceId, readStorage, writeStorage } from '../../store/deviceId.ts'
+import { getRendererDeviceId } from '../../store/deviceId.ts'
+import { readStorage, writeStorage } from '../../store/storage.ts'
 
 const MAX_PROMPTS = 100
 

@@ -2,8 +2,8 @@ import type { ProviderCatalogEntry } from '@loomdesk/ipc'
 import { ChevronRight, Search } from 'lucide-react'
 import { useRef, useState, type KeyboardEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
+import { matchesSearch } from '../../i18n/search.ts'
 import { Icon, Input } from '../ui/index.ts'
-import { matchesSearch } from './matchesSearch.ts'
 
 /** Always on offer, whatever the search and the catalogue say. */
 const CUSTOM_ENDPOINT: ProviderCatalogEntry = {

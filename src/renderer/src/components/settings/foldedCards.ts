@@ -1,4 +1,4 @@
-import { readStorage, writeStorage } from '../../store/deviceId.ts'
+import { readStorage, writeStorage } from '../../store/storage.ts'
 
 const keyOf = (title: string) => `loomdesk.settings.folded.${title}`
 

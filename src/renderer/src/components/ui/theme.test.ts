@@ -28,6 +28,14 @@ test('the page is dark until somebody changes it, and then keeps the choice', as
   expect([dataset.theme, dataset.colorVision]).toEqual(['light', 'red-green'])
 })
 
+test('a page that may keep nothing has colours all the same', async () => {
+  vi.stubGlobal('localStorage', undefined)
+  const page = await loadPage()
+  page.setAppearance({ theme: 'light' })
+  vi.unstubAllGlobals()
+  expect(dataset.theme).toBe('light')
+})
+
 test('the page knows whether keyboard or pointer was used last', () => {
   installFocusSourceTracking()
   expect(dataset.focusSource).toBe('keyboard')

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import { readStoredJson, writeStorage } from '../../store/storage.ts'
 
 export type Theme = 'dark' | 'light'
 export type ColorVision = 'default' | 'red-green' | 'blue-yellow'
@@ -12,7 +13,11 @@ export interface Appearance {
 // Kept by the page itself, so that the first frame has its colours and each device its own.
 const storageKey = 'loomdesk.appearance'
 const listeners = new Set<() => void>()
-let appearance: Appearance = { theme: 'dark', colorVision: 'default', ...read() }
+let appearance: Appearance = {
+  theme: 'dark',
+  colorVision: 'default',
+  ...(readStoredJson(storageKey) as Partial<Appearance> | undefined),
+}
 
 /** Puts the colours on the page. Called once, before anything is drawn. */
 export function applyAppearance(): void {
@@ -24,7 +29,7 @@ export function applyAppearance(): void {
 /** Changes the colours at once, here and at the next start. */
 export function setAppearance(change: Partial<Appearance>): void {
   appearance = { ...appearance, ...change }
-  localStorage.setItem(storageKey, JSON.stringify(appearance))
+  writeStorage(storageKey, JSON.stringify(appearance))
   applyAppearance()
   for (const listener of listeners) listener()
 }
@@ -36,8 +41,4 @@ export function useTheme(): Appearance & { setAppearance: typeof setAppearance }
 function subscribe(listener: () => void) {
   listeners.add(listener)
   return () => listeners.delete(listener)
-}
-
-function read(): Partial<Appearance> {
-  return JSON.parse(localStorage.getItem(storageKey) ?? '{}') as Partial<Appearance>
 }
