@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { onTestFinished, type TestContext, vi } from 'vitest'
 import { projectRoot } from '../../tools/process.ts'
@@ -110,14 +111,18 @@ export class Application {
   }
 
   /** Waits for a page of any of the application's windows. */
-  findPage(isWanted: (page: Page) => Promise<boolean>): Promise<Page> {
-    return vi.waitFor(
-      async () => {
+  async findPage(isWanted: (page: Page) => Promise<boolean>): Promise<Page> {
+    const deadline = Date.now() + 20_000
+    // Not with `vi`, which works in tests only: tools start the application, too.
+    for (;;) {
+      try {
         for (const page of await this.pages()) if (await isWanted(page)) return page
         throw new Error('The application shows no such page.')
-      },
-      { timeout: 20_000, interval: 50 },
-    )
+      } catch (error) {
+        if (Date.now() > deadline) throw error
+      }
+      await sleep(50)
+    }
   }
 
   async pages(): Promise<Page[]> {
