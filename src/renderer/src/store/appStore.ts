@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ChannelInput, EventEnvelope, SessionSummary } from '@loomdesk/ipc'
 import type { invoke as invokeChannel } from '../ipc/index.ts'
 import type { LiveRunsStore } from './liveRuns.ts'
@@ -80,7 +81,7 @@ export class AppStore {
       for (const session of sessions) this.#needs.liveRuns.reconcileSession(session)
     } catch (error) {
       if (request !== this.#lastRequest) return
-      this.#dispatch({ type: 'sessions/failed', error: error instanceof Error ? error.message : String(error) })
+      this.#dispatch({ type: 'sessions/failed', error: formatError(error) })
     }
   }
 

@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 import type { invoke as invokeChannel } from '../ipc/index.ts'
 
 export interface ConfigEntry {
@@ -23,7 +24,7 @@ export class PersistConfigError extends Error {
   readonly reason: 'local-only' | 'write-failed'
 
   constructor(key: string, reason: 'local-only' | 'write-failed', cause?: unknown) {
-    const detail = cause instanceof Error ? cause.message : String(cause)
+    const detail = formatError(cause)
     super(
       reason === 'local-only'
         ? `[config] "${key}" was not persisted: settings are local to the desktop and do not persist on a remote client.`

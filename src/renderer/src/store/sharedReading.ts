@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 export interface ReadingState<Value> {
   /** Undefined until it has been read once. */
   value: Value | undefined
@@ -62,7 +63,7 @@ export class SharedReading<Value> {
       } while (this.#isOutdated)
       this.#set({ value, error: null })
     } catch (error) {
-      this.#set({ ...this.#state, error: error instanceof Error ? error.message : String(error) })
+      this.#set({ ...this.#state, error: formatError(error) })
     }
   }
 

@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 import type { FolderListing } from '@loomdesk/ipc'
 import { ChevronRight, CornerLeftUp, Folder, FolderOpen, HardDrive, House } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
@@ -20,7 +21,7 @@ export function FolderBrowser({ open, ...rest }: FolderBrowserProps) {
   return open && <OpenFolderBrowser {...rest} />
 }
 
-function OpenFolderBrowser({ onOpenChange, onSelect, errorMessage = messageOf }: Omit<FolderBrowserProps, 'open'>) {
+function OpenFolderBrowser({ onOpenChange, onSelect, errorMessage = formatError }: Omit<FolderBrowserProps, 'open'>) {
   const { t } = useTranslation()
   const { selectFolderDialog } = useCapabilities()
   const [listing, setListing] = useState<FolderListing>()
@@ -189,8 +190,4 @@ function Listing({ listing: { path, parent, home, drives, folders }, isLoading, 
       </ul>
     </div>
   )
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

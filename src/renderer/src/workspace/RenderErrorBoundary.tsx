@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 import { Component, type ReactNode } from 'react'
 import { Button } from '../components/ui/index.ts'
 import { useTranslation } from '../i18n/index.ts'
@@ -30,7 +31,7 @@ function RenderError({ error }: { error: unknown }) {
         <summary className="focus-ring flex min-h-control items-center rounded-control text-muted">
           {t('renderError.details')}
         </summary>
-        <p className="font-mono text-code wrap-anywhere">{error instanceof Error ? error.message : String(error)}</p>
+        <p className="font-mono text-code wrap-anywhere">{formatError(error)}</p>
       </details>
       <Button className="mt-2" onClick={() => location.reload()}>
         {t('renderError.reload')}

@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 import type { SessionSummary } from '@loomdesk/ipc'
 import { createContext, useContext, useMemo } from 'react'
 import { pushToast, type PromptOptions } from '../components/ui/index.ts'
@@ -44,6 +45,6 @@ export async function tellFailure(work: Promise<unknown>, title: FailureKey): Pr
   try {
     await work
   } catch (error) {
-    pushToast({ title: i18n.t(title), description: error instanceof Error ? error.message : String(error) })
+    pushToast({ title: i18n.t(title), description: formatError(error) })
   }
 }

@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 import type { SessionSummary, WorkspaceFolder } from '@loomdesk/ipc'
 import { pushToast } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -34,7 +35,7 @@ export function useRemoveFolder({ setFolderProperties }: Arrangement) {
     } catch (error) {
       pushToast({
         title: t('sidebar.removeFolderFailed'),
-        description: error instanceof Error ? error.message : String(error),
+        description: formatError(error),
       })
     }
   }
