@@ -7,6 +7,7 @@ import { toggleDocumentFullscreen, useIsFocusMode } from './focusMode.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
 import { useIsPhone } from './useIsPhone.ts'
 import type { Navigation } from './useNavigation.ts'
+import { tellFailure } from './useSessionCommands.ts'
 import { useShortcuts } from './useShortcuts.ts'
 import { useWorkspaceKeybindings } from './useWorkspaceKeybindings.ts'
 
@@ -50,7 +51,7 @@ export function useCommands(navigation: Navigation) {
       toggleArchived: () => setShowsArchived(!showsArchived),
       setTheme: (theme) => setAppearance({ theme }),
       setLanguage,
-      signOut: () => void signOut(),
+      signOut: () => void tellFailure(signOut(), 'account.signOutFailed'),
     },
     keybindings,
     t,

@@ -38,7 +38,7 @@ export function useSessionCommands() {
   }, [t, remove, ask])
 }
 
-type FailureKey = `session.${'rename' | 'archive' | 'restore' | 'delete'}Failed`
+type FailureKey = `session.${'rename' | 'archive' | 'restore' | 'delete'}Failed` | 'account.signOutFailed'
 
 /** Tells the person when the work has failed. */
 export async function tellFailure(work: Promise<unknown>, title: FailureKey): Promise<void> {

@@ -96,6 +96,7 @@ const en = {
   },
   account: {
     local: 'Local account',
+    signOutFailed: 'You are still signed in',
   },
   team: {
     errors: {
@@ -230,6 +231,7 @@ const es: typeof en = {
   },
   account: {
     local: 'Cuenta local',
+    signOutFailed: 'La sesión sigue abierta',
   },
   team: {
     errors: {
