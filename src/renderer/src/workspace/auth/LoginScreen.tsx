@@ -136,8 +136,8 @@ function FormFields({ state, onChange }: FormFieldsProps) {
   if (view === 'signIn') {
     return (
       <>
-        {textField('email', 'username', true)}
-        {textField('password', 'current-password')}
+        {textField('email', 'username', state.email === '')}
+        {textField('password', 'current-password', state.email !== '')}
       </>
     )
   }

@@ -65,6 +65,9 @@ test('a forgotten password takes only the address, and the notice can be left to
   await user.click(screen.getByRole('button', { name: 'Correct the address' }))
   expect(screen.getByLabelText('Email')).toHaveProperty('value', 'ada@exmple.com')
   expect(asked).toEqual(['ada@exmple.com'])
+  // What is known is not asked for again.
+  await user.click(screen.getByRole('button', { name: 'Back to sign in' }))
+  expect(document.activeElement).toBe(screen.getByLabelText('Password'))
 })
 
 test('an account that cannot be read is not taken for a missing one', async () => {
