@@ -91,6 +91,8 @@ test('a person steers an agent, lets messages wait, stops it, and puts its sessi
   await send(page, 'What next?', 'Control+Enter')
   await page.getByText('2 messages wait for the agent').waitFor()
   await answerCard(page, 'Run a command?', 'Just this once')
+  // An answer by mouse takes nobody out of the composer.
+  expect(await messageField(page).evaluate((field) => field === document.activeElement)).toBe(true)
   await page.getByText('Now comes the next thing.').waitFor()
   await page.getByText('Three without the tests.').waitFor()
 

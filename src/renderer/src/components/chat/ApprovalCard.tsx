@@ -7,7 +7,7 @@ import type { ApprovalEvent, DiffLine } from './chatEvent.ts'
 import { DiffBlock } from './DiffBlock.tsx'
 import { Markdown } from './Markdown.tsx'
 import { editorEdit } from './toolCalls.ts'
-import { ignoreDoubleClick, useAnswer } from './useAnswer.ts'
+import { answerButtons, useAnswer } from './useAnswer.ts'
 
 interface ApprovalCardProps {
   request: ApprovalEvent
@@ -78,10 +78,7 @@ export function ApprovalCard({ request, onResolve }: ApprovalCardProps) {
       {error && (
         <InlineError className="border-t border-border px-4 py-2">{t('approval.answerFailed', { error })}</InlineError>
       )}
-      <div
-        className="grid grid-cols-2 gap-2 border-t border-border px-4 py-3 sm:flex"
-        onClickCapture={ignoreDoubleClick}
-      >
+      <div className="grid grid-cols-2 gap-2 border-t border-border px-4 py-3 sm:flex" {...answerButtons}>
         {choices?.map((choice) => (
           <Button
             key={choice}

@@ -2,7 +2,7 @@ import type { AgentQuestion } from '@loomdesk/ipc'
 import { useId, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, InlineError, Input } from '../ui/index.ts'
-import { ignoreDoubleClick, useAnswer } from './useAnswer.ts'
+import { answerButtons, useAnswer } from './useAnswer.ts'
 
 interface QuestionCardProps {
   question: AgentQuestion
@@ -24,7 +24,7 @@ export function QuestionCard({ question, onResolve }: QuestionCardProps) {
         {question.question}
       </h2>
       {notes && <p className="mt-1 text-pretty wrap-anywhere whitespace-pre-wrap text-muted">{notes}</p>}
-      <div className="mt-3 flex flex-col gap-2" onClickCapture={ignoreDoubleClick}>
+      <div className="mt-3 flex flex-col gap-2" {...answerButtons}>
         {options.map((option) => (
           <Button
             key={option}

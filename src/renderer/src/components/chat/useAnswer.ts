@@ -18,7 +18,14 @@ export function useAnswer() {
   return { isSent, error, answer }
 }
 
-/** For `onClickCapture`. Cards follow one another in one place, and the second click would answer what nobody has read. */
-export function ignoreDoubleClick(event: MouseEvent): void {
-  if (event.detail > 1) event.stopPropagation()
+/** For the element around the buttons that answer. */
+export const answerButtons = {
+  /** Cards follow one another in one place, and the second half of a double click would answer what nobody has read. */
+  onClickCapture(event: MouseEvent): void {
+    if (event.detail > 1) event.stopPropagation()
+  },
+  /** Whoever was writing writes on: the composer keeps the focus, which would be lost with the card. */
+  onMouseDown(event: MouseEvent): void {
+    event.preventDefault()
+  },
 }
