@@ -3,11 +3,13 @@ import { useSyncExternalStore } from 'react'
 import { invoke, onEvent } from '../ipc/index.ts'
 import { SharedReading } from './sharedReading.ts'
 
-const reading = new SharedReading<readonly WorkspaceFolder[]>({
+const reading: SharedReading<readonly WorkspaceFolder[]> = new SharedReading({
   read: async () => (await invoke('folder:list')).folders,
   follow: (onChange) =>
     onEvent(({ kind }) => {
-      if (kind === 'folders-updated') onChange()
+      // An agent may just have written the first file of an empty folder.
+      const mayBeFilled = kind === 'session-state' && reading.getState().value?.some(({ diskEmpty }) => diskEmpty)
+      if (kind === 'folders-updated' || mayBeFilled) onChange()
     }),
 })
 
