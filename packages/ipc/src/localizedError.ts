@@ -4,10 +4,10 @@ const marker = /⟦i18n:([\w.-]+)(?: ([^⟧]*))?⟧/
  * Builds an error that the interface shows in the person's language: its message carries, behind the readable text, the
  * key of the translation and its parameters. The mark is part of the message because only that crosses every transport.
  */
-export function localizedError(message: string, key: string, params?: Record<string, unknown>): Error {
+export function localizedError(message: string, key: string, params?: Record<string, unknown>, cause?: unknown): Error {
   // A closing bracket in a parameter would end the mark too early.
   const text = params ? ` ${JSON.stringify(params).replaceAll('⟧', String.raw`\u27e7`)}` : ''
-  return new Error(`${message} ⟦i18n:${key}${text}⟧`)
+  return new Error(`${message} ⟦i18n:${key}${text}⟧`, { cause })
 }
 
 /** Finds the key and the parameters in an error's message, or nothing when the message is to be shown as it is. */

@@ -2,7 +2,7 @@ import { readdir, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, isAbsolute, join, parse, relative, resolve } from 'node:path'
 import { formatError, isRecord } from '@loomdesk/engine-shared'
-import type { FolderListing } from '@loomdesk/ipc'
+import { localizedError, type FolderListing } from '@loomdesk/ipc'
 import { IGNORED_NAMES } from './ignoredNames.ts'
 
 /** Lists the folders in a folder, for a person who looks for one. It must lie in one of the roots, also behind links. */
@@ -64,7 +64,13 @@ async function realpathUnlessGone(root: string): Promise<string | undefined> {
 }
 
 function refuseUnreadable(path: string, error: unknown): never {
-  throw new Error(`Cannot read directory "${path}": ${formatError(error)}`, { cause: error })
+  const reason = formatError(error)
+  throw localizedError(
+    `Cannot read directory "${path}": ${reason}`,
+    'folderBrowser.unreadable',
+    { path, reason },
+    error,
+  )
 }
 
 function isInside(path: string, root: string): boolean {

@@ -7,7 +7,5 @@ export function refuse(
   params?: Record<string, string>,
   cause?: unknown,
 ): Error {
-  const error = localizedError(message, `providerRefusal.${reason}`, params)
-  error.cause = cause
-  return error
+  return localizedError(message, `providerRefusal.${reason}`, params, cause)
 }

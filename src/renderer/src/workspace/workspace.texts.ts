@@ -128,6 +128,7 @@ const en = {
     home: 'Home folder',
     foldersIn: 'Folders in {{path}}',
     empty: 'No folders inside',
+    unreadable: '{{path}} cannot be opened. ({{reason}})',
     systemDialog: 'System dialog…',
   },
 }
@@ -263,6 +264,7 @@ const es: typeof en = {
     home: 'Carpeta personal',
     foldersIn: 'Carpetas en {{path}}',
     empty: 'No contiene carpetas',
+    unreadable: 'No se puede abrir {{path}}. ({{reason}})',
     systemDialog: 'Diálogo del sistema…',
   },
 }
