@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ChannelInput } from '@loomdesk/ipc'
 import { ArrowDown, CornerRightUp } from 'lucide-react'
 import { memo, useCallback, useMemo, useState, type ReactNode } from 'react'
@@ -320,7 +321,7 @@ function Notices({ sessionId }: { sessionId: string }) {
     try {
       await sessionActions.setArchived(sessionId, false)
     } catch (failure) {
-      const description = failure instanceof Error ? failure.message : String(failure)
+      const description = formatError(failure)
       pushToast({ title: t('chat.restoreFailed'), description })
     }
   }

@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 import { Check, Copy, Square, SquareCheck } from 'lucide-react'
 import { createContext, memo, useContext, useRef, useState, type ComponentProps, type MouseEvent } from 'react'
 import ReactMarkdown, { type Components, type ExtraProps } from 'react-markdown'
@@ -195,7 +196,7 @@ export function CopyTextButton({ getText, className }: { getText(): string; clas
       await navigator.clipboard.writeText(getText())
       setCopied(true)
     } catch (error) {
-      pushToast({ title: t('chat.copyFailed'), description: error instanceof Error ? error.message : String(error) })
+      pushToast({ title: t('chat.copyFailed'), description: formatError(error) })
     }
   }
   return (

@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 import type { QueuedPrompt } from '@loomdesk/ipc'
 import { GripVertical, Pencil, X } from 'lucide-react'
 import { useState, type DragEvent, type KeyboardEvent } from 'react'
@@ -25,7 +26,7 @@ export function QueueBar({ sessionId, queued, store }: QueueBarProps) {
       const removed = await store.removeQueued(id, prompt)
       if (removed) moveToSessionComposer(sessionId, removed.prompt, removed.images)
     } catch (error) {
-      pushToast({ title: t('chat.queueRemoveFailed'), description: messageOf(error) })
+      pushToast({ title: t('chat.queueRemoveFailed'), description: formatError(error) })
     }
   }
   const move = async (id: string, destination: number) => {
@@ -39,7 +40,7 @@ export function QueueBar({ sessionId, queued, store }: QueueBarProps) {
     try {
       await store.reorderQueue(order)
     } catch (error) {
-      pushToast({ title: t('chat.queueReorderFailed'), description: messageOf(error) })
+      pushToast({ title: t('chat.queueReorderFailed'), description: formatError(error) })
     } finally {
       setMoving(false)
     }
@@ -102,8 +103,4 @@ function moveId(ids: readonly string[], id: string, destination: number): string
   const source = ids.indexOf(id)
   if (source === -1 || source === destination || destination < 0 || destination >= ids.length) return undefined
   return ids.toSpliced(source, 1).toSpliced(destination, 0, id)
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

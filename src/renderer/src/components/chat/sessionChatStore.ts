@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ApprovalAnswer, ChannelInput, SessionSnapshot } from '@loomdesk/ipc'
 import type { invoke as invokeChannel } from '../../ipc/index.ts'
 import type { LiveRunsStore } from '../../store/liveRuns.ts'
@@ -80,7 +81,7 @@ export class SessionChatStore {
         )
       } while (liveRuns.get(sessionId).revision !== this.#readRevision)
     } catch (error) {
-      this.#update({ readError: error instanceof Error ? error.message : String(error) })
+      this.#update({ readError: formatError(error) })
     } finally {
       this.#isReading = false
     }

@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 import { useState, type MouseEvent } from 'react'
 
 /** Sends one answer at a time. After one that did not arrive there can be another. */
@@ -11,7 +12,7 @@ export function useAnswer() {
     try {
       await send()
     } catch (failure) {
-      setError(failure instanceof Error ? failure.message : String(failure))
+      setError(formatError(failure))
       setSent(false)
     }
   }

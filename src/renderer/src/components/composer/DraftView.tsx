@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ExecutionEnvironment } from '@loomdesk/ipc'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
@@ -13,7 +14,6 @@ import { focusComposer } from './focusComposer.ts'
 import { deliverPrompt, recoverPrompts, type Prompt } from './delivery.ts'
 import { useMissingStep } from './missingStep.ts'
 import { newSessionDraft } from './newSessionDraft.ts'
-import { messageOf } from './sendError.ts'
 import { requestSend } from './sendRequests.ts'
 import { SessionContextBar } from './SessionContextBar.tsx'
 import { useDraftTurnSettings } from './turnSettings.ts'
@@ -56,8 +56,8 @@ export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftV
       if (effortToSet) await invoke('session:setEffort', { sessionId: session.id, ...effortToSet })
       requestSend(session.id)
     } catch (failure) {
-      setError(messageOf(failure))
-      pushToast({ title: t('chat.sendFailed'), description: messageOf(failure) })
+      setError(formatError(failure))
+      pushToast({ title: t('chat.sendFailed'), description: formatError(failure) })
     } finally {
       setLeaving(undefined)
     }

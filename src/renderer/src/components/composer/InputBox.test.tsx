@@ -64,7 +64,7 @@ test('a failed message goes back before what was written meanwhile, to the sessi
   update({ sessionId: `${sessionId}-other` })
   await write('elsewhere')
 
-  await act(async () => answer.reject(new Error("Error invoking remote method 'session:send': Error: offline")))
+  await act(async () => answer.reject(new Error('offline')))
   expect(field().value).toBe('elsewhere')
   expect(readDraft(sessionId)).toMatchObject({ text: 'first\n\nsecond', images: ['data:image/png;base64,AA=='] })
   expect(errors).toEqual([null, 'The message was not sent: offline'])

@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 import { memo, useCallback, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { clearSessionDraft, liveRuns, useSessions } from '../../store/index.ts'
@@ -6,7 +7,7 @@ import { Composer, type Delivery } from './Composer.tsx'
 import { deliverPrompt, recoverPrompts, type Prompt } from './delivery.ts'
 import { focusComposer } from './focusComposer.ts'
 import { recordPrompt } from './promptHistory.ts'
-import { formatearErrorEnvio, messageOf } from './sendError.ts'
+import { formatearErrorEnvio } from './sendError.ts'
 import { onSendRequest } from './sendRequests.ts'
 import { stopTurn } from './stopTurn.ts'
 import { useSessionTurnSettings } from './turnSettings.ts'
@@ -72,7 +73,7 @@ function SessionComposer({ sessionId, onSubmit, onSendError, onClear, onOpenSett
       settings={settings}
       onOpenSettings={onOpenSettings}
       onSubmit={(prompt, delivery) => void submit(prompt, delivery)}
-      onStop={isBusy ? () => stopTurn(sessionId).catch((failure) => setError(messageOf(failure))) : undefined}
+      onStop={isBusy ? () => stopTurn(sessionId).catch((failure) => setError(formatError(failure))) : undefined}
       onClear={() => onClear(session?.projectPath)}
       error={error}
     />

@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 import {
   DEFAULT_MODE_CONFIG_KEY,
   DEFAULT_SESSION_MODE,
@@ -11,7 +12,6 @@ import { clampSelection } from '../../../../shared/effortScale.ts'
 import { invoke, onEvent } from '../../ipc/index.ts'
 import { useConfigValue, useModelOptions, useSessions } from '../../store/index.ts'
 import { SharedReading } from '../../store/sharedReading.ts'
-import { messageOf } from './sendError.ts'
 
 /** How the next turn runs: the same for a session and for one that does not exist yet. */
 export interface TurnSettings {
@@ -42,7 +42,7 @@ export function useSessionTurnSettings(sessionId: string): TurnSettings {
     try {
       await write
     } catch (failure) {
-      setError(messageOf(failure))
+      setError(formatError(failure))
     }
     // A later change stays until its own answer.
     setChanged((current) => (current === values ? none : current))
