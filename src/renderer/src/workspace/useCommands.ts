@@ -44,7 +44,8 @@ export function useCommands(navigation: Navigation) {
       canSignOut: status?.local !== true,
       openNewSession: () => navigation.openNewSession(),
       openPalette: () => setDialog('palette'),
-      openSettings: () => navigation.openSettings(),
+      // Named, the section stays when the window gets as narrow as a phone, with all that was typed in it.
+      openSettings: () => navigation.openSettings(isPhone ? undefined : 'providers'),
       addFolder: () => setDialog('addFolder'),
       toggleSidebar,
       toggleFocusMode: () => void toggleDocumentFullscreen(document),
