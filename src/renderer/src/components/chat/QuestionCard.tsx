@@ -1,6 +1,7 @@
 import type { AgentQuestion } from '@loomdesk/ipc'
-import { useId, useState } from 'react'
+import { useId } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
+import { useSessionDraft } from '../../store/index.ts'
 import { Button, InlineError, Input } from '../ui/index.ts'
 import { answerButtons, useAnswer } from './useAnswer.ts'
 
@@ -15,9 +16,10 @@ export function QuestionCard({ question, onResolve }: QuestionCardProps) {
   const { t } = useTranslation()
   const titleId = useId()
   const { questionId, options, allowFreeText, notes } = question
-  const [text, setText] = useState('')
+  // A card that scrolls away leaves the page, and what is written in it must not go with it.
+  const { text, setText, clear } = useSessionDraft(questionId)
   const { isSent, error, answer } = useAnswer()
-  const submit = (choice: string) => void answer(() => onResolve(questionId, choice))
+  const submit = (choice: string) => void answer(() => onResolve(questionId, choice).then(clear))
   return (
     <section aria-labelledby={titleId} className="rounded-block border border-accent/50 bg-surface px-4 py-3">
       <h2 id={titleId} className="font-semibold text-pretty wrap-anywhere">

@@ -99,8 +99,13 @@ test('a question takes an option or, where it may, words of one’s own', async 
   await user.click(screen.getByRole('button', { name: 'B' }))
   unmount()
 
-  render(<QuestionCard question={{ ...question, allowFreeText: true }} onResolve={onResolve} />)
+  const card = <QuestionCard question={{ ...question, allowFreeText: true }} onResolve={onResolve} />
+  const first = render(card)
   await user.type(screen.getByRole('textbox'), '   {Enter}')
-  await user.type(screen.getByRole('textbox'), 'Neither{Enter}')
+  await user.type(screen.getByRole('textbox'), 'Nei')
+  // It was scrolled out of sight and back.
+  first.unmount()
+  render(card)
+  await user.type(screen.getByRole('textbox'), 'ther{Enter}')
   expect(answers).toEqual(['B', 'Neither'])
 })
