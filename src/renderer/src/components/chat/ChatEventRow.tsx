@@ -86,13 +86,14 @@ const ActivityRow = memo(function ActivityRow({ event, handlers }: { event: Acti
       </DisclosureButton>
       {isOpen && (
         <div className="mb-1 ml-1.5 flex flex-col border-l border-border pl-3.5">
-          {event.events.map((row) =>
+          {/* Their places stay the same when the stored transcript replaces them. */}
+          {event.events.map((row, index) =>
             row.kind === 'assistant' ? (
-              <p key={row.id} className="py-1 wrap-anywhere whitespace-pre-wrap text-fg">
+              <p key={index} className="py-1 wrap-anywhere whitespace-pre-wrap text-fg">
                 {row.markdown.trim()}
               </p>
             ) : (
-              <ChatEventRow key={'toolCallId' in row ? row.toolCallId : row.id} event={row} handlers={handlers} />
+              <ChatEventRow key={index} event={row} handlers={handlers} />
             ),
           )}
         </div>

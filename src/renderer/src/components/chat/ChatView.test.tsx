@@ -1,3 +1,4 @@
+import type { ContentBlock } from '@loomdesk/engine-shared/browser'
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { VirtuosoMockContext } from 'react-virtuoso'
@@ -81,6 +82,27 @@ test('a page that comes into the middle of a turn tells which tool runs', async 
   await show('approval')
   act(() => liveRuns.answered('approval', 'p1'))
   expect(status()).toBe('Agent progress: Running a command')
+})
+
+test('a thought that was opened in the agent’s work stays open when the turn ends', async () => {
+  const user = userEvent.setup()
+  const sessionId = 'approval'
+  await show(sessionId)
+  await user.click(screen.getByRole('button', { name: /Dropped text takes another way.*3 steps/ }))
+  await user.click(screen.getByRole('button', { name: 'Thought for 3s' }))
+
+  const { messages, active, ...rest } = chatSamples[sessionId]!
+  const { turn, ...idle } = active
+  const answer = turn!.blocks.map((block): ContentBlock => {
+    if (block.kind === 'reasoning') return { type: 'thinking', thinking: block.text }
+    if (block.kind === 'tool') return { type: 'tool_use', id: block.id, name: block.toolName, input: {} }
+    return { type: 'text', text: block.text }
+  })
+  const stored = [...messages, { role: 'assistant', content: answer } as const]
+  bridge.answer({ 'session:snapshot': { ...rest, messages: stored, active: { ...idle, approvals: [] } } })
+  await tell(sessionId, { type: 'status', payload: { sessionId, status: 'idle' } })
+  await screen.findByRole('button', { name: 'Thoughts' })
+  expect(screen.getByText('Look for drop handlers.')).toBeTruthy()
 })
 
 test('a message that was not taken is told once, and stays the composer’s', async () => {

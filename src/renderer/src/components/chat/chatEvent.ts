@@ -77,6 +77,8 @@ export interface BashEvent extends ToolCall {
 
 export interface EditEvent extends ToolCall, FileEdit {
   kind: 'tool-edit'
+  /** Why it was not applied. */
+  error?: string
 }
 
 export interface FileEdit {

@@ -4,7 +4,7 @@ import { formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { cn, Icon } from '../ui/index.ts'
 import type { AssistantEvent, ReasoningEvent, TurnStampFacts, UserEvent } from './chatEvent.ts'
-import { DisclosureButton } from './Collapsible.tsx'
+import { DisclosureButton, useDisclosure } from './Collapsible.tsx'
 import { CopyTextButton, Markdown } from './Markdown.tsx'
 
 export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
@@ -108,15 +108,15 @@ export function TurnStampRow({ endedAt, duration, tokens }: TurnStampFacts) {
 export function ReasoningRow({ event }: { event: ReasoningEvent }) {
   const { t } = useTranslation()
   const { text, streaming = false, duration } = event
-  const [isOpen, setOpen] = useState(false)
+  const [isOpen, toggle] = useDisclosure(event.id)
   const [wasStreaming, setWasStreaming] = useState(streaming)
   if (wasStreaming !== streaming) {
     setWasStreaming(streaming)
-    if (!streaming) setOpen(false)
+    if (!streaming && isOpen) toggle()
   }
   return (
     <div>
-      <DisclosureButton isOpen={isOpen} onClick={() => setOpen(!isOpen)}>
+      <DisclosureButton isOpen={isOpen} onClick={toggle}>
         {streaming ? t('chat.thinking') : duration ? t('chat.thoughtFor', { duration }) : t('chat.thought')}
       </DisclosureButton>
       {isOpen && (

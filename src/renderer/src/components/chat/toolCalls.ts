@@ -1,7 +1,7 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
 import type { CatalogEntry, DiffLine, EditEvent, FileEdit, ToolEvent, ToolState, WebSearchResult } from './chatEvent.ts'
 import { getToolPresenter } from './toolPresenter.ts'
-import { formatToolOperationResults, getToolCompletionState } from './toolResults.ts'
+import { formatToolOperationResults, getToolCompletionState, readToolOperations } from './toolResults.ts'
 
 export interface ToolCallFacts {
   /** Of the row. */
@@ -32,7 +32,10 @@ export function describeToolCall({ id, toolCallId, name, input: given, result }:
     }
   }
   const edit = name === 'editor' ? editorEdit(input) : undefined
-  if (edit) return { kind: 'tool-edit', ...call, ...edit } satisfies EditEvent
+  if (edit) {
+    const error = readToolOperations(result?.content)?.[0]?.error ?? output
+    return { kind: 'tool-edit', ...call, ...edit, ...(state === 'error' && { error }) } satisfies EditEvent
+  }
   if (isDelegation(name)) {
     const task = textOf(input.description) ?? textOf(input.task) ?? name
     return {

@@ -130,7 +130,7 @@ export const ToolEditRow = memo(function ToolEditRow({
   onOpenFile?: (path: string) => void
 }) {
   const { t } = useTranslation()
-  const { toolCallId, file, additions, deletions, diff, state } = event
+  const { toolCallId, file, additions, deletions, diff, state, error } = event
   const isLost = notApplied.has(state)
   return (
     <Collapsible
@@ -155,6 +155,7 @@ export const ToolEditRow = memo(function ToolEditRow({
       <ScrollArea aria-label={file} className={cn('max-h-96', isLost && 'opacity-60')}>
         <DiffBlock diff={diff} />
       </ScrollArea>
+      {error && <p className="border-t border-border px-3 py-2 wrap-anywhere text-error">{error}</p>}
       {onOpenFile && !isLost && (
         <div className="border-t border-border p-2">
           <Button size="sm" variant="secondary" onClick={() => onOpenFile(file)}>

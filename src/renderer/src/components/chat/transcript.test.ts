@@ -105,7 +105,7 @@ describe('a tool call', () => {
       'editor',
       { path: 'a.ts', old_text: 'const a = 1', new_text: 'const a = 2\nconst b = 3\n' },
       { query: 'edit:a.ts', result: '', success: false, error: 'not found' },
-      { kind: 'tool-edit', state: 'error', additions: 2, deletions: 1 },
+      { kind: 'tool-edit', state: 'error', error: 'not found', additions: 2, deletions: 1 },
     ],
     [
       'editor',
