@@ -1,0 +1,59 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { Computer } from '../support/application.ts'
+import { startModelServer } from '../support/modelServer/index.ts'
+import { ask } from './ask.ts'
+
+test('a page that is loaded again shows the turn as it stands, and hears of answers given elsewhere', async () => {
+  const server = await startModelServer()
+  onTestFinished(() => server.close())
+  const questions = ['Which colour?', 'Which size?', 'Which day?'].map((question) => ({
+    question,
+    options: ['A', 'B'],
+  }))
+  server.play({
+    order: [
+      ['I ask.', { call: 'ask_questions', input: { questions } }],
+      ['Ordered', { wait: Infinity }],
+    ],
+  })
+  const computer = new Computer()
+  const projectPath = join(computer.folder, 'shop')
+  mkdirSync(projectPath)
+  const application = await computer.start()
+  await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
+  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 10_000)
+  const { id: sessionId } = await ask(application, 'session:create', { projectPath, environmentId: 'local' })
+  const page = application.page!
+  page.setDefaultTimeout(15_000)
+  await page.reload()
+
+  const field = page.getByRole('textbox', { name: 'Message' })
+  const send = async (text: string, keys: string) => {
+    await field.fill(text)
+    await page.keyboard.press(keys)
+  }
+  const cards = page.getByRole('region', { name: /^Which/ })
+  await send('Order', 'Enter')
+  await page.getByRole('region', { name: 'Which day?' }).waitFor()
+  await send('Then pay', 'Control+Enter')
+  await page.getByText('Then pay').waitFor()
+
+  const { active } = await ask(application, 'session:snapshot', { sessionId })
+  await ask(application, 'question:resolve', { questionId: active.questions[1]!.questionId, answer: 'A' })
+  await expect.poll(() => cards.count()).toBe(2)
+
+  await page.reload()
+  await expect.poll(() => cards.count()).toBe(2)
+  await page.getByText('Then pay').waitFor()
+  const prompts = page.getByRole('article', { name: /: user$/ })
+  expect(await prompts.allTextContents()).toEqual(['Order'])
+
+  for (const name of ['Which colour?', 'Which day?']) {
+    await page.getByRole('region', { name }).getByRole('button', { name: 'B' }).click()
+  }
+  await page.getByText('Ordered').waitFor()
+  await page.getByRole('button', { name: 'Stop', exact: true }).click()
+  await expect.poll(() => field.inputValue()).toBe('Then pay')
+})
