@@ -67,7 +67,7 @@ test('a failed message goes back before what was written meanwhile, to the sessi
   await act(async () => answer.reject(new Error('offline')))
   expect(field().value).toBe('elsewhere')
   expect(readDraft(sessionId)).toMatchObject({ text: 'first\n\nsecond', images: ['data:image/png;base64,AA=='] })
-  expect(errors).toEqual([null, 'The message was not sent: offline'])
+  expect(errors).toEqual([null, 'offline'])
 
   // Who comes back writes on at once, where the text ended.
   update({ sessionId })

@@ -7,7 +7,6 @@ const en = {
     send: 'Send',
     stop: 'Stop',
     viewAlerts: 'View alerts',
-    sendError: 'The message was not sent: {{error}}',
     diskFull: 'The disk is full. Free some space and send the message again.',
 
     images: 'Images',
@@ -101,7 +100,6 @@ const es: typeof en = {
     send: 'Enviar',
     stop: 'Detener',
     viewAlerts: 'Ver avisos',
-    sendError: 'El mensaje no se ha enviado: {{error}}',
     diskFull: 'El disco está lleno. Libera espacio y vuelve a enviar el mensaje.',
 
     images: 'Imágenes',
