@@ -92,7 +92,11 @@ export class EngineEvents {
       if (newest.state === state && !newest.pendingApproval) return undefined
       const fields: SessionFields = { state, pendingApproval: false }
       if (!hasEndedByItself) return fields
-      return { ...fields, pendingReview: true, recovery: followRecovery(newest, state, this.#needs.now()) }
+      return {
+        ...fields,
+        pendingReview: true,
+        recovery: followRecovery(newest, state, this.#needs.now(), describeFailure(event)),
+      }
     })
   }
 }
@@ -122,9 +126,22 @@ function followRecovery(
   { recovery, providerId, modelId }: SessionRecord,
   state: SessionState,
   now: number,
+  message: string | undefined,
 ): SessionRecovery | undefined {
   if (state !== 'error') return recovery && { ...recovery, status: 'completed' }
-  return { status: 'paused', attemptId: crypto.randomUUID(), reason: 'error', providerId, modelId, pausedAt: now }
+  return {
+    status: 'paused',
+    attemptId: crypto.randomUUID(),
+    reason: 'error',
+    message,
+    providerId,
+    modelId,
+    pausedAt: now,
+  }
+}
+
+function describeFailure({ type, payload }: CoreSessionEvent): string | undefined {
+  return type === 'agent_event' && payload.event.type === 'error' ? payload.event.error.message : undefined
 }
 
 const TELLING_ARGUMENTS = ['url', 'command', 'file_path', 'path', 'query', 'pattern']

@@ -63,7 +63,10 @@ describe('A message', () => {
     const { id: sessionId } = create(project)
     await sessions.send({ sessionId, text: 'Hello' })
     await event(isTurnEnd)
-    expect(sessions.get(sessionId)).toMatchObject({ state: 'error', recovery: { status: 'paused' } })
+    expect(sessions.get(sessionId)).toMatchObject({
+      state: 'error',
+      recovery: { status: 'paused', message: expect.stringContaining('HTTP') },
+    })
 
     provider.apiKey = 'sk-right'
     await sessions.send({ sessionId, text: 'Hello again' })

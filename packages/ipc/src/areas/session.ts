@@ -13,6 +13,8 @@ export interface SessionRecovery {
   status: 'paused' | 'resuming' | 'completed'
   attemptId: string
   reason: string
+  /** What the failure said. */
+  message?: string
   providerId?: string
   modelId?: string
   /** Milliseconds since the epoch, as all times here. */

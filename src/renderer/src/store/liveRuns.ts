@@ -164,7 +164,7 @@ export class LiveRunsStore {
     try {
       const snapshot = await read()
       hydrations.delete(missed)
-      const { turn, approvals, questions, queue, eventNumber } = snapshot.active
+      const { state, turn, approvals, questions, queue, recovery, eventNumber } = snapshot.active
       const run = this.get(sessionId)
       const hasSentMeanwhile = this.#sending.has(sessionId) || this.#sent.get(sessionId) !== sentBefore
       const isOlder = run.turn !== null || (this.#lastEventNumbers.get(sessionId) ?? 0) > eventNumber
@@ -186,6 +186,8 @@ export class LiveRunsStore {
         turn: turn ?? null,
         opening: turn && run.turn ? run.opening : null,
         activity: findActivity(turn),
+        // The window that saw the turn fail may have been another one.
+        turnError: run.turnError ?? (state === 'error' ? (recovery?.message ?? null) : null),
       })
       for (const event of missed) {
         if (event.kind !== 'session-event' || (event.eventNumber ?? 0) > eventNumber) this.#receive(event)
