@@ -30,7 +30,8 @@ export async function browseFolders(
   }
 }
 
-async function resolveBrowsableDirectory(target: string | undefined, allowedRoots: readonly string[]) {
+/** Fails for what lies in none of the roots, also behind links. */
+export async function resolveBrowsableDirectory(target: string | undefined, allowedRoots: readonly string[]) {
   const requested = resolve(target ?? homedir())
   const outside = new Error(`Directory "${requested}" is outside the folders this device may browse`)
   const roots = allowedRoots.map((root) => resolve(root)).filter((root) => isInside(requested, root))

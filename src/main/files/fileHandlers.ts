@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { type HandlerTable, LOCAL_DEVICE_ID } from '../ipc/index.ts'
-import { browseFolders, driveOf } from './browseFolders.ts'
+import { browseFolders, driveOf, resolveBrowsableDirectory } from './browseFolders.ts'
 import { globFiles } from './globFiles.ts'
 
 interface FileHandlerNeeds {
@@ -12,7 +12,14 @@ interface FileHandlerNeeds {
 
 export function buildFileHandlers({ resolveCwd, listKnownFolders }: FileHandlerNeeds) {
   return {
-    'fs:glob': ({ sessionId, query, limit }) => globFiles(resolveCwd(sessionId), query, limit),
+    'fs:glob': async ({ query, limit, ...place }, { deviceId }) => {
+      if ('sessionId' in place) return globFiles(resolveCwd(place.sessionId), query, limit)
+      const { folder } = place
+      // The window may begin a session anywhere, and another device sees no file names beyond the folders in use.
+      const roots = deviceId === LOCAL_DEVICE_ID ? [driveOf(folder)] : listKnownFolders()
+      const { resolved } = await resolveBrowsableDirectory(folder, roots)
+      return globFiles(resolved, query, limit)
+    },
     'folder:browse': (input, { deviceId }) => {
       const path = input?.path
       return browseFolders(path, deviceId === LOCAL_DEVICE_ID ? [driveOf(path)] : [homedir(), ...listKnownFolders()])

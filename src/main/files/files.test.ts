@@ -2,7 +2,9 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { LOCAL_DEVICE_ID } from '../ipc/index.ts'
 import { browseFolders } from './browseFolders.ts'
+import { buildFileHandlers } from './fileHandlers.ts'
 import { globFiles } from './globFiles.ts'
 
 let base: string
@@ -44,4 +46,17 @@ test('files of a workspace are found by any part of their path, none of other fo
   expect(found).toContain('Projects/src/Main.ts')
   expect(found.filter((path) => /node_modules|alias/.test(path))).toEqual([])
   expect(await globFiles(at('user'), '', 1)).toHaveLength(1)
+})
+
+test('before there is a session, the window finds files in any folder, another device only in those in use', async () => {
+  const { 'fs:glob': glob } = buildFileHandlers({
+    resolveCwd: () => at('user'),
+    listKnownFolders: () => [at('user/Projects')],
+  })
+  const find = (folder: string, deviceId: string) => glob({ folder, query: 'main' }, { deviceId })
+  expect(await find(at('user-evil'), LOCAL_DEVICE_ID)).toEqual(['secrets/main.key'])
+  expect(await find(at('user/Projects'), 'phone')).toEqual(['src/Main.ts'])
+  for (const folder of [at('user'), at('user/Projects/../../user-evil')]) {
+    await expect(find(folder, 'phone')).rejects.toThrow('outside the folders this device may browse')
+  }
 })

@@ -1,14 +1,18 @@
 import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../channel.ts'
 
+const search = {
+  query: z.string(),
+  limit: z.number().int().positive().max(100).optional(),
+}
+
 export const fsChannels = {
-  /** Finds files of the session's workspace by name. Answers paths relative to it. */
+  /** Finds files by name in a session's workspace, or in the folder of a session to be. Answers paths relative to it. */
   'fs:glob': channel(
     LOCAL,
-    z.strictObject({
-      sessionId: z.string().min(1),
-      query: z.string(),
-      limit: z.number().int().positive().max(100).optional(),
-    }),
+    z.union([
+      z.strictObject({ sessionId: z.string().min(1), ...search }),
+      z.strictObject({ folder: z.string().min(1), ...search }),
+    ]),
   ).answers<string[]>(),
 } satisfies ChannelArea<'fs'>

@@ -38,6 +38,7 @@ function Example(props: Partial<ComposerProps> & { draftId: string }) {
   return (
     <div className="max-w-180">
       <Composer
+        workspace={{ sessionId: props.draftId }}
         placeholder="Ask for changes, or what comes next"
         settings={{
           ...settings,

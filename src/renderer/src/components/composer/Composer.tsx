@@ -15,7 +15,7 @@ import { ImageStrip } from './ImageStrip.tsx'
 import { matchSlashCommand } from './slashCommands.ts'
 import { SuggestionList } from './SuggestionList.tsx'
 import type { TurnSettings } from './turnSettings.ts'
-import { useAutocomplete } from './useAutocomplete.ts'
+import { useAutocomplete, type Workspace } from './useAutocomplete.ts'
 import { useImages } from './useImages.ts'
 import { usePromptText } from './usePromptText.ts'
 
@@ -25,8 +25,7 @@ export type Delivery = 'steer' | 'queue'
 export interface ComposerProps {
   /** What is written is kept under this id. */
   draftId: string
-  /** Absent before there is one. */
-  sessionId?: string
+  workspace: Workspace
   placeholder: string
   settings: TurnSettings
   onOpenSettings(section: string): void
@@ -52,7 +51,7 @@ const GrowingField = CSS.supports('field-sizing', 'content') ? 'textarea' : Text
 /** One surface: the text, with its images above and the settings of the next turn below. */
 export function Composer({
   draftId,
-  sessionId,
+  workspace,
   placeholder,
   settings,
   onOpenSettings,
@@ -78,7 +77,7 @@ export function Composer({
   const shownImages = leaving?.images ?? images.images
   const isEmpty = !text.trim() && shownImages.length === 0
 
-  const found = useAutocomplete(prompt.written, sessionId)
+  const found = useAutocomplete(prompt.written, workspace)
   const suggestions = found?.token === closedToken ? undefined : found
   const activeIndex = Math.min(active, (suggestions?.options.length ?? 1) - 1)
 

@@ -93,6 +93,16 @@ test('a session begins as the screen shows it, and has its effort before its fir
   expect(readDraft('new').text).toBe('')
 })
 
+test('the first message can name files of the folder in which the session is to begin', async () => {
+  bridge.answer({
+    'fs:glob': (request) => ('folder' in request ? [`${request.folder.slice(1)}/${request.query}.ts`] : []),
+  })
+  show()
+  await write('See @login')
+  await userEvent.click(await screen.findByRole('option'))
+  expect(readDraft('new-session').text).toBe('See @code/website/login.ts ')
+})
+
 test('another model brings its own mode, or the usual one', async () => {
   show()
   await pick('Mode: Never ask', 'Plan')

@@ -91,6 +91,7 @@ export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftV
         </div>
         <Composer
           draftId={NEW_SESSION_DRAFT}
+          workspace={{ folder: folder.path }}
           placeholder={t('composer.placeholderNew')}
           isTall
           settings={settings}

@@ -68,7 +68,7 @@ function SessionComposer({ sessionId, onSubmit, onSendError, onClear, onOpenSett
   return (
     <Composer
       draftId={sessionId}
-      sessionId={sessionId}
+      workspace={{ sessionId }}
       placeholder={t(isBusy ? 'composer.placeholderBusy' : 'composer.placeholder')}
       settings={settings}
       onOpenSettings={onOpenSettings}

@@ -11,11 +11,17 @@ export interface Suggestions {
   options: readonly { value: string; hint?: string }[]
 }
 
+/** Whose files can be named: a session's, or those of the folder in which one is to begin. */
+export interface Workspace {
+  sessionId?: string
+  folder?: string
+}
+
 /** What could be meant by the word that ends at the caret. `written` is the text up to there. */
-export function useAutocomplete(written: string, sessionId: string | undefined): Suggestions | undefined {
+export function useAutocomplete(written: string, workspace: Workspace): Suggestions | undefined {
   const { t } = useTranslation()
   const token = lastToken(written)
-  const paths = useFilePaths(lastToken(useDeferredValue(written)), sessionId)
+  const paths = useFilePaths(lastToken(useDeferredValue(written)), workspace)
 
   if (token.startsWith('/') && token === written) {
     const options = SLASH_COMMANDS.filter(({ command }) => command.startsWith(token)).map(
@@ -32,14 +38,15 @@ export function useAutocomplete(written: string, sessionId: string | undefined):
 
 const none: readonly string[] = []
 
-function useFilePaths(token: string, sessionId: string | undefined): readonly string[] {
+function useFilePaths(token: string, { sessionId, folder }: Workspace): readonly string[] {
   const [paths, setPaths] = useState(none)
   const query = token.startsWith('@') ? token.slice(1) : ''
   useEffect(() => {
-    if (!query || !sessionId) return undefined
+    const place = sessionId ? { sessionId } : folder && { folder }
+    if (!query || !place) return undefined
     let isCurrent = true
     const timer = setTimeout(() => {
-      invoke('fs:glob', { sessionId, query, limit: 8 }).then(
+      invoke('fs:glob', { ...place, query, limit: 8 }).then(
         (found) => isCurrent && setPaths(found),
         () => isCurrent && setPaths(none),
       )
@@ -48,7 +55,7 @@ function useFilePaths(token: string, sessionId: string | undefined): readonly st
       isCurrent = false
       clearTimeout(timer)
     }
-  }, [query, sessionId])
+  }, [query, sessionId, folder])
   return paths
 }
 
