@@ -79,7 +79,6 @@ export class LiveRunsStore {
     if (run.turn) return
     this.patch(sessionId, {
       busy: true,
-      runOpen: true,
       turn: beginLiveTurn(this.#needs.now()),
       opening,
       turnError: null,
@@ -111,7 +110,6 @@ export class LiveRunsStore {
     const { turn, opening, endedTurns, lastTurn, pausedAt, revision } = this.get(sessionId)
     this.patch(sessionId, {
       busy: false,
-      runOpen: false,
       turn: null,
       endedTurns: turn ? [...endedTurns, withOpening(turn, opening)] : endedTurns,
       opening: null,
@@ -182,7 +180,6 @@ export class LiveRunsStore {
         questions,
         queued: queue,
         busy: turn !== undefined,
-        runOpen: turn !== undefined,
         turn: turn ?? null,
         opening: turn && run.turn ? run.opening : null,
         activity: findActivity(turn),
@@ -205,7 +202,6 @@ export class LiveRunsStore {
 
   #merge(previous: RunRecord, patch: Partial<RunRecord>): RunRecord {
     const run = { ...previous, ...patch }
-    if ('turnError' in patch && !('turnErrorFromSend' in patch)) run.turnErrorFromSend = false
     const isWaiting = isWaitingHumanInteraction(run)
     if (isWaiting && run.pausedAt === null && run.turn) run.pausedAt = this.#needs.now()
     if (!isWaiting && previous.pausedAt !== null) {

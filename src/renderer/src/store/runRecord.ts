@@ -4,8 +4,6 @@ import type { AgentQuestion, ApprovalRequest, LiveTurn, QueuedPrompt } from '@lo
 export interface RunRecord {
   /** The agent works on a turn. */
   busy: boolean
-  /** Events may still add to `turn`. */
-  runOpen: boolean
   turn: LiveTurn | null
   /** Turns that have ended, until the transcript that holds them is on screen. */
   endedTurns: readonly LiveTurn[]
@@ -14,8 +12,6 @@ export interface RunRecord {
   lastTurn: { durationMs: number; tokensIn: number; tokensOut: number } | null
   /** Why the turn ended, when it failed. */
   turnError: string | null
-  /** The main process did not take the message, so there was no turn. */
-  turnErrorFromSend: boolean
   /** What waits for a person, in the order in which it was asked. */
   approvals: readonly ApprovalRequest[]
   questions: readonly AgentQuestion[]
@@ -39,13 +35,11 @@ export interface OpeningPrompt {
 
 export const IDLE_RUN: RunRecord = Object.freeze({
   busy: false,
-  runOpen: true,
   turn: null,
   endedTurns: [],
   opening: null,
   lastTurn: null,
   turnError: null,
-  turnErrorFromSend: false,
   approvals: [],
   questions: [],
   pausedAt: null,
