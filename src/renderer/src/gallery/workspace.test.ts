@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { findBarriers } from '../../../../test/support/barriers.ts'
 import { bridge } from '../../../../test/support/bridge.ts'
 import { InterfaceBrowser } from '../../../../test/support/interface.ts'
+import { sessionOf, snapshotOf } from '../store/sessions.fixture.ts'
 
 let browser: InterfaceBrowser
 let config: Record<string, unknown>
@@ -17,8 +18,8 @@ afterAll(() => browser.close())
 
 beforeEach(() => {
   config = {}
-  sessions = ['Alpha', 'Beta', 'Gamma'].map((title, index) => createSession(title, { updatedAt: 9 - index }))
-  sessions.push(createSession('Old', { archived: true }))
+  sessions = ['Alpha', 'Beta', 'Gamma'].map((title, index) => sessionOf(title, { updatedAt: 9 - index }))
+  sessions.push(sessionOf('Old', { archived: true }))
   bridge.answer({
     'auth:status': { signedIn: true, user, expiresAt: null, lastVerifiedAt: null, unverified: false, local: true },
     'auth:socialProviders': { google: true },
@@ -38,22 +39,7 @@ beforeEach(() => {
     'session:rename': ({ sessionId, title }) => {
       sessions = sessions.map((session) => (session.id === sessionId ? { ...session, title } : session))
     },
-    'session:snapshot': ({ sessionId }) => ({
-      session: sessions.find(({ id }) => id === sessionId)!,
-      messages: [],
-      turns: [],
-      active: {
-        state: 'idle',
-        status: 'idle',
-        pendingApproval: false,
-        queued: 0,
-        queue: [],
-        archived: false,
-        approvals: [],
-        questions: [],
-        eventNumber: 0,
-      },
-    }),
+    'session:snapshot': ({ sessionId }) => snapshotOf(sessions.find(({ id }) => id === sessionId)!),
     'folder:list': { folders: [{ path: '/work', name: 'work', diskEmpty: false }] },
     'folder:browse': { path: '/home', parent: '/', home: '/home', drives: ['/'], folders: [] },
     'provider:list': [],
@@ -209,24 +195,4 @@ const user = {
   emailVerified: true,
   createdAt: '2026-01-01T00:00:00.000Z',
   lastLoginAt: null,
-}
-
-function createSession(title: string, fields: Partial<SessionSummary>): SessionSummary {
-  return {
-    id: title.toLowerCase(),
-    kind: 'session',
-    title,
-    role: 'chat',
-    projectPath: '/work',
-    environmentId: 'local',
-    workspaceRoot: '/work',
-    mode: 'ask',
-    state: 'idle',
-    pendingApproval: false,
-    archived: false,
-    spentUsd: 0,
-    lifecycleRevision: 0,
-    updatedAt: 1,
-    ...fields,
-  }
 }

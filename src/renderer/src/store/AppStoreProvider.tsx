@@ -38,8 +38,9 @@ export const useSessionsLoaded = () => useAppState(({ loaded }) => loaded)
 /** Why the list could not be loaded. */
 export const useSessionsError = () => useAppState(({ error }) => error)
 export const useSelectedSessionId = () => useAppState(({ selectedSessionId }) => selectedSessionId)
-export const useSelectedSession = (): SessionSummary | null =>
-  useAppState(({ sessions, selectedSessionId }) => sessions.find(({ id }) => id === selectedSessionId) ?? null)
+export const useSession = (sessionId: string | null): SessionSummary | undefined =>
+  useAppState(({ sessions }) => sessions.find(({ id }) => id === sessionId))
+export const useSelectedSession = (): SessionSummary | null => useSession(useSelectedSessionId()) ?? null
 
 /** Failures reject with a message for the person. */
 export function useAppActions(): Pick<AppStore, 'select' | 'refresh' | 'create' | 'remove'> {

@@ -3,6 +3,7 @@ export {
   useAppActions,
   useSelectedSession,
   useSelectedSessionId,
+  useSession,
   useSessions,
   useSessionsError,
   useSessionsLoaded,
@@ -13,7 +14,7 @@ export { useConfigValue } from './config.ts'
 export { useFolders } from './folders.ts'
 export { useLanguage } from './language.ts'
 export { liveRuns, useLiveRun } from './liveRun.ts'
-export { reloadModelOptions, useModelOptions } from './modelOptions.ts'
+export { followModels, reloadModelOptions, useModelOptions } from './modelOptions.ts'
 export { recheckActiveOrganization, useOrganizationId } from './organization.ts'
 export { isWaitingHumanInteraction, type RunRecord } from './runRecord.ts'
 export { sessionActions } from './sessionActions.ts'

@@ -5,10 +5,7 @@ import { SharedReading } from './sharedReading.ts'
 
 const reading = new SharedReading<readonly ModelOption[]>({
   read: () => invoke('provider:allModelOptions'),
-  follow: (onChange) =>
-    onEvent(({ kind }) => {
-      if (kind === 'provider-models-updated') onChange()
-    }),
+  follow: followModels,
 })
 
 const none: readonly ModelOption[] = []
@@ -21,3 +18,10 @@ export function useModelOptions() {
 
 /** For whoever has changed providers or their models: only newly read models are announced by an event. */
 export const reloadModelOptions = reading.reload
+
+/** Calls back when the models of a provider have been read. Answers a function that ends it. */
+export function followModels(onChange: () => void): () => void {
+  return onEvent(({ kind }) => {
+    if (kind === 'provider-models-updated') onChange()
+  })
+}

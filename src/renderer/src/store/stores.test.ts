@@ -3,6 +3,7 @@ import type { EventEnvelope, SessionSnapshot, SessionSummary } from '@loomdesk/i
 import { beforeEach, describe, expect, test } from 'vitest'
 import { AppStore } from './appStore.ts'
 import { LiveRunsStore } from './liveRuns.ts'
+import { sessionOf, snapshotOf } from './sessions.fixture.ts'
 
 let time: number
 let listeners: Set<(event: EventEnvelope) => void>
@@ -25,41 +26,7 @@ beforeEach(() => {
   liveRuns.start()
 })
 
-const session = (id: string, fields: Partial<SessionSummary> = {}): SessionSummary => ({
-  id,
-  kind: 'session',
-  title: id,
-  role: 'chat',
-  projectPath: '/work',
-  environmentId: 'local',
-  workspaceRoot: '/work',
-  mode: 'ask',
-  state: 'idle',
-  pendingApproval: false,
-  archived: false,
-  spentUsd: 0,
-  lifecycleRevision: 0,
-  updatedAt: 500,
-  ...fields,
-})
-
-const snapshot = (active: Partial<SessionSnapshot['active']>): SessionSnapshot => ({
-  session: session('s1'),
-  messages: [],
-  turns: [],
-  active: {
-    state: 'idle',
-    status: 'idle',
-    pendingApproval: false,
-    queued: 0,
-    queue: [],
-    archived: false,
-    approvals: [],
-    questions: [],
-    eventNumber: 0,
-    ...active,
-  },
-})
+const session = (id: string, fields: Partial<SessionSummary> = {}) => sessionOf(id, { updatedAt: 500, ...fields })
 
 const status = (value: SessionStatus, eventNumber?: number): EventEnvelope => ({
   kind: 'session-event',
@@ -178,7 +145,7 @@ describe('a live turn', () => {
     )
     await liveRuns.whileSending('s1', hello, async () => {})
     send(text('Second', 4))
-    answer.resolve(snapshot({ eventNumber: 3 }))
+    answer.resolve(snapshotOf(session('s1'), { eventNumber: 3 }))
     await taken
     expect(liveRuns.get('s1')).toMatchObject({
       busy: true,
@@ -201,7 +168,7 @@ describe('a live turn', () => {
     send(text('three', 3))
     shown.length = 0
     answer.resolve(
-      snapshot({
+      snapshotOf(session('s1'), {
         eventNumber: 2,
         turn: {
           startedAt: 900,

@@ -6,6 +6,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../test/support/bridge.ts'
 import { ToastHost } from '../components/ui/index.ts'
 import { AppStoreProvider, AuthProvider } from '../store/index.ts'
+import { sessionOf } from '../store/sessions.fixture.ts'
 import { Workspace, type WorkspaceViews } from './index.ts'
 
 const views: WorkspaceViews = {
@@ -24,23 +25,8 @@ const views: WorkspaceViews = {
   ),
 }
 
-const session = (id: string, fields: Partial<SessionSummary> = {}): SessionSummary => ({
-  id,
-  kind: 'session',
-  title: `Session ${id}`,
-  role: 'chat',
-  projectPath: '/work',
-  environmentId: 'local',
-  workspaceRoot: '/work',
-  mode: 'ask',
-  state: 'idle',
-  pendingApproval: false,
-  archived: false,
-  spentUsd: 0,
-  lifecycleRevision: 0,
-  updatedAt: 1,
-  ...fields,
-})
+const session = (id: string, fields: Partial<SessionSummary> = {}) =>
+  sessionOf(id, { title: `Session ${id}`, ...fields })
 
 let sessions: SessionSummary[]
 let folders: string[]

@@ -1,3 +1,5 @@
+import { isRecord } from '@loomdesk/engine-shared/browser'
+
 /** Each shortcut that a person can change, with the binding that it has before. */
 export const DEFAULT_WORKSPACE_KEYBINDINGS = {
   commandPalette: 'Mod+K',
@@ -33,7 +35,7 @@ export function normalizeKeybinding(value: unknown): string | null {
 }
 
 export function resolveWorkspaceKeybindings(stored: unknown): WorkspaceKeybindings {
-  const own = isPlainObject(stored) ? stored : {}
+  const own = isRecord(stored) ? stored : {}
   const bindings: WorkspaceKeybindings = { ...DEFAULT_WORKSPACE_KEYBINDINGS }
   for (const id of ids) if (own[id] !== undefined) bindings[id] = normalizeKeybinding(own[id])
   return bindings
@@ -41,7 +43,7 @@ export function resolveWorkspaceKeybindings(stored: unknown): WorkspaceKeybindin
 
 /** The shortcuts that are off because what is stored for them is no binding. */
 export function invalidWorkspaceKeybindingIds(stored: unknown): WorkspaceKeybindingId[] {
-  if (!isPlainObject(stored)) return []
+  if (!isRecord(stored)) return []
   return ids.filter((id) => stored[id] !== undefined && normalizeKeybinding(stored[id]) === null)
 }
 
@@ -87,8 +89,4 @@ export function isGlobalShortcutTarget(target: EventTarget | null): boolean {
 function joinBinding(held: { mod: boolean; shift: boolean; alt: boolean }, key: string): string | null {
   if (!held.mod && !held.alt) return null
   return [held.mod && 'Mod', held.shift && 'Shift', held.alt && 'Alt', key].filter(Boolean).join('+')
-}
-
-function isPlainObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -1,5 +1,6 @@
 import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared/browser'
 import type { LiveBlock, SessionSnapshot, SessionSummary } from '@loomdesk/ipc'
+import { sessionOf, snapshotOf } from '../../store/sessions.fixture.ts'
 
 const START = Date.UTC(2027, 0, 1, 9, 12)
 
@@ -16,24 +17,9 @@ function add(
 ): void {
   const isRunning = active.turn !== undefined
   const state = isRunning ? 'running' : 'idle'
+  const summary = sessionOf(id, { projectPath: folder, workspaceRoot: folder, state, updatedAt: START, ...session })
   chatSamples[id] = {
-    session: {
-      id,
-      kind: 'session',
-      title: id,
-      role: 'chat',
-      projectPath: folder,
-      environmentId: 'local',
-      workspaceRoot: folder,
-      mode: 'ask',
-      state,
-      pendingApproval: false,
-      archived: false,
-      spentUsd: 0,
-      lifecycleRevision: 0,
-      updatedAt: START,
-      ...session,
-    },
+    ...snapshotOf(summary, { state, status: state, ...active }),
     messages,
     turns: isRunning
       ? []
@@ -49,18 +35,6 @@ function add(
             messageCount: messages.length,
           },
         ],
-    active: {
-      state,
-      status: state,
-      pendingApproval: false,
-      queued: 0,
-      queue: [],
-      archived: false,
-      approvals: [],
-      questions: [],
-      eventNumber: 0,
-      ...active,
-    },
   }
 }
 

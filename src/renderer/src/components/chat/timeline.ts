@@ -2,8 +2,7 @@ import type { LiveBlock, LiveTurn, TurnStamp } from '@loomdesk/ipc'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import type { RunRecord } from '../../store/runRecord.ts'
 import type { ChatEvent, TurnStampEvent } from './chatEvent.ts'
-import { describeToolCall, firstLine } from './toolCalls.ts'
-import { normalizeToolStatus } from './toolPresenter.ts'
+import { describeToolCall, endCall, firstLine } from './toolCalls.ts'
 import type { Projection } from './transcript.ts'
 
 /** Puts the stamp of each finished turn behind its last row. Turns that left no row at the end share one. */
@@ -108,9 +107,4 @@ function projectBlock(id: string, block: LiveBlock): ChatEvent {
 function userRow(clientMessageId: string, text: string, images: string[] | undefined): ChatEvent {
   const attachments = images && images.length > 0 ? { attachments: images } : {}
   return { kind: 'user', id: `optimistic-${clientMessageId}`, text, clientMessageId, ...attachments }
-}
-
-/** A call that its turn left behind. */
-function endCall(row: ChatEvent): ChatEvent {
-  return 'toolCallId' in row && row.state === 'running' ? { ...row, state: normalizeToolStatus(row.state, true) } : row
 }

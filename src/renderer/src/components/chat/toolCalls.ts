@@ -1,7 +1,16 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
-import type { CatalogEntry, DiffLine, EditEvent, FileEdit, ToolEvent, ToolState, WebSearchResult } from './chatEvent.ts'
-import { getToolPresenter } from './toolPresenter.ts'
-import { formatToolOperationResults, getToolCompletionState, readToolOperations } from './toolResults.ts'
+import type {
+  CatalogEntry,
+  ChatEvent,
+  DiffLine,
+  EditEvent,
+  FileEdit,
+  ToolEvent,
+  ToolState,
+  WebSearchResult,
+} from './chatEvent.ts'
+import { getToolPresenter, normalizeToolStatus } from './toolPresenter.ts'
+import { formatToolOperationResults, getToolCompletionState, parseOutput, readToolOperations } from './toolResults.ts'
 
 export interface ToolCallFacts {
   /** Of the row. */
@@ -51,6 +60,11 @@ export function describeToolCall({ id, toolCallId, name, input: given, result }:
   }
   const { category } = getToolPresenter(name)
   return { kind: 'tool-bash', ...call, command: toolLabel(name, given), output, category }
+}
+
+/** A call that its turn has left behind is over. Other rows stay as they are. */
+export function endCall(row: ChatEvent): ChatEvent {
+  return 'toolCallId' in row && row.state === 'running' ? { ...row, state: normalizeToolStatus(row.state, true) } : row
 }
 
 /** One line that says what a call does. */
@@ -124,7 +138,7 @@ function toolResultText(content: unknown, name: string): string {
 
 /** Only results that can be opened in a browser. */
 function parseWebSearchResults(output: string): WebSearchResult[] {
-  const parsed = parse(output)
+  const parsed = parseOutput(output)
   const entries = isRecord(parsed) ? parsed.result : parsed
   if (!Array.isArray(entries)) return []
   return entries.flatMap((entry) => {
@@ -142,7 +156,7 @@ function parseWebSearchResults(output: string): WebSearchResult[] {
 }
 
 function parseToolSearchResults(output: string): CatalogEntry[] {
-  const parsed = parse(output)
+  const parsed = parseOutput(output)
   if (!isRecord(parsed) || !Array.isArray(parsed.tools)) return []
   return parsed.tools.filter(isCatalogEntry).map(({ name, description, source, loaded }) => ({
     name,
@@ -164,7 +178,7 @@ function isCatalogEntry(entry: unknown): entry is CatalogEntry {
 
 /** Why a call to the catalogue failed, in the words of the tool. */
 function textoDelFalloCatalogo(output: string): string {
-  const parsed = parse(output)
+  const parsed = parseOutput(output)
   return isRecord(parsed) && typeof parsed.error === 'string' ? parsed.error : output
 }
 
@@ -178,12 +192,4 @@ export function firstLine(text: string): string {
 
 function textOf(value: unknown): string | undefined {
   return typeof value === 'string' ? value : undefined
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

@@ -31,7 +31,7 @@ export function getToolCompletionState(
   if (isError) return 'error'
   if (operationTools.has(toolName)) return readToolOperations(output)?.some(({ success }) => !success) ? 'error' : 'ok'
   if (!agentTools.test(toolName)) return 'ok'
-  const result = parse(output)
+  const result = parseOutput(output)
   const reason = isRecord(result) ? result.finishReason : undefined
   if (reason === 'completed') return 'ok'
   return reason === 'aborted' ? 'cancelled' : 'error'
@@ -39,7 +39,7 @@ export function getToolCompletionState(
 
 /** Nothing for an output that does not tell of its operations one by one. */
 export function readToolOperations(output: unknown): ToolOperation[] | undefined {
-  const parsed = parse(output)
+  const parsed = parseOutput(output)
   const operations = Array.isArray(parsed) ? parsed : [parsed]
   return operations.length > 0 && operations.every(isOperation) ? operations : undefined
 }
@@ -60,7 +60,8 @@ function isOperation(value: unknown): value is ToolOperation {
   return isRecord(value) && typeof value.query === 'string' && typeof value.success === 'boolean'
 }
 
-function parse(output: unknown): unknown {
+/** What a tool wrote as JSON; what it answered otherwise stays as it is. Nothing for other text. */
+export function parseOutput(output: unknown): unknown {
   if (typeof output !== 'string') return output
   try {
     return JSON.parse(output)

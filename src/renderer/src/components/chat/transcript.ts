@@ -2,8 +2,7 @@ import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared/brow
 import { parseAttachmentContext } from '../../../../shared/attachmentContext.ts'
 import type { ChatEvent, UserEvent } from './chatEvent.ts'
 import { esMensajeInternoDelMotor } from './internalMessages.ts'
-import { describeToolCall, firstLine } from './toolCalls.ts'
-import { normalizeToolStatus } from './toolPresenter.ts'
+import { describeToolCall, endCall, firstLine } from './toolCalls.ts'
 
 export interface Projection {
   rows: ChatEvent[]
@@ -29,14 +28,10 @@ export function normalizeTranscript(
   const { rows, sourceIndex } = project(messages, lookups)
   const isLive = (index: number) => index === activeSourceIndex && index === messages.length - 1
   return {
-    rows: rows.map((row, place) => (isLive(sourceIndex[place] ?? -1) ? row : orphan(row))),
+    rows: rows.map((row, place) => (isLive(sourceIndex[place] ?? -1) ? row : endCall(row))),
     sourceIndex,
     lookups,
   }
-}
-
-function orphan(row: ChatEvent): ChatEvent {
-  return 'toolCallId' in row && row.state === 'running' ? { ...row, state: normalizeToolStatus(row.state, true) } : row
 }
 
 export function projectMessagesIndexed(messages: readonly ProviderMessage[]): Projection {

@@ -66,9 +66,7 @@ export default {
       <Example draftId="gallery-busy" onStop={() => {}} placeholder="Add something while the agent works" />
     ),
     'After a failure': (
-      <div className="pt-14">
-        <Example draftId="gallery-error" error="The message was not sent: the connection was refused." />
-      </div>
+      <Example draftId="gallery-error" error="The message was not sent: the connection was refused." />
     ),
     'First run': (
       <Example

@@ -6,9 +6,9 @@ import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { AppStoreProvider, clearSessionDraft } from '../../store/index.ts'
 import { readDraft } from '../../store/sessionDrafts.ts'
+import { sessionOf } from '../../store/sessions.fixture.ts'
 import { ToastHost } from '../ui/index.ts'
 import { DraftView, InputBox } from './index.ts'
-import { sessionOf } from './sessions.fixture.ts'
 
 const models: ModelOption[] = [
   {

@@ -4,8 +4,8 @@ import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { AppStoreProvider, liveRuns, moveToSessionComposer } from '../../store/index.ts'
 import { readDraft } from '../../store/sessionDrafts.ts'
+import { sessionOf } from '../../store/sessions.fixture.ts'
 import { InputBox, type InputBoxProps } from './index.ts'
-import { sessionOf } from './sessions.fixture.ts'
 
 type Message = Parameters<InputBoxProps['onSubmit']>
 
@@ -133,7 +133,7 @@ test('commands act instead of being sent, and only when nothing else is written'
 
   await write('  /clear  {Enter}')
   await write('/cl{Enter}')
-  expect(cleared).toEqual(['/code/website', '/code/website'])
+  expect(cleared).toEqual(['/work', '/work'])
   await write('/{ArrowDown}{Enter}')
   await screen.findByRole('dialog', { name: 'Commands and shortcuts' })
   await userEvent.keyboard('{Escape}')

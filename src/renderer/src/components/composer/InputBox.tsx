@@ -1,7 +1,7 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import { memo, useCallback, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
+import { memo, useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { clearSessionDraft, liveRuns, useSessions } from '../../store/index.ts'
+import { clearSessionDraft, useLiveRun, useSession } from '../../store/index.ts'
 import { readDraft } from '../../store/sessionDrafts.ts'
 import { Composer, type Delivery } from './Composer.tsx'
 import { deliverPrompt, recoverPrompts, type Prompt } from './delivery.ts'
@@ -31,9 +31,9 @@ export const InputBox = memo(function InputBox(props: InputBoxProps) {
 
 function SessionComposer({ sessionId, onSubmit, onSendError, onClear, onOpenSettings }: InputBoxProps) {
   const { t } = useTranslation()
-  const session = useSessions().find(({ id }) => id === sessionId)
+  const session = useSession(sessionId)
   const settings = useSessionTurnSettings(sessionId)
-  const isBusy = useIsBusy(sessionId)
+  const isBusy = useLiveRun(sessionId, ({ busy }) => busy)
   const [error, setError] = useState<string | null>(null)
   const showSendError = onSendError ?? setError
 
@@ -78,10 +78,4 @@ function SessionComposer({ sessionId, onSubmit, onSendError, onClear, onOpenSett
       error={error}
     />
   )
-}
-
-/** Renders again only when a turn begins or ends, whatever streams meanwhile. */
-function useIsBusy(sessionId: string): boolean {
-  const subscribe = useCallback((listener: () => void) => liveRuns.subscribe(sessionId, listener), [sessionId])
-  return useSyncExternalStore(subscribe, () => liveRuns.get(sessionId).busy)
 }

@@ -1,6 +1,6 @@
 import { getRendererDeviceId } from '../../store/deviceId.ts'
 import { readDraft, updateDraft } from '../../store/sessionDrafts.ts'
-import { readStorage, writeStorage } from '../../store/storage.ts'
+import { readStoredJson, writeStorage } from '../../store/storage.ts'
 
 export interface Prompt {
   text: string
@@ -32,12 +32,8 @@ export async function deliverPrompt<T>(draftId: string, prompt: Prompt, send: ()
 /** Gives back what an earlier life of the page could not finish sending. */
 export function recoverPrompts(draftId: string): void {
   if (underWay.has(draftId)) return
-  try {
-    const texts = JSON.parse(readStorage(keyOf(draftId)) ?? '[]') as string[]
-    if (texts.length > 0) returnToDraft(draftId, { text: texts.join('\n\n'), images: [] })
-  } catch {
-    // Nothing of ours.
-  }
+  const texts = readStoredJson(keyOf(draftId))
+  if (Array.isArray(texts)) returnToDraft(draftId, { text: texts.join('\n\n'), images: [] })
   writeStorage(keyOf(draftId), null)
 }
 

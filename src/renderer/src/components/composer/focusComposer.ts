@@ -1,7 +1,8 @@
 import { COMPOSER_FOCUS_EVENT } from '../../store/index.ts'
+import { isTouch } from '../ui/index.ts'
 
 /** Lets the person write on. Not by touch, where a keyboard would cover the conversation. */
 export function focusComposer(draftId: string): void {
-  if (window.matchMedia('(pointer: coarse)').matches) return
+  if (isTouch()) return
   window.dispatchEvent(new CustomEvent(COMPOSER_FOCUS_EVENT, { detail: { sessionId: draftId } }))
 }

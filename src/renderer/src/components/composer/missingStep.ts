@@ -2,9 +2,8 @@ import type { ProviderSummary } from '@loomdesk/ipc'
 import { useSyncExternalStore } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { useModelOptions } from '../../store/index.ts'
+import { followModels, useModelOptions } from '../../store/index.ts'
 import { SharedReading } from '../../store/sharedReading.ts'
-import { followModels } from './turnSettings.ts'
 
 /** What has to be done before anything can be sent. */
 export interface MissingStep {

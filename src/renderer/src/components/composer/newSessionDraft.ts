@@ -1,5 +1,6 @@
+import { isRecord } from '@loomdesk/engine-shared/browser'
 import { useSyncExternalStore } from 'react'
-import { readStorage, writeStorage } from '../../store/storage.ts'
+import { readStoredJson, writeStorage } from '../../store/storage.ts'
 
 /** What was chosen for a session that does not exist yet. */
 interface NewSessionDraft {
@@ -27,12 +28,8 @@ export function useNuevaSesion() {
 }
 
 function load(): NewSessionDraft {
-  try {
-    const stored: Partial<NewSessionDraft> | null = JSON.parse(readStorage(storageKey) ?? 'null')
-    return { projectPath: typeof stored?.projectPath === 'string' ? stored.projectPath : '' }
-  } catch {
-    return { projectPath: '' }
-  }
+  const stored = readStoredJson(storageKey)
+  return { projectPath: isRecord(stored) && typeof stored.projectPath === 'string' ? stored.projectPath : '' }
 }
 
 function subscribe(listener: () => void): () => void {

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { getRendererDeviceId } from '../../store/deviceId.ts'
-import { readStorage, writeStorage } from '../../store/storage.ts'
+import { readStoredJson, writeStorage } from '../../store/storage.ts'
 
 const MAX_PROMPTS = 100
 
@@ -41,12 +41,8 @@ function readHistory(sessionId: string): readonly string[] {
 }
 
 function loadHistory(key: string): readonly string[] {
-  try {
-    const stored: unknown = JSON.parse(readStorage(key) ?? '[]')
-    return Array.isArray(stored) ? stored.filter((prompt) => typeof prompt === 'string').slice(-MAX_PROMPTS) : none
-  } catch {
-    return none
-  }
+  const stored = readStoredJson(key)
+  return Array.isArray(stored) ? stored.filter((prompt) => typeof prompt === 'string').slice(-MAX_PROMPTS) : none
 }
 
 function write(sessionId: string, history: readonly string[]): void {

@@ -9,8 +9,8 @@ import {
 import type { EffortSelection, ModelOption, SessionMode } from '@loomdesk/ipc'
 import { useState, useSyncExternalStore } from 'react'
 import { clampSelection } from '../../../../shared/effortScale.ts'
-import { invoke, onEvent } from '../../ipc/index.ts'
-import { useConfigValue, useModelOptions, useSessions } from '../../store/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { followModels, useConfigValue, useModelOptions, useSession } from '../../store/index.ts'
 import { SharedReading } from '../../store/sharedReading.ts'
 
 /** How the next turn runs: the same for a session and for one that does not exist yet. */
@@ -33,7 +33,7 @@ const none: Partial<Values> = {}
 
 /** What the session's record says. A change is written at once, and shown until the record has it or it was refused. */
 export function useSessionTurnSettings(sessionId: string): TurnSettings {
-  const session = useSessions().find(({ id }) => id === sessionId)
+  const session = useSession(sessionId)
   const [changed, setChanged] = useState(none)
   const [error, setError] = useState<string | null>(null)
   const apply = async (values: Partial<Values>, write: Promise<void>) => {
@@ -105,12 +105,6 @@ const defaultModel = new SharedReading<ModelOption | null>({
   read: () => invoke('session:defaultModel'),
   follow: followModels,
 })
-
-export function followModels(onChange: () => void): () => void {
-  return onEvent(({ kind }) => {
-    if (kind === 'provider-models-updated') onChange()
-  })
-}
 
 export function findModel(options: readonly ModelOption[], providerId?: string, modelId?: string) {
   return options.find((option) => option.providerId === providerId && option.modelId === modelId)

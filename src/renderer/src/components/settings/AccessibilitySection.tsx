@@ -1,7 +1,6 @@
 import { useTranslation } from '../../i18n/index.ts'
-import { Select, TaskStatusPill, useTheme, type ColorVision } from '../ui/index.ts'
+import { isTouch, Select, TaskStatusPill, useTheme, type ColorVision } from '../ui/index.ts'
 import { Field } from './Field.tsx'
-import { isTouch } from './isTouch.ts'
 import { SectionCard } from './SectionCard.tsx'
 import { ShortcutFields } from './ShortcutFields.tsx'
 

@@ -1,9 +1,9 @@
-import { RefreshCw, Search } from 'lucide-react'
+import { RefreshCw } from 'lucide-react'
 import { memo, useDeferredValue, useState, useSyncExternalStore } from 'react'
 import { formatDateTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { matchesSearch } from '../../i18n/search.ts'
-import { Icon, IconButton, InlineError, Input, Skeleton } from '../ui/index.ts'
+import { IconButton, InlineError, SearchInput, Skeleton } from '../ui/index.ts'
 import { ModelRow } from './ModelRow.tsx'
 import { ProviderModels } from './providerModels.ts'
 
@@ -24,17 +24,12 @@ export function ProviderModelList({ providerId }: { providerId: string }) {
       {/* Stays in view, and with it what went wrong with a row far below. */}
       <div className="sticky top-0 z-10 -mx-4 -mt-3 flex flex-col gap-2 border-b border-border bg-surface px-4 py-3">
         <div className="flex items-center gap-2">
-          <div className="relative flex-1">
-            <Icon icon={Search} className="pointer-events-none absolute inset-y-0 left-2 my-auto text-subtle" />
-            <Input
-              type="search"
-              aria-label={t('settings.searchModels')}
-              placeholder={t('settings.searchModels')}
-              value={search}
-              onChange={(event) => setSearch(event.target.value)}
-              className="pl-8"
-            />
-          </div>
+          <SearchInput
+            label={t('settings.searchModels')}
+            value={search}
+            onChange={(event) => setSearch(event.target.value)}
+            className="flex-1"
+          />
           <IconButton icon={RefreshCw} label={t('settings.refreshModels')} onClick={refresh} />
         </div>
         <output className="text-secondary text-muted">

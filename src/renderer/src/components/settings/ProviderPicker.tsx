@@ -1,9 +1,9 @@
 import type { ProviderCatalogEntry } from '@loomdesk/ipc'
-import { ChevronRight, Search } from 'lucide-react'
+import { ChevronRight } from 'lucide-react'
 import { useRef, useState, type KeyboardEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { matchesSearch } from '../../i18n/search.ts'
-import { Icon, Input } from '../ui/index.ts'
+import { Icon, SearchInput } from '../ui/index.ts'
 
 /** Always on offer, whatever the search and the catalogue say. */
 const CUSTOM_ENDPOINT: ProviderCatalogEntry = {
@@ -38,18 +38,12 @@ export function ProviderPicker({ catalog, onPick }: ProviderPickerProps) {
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys are those of the controls inside
     <div ref={picker} onKeyDown={moveFocus} className="flex flex-col gap-3">
-      <div className="relative">
-        <Icon icon={Search} className="pointer-events-none absolute inset-y-0 left-2 my-auto text-subtle" />
-        <Input
-          type="search"
-          data-autofocus
-          aria-label={t('settings.searchProviders')}
-          placeholder={t('settings.searchProviders')}
-          value={search}
-          onChange={(event) => setSearch(event.target.value)}
-          className="pl-8"
-        />
-      </div>
+      <SearchInput
+        label={t('settings.searchProviders')}
+        data-autofocus
+        value={search}
+        onChange={(event) => setSearch(event.target.value)}
+      />
       {matches.length === 0 && services.length > 0 && (
         <output className="text-muted">{t('settings.noProviderMatches')}</output>
       )}

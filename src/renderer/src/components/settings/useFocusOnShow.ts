@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { isTouch } from './isTouch.ts'
+import { isTouch } from '../ui/index.ts'
 
 /**
  * For a view that takes the place of another: when what was pressed is gone with that, the focus goes on at what is marked

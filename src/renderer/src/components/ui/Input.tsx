@@ -1,7 +1,9 @@
+import { Search } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import TextareaAutosize, { type TextareaAutosizeProps } from 'react-textarea-autosize'
 import { cn } from './cn.ts'
 import { useFieldControl } from './Field.tsx'
+import { Icon } from './Icon.tsx'
 
 export const fieldLook =
   'focus-ring w-full min-w-0 rounded-control border border-border-strong bg-surface px-2 text-field text-fg transition-colors ' +
@@ -20,6 +22,16 @@ export function Input({ invalid, className, ...rest }: InputProps) {
       className={cn(fieldLook, 'h-control', className)}
       {...rest}
     />
+  )
+}
+
+/** Its label is its placeholder too. */
+export function SearchInput({ label, className, ...rest }: InputProps & { label: string }) {
+  return (
+    <div className={cn('relative', className)}>
+      <Icon icon={Search} className="pointer-events-none absolute inset-y-0 left-2 my-auto text-subtle" />
+      <Input type="search" aria-label={label} placeholder={label} className="pl-8" {...rest} />
+    </div>
   )
 }
 

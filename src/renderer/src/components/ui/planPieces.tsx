@@ -1,4 +1,5 @@
 import { Bot, Lock } from 'lucide-react'
+import { formatUsd } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { cn } from './cn.ts'
 import { Icon } from './Icon.tsx'
@@ -30,8 +31,6 @@ export function AgenteChip({ agent, fijado = false }: { agent?: string; fijado?:
   )
 }
 
-const dollars = new Intl.NumberFormat(undefined, { style: 'currency', currency: 'USD' })
-
 /** What a task or a run cost. */
 export function Coste({ usd }: { usd?: number }) {
   const { t } = useTranslation()
@@ -43,5 +42,5 @@ export function Coste({ usd }: { usd?: number }) {
       </Tooltip>
     )
   }
-  return <span className="tabular-nums">{dollars.format(usd)}</span>
+  return <span className="tabular-nums">{formatUsd(usd)}</span>
 }

@@ -1,6 +1,13 @@
 import { Ellipsis } from 'lucide-react'
 import { useLayoutEffect, useRef, useState, type ReactNode } from 'react'
-import { cn, DropdownMenu, DropdownMenuContent, DropdownMenuTrigger, IconButton } from '../../components/ui/index.ts'
+import {
+  cn,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuTrigger,
+  IconButton,
+  isTouch,
+} from '../../components/ui/index.ts'
 
 interface SidebarLineProps {
   rowKey: string
@@ -17,8 +24,6 @@ interface SidebarLineProps {
   className?: string
 }
 
-const touch = window.matchMedia('(pointer: coarse)')
-
 /** One line of the sidebar, with the menu of what it shows. The menu opens on a right click too. */
 export function SidebarLine({
   rowKey,
@@ -31,7 +36,7 @@ export function SidebarLine({
   className,
 }: SidebarLineProps) {
   // Lines fly past while the person scrolls. Those that nobody points at do without their controls, which are hidden then.
-  const [hasControls, setHasControls] = useState(touch.matches)
+  const [hasControls, setHasControls] = useState(isTouch)
   const [isMenuOpen, setMenuOpen] = useState(false)
   const line = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {

@@ -1,8 +1,8 @@
-import type { SessionSummary } from '@loomdesk/ipc'
 import { useState } from 'react'
 import { Button } from '../../components/ui/index.ts'
 import type { Gallery } from '../../gallery/gallery.ts'
 import { AppStoreProvider } from '../../store/index.ts'
+import { sessionOf } from '../../store/sessions.fixture.ts'
 import { FolderBrowser } from '../FolderBrowser.tsx'
 import { ColorSwatchPicker } from './ColorSwatchPicker.tsx'
 import { GroupRow, type GroupActions } from './GroupRow.tsx'
@@ -10,32 +10,14 @@ import { SessionRow } from './SessionRow.tsx'
 import type { SidebarGroup } from './sidebarRows.ts'
 import { useArrangement } from './useArrangement.ts'
 
-const session = (title: string, fields: Partial<SessionSummary>): SessionSummary => ({
-  id: title,
-  kind: 'session',
-  title,
-  role: 'chat',
-  projectPath: '/home/ada/website',
-  environmentId: 'local',
-  workspaceRoot: '/home/ada/website',
-  mode: 'ask',
-  state: 'idle',
-  pendingApproval: false,
-  archived: false,
-  spentUsd: 0,
-  lifecycleRevision: 0,
-  updatedAt: 0,
-  ...fields,
-})
-
 const sessions = [
-  session('Working', { state: 'running' }),
-  session('Waiting for an answer', { state: 'waiting_approval', pendingApproval: true }),
-  session('Finished and not seen yet', { state: 'completed', pendingReview: true }),
-  session('Failed', { state: 'error' }),
-  session('Interrupted', { state: 'interrupted' }),
-  session('Nothing to do', { state: 'completed' }),
-  session('A title that is much too long for the width of the sidebar, and selected', {}),
+  sessionOf('Working', { state: 'running' }),
+  sessionOf('Waiting for an answer', { state: 'waiting_approval', pendingApproval: true }),
+  sessionOf('Finished and not seen yet', { state: 'completed', pendingReview: true }),
+  sessionOf('Failed', { state: 'error' }),
+  sessionOf('Interrupted', { state: 'interrupted' }),
+  sessionOf('Nothing to do', { state: 'completed' }),
+  sessionOf('A title that is much too long for the width of the sidebar, and selected'),
 ]
 
 function Sessions() {
