@@ -44,9 +44,9 @@ let services: Services | undefined
 const quit = async () => {
   if (isQuitting) return
   isQuitting = true
-  await runShutdown({ stopServices: services?.disposers }, logger)
+  await runShutdown(services?.disposers ?? [], logger)
   // The next launch may begin as soon as the shell is gone, so it goes last.
-  await runShutdown({ stopServices: [{ label: 'shell', dispose: () => shell.dispose() }] }, logger)
+  await runShutdown([{ label: 'shell', dispose: () => shell.dispose() }], logger)
   process.exit()
 }
 

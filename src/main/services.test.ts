@@ -24,7 +24,7 @@ async function open(config: object) {
     systemLocale: 'es-MX',
   })
   onTestFinished(async () => {
-    for (const { dispose } of services.disposers) await dispose?.()
+    for (const { dispose } of services.disposers) await dispose()
     vi.unstubAllEnvs()
     rmSync(dataDir, { recursive: true })
   })

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { runShutdown, SHUTDOWN_GUARD_TIMEOUT_MS, type ShutdownInput } from './shutdown.ts'
+import { type Disposer, disposeInOrder, runShutdown, SHUTDOWN_GUARD_TIMEOUT_MS } from './shutdown.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -9,8 +9,7 @@ const fail = (message: string) => () => {
   throw new Error(message)
 }
 
-/** Starts a shutdown in which everything closes at once but what a test replaces. */
-function shutDown(input: Partial<ShutdownInput>) {
+function shutDown(disposers: readonly Disposer[]) {
   const errors: { message: string; reason: string }[] = []
   const log = {
     error: (context: object, message: string) =>
@@ -18,7 +17,7 @@ function shutDown(input: Partial<ShutdownInput>) {
   }
   const state = { errors, completed: false }
   const complete = async () => {
-    await runShutdown({ disposeGateway() {}, stopStaticServer() {}, disposeEngine() {}, ...input }, log)
+    await runShutdown(disposers, log)
     state.completed = true
   }
   void complete()
@@ -26,19 +25,16 @@ function shutDown(input: Partial<ShutdownInput>) {
 }
 
 test('what throws, rejects or hangs keeps nothing else from closing and is named in the log', async () => {
-  const disposeEngine = vi.fn<() => void>()
-  const shutdown = shutDown({
-    stopServices: [
-      { label: 'terminals', dispose: fail('no terminal') },
-      { label: 'scheduler', dispose: never },
-      { label: 'vault', dispose: () => Promise.reject(new Error('locked')) },
-    ],
-    disposeGateway: fail('no gateway'),
-    disposeEngine,
-  })
+  const dispose = vi.fn<() => void>()
+  const shutdown = shutDown([
+    { label: 'terminals', dispose: fail('no terminal') },
+    { label: 'scheduler', dispose: never },
+    { label: 'vault', dispose: () => Promise.reject(new Error('locked')) },
+    { label: 'engine', dispose },
+  ])
 
   await vi.advanceTimersByTimeAsync(SHUTDOWN_GUARD_TIMEOUT_MS - 1)
-  expect(disposeEngine).toHaveBeenCalledOnce()
+  expect(dispose).toHaveBeenCalledOnce()
   expect(shutdown.completed).toBe(false)
 
   await vi.advanceTimersByTimeAsync(1)
@@ -47,25 +43,31 @@ test('what throws, rejects or hangs keeps nothing else from closing and is named
     { message: 'Error disposing terminals during shutdown', reason: 'no terminal' },
     { message: 'Error disposing scheduler during shutdown', reason: 'scheduler disposer timed out after 5000ms' },
     { message: 'Error disposing vault during shutdown', reason: 'locked' },
-    { message: 'Error disposing gateway during shutdown', reason: 'no gateway' },
   ])
 })
 
 test('it completes as soon as the slowest has closed', async () => {
   const gateway = Promise.withResolvers<void>()
-  const staticServer = Promise.withResolvers<void>()
-  const shutdown = shutDown({
-    disposeGateway: () => gateway.promise,
-    stopStaticServer: () => staticServer.promise,
-  })
+  const engine = Promise.withResolvers<void>()
+  const shutdown = shutDown([
+    { label: 'gateway', dispose: () => gateway.promise },
+    { label: 'engine', dispose: () => engine.promise },
+  ])
 
   gateway.resolve()
   await vi.advanceTimersByTimeAsync(0)
   expect(shutdown.completed).toBe(false)
 
-  staticServer.resolve()
+  engine.resolve()
   await vi.advanceTimersByTimeAsync(0)
   expect(shutdown.completed).toBe(true)
   expect(shutdown.errors).toEqual([])
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test('services that serve one another close in order, also when one of them cannot', async () => {
+  const closed: string[] = []
+  const services = [{ dispose: fail('engine') }, undefined, { dispose: async () => void closed.push('approvals') }]
+  await expect(disposeInOrder(services)).rejects.toMatchObject({ errors: [{ message: 'engine' }] })
+  expect(closed).toEqual(['approvals'])
 })

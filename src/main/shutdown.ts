@@ -1,15 +1,7 @@
 /** One thing to close when the application quits. The label names it in the log. */
 export interface Disposer {
   label: string
-  /** Absent for a service that was never started. */
-  dispose: (() => unknown) | undefined
-}
-
-export interface ShutdownInput {
-  stopServices?: readonly Disposer[]
-  disposeGateway?: () => unknown
-  stopStaticServer?: () => unknown
-  disposeEngine?: () => unknown
+  dispose(): unknown
 }
 
 /** The longest time that any one disposer is waited for. */
@@ -20,15 +12,9 @@ export const SHUTDOWN_GUARD_TIMEOUT_MS = 5000
  * that the application can always exit afterwards.
  */
 export async function runShutdown(
-  { stopServices = [], disposeGateway, stopStaticServer, disposeEngine }: ShutdownInput,
+  disposers: readonly Disposer[],
   log: { error(context: object, message: string): void },
 ): Promise<void> {
-  const disposers: readonly Disposer[] = [
-    ...stopServices,
-    { label: 'gateway', dispose: disposeGateway },
-    { label: 'staticServer', dispose: stopStaticServer },
-    { label: 'engine', dispose: disposeEngine },
-  ]
   const outcomes = await Promise.allSettled(disposers.map(disposeInTime))
   for (const [index, outcome] of outcomes.entries()) {
     if (outcome.status === 'fulfilled') continue
@@ -36,15 +22,28 @@ export async function runShutdown(
   }
 }
 
-async function disposeInTime(disposer: Disposer): Promise<void> {
+async function disposeInTime({ label, dispose }: Disposer): Promise<void> {
   const { promise: expired, reject } = Promise.withResolvers<never>()
   const guard = setTimeout(() => {
-    reject(new Error(`${disposer.label} disposer timed out after ${SHUTDOWN_GUARD_TIMEOUT_MS}ms`))
+    reject(new Error(`${label} disposer timed out after ${SHUTDOWN_GUARD_TIMEOUT_MS}ms`))
   }, SHUTDOWN_GUARD_TIMEOUT_MS)
   guard.unref()
   try {
-    await Promise.race([Promise.resolve().then(() => disposer.dispose?.()), expired])
+    await Promise.race([Promise.resolve().then(dispose), expired])
   } finally {
     clearTimeout(guard)
   }
+}
+
+/** Closes one service after the other, where the later ones still serve the earlier. A failure keeps none from closing. */
+export async function disposeInOrder(services: readonly ({ dispose(): unknown } | undefined)[]): Promise<void> {
+  const failures: unknown[] = []
+  for (const service of services) {
+    try {
+      await service?.dispose()
+    } catch (error) {
+      failures.push(error)
+    }
+  }
+  if (failures.length > 0) throw new AggregateError(failures, 'Not everything could be closed in order.')
 }

@@ -1,8 +1,7 @@
 import type { HandlerTable } from '../ipc/index.ts'
-import type { AuthService } from './authService.ts'
+import type { OpenAccount } from './openAccount.ts'
 
-/** The handlers of "auth:*" and "team:organizations". */
-export function buildAccountHandlers({ auth }: { auth: AuthService }) {
+export function buildAccountHandlers({ auth, activateOrganization }: OpenAccount) {
   /** The application's own account has no password: whoever left it could not come back. */
   function ofOtherService<Request, Answer>(handle: (request: Request) => Answer): (request: Request) => Answer {
     return (request) => {
@@ -23,5 +22,6 @@ export function buildAccountHandlers({ auth }: { auth: AuthService }) {
     'auth:signOut': ofOtherService(() => auth.signOut()),
     'auth:deleteAccount': ofOtherService(({ password }) => auth.deleteAccount(password)),
     'team:organizations': () => auth.listOrganizations(),
+    'team:activeOrganization': activateOrganization,
   } satisfies HandlerTable
 }

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { dispatch, LOCAL_DEVICE_ID } from '../ipc/index.ts'
 import { logger } from '../platform/index.ts'
 import { createMemorySecretStore, createSecretStore } from '../secrets/index.ts'
+import { PermissionGate } from '../permissions/index.ts'
 import { buildAccountHandlers, openAccount } from './index.ts'
 
 let folder: string
@@ -18,15 +19,24 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
-/** Starts the application's account, asks it over its channels, and closes it. */
-async function run(calls: [channel: string, input?: unknown][]) {
-  const account = openAccount({
-    getConfig: () => undefined,
-    secrets: createSecretStore({ log: logger }),
-    broadcast: () => {},
+/** What an account needs besides its settings and secrets. */
+function standIns() {
+  return {
+    gate: new PermissionGate({ accessLog: { record: async () => {} }, resolveActorId: () => undefined }),
+    setConfig: async () => {},
+    broadcastEvent() {},
     openExternal: async () => {},
     logger,
-  })
+  }
+}
+
+/** Starts the application's account, asks it over its channels, and closes it. */
+async function run(calls: [channel: string, input?: unknown][]) {
+  const needs = standIns()
+  const secrets = createSecretStore({ log: logger })
+  const account = await openAccount({ ...needs, getConfig: () => undefined, secrets })
+  // Whoever opens the workspace can begin a session at once.
+  await needs.gate.requirePermission('project:launch')
   try {
     const handlers = buildAccountHandlers(account)
     const context = { deviceId: LOCAL_DEVICE_ID }
@@ -78,12 +88,10 @@ test('with an address of a service people sign in there, and a new address waits
   const server = await serveAccounts(service, { port: 0 })
   const origin = `http://127.0.0.1:${server.port}`
   let baseUrl: string | undefined = `${origin}/`
-  const account = openAccount({
+  const account = await openAccount({
+    ...standIns(),
     getConfig: (key) => (key === 'auth.baseUrl' ? baseUrl : undefined),
     secrets: createMemorySecretStore(),
-    broadcast: () => {},
-    openExternal: async () => {},
-    logger,
   })
   try {
     const { auth } = account

@@ -1,33 +1,42 @@
 import { openAccountService } from '@loomdesk/account-service'
 import { isSqliteDamageError } from '@loomdesk/engine-shared/db'
+import type { AuthSessionStatus } from '@loomdesk/ipc'
+import { restoreActiveRole } from '../permissions/index.ts'
 import { getDataPath, type Logger, preserveCorruptFile } from '../platform/index.ts'
 import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
-import { type AuthNeeds, type AuthService, createAuthService } from './authService.ts'
+import { type AuthService, createAuthService } from './authService.ts'
 import type { Fetch } from './callAccountsService.ts'
 import { BASE_URL_SETTING, resolveAuthBaseUrl, usesLocalService } from './serviceAddress.ts'
+import {
+  type ActivateOrganization,
+  type ActivationNeeds,
+  createOrganizationActivation,
+} from './organizationActivation.ts'
 import { AUTH_SESSION_SECRET_ID, type StoredSession } from './sessionRecord.ts'
 
-interface Needs {
-  getConfig(key: string): unknown
+interface Needs extends Omit<ActivationNeeds, 'auth'> {
   /** Keeps the session with a service outside. */
   secrets: SecretStore
-  broadcast: AuthNeeds['broadcast']
-  openExternal: AuthNeeds['openExternal']
+  /** Opens the system's browser. */
+  openExternal(url: string): Promise<void>
   logger: Logger
 }
 
 export interface OpenAccount {
   auth: AuthService
+  activateOrganization: ActivateOrganization
   /** Reaches the account service, wherever it is. Nothing else reaches the one inside the application. */
   fetch: Fetch
   dispose(): void
 }
 
 /**
- * Signs the person in to the account service that `auth.baseUrl` names. Without that setting the service runs in this
- * process, with one account that needs no sign-in. A change of the setting counts from the next start.
+ * Signs the person in to the account service that `auth.baseUrl` names, and gives the permission gate their role there.
+ * Without that setting the service runs in this process, with one account that needs no sign-in. A change of the setting
+ * counts from the next start.
  */
-export function openAccount({ getConfig, secrets, broadcast, openExternal, logger }: Needs): OpenAccount {
+export async function openAccount(needs: Needs): Promise<OpenAccount> {
+  const { getConfig, gate, broadcastEvent, secrets, openExternal, logger } = needs
   const baseUrl = getConfig(BASE_URL_SETTING)
   const local = usesLocalService(baseUrl) ? openLocalAccount(logger) : undefined
   const fetch = local?.fetch ?? globalThis.fetch
@@ -35,15 +44,37 @@ export function openAccount({ getConfig, secrets, broadcast, openExternal, logge
     fetch,
     getConfigValue: (key) => (key === BASE_URL_SETTING ? baseUrl : getConfig(key)),
     secrets: local?.secrets ?? secrets,
-    broadcast,
+    broadcast: announceSignIn,
     openExternal,
     logger,
     now: Date.now,
     setTimer: (run, ms) => setTimeout(run, ms).unref(),
     clearTimer: (timer) => clearTimeout(timer as NodeJS.Timeout | undefined),
   })
+  const activateOrganization = createOrganizationActivation({ ...needs, auth })
+
+  // The first "New session" needs a role. With a service outside, the role of the last run holds until that one answers.
+  restoreActiveRole(gate, getConfig)
+  const activated = auth.status().signedIn ? tryToActivateOrganization() : undefined
+  if (local) await activated
+
+  /** Nobody hears of a sign-in before their role counts. */
+  async function announceSignIn(status: AuthSessionStatus): Promise<void> {
+    if (status.signedIn) await tryToActivateOrganization()
+    broadcastEvent({ kind: 'auth-status', payload: status })
+  }
+
+  async function tryToActivateOrganization(): Promise<void> {
+    try {
+      await activateOrganization()
+    } catch (error) {
+      logger.error({ err: error }, 'The active organization could not be found')
+    }
+  }
+
   return {
     auth,
+    activateOrganization,
     fetch,
     dispose() {
       auth.dispose()

@@ -1,7 +1,7 @@
 import type { Organization } from '@loomdesk/ipc'
 import { expect, test } from 'vitest'
 import { PermissionGate } from '../permissions/index.ts'
-import { createOrganizationActivation } from './index.ts'
+import { createOrganizationActivation } from './organizationActivation.ts'
 
 const personal: Organization = { id: 'mine', name: 'Personal', slug: 'mine', personal: true, role: 'owner' }
 const team: Organization = { id: 'team', name: 'Team', slug: 'team', personal: false, role: 'member' }

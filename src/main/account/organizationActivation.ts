@@ -3,7 +3,7 @@ import type { ChannelAnswer, EventEnvelope } from '@loomdesk/ipc'
 import { ORGANIZACION_ACTIVA, type PermissionGate, ROL_ACTIVO } from '../permissions/index.ts'
 import type { AuthService } from './authService.ts'
 
-interface Needs {
+export interface ActivationNeeds {
   auth: Pick<AuthService, 'listOrganizations' | 'listCustomRoles'>
   gate: Pick<PermissionGate, 'setRole' | 'setCustomRoles'>
   getConfig(key: string): unknown
@@ -12,12 +12,13 @@ interface Needs {
 }
 
 type ActiveOrganization = ChannelAnswer<'team:activeOrganization'>
+export type ActivateOrganization = () => Promise<ActiveOrganization>
 
 /**
  * Answers the function behind "team:activeOrganization". It keeps the organization that the person works in as long as they
  * belong to it, else chooses one, and gives the permission gate their present role there.
  */
-export function createOrganizationActivation(needs: Needs): () => Promise<ActiveOrganization> {
+export function createOrganizationActivation(needs: ActivationNeeds): ActivateOrganization {
   const { auth, gate, getConfig, setConfig, broadcastEvent } = needs
   let pending: Promise<ActiveOrganization> | undefined
 

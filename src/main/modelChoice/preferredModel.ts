@@ -13,16 +13,14 @@ const PrimaryModelSelection = z.discriminatedUnion('mode', [
   z.object({ mode: z.enum(['most_used', 'most_recent', 'last_used']) }),
 ])
 
+type Providers = Pick<ProviderStore, 'listModelOptions' | 'listProviders'>
 type Use = Pick<ModelUse, 'turns' | 'lastUsedAt'>
 
 /**
  * The model with which a new session starts: the one that the person fixed, else the one that the given sessions used
  * most or last, else the one last chosen by hand. Nothing when none of them is offered.
  */
-export function getPreferredModel(
-  providers: ProviderStore,
-  sessions: readonly { id: string }[],
-): ModelOption | undefined {
+export function getPreferredModel(providers: Providers, sessions: readonly { id: string }[]): ModelOption | undefined {
   const options = providers.listModelOptions()
   const selection = readSelection()
   const preferred =
@@ -54,7 +52,7 @@ function findMostUsed(uses: ReadonlyMap<ModelOption, Use>, byTime: boolean): Mod
 function countUses(
   options: readonly ModelOption[],
   sessions: readonly { id: string }[],
-  providers: ProviderStore,
+  providers: Providers,
 ): Map<ModelOption, Use> {
   const engineIds = new Map(providers.listProviders().map(({ id, type }) => [id, type as string]))
   const optionsOfModel = Map.groupBy(options, ({ modelId }) => modelId)

@@ -73,7 +73,7 @@ export const ORGANIZACION_ACTIVA = 'team.activeOrganization'
 export const ROL_ACTIVO = 'team.activeRole'
 
 /** Gives the gate the role of the last run, so that the first request does not wait for the account service. */
-export function restoreActiveRole(gate: PermissionGate, getConfig: (key: string) => unknown): void {
+export function restoreActiveRole(gate: Pick<PermissionGate, 'setRole'>, getConfig: (key: string) => unknown): void {
   const role = getConfig(ROL_ACTIVO)
   const organizationId = getConfig(ORGANIZACION_ACTIVA)
   if (typeof role !== 'string' || role === '') return

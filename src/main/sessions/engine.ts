@@ -1,4 +1,7 @@
-import type { TarvoCore } from '@loomdesk/engine-core'
+import { setEngineDataDir, TarvoCore } from '@loomdesk/engine-core'
+import type { EngineLogger } from '@loomdesk/engine-shared'
+import type { ApprovalGate } from '../approvals/index.ts'
+import type { Logger } from '../platform/index.ts'
 
 /** What the sessions ask of the engine. */
 export type SessionEngine = Pick<
@@ -17,5 +20,48 @@ export class EnginePort {
   get engine(): SessionEngine {
     if (!this.#engine) throw new Error('The agent engine has not started.')
     return this.#engine
+  }
+}
+
+interface EngineNeeds {
+  dataDir: string
+  engine: EnginePort
+  approvals: Pick<ApprovalGate, 'askQuestion' | 'askQuestions' | 'requestToolApproval'>
+  /** The manager of the sessions, whose requests wait for the engine. */
+  sessions: { init(): void; failInitialization(error: unknown): void }
+  log: Logger
+}
+
+/** Starts the engine and hands it to the sessions. Without one, which is answered by nothing, they say why to whoever asks. */
+export async function startEngine({
+  dataDir,
+  engine,
+  approvals,
+  sessions,
+  log,
+}: EngineNeeds): Promise<TarvoCore | undefined> {
+  const { requestToolApproval, askQuestion, askQuestions } = approvals
+  let core: TarvoCore | undefined
+  try {
+    setEngineDataDir(dataDir)
+    core = await TarvoCore.create({
+      capabilities: { requestToolApproval, toolExecutors: { askQuestion, askQuestions } },
+      logger: toEngineLogger(log),
+    })
+    engine.connect(core)
+    sessions.init()
+  } catch (error) {
+    log.error({ err: error }, 'The agent engine could not start')
+    sessions.failInitialization(error)
+  }
+  return core
+}
+
+/** Lets the engine write into the application's log. */
+function toEngineLogger(log: Logger): EngineLogger {
+  return {
+    debug: (message, metadata = {}) => log.debug(metadata, message),
+    log: (message, metadata = {}) => log[metadata.severity === 'warn' ? 'warn' : 'info'](metadata, message),
+    error: (message, metadata = {}) => log.error(metadata, message),
   }
 }

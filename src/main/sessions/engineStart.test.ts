@@ -13,5 +13,6 @@ test.each([
   await prepareWorld()
   await setConfig('models.contextWindow', 1024)
   const record = newRecord('s', { contextWindow: chosen })
-  expect(resolveContextWindow({ resolveModelContextWindow: () => declared }, record)).toBe(expected)
+  const resolveModelContext = () => ({ contextWindow: declared, source: 'provider', editable: true }) as const
+  expect(resolveContextWindow({ providers: { resolveModelContext } }, record)).toBe(expected)
 })

@@ -10,17 +10,7 @@ import { buildSystemPrompt } from './systemPrompt.ts'
 import { getText } from './texts.ts'
 import { answerUnansweredToolCalls, transcriptNeedsRepair, unansweredToolCalls } from './transcriptSanitize.ts'
 
-type Needs = Pick<
-  SessionServices,
-  | 'buildSessionScope'
-  | 'engine'
-  | 'log'
-  | 'modules'
-  | 'resolveModelCapabilities'
-  | 'resolveModelContextWindow'
-  | 'resolveModelPricing'
-  | 'resolveProvider'
->
+type Needs = Pick<SessionServices, 'approvals' | 'engine' | 'log' | 'modules' | 'providers'>
 
 /** What the engine needs to take a session up, wherever its conversation stands. */
 export async function prepararArranque(needs: Needs, record: SessionRecord): Promise<StartInput> {
@@ -38,8 +28,8 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
   const { id: sessionId, workspaceRoot, mode, thinking, reasoningEffort } = record
   const { providerId: account, modelId } = record
   if (!account || !modelId) throw new Error('Choose a model for this session first.')
-  const { providerId, apiKey, baseUrl, headers } = needs.resolveProvider(account)
-  const { capabilities } = needs.resolveModelCapabilities(account, modelId)
+  const { providerId, apiKey, baseUrl, headers } = needs.providers.resolveProvider(account)
+  const { capabilities } = needs.providers.resolveModelCapabilities(account, modelId)
   let config: SessionConfig = {
     sessionId,
     providerId,
@@ -56,7 +46,10 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
     toolPolicies: ALWAYS_ASK_TOOL_POLICIES,
     toolContextMetadata: { modelSupportsImages: capabilities.includes('images') },
     // Asked at each call, so that a folder opened in the middle of a turn counts at once.
-    executorOptions: resolveExecutorOptions({ workspaceRoot, scope: () => needs.buildSessionScope(sessionId) }),
+    executorOptions: resolveExecutorOptions({
+      workspaceRoot,
+      scope: () => needs.approvals.buildSessionScope(sessionId),
+    }),
   }
   for (const module of needs.modules ?? []) config = (await module.extendConfig?.(sessionId, config)) ?? config
   return config
@@ -69,21 +62,14 @@ export function toEngineMode(mode: SessionMode): 'plan' | 'act' {
 
 /** The window chosen for the session, else the model's own. */
 export function resolveContextWindow(
-  needs: Pick<Needs, 'resolveModelContextWindow'>,
+  { providers }: { providers: Pick<Needs['providers'], 'resolveModelContext'> },
   { contextWindow, providerId, modelId }: SessionRecord,
 ): number | undefined {
   if (isWindow(contextWindow)) return contextWindow
-  return modelId === undefined ? undefined : modelContextWindow(needs, providerId, modelId)
-}
-
-/** What a provider says of its model counts before the general setting. */
-function modelContextWindow(
-  { resolveModelContextWindow }: Pick<Needs, 'resolveModelContextWindow'>,
-  providerId: string | undefined,
-  modelId: string,
-): number | undefined {
-  const declared = providerId === undefined ? undefined : resolveModelContextWindow(providerId, modelId)
-  return [declared, getConfig('models.contextWindow')].find(isWindow)
+  if (modelId === undefined) return undefined
+  // What a provider says of its model counts before the general setting.
+  const declared = providerId === undefined ? undefined : providers.resolveModelContext(providerId, modelId)
+  return [declared?.contextWindow, getConfig('models.contextWindow')].find(isWindow)
 }
 
 function isWindow(value: unknown): value is number {
@@ -98,7 +84,7 @@ function describeModel(
   modelId: string,
 ): Record<string, ModelInfo> | undefined {
   const contextWindow = resolveContextWindow(needs, record)
-  const { pricing, pricingWindows } = needs.resolveModelPricing(providerId, modelId) ?? {}
+  const { pricing, pricingWindows } = needs.providers.resolveModelPricing(providerId, modelId) ?? {}
   if (contextWindow === undefined && !pricing) return undefined
   return { [modelId]: { id: modelId, name: modelId, contextWindow, pricing, pricingWindows } }
 }

@@ -1,6 +1,4 @@
-export { EnginePort } from './engine.ts'
+export { EnginePort, startEngine } from './engine.ts'
 export { buildSessionHandlers } from './sessionHandlers.ts'
 export { SessionManager } from './sessionManager.ts'
-export type { SessionModule } from './sessionModule.ts'
-export type { SessionServices } from './sessionServices.ts'
 export { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'

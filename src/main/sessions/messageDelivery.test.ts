@@ -115,7 +115,7 @@ test('a message that cannot be answered is refused, and reaches no model', async
   const { server, project, start } = await prepareWorld()
   server.play([[{ usage: { input: 2_000_000, output: 0 } }, 'One.'], 'Two.'])
   const { sessions, create, event, provider } = await start({
-    resolveModelCapabilities: () => ({ known: true, capabilities: ['tools'] }),
+    providers: { resolveModelCapabilities: () => ({ known: true, capabilities: ['tools'] }) },
   })
   const { id: sessionId } = create(project, { spendLimitUsd: 2 })
   const send = (text: string, images?: string[]) => sessions.send({ sessionId, text, images })

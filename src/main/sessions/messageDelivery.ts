@@ -81,14 +81,14 @@ export class MessageDelivery {
 
   /** Refuses what cannot work before the engine or the transcript is touched. */
   async #preflight({ sessionId, images = [] }: Message): Promise<void> {
-    const { store, settings, transcripts, resolveModelCapabilities, modules = [] } = this.#needs
+    const { store, settings, transcripts, providers, modules = [] } = this.#needs
     await settings.ensureVisibleSessionModel(sessionId)
     const { providerId = '', modelId = '', spendLimitUsd, spentUsd } = store.requireRecord(sessionId)
     if (spendLimitUsd !== undefined && spentUsd >= spendLimitUsd) {
       throw new Error(`The session has reached its spend limit of $${spendLimitUsd}. Raise the limit to go on.`)
     }
     if (images.length > 0) {
-      const { known, capabilities } = resolveModelCapabilities(providerId, modelId)
+      const { known, capabilities } = providers.resolveModelCapabilities(providerId, modelId)
       if (known && !capabilities.includes('images')) throw new Error(getText('noVision'))
     }
     for (const module of modules) await module.preflight?.(sessionId)

@@ -1,15 +1,15 @@
-import { setEngineDataDir, TarvoCore } from '@loomdesk/engine-core'
 import type { EventEnvelope, ModelOption, SessionSummary } from '@loomdesk/ipc'
 import { ApprovalGate } from '../approvals/index.ts'
 import type { Logger } from '../platform/index.ts'
-import { EnginePort, SessionManager, type SessionServices, SessionSurfaceRegistry } from './index.ts'
+import { EnginePort, SessionManager, SessionSurfaceRegistry, startEngine } from './index.ts'
+import type { SessionServices } from './sessionServices.ts'
 
 export interface OpenSessionsOptions {
   /** `LOOMDESK_DATA_DIR` names the same folder. */
   dataDir: string
   /** Of the pretend model server. */
   modelUrl: string
-  services?: Partial<SessionServices>
+  services?: Partial<Omit<SessionServices, 'providers'>> & { providers?: Partial<SessionServices['providers']> }
 }
 
 export type OpenSessions = Awaited<ReturnType<typeof openSessions>>
@@ -17,12 +17,9 @@ export type OpenSessions = Awaited<ReturnType<typeof openSessions>>
 /** The sessions of one run of the application: with the real engine and the real approvals, and one pretend provider. */
 export async function openSessions(options: OpenSessionsOptions) {
   const { engine, sessions, gate, ...run } = assembleSessions(options)
-  setEngineDataDir(options.dataDir)
-  const core = await TarvoCore.create({ capabilities: { requestToolApproval: gate.requestToolApproval } })
-  engine.connect(core)
-  const released = sessions.waitUntilReady().then(() => sessions.releaseOrphanedRunningSessions())
-  sessions.init()
-  await released
+  const core = await startEngine({ dataDir: options.dataDir, engine, approvals: gate, sessions, log })
+  await sessions.waitUntilReady()
+  if (!core) throw new Error('Without an engine, the sessions are never ready.')
 
   return {
     ...run,
@@ -62,37 +59,24 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
     for (const listener of listeners) listener()
   }
   const provider = { apiKey: 'sk-pretend', models: ['pretend-large', 'pretend-small'] }
-  const listModelOptions = () =>
-    provider.models.map((modelId): ModelOption => {
-      return { providerId: 'account', providerName: 'Pretend', alias: 'pretend', modelId, label: modelId }
-    })
-
-  const engine = new EnginePort()
-  const sessions: SessionManager = new SessionManager({
-    dataDir,
-    log,
-    now: Date.now,
-    broadcastEvent,
-    engine,
-    sessionSurfaceRegistration: new SessionSurfaceRegistry({ dataDir, terminateProcess() {} }),
+  const providers: SessionServices['providers'] = {
+    listProviders: () => [],
+    listModelOptions: () =>
+      provider.models.map((modelId): ModelOption => {
+        return { providerId: 'account', providerName: 'Pretend', alias: 'pretend', modelId, label: modelId }
+      }),
     resolveProvider: () => ({
       providerId: 'openai-compatible',
       authMode: 'api-key',
       baseUrl: modelUrl,
       apiKey: provider.apiKey,
     }),
-    listModelOptions,
-    getPreferredModel: () => undefined,
     resolveModelReasoning: () => ({ effortLevels: ['low', 'high'], canDisableThinking: false }),
-    resolveModelContextWindow: () => undefined,
+    resolveModelContext: () => undefined,
     resolveModelPricing: () => ({ pricing: { input: 1, output: 1 } }),
     resolveModelCapabilities: () => ({ known: false, capabilities: [] }),
-    buildSessionScope: (sessionId) => gate.buildSessionScope(sessionId),
-    invalidatePendingApprovals: (sessionIds) => void gate.invalidatePendingApprovals(sessionIds),
-    listPendingEnvelopes: (sessionIds) => gate.listPendingEnvelopes(sessionIds),
-    listPendingQuestions: (sessionId) => gate.listPending(sessionId),
-    ...services,
-  })
+  }
+
   const gate = new ApprovalGate({
     dataDir,
     broadcastEvent,
@@ -100,6 +84,18 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
       getSession: (sessionId) => sessions.getRecord(sessionId),
       setPendingApproval: (sessionId, pending) => sessions.setPendingApproval(sessionId, pending),
     },
+  })
+  const engine = new EnginePort()
+  const sessions = new SessionManager({
+    dataDir,
+    log,
+    now: Date.now,
+    broadcastEvent,
+    engine,
+    sessionSurfaceRegistration: new SessionSurfaceRegistry({ dataDir, terminateProcess() {} }),
+    approvals: gate,
+    ...services,
+    providers: { ...providers, ...services?.providers },
   })
 
   return {

@@ -17,7 +17,7 @@ interface Needs extends Pick<SessionServices, 'log' | 'sessionSurfaceRegistratio
  * Ends the turns of processes that have died, and those of this one whose end could not be stored, as on a full disk. What
  * another process may be running is left alone.
  */
-export function endOrphanedTurns(needs: Needs, state: 'idle' | 'interrupted'): string[] {
+export function endOrphanedTurns(needs: Needs, state: 'idle' | 'interrupted'): void {
   const { store, fences, turns, log } = needs
   const ended = store
     .records()
@@ -26,7 +26,6 @@ export function endOrphanedTurns(needs: Needs, state: 'idle' | 'interrupted'): s
     .filter((id) => !turns.get(id) && !fences.hasProducers(id))
     .filter((id) => endTurn(needs, id, state))
   if (ended.length > 0) log.warn({ sessionIds: ended }, 'turnos huérfanos marcados como interrumpidos')
-  return ended
 }
 
 function endTurn(

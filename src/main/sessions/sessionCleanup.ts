@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { formatError } from '@loomdesk/engine-shared'
+import type { ApprovalGate } from '../approvals/index.ts'
 import type { Logger } from '../platform/index.ts'
 import type { DeletionTarget } from './deletionJournal.ts'
 import { deleteSessionsFromDisk } from './sessionFolders.ts'
@@ -24,8 +25,7 @@ export interface SessionCleanupNeeds {
     stop(sessionId: string): Promise<unknown>
     delete(sessionId: string): Promise<unknown>
   }
-  /** Takes back what the sessions still ask the person. */
-  invalidatePendingApprovals(sessionIds: readonly string[]): void
+  approvals: Pick<ApprovalGate, 'invalidatePendingApprovals'>
   /** Ends the jobs and terminals that run for a session in this process. Fails while one of them may still write. */
   sessionDeletionSurfaceCleanup?(sessionId: string): Promise<void>
   /** Removes what browsers have stored. Absent while the application has no browser of its own. */
@@ -83,7 +83,7 @@ export class SessionCleanup {
     let resource = 'engine'
     const removeProducers = async (confirmStopped: () => void) => {
       // A tool that waits for the person would hold the engine.
-      this.#needs.invalidatePendingApprovals([sessionId])
+      this.#needs.approvals.invalidatePendingApprovals([sessionId])
       await engine.stop(sessionId)
       confirmStopped()
       resource = 'surfaces'

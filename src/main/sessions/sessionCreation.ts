@@ -9,16 +9,13 @@ import {
   SESSION_MODES,
   type SessionMode,
 } from '@loomdesk/ipc'
-import { getSessionEffort } from '../modelChoice/index.ts'
+import { getPreferredModel, getSessionEffort } from '../modelChoice/index.ts'
 import { getConfig } from '../platform/index.ts'
 import type { SessionRecord } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 
-interface Needs extends Pick<
-  SessionServices,
-  'getPreferredModel' | 'listModelOptions' | 'now' | 'resolveModelReasoning' | 'sessionSurfaceRegistration'
-> {
+interface Needs extends Pick<SessionServices, 'now' | 'providers' | 'sessionSurfaceRegistration'> {
   store: SessionStore
 }
 
@@ -67,8 +64,8 @@ export class SessionCreation {
 
   /** The model of a session for which nobody chose one. Nothing while there are no models. */
   getDefaultModel(): ModelOption | undefined {
-    const { getPreferredModel, listModelOptions, store } = this.#needs
-    return getPreferredModel(store.records()) ?? listModelOptions()[0]
+    const { providers, store } = this.#needs
+    return getPreferredModel(providers, store.records()) ?? providers.listModelOptions()[0]
   }
 
   #resolverModeloDeCreacion({ providerId, modelId }: CreateInput): ModelOption {
@@ -80,7 +77,7 @@ export class SessionCreation {
     if (providerId === undefined || modelId === undefined) {
       throw new Error('A new session requires providerId and modelId together.')
     }
-    const options = this.#needs.listModelOptions()
+    const options = this.#needs.providers.listModelOptions()
     const model = options.find((option) => option.providerId === providerId && option.modelId === modelId)
     if (!model) throw new Error(`Model "${modelId}" is not among provider ${providerId}'s known models.`)
     return model
@@ -88,7 +85,7 @@ export class SessionCreation {
 
   /** The effort last chosen with the provider. Nothing leaves it to the model. */
   #esfuerzoHeredado({ providerId, modelId }: ModelOption): EffortSelection | undefined {
-    return getSessionEffort(providerId, this.#needs.resolveModelReasoning(providerId, modelId))
+    return getSessionEffort(providerId, this.#needs.providers.resolveModelReasoning(providerId, modelId))
   }
 }
 

@@ -61,7 +61,7 @@ function startApplication(run = 'first') {
       },
     },
     isEngineStarted: () => true,
-    invalidatePendingApprovals: () => steps.push('approvals'),
+    approvals: { invalidatePendingApprovals: () => steps.push('approvals') },
     sessionDeletionSurfaceCleanup: () => step('surfaces'),
     resources: [
       {

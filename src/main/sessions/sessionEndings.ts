@@ -11,7 +11,7 @@ import type { SessionScopes } from './sessionScopes.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 
-interface Needs extends Pick<SessionServices, 'dataDir' | 'invalidatePendingApprovals' | 'log'> {
+interface Needs extends Pick<SessionServices, 'approvals' | 'dataDir' | 'log'> {
   store: SessionStore
   changes: SessionChanges
   fences: SessionFences
@@ -75,9 +75,9 @@ export class SessionEndings {
   }
 
   async #stopNow(sessionId: string): Promise<void> {
-    const { store, changes, fences, engines, invalidatePendingApprovals } = this.#needs
+    const { store, changes, fences, engines, approvals } = this.#needs
     // A tool that waits for the person would hold the engine.
-    invalidatePendingApprovals([sessionId])
+    approvals.invalidatePendingApprovals([sessionId])
     if (engines.isStarted(sessionId)) {
       // Without a new claim, which a full disk would refuse: the agent may be what fills it.
       await engines.stop(sessionId, 'stopping the session')
@@ -86,7 +86,7 @@ export class SessionEndings {
       await engines.whileClaimed(sessionId, async () => {})
     }
     fences.marcarRecursosPorLiberar(sessionId)
-    invalidatePendingApprovals([sessionId])
+    approvals.invalidatePendingApprovals([sessionId])
     changes.update(sessionId, ({ state }) => ({
       state: isActive(state) ? 'interrupted' : state,
       pendingApproval: false,

@@ -56,10 +56,12 @@ test('model and effort change in the middle of a conversation, and only to what 
   const { server, project, start } = await prepareWorld()
   server.play([HARMLESS_COMMAND, 'One.', 'Two.'])
   const { sessions, create, approve, event, events } = await start({
-    resolveModelReasoning: (_, modelId) => ({
-      effortLevels: modelId === 'pretend-small' ? ['low'] : ['low', 'high'],
-      canDisableThinking: false,
-    }),
+    providers: {
+      resolveModelReasoning: (_, modelId) => ({
+        effortLevels: modelId === 'pretend-small' ? ['low'] : ['low', 'high'],
+        canDisableThinking: false,
+      }),
+    },
   })
   const { id: sessionId } = create(project)
   await sessions.send({ sessionId, text: 'first' })

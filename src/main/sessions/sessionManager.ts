@@ -73,14 +73,9 @@ export class SessionManager {
     this.#gate.reject(this.#failure)
   }
 
-  /** Resolves when all deletions that were interrupted are finished. No request may see a session before. */
+  /** Resolves when what a crash has interrupted is put in order. No request may see a session before. */
   waitUntilReady(): Promise<void> {
     return this.#gate.promise
-  }
-
-  /** Shows turns as interrupted whose process has died, and answers their sessions. */
-  releaseOrphanedRunningSessions(): string[] {
-    return endOrphanedTurns(this.#parts, 'interrupted')
   }
 
   /** Newest first. */
@@ -90,6 +85,16 @@ export class SessionManager {
 
   get(sessionId: string): SessionSummary | null {
     return this.#parts.store.get(sessionId)
+  }
+
+  /** Where the session's agent works. */
+  resolveCwd(sessionId: string): string {
+    return this.#parts.store.requireRecord(sessionId).workspaceRoot
+  }
+
+  /** The projects of all sessions, archived ones included. */
+  listProjectPaths(): string[] {
+    return this.list(true).map(({ projectPath }) => projectPath)
   }
 
   /** As this process last saw it, without asking the disk. */
@@ -182,11 +187,9 @@ export class SessionManager {
       await module.recover?.().catch((error: unknown) => log.error({ err: error }, 'A session module did not recover'))
     }
     await deletions.recoverDeletionJournalsOnStartup()
+    endOrphanedTurns(this.#parts, 'interrupted')
     this.#isReady = true
     this.#gate.resolve()
-    // Whoever has waited longer comes first, such as the release of the turns that were cut.
-    await this.#gate.promise
-    endOrphanedTurns(this.#parts, 'idle')
   }
 }
 

@@ -8,7 +8,7 @@ import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { Transcripts } from './transcripts.ts'
 
-interface Needs extends Pick<SessionServices, 'engine' | 'listPendingEnvelopes' | 'listPendingQuestions' | 'log'> {
+interface Needs extends Pick<SessionServices, 'approvals' | 'engine' | 'log'> {
   store: SessionStore
   transcripts: Transcripts
   turns: RunningTurns
@@ -36,8 +36,8 @@ export async function readSnapshot(needs: Needs, sessionId: string): Promise<Ses
       queued: queue.length,
       queue,
       archived,
-      approvals: needs.listPendingEnvelopes([sessionId]).map(({ payload }) => payload),
-      questions: needs.listPendingQuestions(sessionId),
+      approvals: needs.approvals.listPendingEnvelopes([sessionId]).map(({ payload }) => payload),
+      questions: needs.approvals.listPending(sessionId),
       ...(turn && { turn: { ...turn, answerStart: findAnswerStart(messages, turn.startedAt) } }),
       eventNumber: needs.events.getEventNumber(sessionId),
     },

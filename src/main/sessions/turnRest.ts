@@ -5,10 +5,7 @@ import type { RunningTurn } from './runningTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionServices } from './sessionServices.ts'
 
-interface Needs extends Pick<
-  SessionServices,
-  'broadcastEvent' | 'engine' | 'log' | 'modules' | 'now' | 'resolveProvider'
-> {
+interface Needs extends Pick<SessionServices, 'broadcastEvent' | 'engine' | 'log' | 'modules' | 'now' | 'providers'> {
   changes: SessionChanges
 }
 
@@ -52,7 +49,7 @@ export class TurnRest {
   #resolveEngineProviderId(providerId: string | undefined): string {
     if (providerId === undefined) return 'unknown'
     try {
-      return this.#needs.resolveProvider(providerId).providerId
+      return this.#needs.providers.resolveProvider(providerId).providerId
     } catch {
       // It was deleted while the turn ran.
       return 'unknown'

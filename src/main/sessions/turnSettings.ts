@@ -30,8 +30,7 @@ export class TurnSettings {
 
   setModel({ sessionId, providerId, modelId }: ChannelRequest<'session:setModel'>): Promise<void> {
     return this.#inOrder(sessionId, async () => {
-      const { listModelOptions } = this.#needs
-      if (!isAmong(listModelOptions(), { providerId, modelId })) {
+      if (!isAmong(this.#needs.providers.listModelOptions(), { providerId, modelId })) {
         throw new Error(`Model "${modelId}" is not among provider ${providerId}'s known models.`)
       }
       await this.#changeModel(sessionId, { providerId, modelId })
@@ -56,8 +55,8 @@ export class TurnSettings {
 
   /** Call it before a message is delivered, in the session's lane: a model that was hidden since makes room for another. */
   async ensureVisibleSessionModel(sessionId: string): Promise<void> {
-    const { store, creation, listModelOptions } = this.#needs
-    if (isAmong(listModelOptions(), store.requireRecord(sessionId))) return
+    const { store, creation, providers } = this.#needs
+    if (isAmong(providers.listModelOptions(), store.requireRecord(sessionId))) return
     const model = creation.getDefaultModel()
     if (!model) throw new Error(getText('hiddenAgent'))
     await this.#changeModel(sessionId, model)
@@ -77,7 +76,7 @@ export class TurnSettings {
 
   async #changeModel(sessionId: string, { providerId, modelId }: ModelPair): Promise<void> {
     const { recovery, thinking, reasoningEffort } = this.#needs.store.requireRecord(sessionId)
-    const support = this.#needs.resolveModelReasoning(providerId, modelId)
+    const support = this.#needs.providers.resolveModelReasoning(providerId, modelId)
     // Providers refuse an effort that the model does not know.
     const effort = support && clampSelection({ thinking, reasoningEffort }, support)
     // Under the old id, the message of the next attempt would pass for one that was sent already.
@@ -107,7 +106,7 @@ export class TurnSettings {
 
   #checkEffort({ archived, providerId, modelId }: SessionRecord, { thinking, reasoningEffort }: EffortSelection): void {
     if (archived) throw new Error('Restore this archived session before changing how it reasons.')
-    const support = providerId && modelId ? this.#needs.resolveModelReasoning(providerId, modelId) : undefined
+    const support = providerId && modelId ? this.#needs.providers.resolveModelReasoning(providerId, modelId) : undefined
     const name = `${providerId}/${modelId}`
     if (reasoningEffort !== undefined) {
       if (!support) throw new Error(`Reasoning effort capability is not reported for ${name}.`)

@@ -7,14 +7,6 @@ const warnings: object[] = []
 const handlers = buildSystemHandlers({
   getConfig: (key) => settings.get(key),
   setConfig: async (key, value) => void settings.set(key, value),
-  capabilities: {
-    selectFolderDialog: false,
-    revealPath: false,
-    notify: false,
-    hostKind: 'desktop',
-    embeddedBrowser: false,
-    resumableAttachmentUpload: false,
-  },
   version: '1.0.0',
   openExternal: async () => {},
   logger: { warn: (context: object) => void warnings.push(context) },

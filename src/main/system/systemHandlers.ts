@@ -8,17 +8,25 @@ import { unsupportedUpdater } from './updater.ts'
 interface SystemHandlerNeeds {
   getConfig(key: string): unknown
   setConfig(key: string, value: unknown): Promise<void>
-  capabilities: SystemCapabilities
   version: string
   openExternal(url: string): Promise<void>
   logger: Pick<Logger, 'warn'>
+}
+
+const capabilities: SystemCapabilities = {
+  selectFolderDialog: false,
+  revealPath: false,
+  notify: false,
+  hostKind: 'desktop',
+  embeddedBrowser: false,
+  resumableAttachmentUpload: false,
 }
 
 // These change only through the services that check them.
 const reservedSettings = new Set(['providers', 'settingsSync', 'team.activeOrganization', 'team.activeRole'])
 
 export function buildSystemHandlers(needs: SystemHandlerNeeds) {
-  const { getConfig, setConfig, capabilities, version, openExternal } = needs
+  const { getConfig, setConfig, version, openExternal } = needs
   const updater = unsupportedUpdater(version)
   return {
     'config:get': ({ key }) => getConfig(key),
