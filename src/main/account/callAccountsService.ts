@@ -1,4 +1,4 @@
-import { isRecord } from '@loomdesk/engine-shared'
+import { isRecord, parseJson } from '@loomdesk/engine-shared'
 import { type AuthLocale } from './serviceAddress.ts'
 
 export type Fetch = (url: string, init: RequestInit) => Promise<Response>
@@ -54,12 +54,4 @@ export async function callAccountsService(call: Call): Promise<AccountsAnswer> {
   if (response.ok && data !== undefined) return { ok: true, data, token: response.headers.get(TOKEN_HEADER) }
   const code = isRecord(data) && typeof data.code === 'string' ? data.code : null
   return { ok: false, status: response.status, code }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

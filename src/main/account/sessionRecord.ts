@@ -1,4 +1,4 @@
-import { isRecord } from '@loomdesk/engine-shared'
+import { isRecord, parseJson } from '@loomdesk/engine-shared'
 import { type AccountUser, type AuthSessionStatus, COUNTRY_CODES } from '@loomdesk/ipc'
 
 export const AUTH_SESSION_SECRET_ID = 'auth.session'
@@ -89,10 +89,6 @@ function textOrNull(value: unknown): string | null {
 }
 
 function parseRecord(text: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : undefined
-  } catch {
-    return undefined
-  }
+  const value = parseJson(text)
+  return isRecord(value) ? value : undefined
 }

@@ -1,6 +1,6 @@
 import { closeSync, existsSync, fstatSync, ftruncateSync, openSync, readFileSync, readSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
-import { isRecord } from '@loomdesk/engine-shared'
+import { isRecord, parseJson } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { crearDirectorioDurable, logger, withFileLock, writeAllSync, writeFileAtomic } from '../platform/index.ts'
 
@@ -128,14 +128,6 @@ function parseList(text: string): PermissionAuditRecord[] {
   return Array.isArray(records)
     ? records.filter(isRecord).map((record) => record as unknown as PermissionAuditRecord)
     : []
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 function readIfThere(path: string): string {

@@ -1,7 +1,7 @@
 import { readdir, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname, isAbsolute, join, parse, relative, resolve } from 'node:path'
-import { formatError, isRecord } from '@loomdesk/engine-shared'
+import { dirname, join, parse, resolve } from 'node:path'
+import { formatError, isPathInside, isRecord } from '@loomdesk/engine-shared'
 import { localizedError, type FolderListing } from '@loomdesk/ipc'
 import { IGNORED_NAMES } from './ignoredNames.ts'
 
@@ -34,12 +34,12 @@ export async function browseFolders(
 export async function resolveBrowsableDirectory(target: string | undefined, allowedRoots: readonly string[]) {
   const requested = resolve(target ?? homedir())
   const outside = new Error(`Directory "${requested}" is outside the folders this device may browse`)
-  const roots = allowedRoots.map((root) => resolve(root)).filter((root) => isInside(requested, root))
+  const roots = allowedRoots.map((root) => resolve(root)).filter((root) => isPathInside(root, requested))
   if (roots.length === 0) throw outside
 
   const resolved = await realpath(requested).catch((error) => refuseUnreadable(requested, error))
   const realRoots = (await Promise.all(roots.map(realpathUnlessGone))).filter((root) => root !== undefined)
-  if (!realRoots.some((root) => isInside(resolved, root))) throw outside
+  if (!realRoots.some((root) => isPathInside(root, resolved))) throw outside
   return { requested, resolved, isRoot: roots.includes(requested) || realRoots.includes(resolved) }
 }
 
@@ -72,11 +72,6 @@ function refuseUnreadable(path: string, error: unknown): never {
     { path, reason },
     error,
   )
-}
-
-function isInside(path: string, root: string): boolean {
-  const way = relative(root, path)
-  return way === '' || (!isAbsolute(way) && way.split(/[/\\]/, 1)[0] !== '..')
 }
 
 async function listDrives(): Promise<string[]> {

@@ -30,4 +30,3 @@ export {
   resolveManagedModelRoute,
 } from './managedPolicy.ts'
 export { getCurrentProcessIdentity, getProcessStartIdentity, isProcessOwnerAlive } from './processIdentity.ts'
-export { isPathWithinWorkspace } from './workspacePath.ts'

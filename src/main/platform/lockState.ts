@@ -1,5 +1,6 @@
 import { lstatSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { parseJson } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 
@@ -80,14 +81,6 @@ function parseLockOwner(text: string): LockOwner | null {
 
 function parseLegacyLockOwner(text: string): LegacyLockOwner | null {
   return legacyLockOwnerSchema.safeParse(parseJson(text)).data ?? null
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 /** Other processes remove locks at any moment, also while this one reads them. */

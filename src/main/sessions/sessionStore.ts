@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { assertSafeSessionId } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { EventEnvelope, SessionSummary } from '@loomdesk/ipc'
-import { type Logger, readJsonFile, withFileLockSync } from '../platform/index.ts'
+import { type Logger, withFileLockSync } from '../platform/index.ts'
 import { readLocked, writeConfirmed } from './durableRecord.ts'
 import { restoreSessions } from './restoreSessions.ts'
 import { type SessionRecord, toSummary } from './sessionRecord.ts'
@@ -121,16 +121,6 @@ export class SessionStore {
     return this.requireRecord(sessionId)
   }
 
-  /** The same for several sessions in one write. Those that are gone are passed over. */
-  updateEach(sessionIds: readonly string[], change: (newest: SessionRecord) => SessionFields): void {
-    this.#change((sessions) => {
-      for (const sessionId of sessionIds) {
-        const session = sessions.get(sessionId)
-        if (session) applyChange(sessions, session, change)
-      }
-    })
-  }
-
   setSessionMetadata(sessionId: string, patch: Readonly<Record<string, unknown>>): void {
     this.update(sessionId, ({ metadata }) => ({ metadata: { ...metadata, ...patch }, updatedAt: this.#needs.now() }))
   }
@@ -156,14 +146,6 @@ export class SessionStore {
       if (!isFilePresent) throw new Error('Cannot reconcile a deletion intent without sessions.json.')
       return this.#sessions.has(sessionId)
     }, true)
-  }
-
-  /** The engine's own description of a session. */
-  readPersistedManifest(sessionId: string): unknown {
-    this.requireRecord(sessionId)
-    const manifest = readJsonFile(join(this.#needs.dataDir, 'sessions', sessionId, `${sessionId}.json`))
-    if (manifest === undefined) throw new Error(`Session manifest not found for ${sessionId}`)
-    return manifest
   }
 
   #load(): void {

@@ -22,10 +22,6 @@ export class ConversationStore {
     return [...this.#read()]
   }
 
-  appendMessage(message: ProviderMessage): void {
-    this.appendMessages([message])
-  }
-
   appendMessages(messages: readonly ProviderMessage[]): void {
     if (messages.length > 0) this.replaceMessages([...this.#read(), ...messages])
   }

@@ -177,10 +177,6 @@ export class SessionRuntime {
     return () => this.#listeners.delete(listener)
   }
 
-  getAgentId(): string {
-    return this.#agentId
-  }
-
   getConversationId(): string {
     return this.#conversation.getConversationId()
   }

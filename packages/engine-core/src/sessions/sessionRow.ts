@@ -1,4 +1,4 @@
-import { isRecord, type SessionStatus } from '@loomdesk/engine-shared'
+import { isRecord, parseJson, type SessionStatus } from '@loomdesk/engine-shared'
 import type { SqliteRow } from '@loomdesk/engine-shared/db'
 import type { SessionRecord } from './types.ts'
 
@@ -128,10 +128,6 @@ export function isNonTerminalSessionStatus(status: SessionStatus): boolean {
 
 function parseObject(json: unknown): Record<string, unknown> | undefined {
   if (typeof json !== 'string') return undefined
-  try {
-    const value: unknown = JSON.parse(json)
-    return isRecord(value) ? value : undefined
-  } catch {
-    return undefined
-  }
+  const value = parseJson(json)
+  return isRecord(value) ? value : undefined
 }

@@ -7,6 +7,7 @@ import {
   isRecord,
   parseRetryAfter,
   sanitizeTelemetryErrorMessage,
+  parseJson,
 } from '@loomdesk/engine-shared'
 
 /** Statuses of the failures that a provider reports inside a stream, where only their type is named. */
@@ -111,10 +112,5 @@ function isFailureStatus(status: unknown): status is number {
 }
 
 function readBody(body: unknown): unknown {
-  if (typeof body !== 'string') return body
-  try {
-    return JSON.parse(body)
-  } catch {
-    return undefined
-  }
+  return typeof body === 'string' ? parseJson(body) : body
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '@loomdesk/engine-shared'
+import { isRecord, parseJson } from '@loomdesk/engine-shared'
 import type { GatewayRequest, ProviderCallContext, StickySessionSetting } from '../request/index.ts'
 
 type FetchInput = Parameters<typeof fetch>[0]
@@ -85,12 +85,8 @@ async function bodyTextFromFetchInput(
 
 function parseObject(text: string): Record<string, unknown> | undefined {
   if (!text.trimStart().startsWith('{')) return undefined
-  try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : undefined
-  } catch {
-    return undefined
-  }
+  const value = parseJson(text)
+  return isRecord(value) ? value : undefined
 }
 
 function isFilled(value: unknown): boolean {

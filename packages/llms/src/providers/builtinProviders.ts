@@ -20,10 +20,6 @@ const DEFAULT_MODEL_ID = 'default'
 
 export const BUILTIN_PROVIDER_COLLECTION_LIST: readonly ModelCollection[] = BUILTIN_SPECS.map(toModelCollection)
 
-export const MODEL_COLLECTIONS_BY_PROVIDER_ID: ReadonlyMap<string, ModelCollection> = new Map(
-  BUILTIN_PROVIDER_COLLECTION_LIST.map((collection) => [collection.provider.id, collection]),
-)
-
 export const BUILTIN_PROVIDER_MAP: ReadonlyMap<string, BuiltinProvider> = new Map(
   BUILTIN_SPECS.map((spec) => [
     spec.id,

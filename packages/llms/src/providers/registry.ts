@@ -1,5 +1,5 @@
 import type { ModelMap } from '../catalog/index.ts'
-import { BUILTIN_PROVIDER_COLLECTION_LIST, MODEL_COLLECTIONS_BY_PROVIDER_ID } from './builtinProviders.ts'
+import { BUILTIN_PROVIDER_COLLECTION_LIST } from './builtinProviders.ts'
 import type { ModelCollection } from './providerSpec.ts'
 
 /** The providers of this process: the built-in ones and those that people's settings add. */
@@ -41,10 +41,6 @@ export function getProviderCollectionSync(providerId: string): ModelCollection |
 /** Models registered again take the place of those with the same ids. */
 export function registerCustomModels(providerId: string, models: Readonly<ModelMap>): void {
   CUSTOM_MODELS.set(providerId, { ...CUSTOM_MODELS.get(providerId), ...models })
-}
-
-export function isBuiltInProviderId(providerId: string): boolean {
-  return MODEL_COLLECTIONS_BY_PROVIDER_ID.has(providerId)
 }
 
 /** Built-in and custom models by their ids. Callers must not change the answer. */

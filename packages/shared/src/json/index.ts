@@ -1,4 +1,5 @@
 export { normalizeJsonLikeStringsForSchema } from './coerceForSchema.ts'
 export { isRecord } from './isRecord.ts'
+export { parseJson } from './parseJson.ts'
 export { parseJsonStream } from './parseJsonStream.ts'
 export { safeJsonStringify } from './safeJsonStringify.ts'

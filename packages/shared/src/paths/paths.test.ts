@@ -2,7 +2,13 @@ import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { assertSafePathSegment, resolveExistingFilePath, resolveSafePath, SafePathError } from './index.ts'
+import {
+  isPathInside,
+  assertSafePathSegment,
+  resolveExistingFilePath,
+  resolveSafePath,
+  SafePathError,
+} from './index.ts'
 
 let root: string
 
@@ -19,6 +25,18 @@ test('a name is trimmed, and refused when it is more than one name', () => {
       new SafePathError('sessionId is not a safe relative path component.'),
     )
   }
+})
+
+test.each([
+  ['/projects/root', true],
+  ['/projects/root/src/main.ts', true],
+  ['/projects/root/..notes', true],
+  ['/projects/root/src/../../secrets', false],
+  ['/projects', false],
+  ['/projects/root-other', false],
+  ['/etc/passwd', false],
+])('%s lies within /projects/root: %s', (path, inside) => {
+  expect(isPathInside('/projects/root', path)).toBe(inside)
 })
 
 test('a store finds its files below its folder, also before they exist and behind a linked folder', async () => {
