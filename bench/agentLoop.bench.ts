@@ -1,11 +1,12 @@
 import { AgentRuntime } from '@loomdesk/engine-agents'
 import type { AgentMessage, AgentModel } from '@loomdesk/engine-shared'
 import { callTool, ScriptedModel, type ScriptedAnswer } from '../packages/agents/src/testing/scriptedModel.ts'
-import type { Measurement } from '../tools/bench.ts'
-import { median, time } from './measure.ts'
+import { type Measurement, timeByTurns } from './measure.ts'
 
 const PIECES = 20_000
 const TOOL_CALLS = 200
+
+export const title = 'The agent loop'
 
 /** What the agent loop adds to the reading of a model's stream, in a new conversation and in a very long one. */
 export async function bench(): Promise<Measurement[]> {
@@ -16,8 +17,8 @@ export async function bench(): Promise<Measurement[]> {
   const measurements: Measurement[] = []
   for (const messageCount of [0, 10_000]) {
     measurements.push(
-      await measure('streamed piece', PIECES, messageCount, [answer]),
-      await measure('tool call', TOOL_CALLS, messageCount, [...toolAnswers, ['Done.']]),
+      await measure('a streamed piece', PIECES, messageCount, [answer]),
+      await measure('a tool call', TOOL_CALLS, messageCount, [...toolAnswers, ['Done.']]),
     )
   }
   return measurements
@@ -30,18 +31,16 @@ async function measure(
   answers: ScriptedAnswer[],
 ): Promise<Measurement> {
   const initialMessages = createConversation(messageCount)
-  const bare: number[] = []
-  const looped: number[] = []
-  for (let round = 0; round < 7; round += 1) {
-    bare.push(await time(() => readBare(new ScriptedModel(...answers), answers.length)))
-    looped.push(await time(() => runAgent(new ScriptedModel(...answers), initialMessages)))
-  }
-  const [bareTime, loopTime] = [median(bare) / unitCount, median(looped) / unitCount]
+  const { bare, looped } = await timeByTurns(7, {
+    bare: () => readBare(new ScriptedModel(...answers), answers.length),
+    looped: () => runAgent(new ScriptedModel(...answers), initialMessages),
+  })
   return {
-    name: `${unit} of an agent with ${messageCount} messages`,
-    baseline: 'reading the same stream bare',
-    ratio: loopTime / bareTime,
-    detail: `${toMicroseconds(loopTime)} and ${toMicroseconds(bareTime)}`,
+    name: `${unit}, after ${messageCount} messages`,
+    value: looped / unitCount,
+    unit: 'ms',
+    baseline: { name: 'reading the stream bare', value: bare / unitCount },
+    ...(unit === 'a streamed piece' && { goal: { under: 0.05 } }),
   }
 }
 
@@ -67,8 +66,4 @@ function createConversation(messageCount: number): AgentMessage[] {
     content: [{ type: 'text', text: 'A line of a long conversation.' }],
     createdAt: index,
   }))
-}
-
-function toMicroseconds(milliseconds: number): string {
-  return `${(milliseconds * 1_000).toFixed(1)} µs`
 }

@@ -4,10 +4,11 @@ import { tmpdir } from 'node:os'
 import { setTimeout as delay } from 'node:timers/promises'
 import { createShellExecutor } from '@loomdesk/engine-core'
 import { getDefaultShell, getShellArgs } from '@loomdesk/engine-shared'
-import type { Measurement } from '../tools/bench.ts'
-import { median, time } from './measure.ts'
+import { type Measurement, median, time } from './measure.ts'
 
 const ROUNDS = 100
+
+export const title = 'Commands of agents'
 
 /** What an agent's command costs beyond the process itself: its pipe, its limits, and the care that nothing is left. */
 export async function bench(): Promise<Measurement[]> {
@@ -24,15 +25,8 @@ export async function bench(): Promise<Measurement[]> {
     // It gets ready for the next command, which comes only when a model has thought.
     await delay(20)
   }
-  const [bareTime, executedTime] = [median(bare), median(executed)]
-  return [
-    {
-      name: 'command of an agent',
-      baseline: 'the bare spawn of its shell',
-      ratio: executedTime / bareTime,
-      detail: `${executedTime.toFixed(2)} ms and ${bareTime.toFixed(2)} ms`,
-    },
-  ]
+  const baseline = { name: 'the bare spawn of its shell', value: median(bare) }
+  return [{ name: 'a short command', value: median(executed), unit: 'ms', baseline }]
 }
 
 async function spawnBare(shell: string, args: string[], cwd: string): Promise<void> {

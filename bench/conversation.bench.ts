@@ -1,10 +1,11 @@
 import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared'
 import { ConversationBrowser } from '../test/support/conversation.ts'
-import type { Measurement } from '../tools/bench.ts'
-import { median } from './measure.ts'
+import { type Measurement, median } from './measure.ts'
 
 const PIECES_PER_SECOND = 60
 const typed = 'Typed while the agent writes its answer to a long conversation. '
+
+export const title = 'A conversation of 10,000 messages, in the page'
 
 /** Opens long conversations in a real browser, and types into one while a reply streams in. */
 export async function bench(): Promise<Measurement[]> {
@@ -21,31 +22,22 @@ export async function bench(): Promise<Measurement[]> {
     const page = await browser.open(writeTalk(10_000), true)
     await page.evaluate((perSecond) => conversationPage.stream(perSecond), PIECES_PER_SECOND)
     await page.getByLabel('Message').pressSequentially(typed, { delay: 40 })
-    const { keys, rows, drawnRows, characters } = await page.evaluate(() => conversationPage.report())
+    const { keys, rows, drawnRows } = await page.evaluate(() => conversationPage.report())
     return [
+      { name: 'its first rows, of 5 MB', value: median(openings), unit: 'ms', goal: { under: 300 } },
       {
-        name: 'the first rows of 10,000 messages with 5 MB',
-        baseline: 'goal of 300 ms',
-        ratio: median(openings) / 300,
-        detail: `${median(openings).toFixed(0)} ms`,
+        name: `a typed key, while ${PIECES_PER_SECOND} pieces of text a second arrive`,
+        value: median(keys),
+        unit: 'ms',
+        goal: { under: 50 },
+        detail: `The slowest of ${keys.length} took ${Math.max(...keys).toFixed(0)} ms.`,
       },
-      {
-        name: 'a typed key, with 10,000 rows and 60 pieces of text a second',
-        baseline: 'goal of 50 ms',
-        ratio: Math.max(...keys) / 50,
-        detail: `${median(keys).toFixed(0)} ms, at most ${Math.max(...keys).toFixed(0)} ms`,
-      },
-      {
-        name: 'rows in the page',
-        baseline: 'goal of 150',
-        ratio: rows / 150,
-        detail: `${rows} of 10,000`,
-      },
+      { name: 'rows in the page', value: rows, unit: 'rows', goal: { under: 150 } },
       {
         name: 'rows that a piece of text draws again',
-        baseline: 'the one that grows',
-        ratio: Math.max(...drawnRows),
-        detail: `in ${drawnRows.length} pictures, for ${characters} characters`,
+        value: Math.max(...drawnRows),
+        unit: 'rows',
+        goal: { under: 2 },
       },
     ]
   } finally {

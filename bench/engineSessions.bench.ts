@@ -1,60 +1,51 @@
-import { mkdirSync } from 'node:fs'
-import { mkdtemp, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { rm } from 'node:fs/promises'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { type SessionConfig, setEngineDataDir, TarvoCore } from '@loomdesk/engine-core'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { startModelServer } from '../test/support/modelServer/index.ts'
-import type { Measurement } from '../tools/bench.ts'
-import { median, time } from './measure.ts'
+import { makeFolderOnDisk, type Measurement, time, timeByTurns } from './measure.ts'
 
 const LONG = 10_000
 const ROUNDS = 15
 const IDLE_SESSIONS = 50
 const IDLE_MESSAGES = 100
 
+export const title = 'Sessions in the engine'
+
 /** What it costs to open a long conversation and to go on with it, and what sessions take that nobody uses. */
 export async function bench(): Promise<Measurement[]> {
-  // The system's folder for temporary files is often kept in memory, where flushing costs nothing.
-  const cache = join(import.meta.dirname, '..', '.cache')
-  mkdirSync(cache, { recursive: true })
-  const folder = await mkdtemp(join(cache, 'bench-engine-'))
+  const folder = makeFolderOnDisk()
   setEngineDataDir(folder)
   const core = await TarvoCore.create()
   try {
     const config = await configure(folder)
-    const short = await measureTurns(core, { ...config, sessionId: 'short' }, 0)
-    const long = await measureTurns(core, { ...config, sessionId: 'long' }, LONG)
-    return [
-      {
-        name: `a turn of a session with ${LONG} messages`,
-        baseline: 'one of a new session',
-        ratio: long.turn / short.turn,
-        detail: `${toMilliseconds(long.turn)} and ${toMilliseconds(short.turn)}; opening it took ${toMilliseconds(long.open)}`,
-      },
-      await measureIdleSessions(core, config),
-    ]
+    return [...(await measureTurns(core, config)), await measureIdleSessions(core, config)]
   } finally {
     await core.dispose()
     await rm(folder, { recursive: true })
   }
 }
 
-async function measureTurns(
-  core: TarvoCore,
-  config: SessionConfig & { sessionId: string },
-  messageCount: number,
-): Promise<{ open: number; turn: number }> {
-  const { sessionId } = config
-  await core.replaceMessages(sessionId, createConversation(messageCount))
-  const open = await time(() => core.start({ config, interactive: true }))
-  const turns: number[] = []
-  for (let round = 0; round < ROUNDS; round += 1) {
-    turns.push(await time(() => core.send({ sessionId, prompt: 'Go on.' })))
+async function measureTurns(core: TarvoCore, config: SessionConfig): Promise<Measurement[]> {
+  const open = async (sessionId: string, messageCount: number) => {
+    await core.replaceMessages(sessionId, createConversation(messageCount))
+    return time(() => core.start({ config: { ...config, sessionId }, interactive: true }))
   }
-  await core.stop(sessionId)
-  return { open, turn: median(turns) }
+  await open('short', 0)
+  const opening = await open('long', LONG)
+  const takeTurn = (sessionId: string) => core.send({ sessionId, prompt: 'Go on.' })
+  const turns = await timeByTurns(ROUNDS, { short: () => takeTurn('short'), long: () => takeTurn('long') })
+  await Promise.all([core.stop('short'), core.stop('long')])
+  return [
+    { name: `to open one with ${LONG} messages`, value: opening, unit: 'ms' },
+    {
+      name: `a turn after ${LONG} messages`,
+      value: turns.long,
+      unit: 'ms',
+      baseline: { name: 'one of a new session', value: turns.short },
+    },
+  ]
 }
 
 async function measureIdleSessions(core: TarvoCore, config: SessionConfig): Promise<Measurement> {
@@ -65,12 +56,11 @@ async function measureIdleSessions(core: TarvoCore, config: SessionConfig): Prom
     await core.start({ config: sessionConfig, interactive: true, initialMessages, prompt: 'Go on.' })
   }
   const after = measureHeap()
-  const textSize = JSON.stringify(createConversation(IDLE_MESSAGES)).length
   return {
-    name: `memory with ${IDLE_SESSIONS} idle sessions of ${IDLE_MESSAGES} messages`,
-    baseline: 'the same engine without them',
-    ratio: after / before,
-    detail: `${toKilobytes((after - before) / IDLE_SESSIONS)} for each, with ${toKilobytes(textSize)} of text`,
+    name: `memory for an idle one with ${IDLE_MESSAGES} messages`,
+    value: (after - before) / IDLE_SESSIONS / 1000,
+    unit: 'kB',
+    baseline: { name: 'its text', value: JSON.stringify(createConversation(IDLE_MESSAGES)).length / 1000 },
   }
 }
 
@@ -100,12 +90,4 @@ function measureHeap(): number {
   const collectGarbage = runInNewContext('gc') as () => void
   collectGarbage()
   return process.memoryUsage().heapUsed
-}
-
-function toMilliseconds(milliseconds: number): string {
-  return `${milliseconds.toFixed(1)} ms`
-}
-
-function toKilobytes(bytes: number): string {
-  return `${Math.round(bytes / 1024)} KB`
 }

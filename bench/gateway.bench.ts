@@ -1,14 +1,16 @@
+import { Readable } from 'node:stream'
 import { createAnthropic } from '@ai-sdk/anthropic'
 import { createOpenAI } from '@ai-sdk/openai'
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
 import { createHandlerAsync } from '@loomdesk/engine-llms'
 import { type LanguageModel, streamText } from 'ai'
 import { startModelServer } from '../test/support/modelServer/index.ts'
-import type { Measurement } from '../tools/bench.ts'
-import { median, time } from './measure.ts'
+import { type Measurement, timeByTurns } from './measure.ts'
 
 const TOKENS = 20_000
 const ROUNDS = 7
+
+export const title = 'The model gateway'
 
 /** How fast an answer passes the gateway, on a stream that is replayed from memory. */
 export async function bench(): Promise<Measurement[]> {
@@ -42,19 +44,16 @@ async function compare(
   }
   await ask(record)
 
-  const gateway: number[] = []
-  const bare: number[] = []
-  for (let round = 0; round < ROUNDS; round++) {
-    bare.push(
-      await time(() => count(streamText({ model: createModel(replay), prompt: 'Go' }).fullStream, 'text-delta')),
-    )
-    gateway.push(await time(() => ask(replay)))
-  }
+  const { bare, gateway } = await timeByTurns(ROUNDS, {
+    bare: () => count(streamText({ model: createModel(replay), prompt: 'Go' }).fullStream, 'text-delta'),
+    gateway: () => ask(replay),
+  })
   return {
-    name: `tokens per second through the gateway, ${providerId}`,
-    baseline: 'the library alone',
-    ratio: rate(gateway) / rate(bare),
-    detail: `${Math.round(rate(gateway))} against ${Math.round(rate(bare))}`,
+    name: `an answer of ${providerId}`,
+    value: (TOKENS * 1000) / gateway,
+    unit: 'tokens/s',
+    baseline: { name: 'the library alone', value: (TOKENS * 1000) / bare },
+    goal: { overTimes: 0.8 },
   }
 }
 
@@ -67,7 +66,7 @@ function createReplay(): { record: typeof fetch; replay: typeof fetch } {
       events = text.split(/(?<=\n\n)/).map((event) => new TextEncoder().encode(event))
       return new Response(text)
     },
-    replay: async () => new Response(ReadableStream.from(events)),
+    replay: async () => new Response(Readable.toWeb(Readable.from(events)) as ReadableStream),
   }
 }
 
@@ -75,8 +74,4 @@ async function count(answer: AsyncIterable<{ type: string }>, type: string): Pro
   let pieces = 0
   for await (const piece of answer) if (piece.type === type) pieces += 1
   if (pieces !== TOKENS) throw new Error(`${pieces} of ${TOKENS} pieces arrived.`)
-}
-
-function rate(times: number[]): number {
-  return (TOKENS * 1_000) / median(times)
 }

@@ -1,4 +1,19 @@
-import { closeSync, fsyncSync, openSync, renameSync, writeFileSync } from 'node:fs'
+import { closeSync, fsyncSync, mkdirSync, mkdtempSync, openSync, renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { projectRoot } from '../tools/process.ts'
+
+/** One line of the table. */
+export interface Measurement {
+  name: string
+  value: number
+  unit: 'ms' | 's' | 'kB' | 'MB' | 'tokens/s' | 'rows' | 'pictures'
+  /** What the same work costs at least, measured in the same run: the two say more than seconds on a busy machine. */
+  baseline?: { name: string; value: number }
+  /** For the value, or for how many times the baseline it is. */
+  goal?: { under: number } | { underTimes: number } | { overTimes: number }
+  /** Where it goes, or what else to know of it. */
+  detail?: string
+}
 
 /** How long the work takes, in milliseconds. */
 export async function time(work: () => unknown): Promise<number> {
@@ -7,9 +22,28 @@ export async function time(work: () => unknown): Promise<number> {
   return performance.now() - start
 }
 
-/** Of several runs, because some of them meet a busy moment of the machine. */
+/** The median times of several works, in milliseconds. They take turns, so that a busy moment of the machine slows all. */
+export async function timeByTurns<Name extends string>(
+  rounds: number,
+  works: Record<Name, (round: number) => unknown>,
+): Promise<Record<Name, number>> {
+  const names = Object.keys(works) as Name[]
+  const times = Object.fromEntries(names.map((name) => [name, []])) as unknown as Record<Name, number[]>
+  for (let round = 0; round < rounds; round++) {
+    for (const name of names) times[name].push(await time(() => works[name](round)))
+  }
+  return Object.fromEntries(names.map((name) => [name, median(times[name])])) as Record<Name, number>
+}
+
 export function median(values: readonly number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
+}
+
+/** A new folder on the disk: the system's own one for temporary files is often in memory, where flushing costs nothing. */
+export function makeFolderOnDisk(): string {
+  const cache = join(projectRoot, '.cache')
+  mkdirSync(cache, { recursive: true })
+  return mkdtempSync(join(cache, 'bench-'))
 }
 
 /** The least that a write needs to survive a crash. */

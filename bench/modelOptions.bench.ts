@@ -3,12 +3,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { ProviderStore } from '../src/main/providers/index.ts'
 import { createMemorySecretStore } from '../src/main/secrets/index.ts'
-import type { Measurement } from '../tools/bench.ts'
-import { median, time } from './measure.ts'
+import { type Measurement, time, timeByTurns } from './measure.ts'
 
 const PROVIDERS = 20
 const MODELS = 500
 const ROUNDS = 50
+
+export const title = 'Model pickers'
 
 /** What it costs to open a model picker with very many models. */
 export async function bench(): Promise<Measurement[]> {
@@ -19,20 +20,19 @@ export async function bench(): Promise<Measurement[]> {
     writeFileSync(join(folder, 'config.json'), JSON.stringify({ providers: describeProviders() }))
     const providers = new ProviderStore({ secrets: createMemorySecretStore() })
     const firstMs = await time(() => providers.listModelOptions())
-    const listing: number[] = []
-    const copying: number[] = []
-    for (let round = 0; round < ROUNDS; round++) {
-      listing.push(await time(() => providers.listModelOptions()))
-      const options = providers.listModelOptions()
-      copying.push(await time(() => JSON.parse(JSON.stringify(options)) as unknown))
-    }
-    const [listingMs, copyingMs] = [median(listing), median(copying)]
+    const options = providers.listModelOptions()
+    const { listing, copying } = await timeByTurns(ROUNDS, {
+      listing: () => providers.listModelOptions(),
+      copying: () => JSON.parse(JSON.stringify(options)) as unknown,
+    })
     return [
       {
         name: `the options of ${PROVIDERS} providers with ${MODELS} models each`,
-        baseline: 'sending them to the page as JSON',
-        ratio: listingMs / copyingMs,
-        detail: `${listingMs.toFixed(1)} ms against ${copyingMs.toFixed(1)} ms; ${firstMs.toFixed(1)} ms after a change`,
+        value: listing,
+        unit: 'ms',
+        baseline: { name: 'their copy as JSON', value: copying },
+        goal: { under: 20 },
+        detail: `The first list after the start takes ${firstMs.toFixed(0)} ms.`,
       },
     ]
   } finally {

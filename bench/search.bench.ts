@@ -4,12 +4,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { createGlobExecutor, createSearchExecutor, findRipgrep, getFileIndex, quickScope } from '@loomdesk/engine-core'
-import type { Measurement } from '../tools/bench.ts'
-import { median, time } from './measure.ts'
+import { type Measurement, timeByTurns } from './measure.ts'
 
 const FOLDERS = 1000
 const FILES_PER_FOLDER = 100
 const ROUNDS = 15
+
+export const title = 'Searches of agents in 100,000 files'
 
 /** What an agent's searches cost in a large project, against ripgrep doing the same alone. */
 export async function bench(): Promise<Measurement[]> {
@@ -26,12 +27,12 @@ export async function bench(): Promise<Measurement[]> {
 
     return [
       await compare(
-        'search_codebase in 100,000 files',
+        'search_codebase',
         () => search(String.raw`value7 = 99\b`, root, context),
         () => ripgrep('--line-number', String.raw`value7 = 99\b`, './'),
       ),
       await compare(
-        'glob in 100,000 files, listed anew',
+        'glob, with the files listed anew',
         async () => {
           await getFileIndex(root, { ttlMs: 0 })
           return glob('**/module7.ts', root, context)
@@ -39,9 +40,10 @@ export async function bench(): Promise<Measurement[]> {
         () => ripgrep('--files'),
       ),
       await compare(
-        'glob in 100,000 files, already listed',
+        'glob, with the files already listed',
         () => glob('**/module7.ts', root, context),
         () => ripgrep('--files'),
+        { under: 20 },
       ),
     ]
   } finally {
@@ -62,23 +64,12 @@ function createTree(root: string): void {
   }
 }
 
-/** Turn by turn, so that whatever else the machine does slows both. */
 async function compare(
   name: string,
   work: () => Promise<unknown>,
   alone: () => Promise<unknown>,
+  goal: Measurement['goal'] = { underTimes: 1.2 },
 ): Promise<Measurement> {
-  const times: number[] = []
-  const aloneTimes: number[] = []
-  for (let round = 0; round < ROUNDS; round++) {
-    aloneTimes.push(await time(alone))
-    times.push(await time(work))
-  }
-  const [ms, aloneMs] = [median(times), median(aloneTimes)]
-  return {
-    name,
-    baseline: 'ripgrep alone',
-    ratio: ms / aloneMs,
-    detail: `${ms.toFixed(1)} ms and ${aloneMs.toFixed(1)} ms`,
-  }
+  const times = await timeByTurns(ROUNDS, { alone, work })
+  return { name, value: times.work, unit: 'ms', baseline: { name: 'ripgrep alone', value: times.alone }, goal }
 }

@@ -1,63 +1,50 @@
 import { hash, randomUUID } from 'node:crypto'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { logger } from '../src/main/platform/index.ts'
 import { newRecord } from '../src/main/sessions/newRecord.fixture.ts'
 import { SessionStore } from '../src/main/sessions/sessionStore.ts'
-import type { Measurement } from '../tools/bench.ts'
-import { median, replaceFile, time } from './measure.ts'
+import { makeFolderOnDisk, type Measurement, replaceFile, timeByTurns } from './measure.ts'
 
 const SESSIONS = 2_000
 const DELIVERED_MESSAGES = 20
 const ROUNDS = 50
 
+export const title = 'The list of 2,000 sessions, 5 MB'
+
 /** What somebody with very many sessions waits for: the list after the start, and each change of one session. */
 export async function bench(): Promise<Measurement[]> {
-  // The system's folder for temporary files is often kept in memory, where flushing costs nothing.
-  const cache = join(import.meta.dirname, '..', '.cache')
-  mkdirSync(cache, { recursive: true })
-  const dataDir = mkdtempSync(join(cache, 'bench-sessions-'))
+  const dataDir = makeFolderOnDisk()
   try {
     const file = join(dataDir, 'sessions.json')
     const sessions = Array.from({ length: SESSIONS }, createRecord)
-    writeFileSync(file, JSON.stringify({ version: 1, revision: 1, sessions }))
+    const contents = Buffer.from(JSON.stringify({ version: 1, revision: 1, sessions }))
+    writeFileSync(file, contents)
     const openStore = () => new SessionStore({ dataDir, broadcastEvent() {}, now: Date.now, log: logger })
 
     const store = openStore()
-    const changes: number[] = []
-    const bare: number[] = []
-    for (const { id } of sessions.slice(0, ROUNDS)) {
-      changes.push(await time(() => store.update(id, () => ({ state: 'running', updatedAt: Date.now() }))))
-      const contents = readFileSync(file)
-      bare.push(await time(() => replaceFile(join(dataDir, 'bare.json'), contents)))
-    }
-
-    const starts: number[] = []
-    const parses: number[] = []
-    for (let round = 0; round < ROUNDS; round++) {
-      starts.push(await time(() => openStore().list()))
-      parses.push(await time(() => JSON.parse(readFileSync(file, 'utf8'))))
-    }
-
-    const [startMs, parseMs, changeMs, bareMs] = [starts, parses, changes, bare].map(median) as [
-      number,
-      number,
-      number,
-      number,
-    ]
-    const size = `${SESSIONS} sessions, ${(statSync(file).size / 1e6).toFixed(1)} MB`
+    const changes = await timeByTurns(ROUNDS, {
+      change: (round) => store.update(sessions[round]!.id, () => ({ state: 'running', updatedAt: Date.now() })),
+      write: () => replaceFile(join(dataDir, 'bare.json'), contents),
+    })
+    const starts = await timeByTurns(ROUNDS, {
+      list: () => openStore().list(),
+      parse: () => JSON.parse(readFileSync(file, 'utf8')) as unknown,
+    })
     return [
       {
-        name: `start until the list of ${size} can be shown`,
-        baseline: 'read and parse the file',
-        ratio: startMs / parseMs,
-        detail: `${startMs.toFixed(1)} ms against ${parseMs.toFixed(1)} ms`,
+        name: 'from its file to the list',
+        value: starts.list,
+        unit: 'ms',
+        baseline: { name: 'read and parse', value: starts.parse },
+        goal: { under: 300 },
       },
       {
-        name: `change of the state of one of ${size}`,
-        baseline: 'write, flush and rename',
-        ratio: changeMs / bareMs,
-        detail: `${changeMs.toFixed(1)} ms against ${bareMs.toFixed(1)} ms`,
+        name: 'a change of one session',
+        value: changes.change,
+        unit: 'ms',
+        baseline: { name: 'write, flush and rename', value: changes.write },
+        goal: { underTimes: 1.5 },
       },
     ]
   } finally {

@@ -1,17 +1,11 @@
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startShell } from '@loomdesk/desktop-shell'
-import { findBrowser } from '@loomdesk/desktop-shell/browser'
-import type { Measurement } from '../tools/bench.ts'
-import { median } from './measure.ts'
+import { headless, openBareWindow } from './bareWindow.ts'
+import { type Measurement, median } from './measure.ts'
 
 const launches = 9
-const headless = !process.env['DISPLAY'] && !process.env['WAYLAND_DISPLAY']
 
 /** What the page does: it reports as soon as its first script runs, then measures calls in small batches. */
 const pageScript = `
@@ -29,6 +23,8 @@ bench.invoke('here').then(async (wanted) => {
   if (wanted) bench.invoke('measured', { call: await measure(50, 20, {}), megabyte: await measure(20, 1, 'x'.repeat(1e6)) })
 })`
 
+export const title = 'The window and its bridge'
+
 /** Compares the application's window with a bare browser window, and the bridge with its goals. */
 export async function bench(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'shell-bench-'))
@@ -38,29 +34,25 @@ export async function bench(): Promise<Measurement[]> {
   writeFileSync(join(folder, 'page', 'bench.js'), pageScript)
   try {
     // The first start makes the profile.
-    await openBare(folder)
+    await openBareWindow(join(folder, 'bare'))
     await openWithBridge(folder)
     const bare: number[] = []
     const withBridge: number[] = []
     for (let launch = 0; launch < launches; launch++) {
-      bare.push(await openBare(folder))
+      bare.push(await openBareWindow(join(folder, 'bare')))
       withBridge.push((await openWithBridge(folder)).openedAfter)
     }
     const { call, megabyte } = (await openWithBridge(folder, true)).measured
     return [
       {
         name: 'from launch to a page with its bridge',
-        baseline: 'a bare browser window',
-        ratio: median(withBridge) / median(bare),
-        detail: `${median(withBridge).toFixed(0)} ms against ${median(bare).toFixed(0)} ms; goal: under 1.2 times`,
+        value: median(withBridge),
+        unit: 'ms',
+        baseline: { name: 'a bare browser window', value: median(bare) },
+        goal: { underTimes: 1.2 },
       },
-      { name: 'a call and its answer', baseline: 'goal of 0.3 ms', ratio: call / 0.3, detail: `${call.toFixed(2)} ms` },
-      {
-        name: '1 MB there and back',
-        baseline: 'goal of 40 ms',
-        ratio: megabyte / 40,
-        detail: `${megabyte.toFixed(1)} ms`,
-      },
+      { name: 'a call and its answer', value: call, unit: 'ms', goal: { under: 0.3 } },
+      { name: '1 MB there and back', value: megabyte, unit: 'ms', goal: { under: 40 } },
     ]
   } finally {
     delete process.env['LOOMDESK_APP_DATA_DIR']
@@ -99,32 +91,4 @@ async function openWithBridge(folder: string, measure = false) {
   const result = { openedAfter, measured: measure ? await measured.promise : { call: 0, megabyte: 0 } }
   await shell.dispose()
   return result
-}
-
-async function openBare(folder: string): Promise<number> {
-  const here = Promise.withResolvers<number>()
-  const server = createServer((request, response) => {
-    if (request.url === '/here') here.resolve(performance.now() - start)
-    response.setHeader('content-type', 'text/html').end(`<title>bench</title><script>fetch('/here')</script>`)
-  }).listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const start = performance.now()
-  const browser = spawn(
-    findBrowser() ?? '',
-    [
-      `--app=http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
-      `--user-data-dir=${join(folder, 'bare')}`,
-      '--no-first-run',
-      '--no-default-browser-check',
-      ...(headless ? ['--headless'] : []),
-      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-    ],
-    { stdio: 'ignore' },
-  )
-  const openedAfter = await here.promise
-  browser.kill()
-  await once(browser, 'exit')
-  server.close()
-  server.closeAllConnections()
-  return openedAfter
 }

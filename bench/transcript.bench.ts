@@ -1,42 +1,32 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { CoreSessionService } from '@loomdesk/engine-core'
-import type { Measurement } from '../tools/bench.ts'
-import { median, replaceFile, time } from './measure.ts'
+import { makeFolderOnDisk, type Measurement, replaceFile, timeByTurns } from './measure.ts'
 
 const MESSAGES = 10_000
 const ROUNDS = 15
 
+export const title = 'A transcript of 10,000 messages, 5 MB'
+
 /** What a long transcript costs: to open, to write anew, and to write with one more message. */
 export async function bench(): Promise<Measurement[]> {
-  // The system's folder for temporary files is often kept in memory, where flushing costs nothing.
-  const cache = join(import.meta.dirname, '..', '.cache')
-  mkdirSync(cache, { recursive: true })
-  const databaseDir = mkdtempSync(join(cache, 'bench-transcript-'))
+  const databaseDir = makeFolderOnDisk()
   const service = new CoreSessionService({ databaseDir, sessionsDir: join(databaseDir, 'sessions') })
   try {
     let messages = Array.from({ length: MESSAGES }, createMessage)
     const bytes = Buffer.from(JSON.stringify(messages))
-    const times = { bare: [], open: [], anew: [], added: [] } as Record<'bare' | 'open' | 'anew' | 'added', number[]>
-    for (let round = 0; round < ROUNDS; round++) {
-      times.bare.push(await time(() => replaceFile(join(databaseDir, 'bare.json'), bytes)))
-      times.anew.push(await time(() => service.replaceSessionMessages('long', messages)))
-      messages = [...messages, createMessage()]
-      times.added.push(await time(() => service.persistSessionMessages('long', messages)))
-      times.open.push(await time(() => service.readSessionMessages('long')))
-    }
-    const bare = median(times.bare)
-    const compare = (name: string, milliseconds: number): Measurement => ({
-      name: `${name} of ${MESSAGES} messages, ${(bytes.length / 1e6).toFixed(1)} MB`,
-      baseline: 'write, flush and rename',
-      ratio: milliseconds / bare,
-      detail: `${milliseconds.toFixed(1)} ms against ${bare.toFixed(1)} ms`,
+    const times = await timeByTurns(ROUNDS, {
+      bare: () => replaceFile(join(databaseDir, 'bare.json'), bytes),
+      anew: () => service.replaceSessionMessages('long', messages),
+      added: () => service.persistSessionMessages('long', (messages = [...messages, createMessage()])),
+      open: () => service.readSessionMessages('long'),
     })
+    const baseline = { name: 'write, flush and rename', value: times.bare }
     return [
-      compare('opening a transcript', median(times.open)),
-      compare('writing a transcript anew', median(times.anew)),
-      compare('adding a message to a transcript', median(times.added)),
+      { name: 'to open it', value: times.open, unit: 'ms', baseline },
+      { name: 'to add a message', value: times.added, unit: 'ms', baseline },
+      { name: 'to write it anew', value: times.anew, unit: 'ms', baseline },
     ]
   } finally {
     service.dispose()

@@ -2,8 +2,7 @@ import type { EventEnvelope, SessionSummary } from '@loomdesk/ipc'
 import type { Page } from 'playwright-core'
 import { bridge } from '../test/support/bridge.ts'
 import { InterfaceBrowser } from '../test/support/interface.ts'
-import type { Measurement } from '../tools/bench.ts'
-import { median } from './measure.ts'
+import { type Measurement, median } from './measure.ts'
 
 const SESSIONS = 2000
 const PICTURE_MS = 1000 / 60
@@ -12,7 +11,8 @@ const PICTURE_MS = 1000 / 60
 declare const playEvent: (event: EventEnvelope) => void
 declare const drawnSessions: string[]
 declare const pictureTimes: number[]
-declare function requestAnimationFrame(draw: (time: number) => void): number
+
+export const title = 'The page, with 2,000 sessions'
 
 /** Opens the interface in a real browser, and scrolls, switches and changes a sidebar with very many sessions. */
 export async function bench(): Promise<Measurement[]> {
@@ -45,26 +45,11 @@ export async function bench(): Promise<Measurement[]> {
       }
     })
     return [
-      {
-        name: 'what the page reads before it can be used',
-        baseline: 'goal of 1 MB',
-        ratio: bytes / 1e6,
-        detail: `${(bytes / 1000).toFixed(0)} kB, not compressed`,
-      },
-      {
-        name: 'the start, until a message can be written',
-        baseline: 'goal of 500 ms',
-        ratio: interactiveMs / 500,
-        detail: `${interactiveMs.toFixed(0)} ms`,
-      },
-      describePictures(`scrolling through ${SESSIONS} sessions`, scrolling),
-      describePictures(`switching between ${SESSIONS / 2} active and as many archived sessions`, switching),
-      {
-        name: 'rows that an event of one session draws',
-        baseline: 'its own',
-        ratio: drawn.length,
-        detail: `of ${SESSIONS} sessions`,
-      },
+      { name: 'what it reads before it can be used, not compressed', value: bytes / 1000, unit: 'kB' },
+      { name: 'from its address to a message that can be written', value: interactiveMs, unit: 'ms' },
+      describePictures('pictures late in scrolling the sidebar', scrolling),
+      describePictures('pictures late in showing archived sessions and back', switching),
+      { name: 'rows that an event of one session draws', value: drawn.length, unit: 'rows', goal: { under: 2 } },
     ]
   } finally {
     await browser.close()
@@ -106,13 +91,12 @@ async function measurePictures(page: Page, work: () => Promise<void>): Promise<n
 }
 
 function describePictures(name: string, pictures: readonly number[]): Measurement {
-  const dropped = pictures.filter((ms) => ms > PICTURE_MS * 1.5).length
-  const longest = Math.max(...pictures)
   return {
     name,
-    baseline: 'the time of a picture',
-    ratio: longest / PICTURE_MS,
-    detail: `${dropped} of ${pictures.length} pictures late, the longest after ${longest.toFixed(0)} ms`,
+    value: pictures.filter((ms) => ms > PICTURE_MS * 1.5).length,
+    unit: 'pictures',
+    goal: { under: 1 },
+    detail: `The longest of ${pictures.length} took ${Math.max(...pictures).toFixed(0)} ms.`,
   }
 }
 

@@ -1,0 +1,182 @@
+import { readFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { ProviderMessage } from '@loomdesk/engine-shared'
+import type { Page } from 'playwright-core'
+import { startModelServer } from '../test/support/modelServer/index.ts'
+import { openBareWindow } from './bareWindow.ts'
+import { Desktop, type RunningDesktop } from './desktop.ts'
+import { type Measurement, median } from './measure.ts'
+import { listProcessTree, readMemory } from './memory.ts'
+
+const STARTS = 9
+const SESSIONS = 9
+const MESSAGES = 12
+const IDLE_MS = 3000
+
+declare global {
+  /** On the page. */
+  var timeFrom: typeof timeFromInput
+  var times: Promise<number>[]
+}
+
+export const title = 'The application, with 500 sessions and 10 providers'
+
+/** What people feel of the whole: from `npm start` to the first word of an answer. */
+export async function bench(): Promise<Measurement[]> {
+  await using server = await startModelServer()
+  server.play({ '*': [['An answer begins.', { wait: 300 }, ' It ends.']] })
+  const desktop = new Desktop()
+  try {
+    await desktop.furnish({ sessions: 500, providers: 10, modelServer: server.url, messages: writeTalk() })
+    const first = await start(desktop)
+    await first.running.close()
+
+    const bare: number[] = []
+    const starts: Start[] = []
+    for (let round = 0; round < STARTS; round++) {
+      bare.push(await openBareWindow(desktop.bareProfile))
+      const begun = await start(desktop)
+      await begun.running.close()
+      starts.push(begun)
+    }
+    const spent = (part: keyof Start['spent']) => Math.round(median(starts.map((begun) => begun.spent[part])))
+
+    const { running } = await start(desktop)
+    const memory = await measureMemory(running, desktop.bareProfile)
+    const felt = await useIt(running.page)
+    await running.close()
+    return [
+      {
+        name: 'from `npm start` to a usable workspace',
+        value: median(starts.map(({ usable }) => usable)),
+        unit: 'ms',
+        baseline: { name: 'a bare browser window', value: median(bare) },
+        goal: { under: 2500 },
+        detail: `${spent('window')} ms until the window loads its page, ${spent('picture')} ms until its first picture, ${spent('workspace')} ms until the workspace is there`,
+      },
+      { name: 'the same for the first time on a computer', value: first.usable, unit: 'ms' },
+      ...memory,
+      ...felt,
+    ]
+  } finally {
+    await desktop.remove()
+  }
+}
+
+interface Start {
+  running: RunningDesktop
+  /** Milliseconds. */
+  usable: number
+  spent: { window: number; picture: number; workspace: number }
+}
+
+/** Ends when the sessions are listed and a message can be written. */
+async function start(desktop: Desktop): Promise<Start> {
+  const running = await desktop.start()
+  const { page, startedAt } = running
+  await page.getByRole('navigation').getByText('Session 3', { exact: true }).waitFor()
+  await page.getByRole('textbox', { name: 'Message' }).waitFor()
+  const usable = Date.now() - startedAt
+  const { loadedAt, picture } = await page.evaluate(() => ({
+    loadedAt: performance.timeOrigin,
+    picture: performance.getEntriesByName('first-contentful-paint')[0]!.startTime,
+  }))
+  const window = loadedAt - startedAt
+  return { running, usable, spent: { window, picture, workspace: usable - window - picture } }
+}
+
+async function measureMemory({ processId }: RunningDesktop, bareProfile: string): Promise<Measurement[]> {
+  if (process.platform !== 'linux') return []
+  await sleep(IDLE_MS)
+  // npm waits above it.
+  const main = listProcessTree(processId).findLast((id) =>
+    readFileSync(`/proc/${id}/cmdline`, 'utf8').includes('run.mjs'),
+  )!
+  const all = readMemory(listProcessTree(main))
+  let bare = Number.NaN
+  await openBareWindow(bareProfile, async (browserId) => {
+    await sleep(IDLE_MS)
+    bare = readMemory(listProcessTree(browserId))
+  })
+  return [
+    { name: 'memory of the idle main process', value: readMemory([main]), unit: 'MB' },
+    {
+      name: 'memory of all its idle processes',
+      value: all,
+      unit: 'MB',
+      baseline: { name: 'a bare browser window', value: bare },
+    },
+  ]
+}
+
+async function useIt(page: Page): Promise<Measurement[]> {
+  await page.evaluate(`globalThis.timeFrom = ${String(timeFromInput)}`)
+  const openings: number[] = []
+  for (let session = 4; session < 4 + SESSIONS; session++) {
+    await page.evaluate((title) => {
+      const isOpen = () => document.title.startsWith(title) && document.querySelector('[role=log] article') !== null
+      globalThis.times = [timeFrom('click', isOpen)]
+    }, `Session ${session} `)
+    await page.getByRole('navigation').getByText(`Session ${session}`, { exact: true }).click()
+    openings.push(...(await page.evaluate(() => Promise.all(times))))
+  }
+
+  const shown: number[] = []
+  const answered: number[] = []
+  for (let message = 0; message < MESSAGES; message++) {
+    const text = `Message ${message}.`
+    await page.getByRole('textbox', { name: 'Message' }).fill(text)
+    await page.evaluate((sent) => {
+      const textBehindMessage = () => document.querySelector('[role=log]')!.textContent.split(sent)[1]
+      const isShown = () => textBehindMessage() !== undefined
+      const isAnswered = () => textBehindMessage()?.includes('An answer') === true
+      globalThis.times = [timeFrom('keydown', isShown), timeFrom('keydown', isAnswered)]
+    }, text)
+    await page.keyboard.press('Enter')
+    const [toMessage, toAnswer] = await page.evaluate(() => Promise.all(times))
+    shown.push(toMessage!)
+    answered.push(toAnswer!)
+    // The next one begins when this turn is over.
+    await sleep(1000)
+  }
+  return [
+    {
+      name: 'from a click to the first picture of a session',
+      value: median(openings),
+      unit: 'ms',
+      goal: { under: 300 },
+    },
+    { name: 'from Enter to the message on screen', value: median(shown), unit: 'ms', goal: { under: 100 } },
+    {
+      name: "from Enter to the model's first word on screen",
+      value: median(answered),
+      unit: 'ms',
+      goal: { under: 200 },
+    },
+  ]
+}
+
+/** Runs on the page. Answers the milliseconds from the next input to the picture that shows what came of it. */
+function timeFromInput(input: string, isDone: () => boolean): Promise<number> {
+  return new Promise((resolve) => {
+    const begin = ({ timeStamp }: Event) => {
+      const look = () => {
+        // What is there before a picture is in it, and the picture stands when its frame is over.
+        if (isDone()) setTimeout(() => resolve(performance.now() - timeStamp))
+        else requestAnimationFrame(look)
+      }
+      requestAnimationFrame(look)
+    }
+    addEventListener(input, begin, { once: true, capture: true })
+  })
+}
+
+function writeTalk(): ProviderMessage[] {
+  const answer = `${'A line of **an answer** with `code`. '.repeat(12)}\n\n- one\n- two\n\n\`\`\`ts\nconst a = 1\n\`\`\`\n`
+  return Array.from({ length: 200 }, (_, index) => ({
+    id: `m${index}`,
+    role: index % 2 ? 'assistant' : 'user',
+    content: [{ type: 'text', text: index % 2 ? answer : `Question ${index}` }],
+    ts: Date.now() - 1_000_000 + index,
+  }))
+}

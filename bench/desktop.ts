@@ -1,0 +1,110 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { setEngineDataDir, TarvoCore } from '@loomdesk/engine-core'
+import type { ProviderMessage } from '@loomdesk/engine-shared'
+import { chromium, type Page } from 'playwright-core'
+import { newRecord } from '../src/main/sessions/newRecord.fixture.ts'
+import { projectRoot } from '../tools/process.ts'
+
+/** The computer of somebody who has used the application for months. */
+export class Desktop {
+  readonly #folder = mkdtempSync(join(tmpdir(), 'bench-desktop-'))
+  readonly #dataDir = join(this.#folder, 'data')
+  readonly #appDataDir = join(this.#folder, 'application')
+  readonly #started: ChildProcess[] = []
+  /** For a browser beside the application. */
+  readonly bareProfile = join(this.#folder, 'bare')
+
+  /** Every session has the same messages and uses the first provider. */
+  async furnish(needs: { sessions: number; providers: number; modelServer: string; messages: ProviderMessage[] }) {
+    for (const folder of [this.#dataDir, this.#appDataDir]) mkdirSync(folder, { mode: 0o700 })
+    const providers = Array.from({ length: needs.providers }, (_, index) => ({
+      id: `provider-${index}`,
+      type: 'openai-compatible',
+      name: `Provider ${index}`,
+      baseUrl: needs.modelServer,
+      models: ['pretend-large', 'pretend-small'],
+    }))
+    writeFileSync(join(this.#dataDir, 'config.json'), JSON.stringify({ language: 'en', providers }))
+    const sessions = Array.from({ length: needs.sessions }, (_, index) =>
+      newRecord(`session-${index}`, {
+        title: `Session ${index}`,
+        titleIsDefault: false,
+        projectPath: this.#folder,
+        workspaceRoot: this.#folder,
+        workspaceRoots: [{ rootId: 'root', path: this.#folder, owner: `session-${index}` }],
+        providerId: 'provider-0',
+        modelId: 'pretend-large',
+        updatedAt: Date.now() - index * 60_000,
+      }),
+    )
+    writeFileSync(join(this.#dataDir, 'sessions.json'), JSON.stringify({ version: 1, revision: 1, sessions }))
+    setEngineDataDir(this.#dataDir)
+    const core = await TarvoCore.create()
+    for (const { id } of sessions.slice(0, 20)) await core.replaceMessages(id, needs.messages)
+    await core.dispose()
+  }
+
+  /** Types `npm start`, and answers the window's page as soon as the browser has it. */
+  async start(): Promise<RunningDesktop> {
+    const startedAt = Date.now()
+    const child = spawn('npm', ['start', '--silent', '--', '--headless', '--remote-debugging-port=0'], {
+      cwd: projectRoot,
+      stdio: ['ignore', 'ignore', 'inherit'],
+      shell: process.platform === 'win32',
+      env: {
+        ...process.env,
+        HOME: this.#folder,
+        LOOMDESK_DATA_DIR: this.#dataDir,
+        LOOMDESK_APP_DATA_DIR: this.#appDataDir,
+        npm_config_update_notifier: 'false',
+      },
+    })
+    this.#started.push(child)
+    const browser = await chromium.connectOverCDP(await this.#findDevTools(startedAt))
+    const [context] = browser.contexts()
+    const page = context!.pages()[0] ?? (await context!.waitForEvent('page'))
+    return {
+      startedAt,
+      page,
+      processId: child.pid!,
+      async close() {
+        const ended = once(child, 'exit')
+        // As people do. The application ends with its window.
+        await page.close()
+        await ended
+        await browser.close()
+      },
+    }
+  }
+
+  /** Also ends what a failure has left running. */
+  async remove(): Promise<void> {
+    const left = this.#started.filter(({ exitCode, signalCode }) => exitCode === null && signalCode === null)
+    await Promise.all(left.map((child) => (child.kill(), once(child, 'exit'))))
+    rmSync(this.#folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+
+  async #findDevTools(startedAt: number): Promise<string> {
+    const file = join(this.#appDataDir, 'browser', 'DevToolsActivePort')
+    for (;;) {
+      // The file of the last start may still be there.
+      if ((statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0) > startedAt) {
+        const [port, path] = readFileSync(file, 'utf8').split('\n')
+        if (path) return `ws://127.0.0.1:${port}${path}`
+      }
+      await sleep(10)
+    }
+  }
+}
+
+export interface RunningDesktop {
+  startedAt: number
+  page: Page
+  processId: number
+  close(): Promise<void>
+}
