@@ -4,7 +4,7 @@ export type SessionMode = (typeof SESSION_MODES)[number]
 export const DEFAULT_SESSION_MODE: SessionMode = 'ask'
 
 /** The setting with the mode of new sessions. */
-export const DEFAULT_MODE_CONFIG_KEY = 'session.defaultMode'
+export const DEFAULT_MODE_CONFIG_KEY = 'defaultMode'
 /** The setting with the effort last chosen for each provider. */
 export const SESSION_EFFORT_PREFERENCE_KEY = 'session.effortPreference'
 /** The setting with the model last chosen for a session, as `providerId` and `modelId`. */

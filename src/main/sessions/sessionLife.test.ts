@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { setSessionEffort } from '../modelChoice/index.ts'
@@ -8,10 +8,12 @@ import { HARMLESS_COMMAND, isTurnEnd } from './openSessions.fixture.ts'
 import { prepareWorld } from './prepareWorld.fixture.ts'
 
 test('a new session starts as the person last worked, unless they say otherwise', async () => {
-  const { project, start } = await prepareWorld()
+  const { dataDir, project, start } = await prepareWorld()
   const { sessions, create, provider } = await start()
+  // What an older version has written.
+  const oldConfig = { __loomdeskConfigVersion: 1, defaultPermissionMode: 'auto_edit' }
+  writeFileSync(join(dataDir, 'config.json'), JSON.stringify(oldConfig))
   await setSessionEffort('account', { thinking: true, reasoningEffort: 'max' })
-  await setConfig('session.defaultMode', 'auto')
   expect(create(project)).toMatchObject({
     title: 'project',
     state: 'idle',
@@ -30,8 +32,8 @@ test('a new session starts as the person last worked, unless they say otherwise'
 
   expect(() => create(project, { providerId: 'account' })).toThrow('providerId and modelId together')
   expect(() => create(project, { providerId: 'account', modelId: 'gone' })).toThrow('"gone" is not among provider')
-  await setConfig('session.defaultMode', 'yes')
-  expect(() => create(project)).toThrow('The setting "session.defaultMode" must be one of plan, ask, auto, yolo.')
+  await setConfig('defaultMode', 'yes')
+  expect(() => create(project)).toThrow('The setting "defaultMode" must be one of plan, ask, auto, yolo.')
   provider.models = []
   expect(() => create(project)).toThrow('no provider models are configured')
   expect(sessions.list()).toHaveLength(2)

@@ -42,7 +42,7 @@ beforeEach(() => {
     'executionEnvironment:list': [
       { id: 'local', kind: 'local', label: 'Local', status: 'available', capabilities: {} as never },
     ],
-    'config:get': ({ key }: ChannelInput<'config:get'>) => (key === 'session.defaultMode' ? 'auto' : undefined),
+    'config:get': ({ key }: ChannelInput<'config:get'>) => (key === 'defaultMode' ? 'auto' : undefined),
     'config:set': undefined,
   })
 })
