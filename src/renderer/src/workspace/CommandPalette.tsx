@@ -2,7 +2,7 @@ import { Command as Menu } from 'cmdk'
 import type { LucideIcon } from 'lucide-react'
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
-import { Icon, Kbd, Modal } from '../components/ui/index.ts'
+import { Icon, Kbd, Modal, optionLook } from '../components/ui/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { matchesSearch, simplifyText } from '../i18n/search.ts'
 
@@ -64,16 +64,12 @@ function OpenPalette({ onOpenChange, groups }: Omit<CommandPaletteProps, 'open'>
           value={search}
           onValueChange={setSearch}
           placeholder={t('palette.placeholder')}
-          className="h-12 w-full border-b border-border bg-transparent px-4 text-conversation outline-none"
+          className="h-12 w-full border-b border-border bg-transparent px-3 text-conversation outline-none"
         />
         <Menu.List className="max-h-[min(24rem,60dvh)] scroll-py-1 overflow-y-auto p-1">
           <Menu.Empty className="px-3 py-6 text-center text-muted">{t('palette.empty')}</Menu.Empty>
           {found.map(({ heading, commands }) => (
-            <Menu.Group
-              key={heading}
-              heading={heading}
-              className="[&_[cmdk-group-heading]]:px-3 [&_[cmdk-group-heading]]:pt-2 [&_[cmdk-group-heading]]:pb-1 [&_[cmdk-group-heading]]:text-meta [&_[cmdk-group-heading]]:text-subtle"
-            >
+            <Menu.Group key={heading} heading={heading}>
               {commands.map(({ id, label, icon, detail, shortcut, run }) => (
                 <Menu.Item
                   key={id}
@@ -83,7 +79,7 @@ function OpenPalette({ onOpenChange, groups }: Omit<CommandPaletteProps, 'open'>
                     // After the focus has gone back, so that it can go on from there.
                     setTimeout(run)
                   }}
-                  className="flex min-h-control items-center gap-2 rounded-control px-3 py-1 data-[selected=true]:bg-fg/8"
+                  className={optionLook}
                 >
                   {icon && <Icon icon={icon} className="text-subtle" />}
                   <span className="truncate">{label}</span>

@@ -1,8 +1,7 @@
 import type { SessionSummary } from '@loomdesk/ipc'
-import { ConfirmModal } from '../components/ui/index.ts'
+import { ConfirmModal, tellFailure } from '../components/ui/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { useAppActions } from '../store/index.ts'
-import { tellFailure } from './useSessionCommands.ts'
 
 /** The last question before a conversation is gone. Its entry stands close to the one that only archives. */
 export function DeleteSessionModal({ session, onClose }: { session: SessionSummary; onClose(): void }) {
@@ -17,7 +16,7 @@ export function DeleteSessionModal({ session, onClose }: { session: SessionSumma
       description={t('session.deleteDescription')}
       confirmLabel={t('command.deleteSession')}
       cancelLabel={t('common.cancel')}
-      onConfirm={() => void tellFailure(remove(session.id), 'session.deleteFailed')}
+      onConfirm={() => void tellFailure(remove(session.id), t('session.deleteFailed'))}
     />
   )
 }

@@ -1,8 +1,8 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import type { FolderListing } from '@loomdesk/ipc'
-import { ChevronRight, CornerLeftUp, Folder, FolderOpen, HardDrive, House } from 'lucide-react'
+import { ChevronRight, CornerLeftUp, Folder, HardDrive, House } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
-import { Button, cn, Icon, IconButton, InlineError, Modal, Skeleton } from '../components/ui/index.ts'
+import { Button, cn, Icon, IconButton, InlineError, ListRow, Modal, Skeleton } from '../components/ui/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { invoke } from '../ipc/index.ts'
 import { useCapabilities } from '../store/index.ts'
@@ -169,24 +169,14 @@ function Listing({ listing: { path, parent, home, drives, folders }, isLoading, 
       >
         {folders.map((folder) => (
           <li key={folder.path}>
-            <button
-              type="button"
-              data-path={folder.path}
-              onClick={() => onOpen(folder.path)}
-              className="group focus-ring flex h-control w-full cursor-default items-center gap-2 rounded-control px-2 text-left transition-colors hover:bg-fg/6"
-            >
+            <ListRow data-path={folder.path} onClick={() => onOpen(folder.path)}>
               <Icon icon={Folder} className="text-subtle" />
               <span className="min-w-0 flex-1 truncate">{folder.name}</span>
               <Icon icon={ChevronRight} size="sm" className="text-subtle" />
-            </button>
+            </ListRow>
           </li>
         ))}
-        {folders.length === 0 && (
-          <li className="flex h-full flex-col items-center justify-center gap-2 text-muted">
-            <Icon icon={FolderOpen} size="lg" className="text-subtle" />
-            {t('folderBrowser.empty')}
-          </li>
-        )}
+        {folders.length === 0 && <li className="px-2 py-1 text-muted">{t('folderBrowser.empty')}</li>}
       </ul>
     </div>
   )

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { useTheme } from '../components/ui/index.ts'
+import { tellFailure, useTheme } from '../components/ui/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { useAuth, useLanguage } from '../store/index.ts'
 import { describeCommands } from './commands.ts'
@@ -7,7 +7,6 @@ import { toggleDocumentFullscreen, useIsFocusMode } from './focusMode.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
 import { useIsPhone } from './useIsPhone.ts'
 import type { Navigation } from './useNavigation.ts'
-import { tellFailure } from './useSessionCommands.ts'
 import { useShortcuts } from './useShortcuts.ts'
 import { useWorkspaceKeybindings } from './useWorkspaceKeybindings.ts'
 
@@ -52,7 +51,7 @@ export function useCommands(navigation: Navigation) {
       toggleArchived: () => setShowsArchived(!showsArchived),
       setTheme: (theme) => setAppearance({ theme }),
       setLanguage,
-      signOut: () => void tellFailure(signOut(), 'account.signOutFailed'),
+      signOut: () => void tellFailure(signOut(), t('account.signOutFailed')),
     },
     keybindings,
     t,

@@ -1,7 +1,6 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import type { SessionSummary } from '@loomdesk/ipc'
 import { createContext, useContext, useMemo } from 'react'
-import { pushToast, type PromptOptions } from '../components/ui/index.ts'
+import { tellFailure, type PromptOptions } from '../components/ui/index.ts'
 import { i18n, useTranslation } from '../i18n/index.ts'
 import { sessionActions } from '../store/index.ts'
 import { describeSessionCommands, type SessionCommandHost } from './commands.ts'
@@ -13,7 +12,7 @@ export const AskContext = createContext<(options: PromptOptions) => Promise<stri
 export const DeleteContext = createContext<(session: SessionSummary) => void>(() => {})
 
 export async function renameSession(sessionId: string, title: string): Promise<void> {
-  await tellFailure(sessionActions.rename(sessionId, title), 'session.renameFailed')
+  await tellFailure(sessionActions.rename(sessionId, title), i18n.t('session.renameFailed'))
 }
 
 /** Describes what can be done with a session, wherever it is shown. */
@@ -30,21 +29,10 @@ export function useSessionCommands() {
       setArchived: ({ id }, archived) =>
         void tellFailure(
           sessionActions.setArchived(id, archived),
-          archived ? 'session.archiveFailed' : 'session.restoreFailed',
+          archived ? t('session.archiveFailed') : t('chat.restoreFailed'),
         ),
       remove,
     }
     return (session: SessionSummary) => describeSessionCommands(host, session, t)
   }, [t, remove, ask])
-}
-
-type FailureKey = `session.${'rename' | 'archive' | 'restore' | 'delete'}Failed` | 'account.signOutFailed'
-
-/** Tells the person when the work has failed. */
-export async function tellFailure(work: Promise<unknown>, title: FailureKey): Promise<void> {
-  try {
-    await work
-  } catch (error) {
-    pushToast({ title: i18n.t(title), description: formatError(error) })
-  }
 }

@@ -1,4 +1,3 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ChannelInput } from '@loomdesk/ipc'
 import { ArrowDown, CornerRightUp } from 'lucide-react'
 import { memo, useCallback, useMemo, useState, type ReactNode } from 'react'
@@ -9,11 +8,11 @@ import {
   recheckActiveOrganization,
   sessionActions,
   useOrganizationId,
-  useSessions,
+  useSession,
   useSessionsError,
   type RunRecord,
 } from '../../store/index.ts'
-import { Button, cn, EmptyState, Icon, IconButton, InlineError, pushToast } from '../ui/index.ts'
+import { Button, cn, EmptyState, Icon, IconButton, InlineError, pushToast, tellFailure } from '../ui/index.ts'
 import { summarizeTranscript, timelineIndexOfEvent } from './activity.ts'
 import { usePublishChatActions } from './chatActions.ts'
 import type { ChatEvent, UserEvent } from './chatEvent.ts'
@@ -276,7 +275,7 @@ function WaitingBar({
 
 function EmptyConversation({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
-  const session = useSessions().find(({ id }) => id === sessionId)
+  const session = useSession(sessionId)
   return (
     <EmptyState
       className="absolute inset-x-0 bottom-0 mx-auto max-w-188"
@@ -316,15 +315,8 @@ function Notices({ sessionId }: { sessionId: string }) {
   const sessionsError = useSessionsError()
   const { error: organizationError, isOffline } = useOrganizationId()
   const errors = [sessionsError, isOffline ? null : organizationError].filter((error) => error !== null)
-  const isArchived = useSessions().some(({ id, archived }) => id === sessionId && archived)
-  const restore = async () => {
-    try {
-      await sessionActions.setArchived(sessionId, false)
-    } catch (failure) {
-      const description = formatError(failure)
-      pushToast({ title: t('chat.restoreFailed'), description })
-    }
-  }
+  const isArchived = useSession(sessionId)?.archived
+  const restore = () => tellFailure(sessionActions.setArchived(sessionId, false), t('chat.restoreFailed'))
   if (errors.length === 0 && !isArchived) return null
   return (
     <div className="border-b border-border bg-surface">

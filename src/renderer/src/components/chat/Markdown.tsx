@@ -1,11 +1,10 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import { Check, Copy, Square, SquareCheck } from 'lucide-react'
 import { createContext, memo, useContext, useRef, useState, type ComponentProps, type MouseEvent } from 'react'
 import ReactMarkdown, { type Components, type ExtraProps } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import { invoke, isRemoteClient } from '../../ipc/index.ts'
-import { cn, Icon, IconButton, pushToast } from '../ui/index.ts'
+import { cn, Icon, IconButton, pushToast, tellFailure } from '../ui/index.ts'
 import { useCodeColours } from './codeColours.ts'
 import { omitirEtiquetasDetalle } from './detailTags.ts'
 import { splitMarkdown } from './splitMarkdown.ts'
@@ -192,19 +191,15 @@ export function CopyTextButton({ getText, className }: { getText(): string; clas
   const { t } = useTranslation()
   const [isCopied, setCopied] = useState(false)
   const copy = async () => {
-    try {
-      await navigator.clipboard.writeText(getText())
-      setCopied(true)
-    } catch (error) {
-      pushToast({ title: t('chat.copyFailed'), description: formatError(error) })
-    }
+    await navigator.clipboard.writeText(getText())
+    setCopied(true)
   }
   return (
     <IconButton
       icon={isCopied ? Check : Copy}
       label={isCopied ? t('common.copied') : t('common.copy')}
       size="sm"
-      onClick={() => void copy()}
+      onClick={() => void tellFailure(copy(), t('chat.copyFailed'))}
       className={cn(
         'touch-target size-6 opacity-0 transition-opacity group-hover/copy:opacity-100 focus-visible:opacity-100 pointer-coarse:opacity-100',
         className,

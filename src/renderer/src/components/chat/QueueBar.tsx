@@ -1,10 +1,9 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import type { QueuedPrompt } from '@loomdesk/ipc'
 import { GripVertical, Pencil, X } from 'lucide-react'
 import { useState, type DragEvent, type KeyboardEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { moveToSessionComposer } from '../../store/index.ts'
-import { cn, Icon, IconButton, pushToast } from '../ui/index.ts'
+import { cn, Icon, IconButton, tellFailure } from '../ui/index.ts'
 import { esMensajeInternoDelMotor } from './internalMessages.ts'
 import type { SessionChatStore } from './sessionChatStore.ts'
 
@@ -21,13 +20,11 @@ export function QueueBar({ sessionId, queued, store }: QueueBarProps) {
   const prompts = queued.filter(({ prompt }) => !esMensajeInternoDelMotor(prompt))
   if (prompts.length === 0) return null
 
-  const takeBack = async ({ id, prompt }: QueuedPrompt) => {
-    try {
-      const removed = await store.removeQueued(id, prompt)
+  const takeBack = ({ id, prompt }: QueuedPrompt) => {
+    const work = store.removeQueued(id, prompt).then((removed) => {
       if (removed) moveToSessionComposer(sessionId, removed.prompt, removed.images)
-    } catch (error) {
-      pushToast({ title: t('chat.queueRemoveFailed'), description: formatError(error) })
-    }
+    })
+    return tellFailure(work, t('chat.queueRemoveFailed'))
   }
   const move = async (id: string, destination: number) => {
     const order = moveId(
@@ -37,13 +34,8 @@ export function QueueBar({ sessionId, queued, store }: QueueBarProps) {
     )
     if (!order || isMoving) return
     setMoving(true)
-    try {
-      await store.reorderQueue(order)
-    } catch (error) {
-      pushToast({ title: t('chat.queueReorderFailed'), description: formatError(error) })
-    } finally {
-      setMoving(false)
-    }
+    await tellFailure(store.reorderQueue(order), t('chat.queueReorderFailed'))
+    setMoving(false)
   }
   const drop = (event: DragEvent<HTMLLIElement>, index: number) => {
     event.preventDefault()

@@ -5,7 +5,7 @@ import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { matchesSearch } from '../../i18n/search.ts'
 import { useModelOptions } from '../../store/index.ts'
-import { Button, Icon, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
+import { Button, Icon, optionLook, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
 import { findModel, type TurnSettings } from './turnSettings.ts'
 
 interface ModelMenuProps {
@@ -82,17 +82,13 @@ function ModelPicker({ options, current, onPick }: ModelPickerProps) {
       />
       <Command.List className="min-h-0 overflow-y-auto p-1">
         {[...Map.groupBy(shown, ({ providerId }) => providerId)].map(([providerId, models]) => (
-          <Command.Group
-            key={providerId}
-            heading={models[0]!.providerName}
-            className="[&>[cmdk-group-heading]]:px-2 [&>[cmdk-group-heading]]:pt-1.5 [&>[cmdk-group-heading]]:pb-1 [&>[cmdk-group-heading]]:text-meta [&>[cmdk-group-heading]]:text-subtle"
-          >
+          <Command.Group key={providerId} heading={models[0]!.providerName}>
             {models.map((option) => (
               <Command.Item
                 key={idOf(option)}
                 value={idOf(option)}
                 onSelect={() => onPick(option)}
-                className="flex min-h-control cursor-default items-center gap-2 rounded-control px-2 py-1 select-none data-[selected=true]:bg-fg/8"
+                className={optionLook}
               >
                 <span className="min-w-0 flex-1 truncate">{option.label}</span>
                 {option === current && <Icon icon={Check} className="text-accent" />}

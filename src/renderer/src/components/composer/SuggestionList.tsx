@@ -2,7 +2,7 @@
    the text field has the focus and the keys, which the browser's own lists do not allow */
 import { File } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
-import { Icon } from '../ui/index.ts'
+import { Icon, optionLook } from '../ui/index.ts'
 import type { Suggestions } from './useAutocomplete.ts'
 
 interface SuggestionListProps {
@@ -34,7 +34,7 @@ export function SuggestionList({ id, suggestions, active, onActivate, onPick }: 
           aria-selected={index === active}
           onPointerMove={() => onActivate(index)}
           onClick={() => onPick(value)}
-          className="flex min-h-control cursor-default items-center gap-2 rounded-control px-2 py-1 select-none aria-selected:bg-fg/8"
+          className={optionLook}
         >
           {isFiles ? <FilePath path={value.slice(1)} /> : <span className="font-medium">{value}</span>}
           {hint && <span className="min-w-0 truncate text-muted">{hint}</span>}

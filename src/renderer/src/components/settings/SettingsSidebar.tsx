@@ -1,7 +1,7 @@
 import { ArrowLeft } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
 import type { SettingsSidebarProps } from '../../workspace/index.ts'
-import { Button, cn, Icon } from '../ui/index.ts'
+import { Button, Icon, ListRow } from '../ui/index.ts'
 import { SECTIONS } from './sections.ts'
 
 /** The way through the settings. On a phone it is their first page. */
@@ -17,18 +17,14 @@ export function SettingsSidebar({ section, onSectionChange, onBack }: SettingsSi
         <ul>
           {SECTIONS.map(({ id, icon }) => (
             <li key={id}>
-              <button
-                type="button"
+              <ListRow
                 aria-current={id === section ? 'page' : undefined}
                 onClick={() => onSectionChange(id)}
-                className={cn(
-                  'focus-ring flex h-control w-full items-center gap-2 rounded-control px-2 -outline-offset-2 transition-colors',
-                  id === section ? 'bg-fg/8 font-medium' : 'text-muted hover:bg-fg/6 hover:text-fg',
-                )}
+                className="-outline-offset-2"
               >
                 <Icon icon={icon} />
                 {t(`settings.${id}`)}
-              </button>
+              </ListRow>
             </li>
           ))}
         </ul>

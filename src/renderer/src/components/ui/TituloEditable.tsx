@@ -1,7 +1,7 @@
 import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { flushSync } from 'react-dom'
-import { cn } from './cn.ts'
 import { Input } from './Input.tsx'
+import { ListRow } from './ListRow.tsx'
 
 export interface TituloEditableProps {
   titulo: string
@@ -64,9 +64,8 @@ export function TituloEditable({
     )
   }
   return (
-    <button
+    <ListRow
       ref={row}
-      type="button"
       aria-current={current || undefined}
       onClick={(event) => {
         // The second click of a double click renames and nothing else.
@@ -76,14 +75,10 @@ export function TituloEditable({
         isOver.current = false
         setRenaming(true)
       }}
-      className={cn(
-        'focus-ring flex h-control w-full min-w-0 cursor-default items-center gap-2 rounded-control px-2 text-left transition-colors',
-        'hover:bg-fg/6 aria-[current]:bg-fg/10',
-        className,
-      )}
+      className={className}
     >
       {adorno}
       <span className="truncate">{titulo}</span>
-    </button>
+    </ListRow>
   )
 }

@@ -1,7 +1,7 @@
 import { X } from 'lucide-react'
 import { useEffect, useSyncExternalStore } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { Icon } from './Icon.tsx'
+import { IconButton } from './Button.tsx'
 import { dismissToast, toastStore, type Toast } from './toasts.ts'
 
 const maxVisible = 4
@@ -41,14 +41,13 @@ function ToastCard({ toast }: { toast: Toast }) {
         <span className="block truncate font-medium">{title}</span>
         {description && <span className="line-clamp-2 text-secondary text-muted">{description}</span>}
       </span>
-      <button
-        type="button"
-        aria-label={t('common.dismiss')}
+      <IconButton
+        icon={X}
+        size="sm"
+        label={t('common.dismiss')}
         onClick={() => dismissToast(id)}
-        className="focus-ring touch-target grid size-6 shrink-0 place-items-center rounded-control text-muted transition-colors hover:bg-fg/8 hover:text-fg"
-      >
-        <Icon icon={X} size="sm" />
-      </button>
+        className="touch-target size-6"
+      />
     </output>
   )
 }

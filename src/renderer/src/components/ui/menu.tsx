@@ -18,9 +18,14 @@ export const menuLook =
   'menu-layer z-50 max-h-[min(24rem,var(--radix-popper-available-height))] min-w-44 animate-menu overflow-y-auto rounded-block ' +
   'border border-border bg-raised p-1 text-interface text-fg shadow-float outline-none'
 
-const rowLook =
-  'flex min-h-control cursor-default items-center gap-2 rounded-control px-2 py-1 outline-none select-none ' +
-  'data-[disabled]:pointer-events-none data-[disabled]:opacity-50 data-[highlighted]:bg-fg/8 data-[state=open]:bg-fg/8'
+/** One of the things to choose from, in menus and in lists that are searched. */
+export const optionLook =
+  'flex min-h-control cursor-default items-center gap-2 rounded-control px-2 py-1 outline-none select-none aria-selected:bg-fg/8'
+
+const rowLook = cn(
+  optionLook,
+  'data-[disabled]:pointer-events-none data-[disabled]:opacity-50 data-[highlighted]:bg-fg/8 data-[state=open]:bg-fg/8',
+)
 
 // A context menu may open under the pointer. Letting go of the mouse must choose nothing; only a click does.
 const ignoreRelease = (event: PointerEvent) => event.preventDefault()

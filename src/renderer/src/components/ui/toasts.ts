@@ -1,3 +1,5 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+
 export interface Toast {
   id: number
   title: string
@@ -20,6 +22,15 @@ export function pushToast(toast: Omit<Toast, 'id'>): number {
 
 export function dismissToast(id: number): void {
   replace(toasts.filter((toast) => toast.id !== id))
+}
+
+/** Tells the person when the work has failed, and why. */
+export async function tellFailure(work: Promise<unknown>, title: string): Promise<void> {
+  try {
+    await work
+  } catch (error) {
+    pushToast({ title, description: formatError(error) })
+  }
 }
 
 export const toastStore = {

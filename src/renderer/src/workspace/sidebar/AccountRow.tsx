@@ -6,6 +6,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
   Icon,
+  ListRow,
   StatusMark,
 } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -25,9 +26,11 @@ export function AccountRow({ commands }: { commands: Commands }) {
   return (
     <div className="flex items-center gap-1 p-2 pb-[max(8px,env(safe-area-inset-bottom))]">
       <DropdownMenu>
-        <DropdownMenuTrigger className="focus-ring flex h-control min-w-0 flex-1 cursor-default items-center gap-2 rounded-control px-2 text-left transition-colors hover:bg-fg/6 data-[state=open]:bg-fg/6">
-          <span className="min-w-0 flex-1 truncate">{name}</span>
-          <Icon icon={ChevronsUpDown} size="sm" className="text-subtle" />
+        <DropdownMenuTrigger asChild>
+          <ListRow>
+            <span className="min-w-0 flex-1 truncate">{name}</span>
+            <Icon icon={ChevronsUpDown} size="sm" className="text-subtle" />
+          </ListRow>
         </DropdownMenuTrigger>
         <DropdownMenuContent side="top" className="w-(--radix-popper-anchor-width)">
           {user && !status.local && (

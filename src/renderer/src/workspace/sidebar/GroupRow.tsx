@@ -9,6 +9,7 @@ import {
   DropdownMenuSubTrigger,
   Icon,
   IconButton,
+  ListRow,
 } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { SECTION_COLORS } from './sectionColors.ts'
@@ -47,20 +48,19 @@ export const GroupRow = memo(
     const pressing = isOpen ? undefined : mostPressing(group.sessions)
 
     const line = (
-      <button
-        type="button"
+      <ListRow
         aria-expanded={isOpen}
         onClick={() => actions.toggle(key)}
         className={cn(
-          'group/name focus-ring flex h-control w-full min-w-0 cursor-default items-center gap-1.5 rounded-control px-1 text-left font-medium',
-          'transition-colors group-hover/line:pr-14 group-has-focus-visible/line:pr-14 hover:bg-fg/6 pointer-coarse:pr-22',
+          'gap-1 px-1 font-medium',
+          'group-hover/line:pr-14 group-has-focus-visible/line:pr-14 pointer-coarse:pr-22',
         )}
       >
         <Icon icon={ChevronRight} size="xs" className={cn('text-subtle transition-transform', isOpen && 'rotate-90')} />
         <GroupMark kind={kind} color={color} />
         <span className={cn('truncate', kind === 'folder' && group.folder.diskEmpty && 'text-subtle')}>{name}</span>
         {pressing && <StatusBullet status={pressing} className="ml-auto group-hover/line:hidden" />}
-      </button>
+      </ListRow>
     )
     if (kind === 'others') {
       return (
@@ -132,9 +132,11 @@ function isSameLine(a: SidebarGroup, b: SidebarGroup): boolean {
 }
 
 function GroupMark({ kind, color }: Pick<SidebarGroup, 'kind' | 'color'>) {
-  if (kind === 'section') return <span className="mx-1 size-2 shrink-0 rounded-full" style={{ background: color }} />
+  if (kind === 'section') {
+    return <span className="mr-2 ml-1 size-2 shrink-0 rounded-full" style={{ background: color }} />
+  }
   return (
-    <span style={{ color }} className="flex text-subtle">
+    <span style={{ color }} className="mr-1 flex text-subtle">
       <Icon icon={Folder} />
     </span>
   )

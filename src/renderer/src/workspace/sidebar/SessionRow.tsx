@@ -64,7 +64,8 @@ export const SessionRow = memo(function SessionRow({
         }
         onActivar={() => onSelect(id)}
         onRenombrar={(name) => void renameSession(id, name)}
-        className="pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7"
+        // Its mark stands below that of its group, and its name below that name.
+        className="pl-5 pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7"
       />
     </SidebarLine>
   )

@@ -1,6 +1,5 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import type { SessionSummary, WorkspaceFolder } from '@loomdesk/ipc'
-import { pushToast } from '../../components/ui/index.ts'
+import { pushToast, tellFailure } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useAppActions, useFolders } from '../../store/index.ts'
 import { SessionCleanupError } from '../../store/appStore.ts'
@@ -29,14 +28,10 @@ export function useRemoveFolder({ setFolderProperties }: Arrangement) {
       pushToast({ title: t('sidebar.folderKept'), description: left.join(', ') })
       return
     }
-    try {
+    const leave = async () => {
       await folders.remove(path)
       setFolderProperties(path)
-    } catch (error) {
-      pushToast({
-        title: t('sidebar.removeFolderFailed'),
-        description: formatError(error),
-      })
     }
+    await tellFailure(leave(), t('sidebar.removeFolderFailed'))
   }
 }
