@@ -2,7 +2,7 @@ import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { setSessionEffort } from '../modelChoice/index.ts'
-import { setConfig } from '../platform/index.ts'
+import { getDataPath, setConfig, withFileLock } from '../platform/index.ts'
 import { BACKGROUND_RESULTS_FOOTER, BACKGROUND_RESULTS_HEADER } from '../../shared/internalUserNotes.ts'
 import { HARMLESS_COMMAND, isTurnEnd } from './openSessions.fixture.ts'
 import { prepareWorld } from './prepareWorld.fixture.ts'
@@ -52,6 +52,24 @@ test('a session is named after its first message, until a model or the person ha
   answer.resolve('"Broken login"')
   await expect.poll(() => sessions.get(first.id)?.title).toBe('Broken login')
   expect(sessions.get(second.id)?.title).toBe('Mine')
+})
+
+test('whoever reads a session when its turn ends learns what the turn took, also from a slow disk', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play(['One.'])
+  const { sessions, create, event } = await start()
+  const { id: sessionId } = create(project)
+  const disk = Promise.withResolvers<void>()
+  const busy = withFileLock(getDataPath('turns', `${sessionId}.json`), () => disk.promise)
+  await sessions.send({ sessionId, text: 'Hello' })
+  await event(
+    ({ kind, payload }) => kind === 'session-state' && payload.previous === 'running' && payload.state === 'idle',
+  )
+  const snapshot = sessions.readSnapshot(sessionId)
+  await sessions.readMessages(sessionId)
+  disk.resolve()
+  await busy
+  await expect(snapshot).resolves.toMatchObject({ turns: [{ messageCount: 2 }], messages: [{}, {}] })
 })
 
 test('model and effort change in the middle of a conversation, and only to what there is', async () => {

@@ -229,7 +229,8 @@ function assemble(services: SessionServices) {
   const settings = new TurnSettings({ ...base, creation })
   const transcripts = new Transcripts(base)
   const titles = new SessionTitles(base)
-  const events = new EngineEvents({ ...base, turnRest: new TurnRest(base) })
+  const turnRest = new TurnRest(base)
+  const events = new EngineEvents({ ...base, turnRest })
   const clientMessages = new ClientMessages(base)
   const delivery = new MessageDelivery({ ...base, clientMessages, transcripts, titles, settings })
   const endings = new SessionEndings({ ...base, events })
@@ -240,6 +241,7 @@ function assemble(services: SessionServices) {
     transcripts,
     titles,
     events,
+    turnRest,
     delivery,
     endings,
     queue: new PromptQueue(base),

@@ -7,12 +7,14 @@ import type { RunningTurns } from './runningTurns.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { Transcripts } from './transcripts.ts'
+import type { TurnRest } from './turnRest.ts'
 
 interface Needs extends Pick<SessionServices, 'approvals' | 'engine' | 'log'> {
   store: SessionStore
   transcripts: Transcripts
   turns: RunningTurns
   events: EngineEvents
+  turnRest: TurnRest
 }
 
 /** All that an interface needs to show a session. From there on, events are enough. */
@@ -45,10 +47,15 @@ export async function readSnapshot(needs: Needs, sessionId: string): Promise<Ses
 }
 
 /** A transcript during whose reading a turn began or ended would not fit what the events tell of that turn. */
-async function readBetweenTurns({ transcripts, turns }: Needs, sessionId: string): Promise<ProviderMessage[]> {
+async function readBetweenTurns(
+  { transcripts, turns, turnRest }: Needs,
+  sessionId: string,
+): Promise<ProviderMessage[]> {
   while (true) {
     const changes = turns.countChanges(sessionId)
     const messages = await transcripts.readMessages(sessionId)
+    // Interfaces read a session as soon as its turn has ended, and then not again.
+    await turnRest.whenStamped(sessionId)
     if (turns.countChanges(sessionId) === changes) return messages
   }
 }

@@ -12,6 +12,8 @@ interface Needs extends Pick<SessionServices, 'broadcastEvent' | 'engine' | 'log
 /** Records what a finished turn took. */
 export class TurnRest {
   readonly #needs: Needs
+  /** The stamps that are being written, by session. */
+  readonly #stamping = new Map<string, Promise<void>>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -23,11 +25,14 @@ export class TurnRest {
     const endedAt = this.#needs.now()
     const transcript = engine.engine.readMessages(sessionId)
     const provider = this.#resolveEngineProviderId(turn.providerId)
-    await this.#attempt(sessionId, 'Failed to log the finished turn', async () => {
+    const stamping = this.#attempt(sessionId, 'Failed to log the finished turn', async () => {
       const stamp = describeTurn(turn, { provider, endedAt, messageCount: (await transcript).length })
       await appendTurn(sessionId, stamp)
       broadcastEvent({ kind: 'session-turn', sessionId, payload: stamp })
     })
+    this.#stamping.set(sessionId, stamping)
+    await stamping
+    if (this.#stamping.get(sessionId) === stamping) this.#stamping.delete(sessionId)
     await this.#attempt(sessionId, 'Failed to add up what a session has cost', () => {
       const costUsd = turn.usage?.totalCost
       if (!costUsd || !costApplies(provider)) return
@@ -36,6 +41,11 @@ export class TurnRest {
     for (const module of modules) {
       await this.#attempt(sessionId, 'A session could not go on after a turn', () => module.onTurnAtRest?.(sessionId))
     }
+  }
+
+  /** Resolves when the stamp of the last turn is written, or cannot be. */
+  async whenStamped(sessionId: string): Promise<void> {
+    await this.#stamping.get(sessionId)
   }
 
   async #attempt(sessionId: string, failure: string, work: () => void | Promise<void>): Promise<void> {
