@@ -1,5 +1,5 @@
 import { isRecord } from '@loomdesk/engine-shared'
-import type { AuthFailure, AuthResult, AuthSessionStatus, Organization } from '@loomdesk/ipc'
+import type { AuthFailure, AuthResult, AuthSessionStatus } from '@loomdesk/ipc'
 import type { Logger } from '../platform/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
 import { mapAuthFailure } from './authFailures.ts'
@@ -36,9 +36,6 @@ export interface AuthNeeds {
   /** The timer must not keep the process alive. */
   setTimer(run: () => void, ms: number): unknown
   clearTimer(timer: unknown): void
-  /** A status and organizations that stay, for work without any account service. */
-  e2eStatus?: AuthSessionStatus
-  e2eOrganizations?: readonly Organization[]
 }
 
 interface Profile {
@@ -73,7 +70,7 @@ const FIRST_RETRY_MS = 30_000
 const LONGEST_RETRY_MS = 60 * 60 * 1000
 
 export function createAuthService(needs: AuthNeeds): AuthService {
-  const { fetch, getConfigValue, secrets, broadcast, openExternal, logger, now, e2eStatus } = needs
+  const { fetch, getConfigValue, secrets, broadcast, openExternal, logger, now } = needs
 
   let unverified = false
   let failedChecks = 0
@@ -98,7 +95,6 @@ export function createAuthService(needs: AuthNeeds): AuthService {
   }
 
   function status(): AuthSessionStatus {
-    if (e2eStatus) return e2eStatus
     return { ...statusFromStored(readStored(), now(), unverified), ...(isLocal() && { local: true }) }
   }
 
@@ -268,7 +264,6 @@ export function createAuthService(needs: AuthNeeds): AuthService {
     },
 
     async socialProviders() {
-      if (e2eStatus) return { google: false }
       const answer = await request('GET', '/social/providers')
       if (!answer.ok) {
         const { error } = refusal(answer, 'server_error')
@@ -325,7 +320,6 @@ export function createAuthService(needs: AuthNeeds): AuthService {
       get: (path, token) => request('GET', path, { token }),
       sessionToken,
       now,
-      ...(e2eStatus && { fixedOrganizations: needs.e2eOrganizations ?? [] }),
     }),
 
     dispose() {

@@ -21,15 +21,13 @@ interface Needs {
   get(path: string, token: string): Promise<AccountsAnswer>
   sessionToken(): string
   now(): number
-  /** Answered in place of the service's. */
-  fixedOrganizations?: readonly Organization[]
 }
 
 /** Several screens ask at once, and again when one of them has caused a change. */
 const REMEMBER_MS = 5_000
 
 export function createOrganizationClient(needs: Needs): OrganizationClient {
-  const { get, sessionToken, now, fixedOrganizations } = needs
+  const { get, sessionToken, now } = needs
   let latest: { token: string; listing: Promise<OrganizationListing>; answeredAt?: number } | undefined
 
   async function askForOrganizations(token: string): Promise<OrganizationListing> {
@@ -40,7 +38,6 @@ export function createOrganizationClient(needs: Needs): OrganizationClient {
 
   return {
     async listOrganizations() {
-      if (fixedOrganizations) return { ok: true, organizations: [...fixedOrganizations] }
       const token = sessionToken()
       if (latest?.token === token && now() - (latest.answeredAt ?? now()) < REMEMBER_MS) return latest.listing
 
