@@ -59,7 +59,7 @@ test('everything is reached by keyboard, and the focus returns to where a layer 
   await press(page, 'Tab', 'ArrowDown', 'Enter')
   await page.getByRole('heading', { name: 'Beta' }).waitFor()
   await press(page, 'F2')
-  await page.getByRole('textbox', { name: 'Rename the session' }).fill('Second')
+  await page.getByRole('textbox', { name: 'Rename session' }).fill('Second')
   await press(page, 'Enter')
   expect.soft(sessions[1]?.title).toBe('Second')
   await expect.poll(focused).toBe('Beta')

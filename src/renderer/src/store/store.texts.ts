@@ -9,7 +9,7 @@ const en = {
 const es: typeof en = {
   config: {
     saveFailedTitle: 'El ajuste no se ha guardado',
-    saveFailedBody: 'No se pudo escribir «{{key}}». Vuelve a tener su valor anterior.',
+    saveFailedBody: 'No se ha podido escribir «{{key}}». Se mantiene su valor anterior.',
     saveFailedLocalOnly: 'Los ajustes solo se pueden cambiar en el escritorio.',
   },
 }

@@ -67,7 +67,7 @@ function OpenPalette({ onOpenChange, groups }: Omit<CommandPaletteProps, 'open'>
           className="h-12 w-full border-b border-border bg-transparent px-3 text-conversation outline-none"
         />
         <Menu.List className="max-h-[min(24rem,60dvh)] scroll-py-1 overflow-y-auto p-1">
-          <Menu.Empty className="px-3 py-6 text-center text-muted">{t('palette.empty')}</Menu.Empty>
+          <Menu.Empty className="px-3 py-6 text-center text-muted">{t('common.nothingFound')}</Menu.Empty>
           {found.map(({ heading, commands }) => (
             <Menu.Group key={heading} heading={heading}>
               {commands.map(({ id, label, icon, detail, shortcut, run }) => (

@@ -23,7 +23,11 @@ export function useSessionCommands() {
   return useMemo(() => {
     const host: SessionCommandHost = {
       rename: async ({ id, title }) => {
-        const name = await ask({ title: t('session.rename'), initialValue: title, confirmLabel: t('common.save') })
+        const name = await ask({
+          title: t('command.renameSession'),
+          initialValue: title,
+          confirmLabel: t('common.save'),
+        })
         if (name && name !== title) await renameSession(id, name)
       },
       setArchived: ({ id }, archived) =>

@@ -118,7 +118,7 @@ test('a message that was not taken is told once, and stays the composer’s', as
   expect(screen.queryByText('Hi')).toBeNull()
   act(() => host.onSendError('The disk is full.'))
   expect(screen.getByText('The disk is full.')).toBeTruthy()
-  expect(screen.queryByText('The turn failed')).toBeNull()
+  expect(screen.queryByText('The agent could not finish')).toBeNull()
 })
 
 test('a waiting message goes back to the composer only when it was still waiting', async () => {
@@ -167,7 +167,7 @@ test('the header’s menu opens a summary of the conversation on screen', async 
   const user = userEvent.setup()
   await show('finished')
   await user.click(screen.getByRole('button', { name: 'toggleSummary' }))
-  expect(screen.getByText('1 prompts, 3 replies, 4 tool calls, 1 errors')).toBeTruthy()
+  expect(screen.getByText('Messages: 1 · Replies: 3 · Tool calls: 4 · Errors: 1')).toBeTruthy()
 })
 
 test('a failure of the account service is told, but not that there is no network', async () => {

@@ -185,7 +185,7 @@ export const ToolSearchRow = memo(function ToolSearchRow({ event }: { event: Sea
         </RowHeader>
       }
     >
-      {results.length === 0 && <p className="px-3 py-2 text-subtle">{t('tool.noSearchResults')}</p>}
+      {results.length === 0 && <p className="px-3 py-2 text-subtle">{t('common.nothingFound')}</p>}
       <ul className="divide-y divide-border">
         {results.map(({ title, url, source, publishedAt, snippet }) => (
           <li key={url} className="px-3 py-2">
@@ -230,7 +230,7 @@ export const ToolCatalogRow = memo(function ToolCatalogRow({ event }: { event: C
           {operation === 'load' ? t('tool.catalogLoading') : t('tool.catalogSearching')}
         </p>
       )}
-      {isEmpty && state === 'ok' && <p className="px-3 py-2 text-subtle">{t('tool.noToolsFound')}</p>}
+      {isEmpty && state === 'ok' && <p className="px-3 py-2 text-subtle">{t('common.nothingFound')}</p>}
       <ul className="divide-y divide-border">
         {results.map(({ name, source, loaded, description }) => (
           <li key={name} className="px-3 py-2">

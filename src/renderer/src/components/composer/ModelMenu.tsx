@@ -77,7 +77,7 @@ function ModelPicker({ options, current, onPick }: ModelPickerProps) {
       <Command.Input
         value={query}
         onValueChange={setQuery}
-        placeholder={t('composer.findModel')}
+        placeholder={t('settings.searchModels')}
         className="h-control-lg shrink-0 border-b border-border bg-transparent px-3 text-field outline-none"
       />
       <Command.List className="min-h-0 overflow-y-auto p-1">
@@ -96,7 +96,7 @@ function ModelPicker({ options, current, onPick }: ModelPickerProps) {
             ))}
           </Command.Group>
         ))}
-        {found.length === 0 && <p className="px-2 py-1.5 text-muted">{t('composer.noModelFound')}</p>}
+        {found.length === 0 && <p className="px-2 py-1.5 text-muted">{t('common.nothingFound')}</p>}
         {found.length > maxShown && (
           <p className="px-2 py-1.5 text-muted">{t('composer.moreModels', { count: found.length - maxShown })}</p>
         )}

@@ -54,7 +54,7 @@ const ModelRows = memo(function ModelRows({ models, search }: { models: Provider
   const { aliases, displayNames, contexts } = cache
   const matches = cache.models.filter((id) => matchesSearch(search, id, own(aliases, id), own(displayNames, id)))
   if (matches.length === 0) {
-    const reason = cache.models.length > 0 ? 'settings.noModelMatches' : 'settings.noModels'
+    const reason = cache.models.length > 0 ? 'common.nothingFound' : 'settings.noModels'
     return <p className="pt-3 text-muted">{t(reason)}</p>
   }
   return (

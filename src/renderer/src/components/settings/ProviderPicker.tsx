@@ -45,7 +45,7 @@ export function ProviderPicker({ catalog, onPick }: ProviderPickerProps) {
         onChange={(event) => setSearch(event.target.value)}
       />
       {matches.length === 0 && services.length > 0 && (
-        <output className="text-muted">{t('settings.noProviderMatches')}</output>
+        <output className="text-muted">{t('common.nothingFound')}</output>
       )}
       <ul className="divide-y divide-border rounded-block border border-border bg-surface">
         {matches.map((entry) => (

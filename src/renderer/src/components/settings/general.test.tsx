@@ -56,7 +56,7 @@ test('a shortcut takes the next keys, and one that is taken says so', async () =
   await user.keyboard('x{Control>}k{/Control}')
   await screen.findByRole('button', { name: 'Open the settings: Ctrl+K' })
   expect(config['workspace.keybindings']).toEqual({ settings: 'Mod+K' })
-  expect(screen.getByText('Has the same keys as “Open the command palette”.')).toBeTruthy()
+  expect(screen.getByText('Has the same keys as “Open the search”.')).toBeTruthy()
 
   await user.click(screen.getByRole('button', { name: 'Restore the usual shortcuts' }))
   await screen.findByRole('button', { name: 'Open the settings: Ctrl+,' })

@@ -40,7 +40,7 @@ function StatusUnavailable() {
       <h1 className="text-title font-semibold">{t('auth.statusUnavailable')}</h1>
       <p className="max-w-prose wrap-anywhere text-muted">{statusError}</p>
       <div className="mt-4 flex gap-2">
-        <Button onClick={() => void refresh()}>{t('auth.retry')}</Button>
+        <Button onClick={() => void refresh()}>{t('common.retry')}</Button>
         <Button variant="secondary" onClick={() => window.close()}>
           {t('auth.quit')}
         </Button>

@@ -49,7 +49,7 @@ export const SessionRow = memo(function SessionRow({
       rowKey={id}
       isTabStop={isTabStop}
       describe={() => describeSession(session, liveRuns.get(id))}
-      menuLabel={t('session.menu', { title })}
+      menuLabel={t('sidebar.menu', { name: title })}
       menu={menu}
       className="mx-2"
     >
@@ -125,7 +125,7 @@ function describeSession(session: SessionSummary, run: RunRecord): string {
   const { t } = i18n
   const { recovery } = session
   return [
-    effectiveStatus(session, run) === 'waiting_approval' && t('sidebar.approvalPending'),
+    effectiveStatus(session, run) === 'waiting_approval' && t('sidebar.status.waiting_approval'),
     recovery?.status === 'paused' && t('sidebar.recoveryPending'),
     recovery?.status === 'resuming' && t('sidebar.recoveryResuming'),
     run.activity?.toolName,
