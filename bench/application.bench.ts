@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import type { Page } from 'playwright-core'
 import { startModelServer } from '../test/support/modelServer/index.ts'
+import { buildWhenStale } from '../tools/build.ts'
 import { openBareWindow } from './bareWindow.ts'
 import { Desktop, type RunningDesktop } from './desktop.ts'
 import { type Measurement, median } from './measure.ts'
@@ -23,6 +24,7 @@ export const title = 'The application, with 500 sessions and 10 providers'
 
 /** What people feel of the whole: from `npm start` to the first word of an answer. */
 export async function bench(): Promise<Measurement[]> {
+  buildWhenStale()
   await using server = await startModelServer()
   server.play({ '*': [['An answer begins.', { wait: 300 }, ' It ends.']] })
   const desktop = new Desktop()

@@ -1,5 +1,7 @@
 import { spawnSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { parsePathRules, quickScope } from '@loomdesk/engine-core'
 import { classifyShellCommands } from '../src/main/approvals/commandRules.ts'
 import { classifyToolPaths } from '../src/main/approvals/toolPolicy.ts'
@@ -12,7 +14,8 @@ export const title = 'Decisions about what agents may do, with 1,000 rules'
 
 /** Each command of each agent waits for the decision whether it may run. */
 export async function bench(): Promise<Measurement[]> {
-  const cwd = tmpdir()
+  const cwd = mkdtempSync(join(tmpdir(), 'bench-approvals-'))
+  for (let index = 0; index < RULES; index++) mkdirSync(join(cwd, `folder${index}`))
   const scope = quickScope('normal', cwd)
   const programs = Array.from({ length: RULES / 2 }, (_, index) => `program${index}`)
   const rules = { allow: [...programs.map((name) => `${name} run`), 'npm test*', 'tail'], deny: programs }
@@ -33,6 +36,7 @@ export async function bench(): Promise<Measurement[]> {
       if (paths.verdict !== 'allow') throw new Error('The edit should have been allowed.')
     },
   })
+  rmSync(cwd, { recursive: true })
   const baseline = { name: 'the start of a small program', value: times.spawn }
   return [
     { name: 'about a command', value: times.command, unit: 'ms', baseline, goal: { under: 1 } },

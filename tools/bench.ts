@@ -2,7 +2,6 @@ import { globSync } from 'node:fs'
 import { join } from 'node:path'
 import { styleText } from 'node:util'
 import type { Measurement } from '../bench/measure.ts'
-import { buildWhenStale } from './build.ts'
 import { projectRoot } from './process.ts'
 
 /** What each file of `bench` exports. */
@@ -19,7 +18,6 @@ if (files.length === 0) {
   process.exit(1)
 }
 
-buildWhenStale()
 const started = performance.now()
 const missed: string[] = []
 let goals = 0
