@@ -1,5 +1,5 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
-import { readStoredJson, writeStorage } from '../store/storage.ts'
+import { readStoredJson, writeStorage } from '../store/index.ts'
 
 const LAYOUT_STORAGE_KEY = 'loomdesk.layout'
 const LAYOUT_VERSION = 2

@@ -21,10 +21,11 @@ export function QueueBar({ sessionId, queued, store }: QueueBarProps) {
   if (prompts.length === 0) return null
 
   const takeBack = ({ id, prompt }: QueuedPrompt) => {
-    const work = store.removeQueued(id, prompt).then((removed) => {
+    const work = async () => {
+      const removed = await store.removeQueued(id, prompt)
       if (removed) moveToSessionComposer(sessionId, removed.prompt, removed.images)
-    })
-    return tellFailure(work, t('chat.queueRemoveFailed'))
+    }
+    return tellFailure(work(), t('chat.queueRemoveFailed'))
   }
   const move = async (id: string, destination: number) => {
     const order = moveId(

@@ -1,7 +1,6 @@
 import { useMemo, useSyncExternalStore } from 'react'
 import { invoke } from '../../ipc/index.ts'
-import { liveRuns } from '../../store/index.ts'
-import { newId } from '../../store/newId.ts'
+import { liveRuns, newId } from '../../store/index.ts'
 import { type SessionChat, SessionChatStore } from './sessionChatStore.ts'
 
 /** The conversation of a session, and the store that acts on it. Another session starts over. */

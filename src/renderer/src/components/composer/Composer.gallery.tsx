@@ -1,7 +1,7 @@
 import type { ModelOption } from '@loomdesk/ipc'
 import { useState } from 'react'
 import type { Gallery } from '../../gallery/gallery.ts'
-import { updateDraft } from '../../store/sessionDrafts.ts'
+import { updateDraft } from '../../store/index.ts'
 import { Composer, type ComposerProps } from './Composer.tsx'
 import type { TurnSettings } from './turnSettings.ts'
 

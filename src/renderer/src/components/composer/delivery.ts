@@ -1,6 +1,4 @@
-import { getRendererDeviceId } from '../../store/deviceId.ts'
-import { readDraft, updateDraft } from '../../store/sessionDrafts.ts'
-import { readStoredJson, writeStorage } from '../../store/storage.ts'
+import { getRendererDeviceId, readDraft, readStoredJson, updateDraft, writeStorage } from '../../store/index.ts'
 
 export interface Prompt {
   text: string

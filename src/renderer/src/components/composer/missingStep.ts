@@ -2,8 +2,7 @@ import type { ProviderSummary } from '@loomdesk/ipc'
 import { useSyncExternalStore } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { followModels, useModelOptions } from '../../store/index.ts'
-import { SharedReading } from '../../store/sharedReading.ts'
+import { followModels, SharedReading, useModelOptions } from '../../store/index.ts'
 
 /** What has to be done before anything can be sent. */
 export interface MissingStep {

@@ -1,6 +1,6 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
 import { useSyncExternalStore } from 'react'
-import { readStoredJson, writeStorage } from '../../store/storage.ts'
+import { readStoredJson, writeStorage } from '../../store/index.ts'
 
 /** What was chosen for a session that does not exist yet. */
 interface NewSessionDraft {

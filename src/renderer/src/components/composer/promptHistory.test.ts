@@ -1,6 +1,6 @@
 import { act, renderHook } from '@testing-library/react'
 import { expect, test } from 'vitest'
-import { getRendererDeviceId } from '../../store/deviceId.ts'
+import { getRendererDeviceId } from '../../store/index.ts'
 import { usePromptHistory } from './promptHistory.ts'
 
 const keyOf = (sessionId: string) => `loomdesk.prompt-history.${getRendererDeviceId()}.${sessionId}`

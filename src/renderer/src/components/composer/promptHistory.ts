@@ -1,6 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import { getRendererDeviceId } from '../../store/deviceId.ts'
-import { readStoredJson, writeStorage } from '../../store/storage.ts'
+import { getRendererDeviceId, readStoredJson, writeStorage } from '../../store/index.ts'
 
 const MAX_PROMPTS = 100
 

@@ -10,8 +10,7 @@ import type { EffortSelection, ModelOption, SessionMode } from '@loomdesk/ipc'
 import { useState, useSyncExternalStore } from 'react'
 import { clampSelection } from '../../../../shared/effortScale.ts'
 import { invoke } from '../../ipc/index.ts'
-import { followModels, useConfigValue, useModelOptions, useSession } from '../../store/index.ts'
-import { SharedReading } from '../../store/sharedReading.ts'
+import { followModels, SharedReading, useConfigValue, useModelOptions, useSession } from '../../store/index.ts'
 
 /** How the next turn runs: the same for a session and for one that does not exist yet. */
 export interface TurnSettings {

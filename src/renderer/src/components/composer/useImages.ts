@@ -1,8 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { useSessionDraft } from '../../store/index.ts'
-import { readDraft, updateDraft } from '../../store/sessionDrafts.ts'
+import { readDraft, updateDraft, useSessionDraft } from '../../store/index.ts'
 import { addImages, readImages } from './imageIntake.ts'
 import type { TurnSettings } from './turnSettings.ts'
 

@@ -1,6 +1,5 @@
 import { useEffect } from 'react'
-import { useFolders, useSessions } from '../../store/index.ts'
-import { samePath } from '../../store/paths.ts'
+import { samePath, useFolders, useSessions } from '../../store/index.ts'
 import { newSessionDraft, useNuevaSesion } from './newSessionDraft.ts'
 
 /**

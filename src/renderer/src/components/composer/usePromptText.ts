@@ -1,6 +1,5 @@
 import { useLayoutEffect, useState, type RefObject } from 'react'
-import { useSessionDraft } from '../../store/index.ts'
-import { updateDraft } from '../../store/sessionDrafts.ts'
+import { updateDraft, useSessionDraft } from '../../store/index.ts'
 import type { Prompt } from './delivery.ts'
 import { usePromptHistory } from './promptHistory.ts'
 

@@ -1,4 +1,4 @@
-import { readStorage, writeStorage } from '../../store/storage.ts'
+import { readStorage, writeStorage } from '../../store/index.ts'
 
 const keyOf = (title: string) => `loomdesk.settings.folded.${title}`
 

@@ -1,8 +1,7 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ProviderModelCache } from '@loomdesk/ipc'
 import { invoke, onEvent } from '../../ipc/index.ts'
-import { reloadModelOptions } from '../../store/index.ts'
-import { SharedReading } from '../../store/sharedReading.ts'
+import { reloadModelOptions, SharedReading } from '../../store/index.ts'
 
 interface ProviderModelsState {
   /** Undefined until it has been read. */

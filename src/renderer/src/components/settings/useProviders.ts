@@ -1,8 +1,7 @@
 import type { ChannelRequest, ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc'
 import { useSyncExternalStore } from 'react'
 import { invoke } from '../../ipc/index.ts'
-import { reloadModelOptions } from '../../store/index.ts'
-import { SharedReading } from '../../store/sharedReading.ts'
+import { reloadModelOptions, SharedReading } from '../../store/index.ts'
 
 // Only this page changes providers, and it reads them again itself.
 const neverChanges = () => () => {}

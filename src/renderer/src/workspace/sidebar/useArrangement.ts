@@ -1,6 +1,5 @@
 import { useMemo } from 'react'
-import { useConfigValue } from '../../store/index.ts'
-import { newId } from '../../store/newId.ts'
+import { newId, useConfigValue } from '../../store/index.ts'
 import { DEFAULT_SECTION_COLOR } from './sectionColors.ts'
 
 /** A group that the person made. */

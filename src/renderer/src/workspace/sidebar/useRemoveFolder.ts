@@ -1,8 +1,7 @@
 import type { SessionSummary, WorkspaceFolder } from '@loomdesk/ipc'
 import { pushToast, tellFailure } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { useAppActions, useFolders } from '../../store/index.ts'
-import { SessionCleanupError } from '../../store/appStore.ts'
+import { SessionCleanupError, useAppActions, useFolders } from '../../store/index.ts'
 import type { Arrangement } from './useArrangement.ts'
 
 /**
