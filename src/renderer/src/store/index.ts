@@ -21,6 +21,7 @@ export { followModels, reloadModelOptions, useModelOptions } from './modelOption
 export { newId } from './newId.ts'
 export { recheckActiveOrganization, useOrganizationId } from './organization.ts'
 export { folderNameOf, samePath } from './paths.ts'
+export { providerList } from './providers.ts'
 export { isWaitingHumanInteraction, type RunRecord } from './runRecord.ts'
 export { sessionActions } from './sessionActions.ts'
 export {

@@ -61,7 +61,7 @@ export function Workspace({ views }: { views: WorkspaceViews }) {
   const section = settings?.section ?? 'providers'
   const settingsSidebar = settings && (
     <views.SettingsSidebar
-      section={section}
+      section={isPhone ? undefined : section}
       onSectionChange={navigation.openSettings}
       onBack={navigation.closeSettings}
     />

@@ -32,6 +32,8 @@ export interface SettingsViewProps {
   onSectionChange(section: string): void
 }
 
-export interface SettingsSidebarProps extends SettingsViewProps {
+export interface SettingsSidebarProps extends Pick<SettingsViewProps, 'onSectionChange'> {
+  /** Absent on a phone, where none is open yet. */
+  section: string | undefined
   onBack(): void
 }

@@ -1,8 +1,6 @@
-import type { ProviderSummary } from '@loomdesk/ipc'
 import { useSyncExternalStore } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { invoke } from '../../ipc/index.ts'
-import { followModels, SharedReading, useModelOptions } from '../../store/index.ts'
+import { providerList, useModelOptions } from '../../store/index.ts'
 
 /** What has to be done before anything can be sent. */
 export interface MissingStep {
@@ -23,7 +21,7 @@ export function useMissingStep({ hasFolder, openProviders, chooseFolder }: First
   const { t } = useTranslation()
   const { options } = useModelOptions()
   const hasModels = options.some(({ hidden }) => !hidden)
-  const hasProviders = Boolean(useSyncExternalStore(providers.subscribe, providers.getState).value?.length)
+  const hasProviders = Boolean(useSyncExternalStore(providerList.subscribe, providerList.getState).value?.length)
 
   if (!hasModels) {
     const step = hasProviders ? 'checkProvider' : 'addProvider'
@@ -32,9 +30,3 @@ export function useMissingStep({ hasFolder, openProviders, chooseFolder }: First
   if (hasFolder) return undefined
   return { reason: t('firstRun.chooseFolder.reason'), label: t('firstRun.chooseFolder.label'), run: chooseFolder }
 }
-
-// Models come some time after their provider, or not at all when its address or key is wrong.
-const providers = new SharedReading<readonly ProviderSummary[]>({
-  read: () => invoke('provider:list'),
-  follow: followModels,
-})

@@ -1,18 +1,12 @@
 import type { ChannelRequest, ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc'
 import { useSyncExternalStore } from 'react'
 import { invoke } from '../../ipc/index.ts'
-import { reloadModelOptions, SharedReading } from '../../store/index.ts'
+import { providerList, reloadModelOptions, SharedReading } from '../../store/index.ts'
 
-// Only this page changes providers, and it reads them again itself.
-const neverChanges = () => () => {}
-
-const list = new SharedReading<readonly ProviderSummary[]>({
-  read: () => invoke('provider:list'),
-  follow: neverChanges,
-})
 const services = new SharedReading<readonly ProviderCatalogEntry[]>({
   read: () => invoke('provider:catalog'),
-  follow: neverChanges,
+  // It comes with the application.
+  follow: () => () => {},
 })
 
 const noProviders: readonly ProviderSummary[] = []
@@ -20,7 +14,7 @@ const noServices: readonly ProviderCatalogEntry[] = []
 
 /** The configured providers and the services from which more can be made. Each action fails as its request does. */
 export function useProviders() {
-  const providers = useSyncExternalStore(list.subscribe, list.getState)
+  const providers = useSyncExternalStore(providerList.subscribe, providerList.getState)
   const catalog = useSyncExternalStore(services.subscribe, services.getState)
   return {
     providers: providers.value ?? noProviders,
@@ -32,12 +26,12 @@ export function useProviders() {
 
 /** Why the providers could not be read. */
 export function useProvidersError(): string | null {
-  return useSyncExternalStore(list.subscribe, list.getState).error
+  return useSyncExternalStore(providerList.subscribe, providerList.getState).error
 }
 
 const providerActions = {
   async refresh(): Promise<void> {
-    await Promise.all([list.reload(), services.reload()])
+    await Promise.all([providerList.reload(), services.reload()])
   },
   async upsert(input: ChannelRequest<'provider:upsert'>): Promise<ProviderSummary> {
     const saved = await invoke('provider:upsert', input)
@@ -53,5 +47,5 @@ const providerActions = {
 
 /** The pickers name models after their provider, and no longer offer those of one that is gone. */
 async function refreshAll(): Promise<void> {
-  await Promise.all([list.reload(), reloadModelOptions()])
+  await Promise.all([providerList.reload(), reloadModelOptions()])
 }

@@ -20,38 +20,31 @@ export interface FieldProps {
   hint?: ReactNode
   /** Replaces the hint, and marks the control as invalid. */
   error?: ReactNode
-  /** "row" puts the control at the end of the label's line, as settings do. */
-  layout?: 'stack' | 'row'
   /** One control of the kit. It is tied to label, hint and error by itself. */
   children: ReactNode
   className?: string
 }
 
-export function Field({ label, hint, error, layout = 'stack', children, className }: FieldProps) {
+export function Field({ label, hint, error, children, className }: FieldProps) {
   const id = useId()
   const note = error || hint
   const noteId = `${id}-note`
-  const isRow = layout === 'row'
-  const noteLine = note && (
-    <p
-      id={noteId}
-      role={error ? 'alert' : undefined}
-      className={cn('text-secondary text-pretty', error ? 'text-error' : 'text-muted')}
-    >
-      {note}
-    </p>
-  )
   return (
     <FieldContext value={{ id, 'aria-describedby': note ? noteId : undefined, invalid: Boolean(error) }}>
-      <div className={cn(isRow ? 'flex items-center justify-between gap-6' : 'flex flex-col gap-1.5', className)}>
-        <div className="min-w-0">
-          <label htmlFor={id} className="block font-medium">
-            {label}
-          </label>
-          {isRow && noteLine}
-        </div>
+      <div className={cn('flex flex-col gap-1.5', className)}>
+        <label htmlFor={id} className="font-medium">
+          {label}
+        </label>
         {children}
-        {!isRow && noteLine}
+        {note && (
+          <p
+            id={noteId}
+            role={error ? 'alert' : undefined}
+            className={cn('text-secondary text-pretty', error ? 'text-error' : 'text-muted')}
+          >
+            {note}
+          </p>
+        )}
       </div>
     </FieldContext>
   )

@@ -1,7 +1,7 @@
 import { Columns2, Rows2 } from 'lucide-react'
 import { useState } from 'react'
 import type { Gallery } from '../../gallery/gallery.ts'
-import { Checkbox, Field, Input, SegmentedControl, Select, Switch, Textarea } from './index.ts'
+import { Checkbox, Field, Input, SearchInput, SegmentedControl, Select, Switch, Textarea } from './index.ts'
 
 const models = [
   { value: 'fast', label: 'Fast and cheap' },
@@ -11,25 +11,11 @@ const models = [
 
 function Switches() {
   const [isOn, setOn] = useState(true)
-  const [isRunning, setRunning] = useState(false)
   return (
-    <div className="max-w-xl divide-y divide-border *:py-3">
-      <Field
-        layout="row"
-        label="Keep running in the background"
-        hint="Sessions go on when you close the window. Quit from the tray icon to stop them."
-      >
-        <Switch checked={isOn} onCheckedChange={setOn} />
-      </Field>
-      <Field layout="row" label="Start when you log in">
-        <Switch checked={isRunning} onCheckedChange={setRunning} />
-      </Field>
-      <Field layout="row" label="Share settings" error="The organization decides this.">
-        <Switch checked disabled onCheckedChange={() => {}} />
-      </Field>
-      <Field layout="row" label="Model for titles" hint="Names new sessions.">
-        <Select options={models} defaultValue="fast" />
-      </Field>
+    <div className="flex gap-4">
+      <Switch aria-label="Keep running in the background" checked={isOn} onCheckedChange={setOn} />
+      <Switch aria-label="Start when you log in" checked={!isOn} onCheckedChange={(checked) => setOn(!checked)} />
+      <Switch aria-label="Share settings" checked disabled onCheckedChange={() => {}} />
     </div>
   )
 }
@@ -100,7 +86,8 @@ export default {
         </Field>
       </div>
     ),
-    'Settings in rows': <Switches />,
+    Switches: <Switches />,
+    Search: <SearchInput label="Search models…" className="max-w-xs" />,
     Checkboxes: <Checkboxes />,
     'Segmented control': <Segments />,
   },

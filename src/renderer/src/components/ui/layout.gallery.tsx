@@ -6,6 +6,7 @@ import {
   CardDescription,
   CardTitle,
   Icon,
+  ListRow,
   ScrollArea,
   Tabs,
   TabsContent,
@@ -73,6 +74,18 @@ export default {
           <CardTitle>Login redirect</CardTitle>
           <CardDescription>A plan with 4 tasks, of which 2 are done.</CardDescription>
         </Card>
+      </div>
+    ),
+    Rows: (
+      <div className="max-w-64">
+        <ListRow aria-current="page">
+          <Icon icon={Folder} className="text-subtle" />
+          Chosen
+        </ListRow>
+        <ListRow>
+          <Icon icon={Folder} className="text-subtle" />
+          Another
+        </ListRow>
       </div>
     ),
     'Rows that take a new name': <Rows />,
