@@ -1,2 +1,2 @@
-export { type AccountService, type LocalSession, openAccountService } from './accountService.ts'
+export { type AccountService, openAccountService } from './accountService.ts'
 export { type AccountServer, serveAccounts } from './server.ts'

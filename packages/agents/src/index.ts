@@ -2,7 +2,6 @@
 export * from './extensions/index.ts'
 export * from './messages/index.ts'
 export * from './model/index.ts'
-export { AgentRuntimeAbortError } from './runtime/abortError.ts'
 export { AgentRuntime } from './runtime/agentRuntime.ts'
 export type * from './runtime/types.ts'
 export * from './session/index.ts'

@@ -2,10 +2,9 @@ export { publicConfig } from './configMigrations.ts'
 export { getConfig, mutateConfig, setConfig } from './configStore.ts'
 export { configurationToolReadsOnly } from './configurationPolicy.ts'
 export { getDataDir, getDataPath } from './dataDir.ts'
-export { LOCK_STALE_MS, withFileLock, withFileLockSync, type FileLockOptions } from './fileLock.ts'
+export { withFileLock, withFileLockSync } from './fileLock.ts'
 export {
   AtomicWriteDurabilityError,
-  barrerTemporalesViejos,
   crearDirectorioDurable,
   preserveCorruptFile,
   readJsonFile,

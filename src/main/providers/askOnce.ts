@@ -16,7 +16,7 @@ interface Question {
   signal?: AbortSignal
 }
 
-export class AskOnceError extends Error {
+class AskOnceError extends Error {
   override readonly name = 'AskOnceError'
   readonly code: 'provider-unavailable' | 'timeout' | 'aborted' | 'model-error'
 

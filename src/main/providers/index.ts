@@ -1,5 +1,5 @@
-export { askOnce, AskOnceError } from './askOnce.ts'
+export { askOnce } from './askOnce.ts'
 export { costApplies } from './costApplies.ts'
 export { ModelRefresher } from './modelRefresher.ts'
 export { buildProviderHandlers } from './providerHandlers.ts'
-export { type ProviderConnection, ProviderStore } from './providerStore.ts'
+export { ProviderStore } from './providerStore.ts'

@@ -1,1 +1,1 @@
-export { openMainWindow, type MainWindowNeeds } from './mainWindow.ts'
+export { openMainWindow } from './mainWindow.ts'

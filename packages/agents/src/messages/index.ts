@@ -1,3 +1,3 @@
 export { MessageBuilder } from './messageBuilder.ts'
-export { getMessageBuilderOptionsFromEnv, parseNonNegativeLimitEnv } from './messageBuilderOptions.ts'
+export { getMessageBuilderOptionsFromEnv } from './messageBuilderOptions.ts'
 export type { MessageBuilderOptions } from './messageBuilderOptions.ts'

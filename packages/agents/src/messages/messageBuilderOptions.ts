@@ -62,7 +62,7 @@ export function getMessageBuilderOptionsFromEnv(
 }
 
 /** "infinity" and "disable" switch off what the limit starts. */
-export function parseNonNegativeLimitEnv(value: string | undefined): number | undefined {
+function parseNonNegativeLimitEnv(value: string | undefined): number | undefined {
   if (value === undefined) return undefined
   if (['infinity', 'disable'].includes(value.trim().toLowerCase())) return Infinity
   const limit = Number.parseInt(value, 10)

@@ -1,5 +1,5 @@
-import { createGateway, toGatewayCapabilities as toCapabilities, toGatewayModel } from '@loomdesk/engine-llms'
-import type { AgentModel, MessageModelInfo, ModelInfo, ProviderConfig, TelemetryService } from '@loomdesk/engine-shared'
+import { createGateway, toGatewayCapabilities as toCapabilities } from '@loomdesk/engine-llms'
+import type { AgentModel, MessageModelInfo, ProviderConfig, TelemetryService } from '@loomdesk/engine-shared'
 
 /** A runtime configuration that may name a model of a provider in place of holding one. */
 export interface ModelSelection {
@@ -98,11 +98,6 @@ function providerSettings(config: ProviderConfig): Record<string, unknown> | und
 
 function compactOptions(options: Record<string, unknown>): Record<string, unknown> {
   return Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined && value !== null))
-}
-
-/** A model of a catalogue as the gateway wants to be told of it. */
-export function toGatewayConfiguredModel(id: string, model: Omit<ModelInfo, 'id'>): ReturnType<typeof toGatewayModel> {
-  return { ...toGatewayModel({ ...model, id }), capabilities: toGatewayCapabilities(model.capabilities) }
 }
 
 /** What an agent can use of a model. Sound is not among it. */

@@ -157,7 +157,7 @@ export class ReliabilityExecutor {
 }
 
 /** Answers why the work may not move on to the next target, or nothing when it may. */
-export function validateFallback(
+function validateFallback(
   from: ReliabilityTarget,
   to: ReliabilityTarget,
   requiredCapabilities: readonly string[] = [],

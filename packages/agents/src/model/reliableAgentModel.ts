@@ -76,7 +76,7 @@ interface StartedStream {
 }
 
 /** Waits for the first event of an answer. A request that failed before is thrown as an error. */
-export async function beginStream(model: AgentModel, request: AgentModelRequest): Promise<StartedStream> {
+async function beginStream(model: AgentModel, request: AgentModelRequest): Promise<StartedStream> {
   const iterator = model.stream(request)[Symbol.asyncIterator]()
   const { done, value: first } = await iterator.next()
   if (done) return { iterator }

@@ -16,12 +16,12 @@ export type MistakeOutcome =
   | { action: 'continue' }
   | { action: 'stop'; /** For the conversation. */ message: string; reason: string }
 
-export interface MistakeDecisionInput extends MistakeRecord {
+interface MistakeDecisionInput extends MistakeRecord {
   consecutiveMistakes: number
   maxConsecutiveMistakes: number
 }
 
-export interface MistakeDecision {
+interface MistakeDecision {
   /** Absent stands for "stop". */
   action?: 'continue' | 'stop'
   reason?: string

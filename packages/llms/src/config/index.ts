@@ -1,5 +1,3 @@
 export * from './buildProviderConfig.ts'
 export { buildOpenAICodexHeaders, deriveOpenAICodexAccountId } from './openAiCodexHeaders.ts'
-export { toProviderConfig } from './providerSettings.ts'
-export type { SavedProviderSettings, ProviderSettingsSource } from './providerSettings.ts'
-export { resolveReasoningSettings } from './reasoningSettings.ts'
+export type { SavedProviderSettings } from './providerSettings.ts'

@@ -27,7 +27,7 @@ export async function createHandlerAsync(config: ProviderConfig): Promise<ModelH
   return custom || createGatewayApiHandlerAsync(normalized)
 }
 
-export async function createGatewayApiHandlerAsync(config: ProviderConfig): Promise<GatewayApiHandler> {
+async function createGatewayApiHandlerAsync(config: ProviderConfig): Promise<GatewayApiHandler> {
   const gateway = createConfiguredGateway(config)
   const registration = await resolveProviderRegistration(config)
   if (registration) gateway.registerProvider(registration)

@@ -1,1 +1,1 @@
-export { startLocalOAuthServer, type OAuthCallback } from './localOAuthServer.ts'
+export { startLocalOAuthServer } from './localOAuthServer.ts'

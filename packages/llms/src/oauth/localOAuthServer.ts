@@ -12,7 +12,7 @@ interface Options {
 }
 
 /** What the browser brings back from a sign-in. */
-export interface OAuthCallback {
+interface OAuthCallback {
   code?: string
   state: string
   error?: string

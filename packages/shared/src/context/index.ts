@@ -1,12 +1,10 @@
 export {
-  CHARS_PER_TOKEN,
   estimateTokens,
   isPlausibleContextMeasurement,
   MAX_PLAUSIBLE_CONTEXT_TOKENS,
   resolveCompactionBudgets,
   resolveEffectiveWindow,
 } from './budget.ts'
-export type { ContextBudgets } from './budget.ts'
 export { resolvePricingAt } from './pricing.ts'
-export type { ModelPricing, PricingResolution, PricingWindow } from './pricing.ts'
+export type { ModelPricing, PricingWindow } from './pricing.ts'
 export { PricingWindowSchema } from './pricingWindowSchema.ts'

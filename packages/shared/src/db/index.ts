@@ -1,9 +1,2 @@
 export { isSqliteBusyError, withSqliteBusyRetry } from './busyRetry.ts'
-export {
-  inTransaction,
-  isSqliteDamageError,
-  loadSqliteDb,
-  type SqliteDb,
-  type SqliteRow,
-  type SqliteStatement,
-} from './sqliteDb.ts'
+export { inTransaction, isSqliteDamageError, loadSqliteDb, type SqliteDb, type SqliteRow } from './sqliteDb.ts'

@@ -11,7 +11,7 @@ export interface SqliteDb {
   close(): void
 }
 
-export interface SqliteStatement {
+interface SqliteStatement {
   run(...params: SQLInputValue[]): { changes: number }
   /** The first row, or null. */
   get(...params: SQLInputValue[]): SqliteRow | null

@@ -5,4 +5,3 @@ export {
   parseUserCommandEnvelope,
   removeTagElements,
 } from './envelope.ts'
-export type { AgentMode, UserCommand } from './envelope.ts'

@@ -1,2 +1,1 @@
 export { parseMarkdownFrontmatter } from './frontmatter.ts'
-export type { MarkdownFrontmatter } from './frontmatter.ts'

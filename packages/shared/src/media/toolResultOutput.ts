@@ -52,7 +52,7 @@ export function toAiSdkToolResultOutput(
 }
 
 /** Whether a list holds nothing but text and image blocks. */
-export function isAiSdkContentBlockArray(value: unknown): value is (TextBlock | ImageBlock)[] {
+function isAiSdkContentBlockArray(value: unknown): value is (TextBlock | ImageBlock)[] {
   return Array.isArray(value) && value.length > 0 && value.every(isContentBlock)
 }
 

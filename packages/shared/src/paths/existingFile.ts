@@ -21,7 +21,7 @@ export async function resolveExistingFilePath(filePath: string): Promise<string 
 }
 
 /** Finds the first file in the same folder whose name differs only in its white space. */
-export async function scanDirForCanonicalMatch(filePath: string): Promise<string | undefined> {
+async function scanDirForCanonicalMatch(filePath: string): Promise<string | undefined> {
   const folder = dirname(filePath)
   const wanted = collapseUnicodeWhitespace(basename(filePath))
   const names = await readdir(folder).catch(() => [])

@@ -1,2 +1,2 @@
-export { resolveExistingFilePath, scanDirForCanonicalMatch } from './existingFile.ts'
+export { resolveExistingFilePath } from './existingFile.ts'
 export { assertSafePathSegment, isPathInside, resolveSafePath, SafePathError } from './safePath.ts'

@@ -1,5 +1,3 @@
 export { resolveTarvoBuildEnv, withResolvedTarvoBuildEnv } from './buildEnvironment.ts'
-export type { BuildEnvironmentOptions } from './buildEnvironment.ts'
 export { augmentNodeCommandForDebug } from './debug.ts'
-export type { DebugRole } from './debug.ts'
 export { getDefaultShell, getShellArgs } from './shell.ts'

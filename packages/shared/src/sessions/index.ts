@@ -5,6 +5,4 @@ export {
   parseSquadTaskSubSessionId,
   parseSubSessionId,
 } from './subSessionId.ts'
-export type { SquadTaskSession, SubSession } from './subSessionId.ts'
 export { deriveSubsessionStatus } from './subSessionStatus.ts'
-export type { SubSessionStatus } from './subSessionStatus.ts'

@@ -9,8 +9,7 @@ const AGENT_UNEXPECTED_REASONING_TOKENS_EVENT = 'agent.unexpected_reasoning_toke
 const CORE_TELEMETRY_EVENTS = {
   ENGINE: { ERROR: 'engine.error' },
   TOOL: { RUN_COMMANDS_TIMEOUT: 'tool.run_commands_timeout' },
-  USER: { OPTED_OUT: 'user.opted_out' },
-  WORKSPACE: { INITIALIZED: 'workspace.initialized', INIT_ERROR: 'workspace.init_error' },
+  WORKSPACE: { INITIALIZED: 'workspace.initialized' },
 }
 
 export interface UnexpectedReasoning {
@@ -56,23 +55,6 @@ export function captureWorkspaceInitialized(telemetry: TelemetrySink, properties
   })
 }
 
-export function captureWorkspaceInitError(
-  telemetry: TelemetrySink,
-  error: unknown,
-  properties: { fallback_to_single_root: boolean; workspace_count?: number },
-): void {
-  const { error_type, error_message } = normalizeSdkError(error)
-  telemetry?.capture({
-    event: CORE_TELEMETRY_EVENTS.WORKSPACE.INIT_ERROR,
-    properties: {
-      error_type,
-      error_message,
-      fallback_to_single_root: properties.fallback_to_single_root,
-      workspace_count: properties.workspace_count ?? 0,
-    },
-  })
-}
-
 export interface EngineErrorReport {
   component: 'agents' | 'core'
   /** What failed, as "session.start_rollback". */
@@ -103,11 +85,6 @@ export function captureSdkError(telemetry: TelemetrySink, input: EngineErrorRepo
 
 export function captureRunCommandsTimeout(telemetry: TelemetrySink, properties: TelemetryProperties): void {
   telemetry?.capture({ event: CORE_TELEMETRY_EVENTS.TOOL.RUN_COMMANDS_TIMEOUT, properties })
-}
-
-/** The user turned telemetry off. */
-export function captureTelemetryOptOut(telemetry: TelemetrySink): void {
-  telemetry?.capture({ event: CORE_TELEMETRY_EVENTS.USER.OPTED_OUT, properties: {} })
 }
 
 export interface TelemetryAccount {

@@ -1,7 +1,7 @@
 export { createIdempotencyKey, IdempotencyKeyError } from './idempotencyKey.ts'
 export { isReadOnlyAgentTool } from './readOnlyTools.ts'
 export { createTool } from './tool.ts'
-export type { AgentTool, ToolConfig, ToolLifecycle } from './tool.ts'
+export type { AgentTool } from './tool.ts'
 export type { AgentToolContext, ToolContextMetadata } from './toolContext.ts'
 export { normalizeToolInputSchema } from './toolInputSchema.ts'
 export type * from './toolPolicy.ts'

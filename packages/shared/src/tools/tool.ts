@@ -18,7 +18,7 @@ export interface AgentTool extends ToolDescription {
   execute: (input: unknown, context: AgentToolContext) => Promise<unknown>
 }
 
-export interface ToolLifecycle {
+interface ToolLifecycle {
   /** A successful call ends the agent's run. */
   completesRun?: boolean
 }
