@@ -65,6 +65,10 @@ test('a result has a limit, shows the match in a long line, and is kept whole wh
   expect(report).toContain('search output truncated')
   expect(report.length).toBeLessThan(31_000)
   expect(saved.join('').match(/^\d+ \| …é+needlex+…$/gm)).toHaveLength(200)
+
+  const full = { write: () => Promise.reject(new Error('disk full')) }
+  const unsaved = await createSearchExecutor({ artifactStore: full })('éneedlex', root, context)
+  expect(unsaved).toMatch(/^Showing 200 matches [^]*it is lost/)
 })
 
 test('a failed search says why', async () => {

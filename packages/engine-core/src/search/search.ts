@@ -1,7 +1,7 @@
 import type { AgentToolContext } from '@loomdesk/engine-shared'
 import type { ScopeProvider } from '../access/index.ts'
 import { findRipgrep } from '../ripgrep/index.ts'
-import { truncateWithOverflowFile, type OutputStore } from '../shell/index.ts'
+import { shortenOutput, type OutputStore } from '../shell/index.ts'
 import { searchWithoutRipgrep } from './plainSearch.ts'
 import { createReadFilter } from './readFilter.ts'
 import { searchWithRipgrep } from './ripgrepSearch.ts'
@@ -36,19 +36,6 @@ export function createSearchExecutor(options: SearchOptions = {}): SearchExecuto
       if (hasMore) break
       matches.push(match)
     }
-    return capSearchOutput(formatMatches(query, matches, hasMore), context, artifactStore)
+    return shortenOutput(formatMatches(query, matches, hasMore), context, artifactStore, { label: 'search output' })
   }
-}
-
-/** Cuts a long result for the model and keeps the whole of it with the session. */
-async function capSearchOutput(
-  text: string,
-  { sessionId, toolCallId }: Pick<AgentToolContext, 'sessionId' | 'toolCallId'>,
-  store?: OutputStore,
-): Promise<string> {
-  const { content } = await truncateWithOverflowFile(text, {
-    label: 'search output',
-    artifact: store && sessionId && toolCallId ? { store, sessionId, ownerId: sessionId, toolCallId } : undefined,
-  })
-  return content
 }

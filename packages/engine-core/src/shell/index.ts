@@ -20,5 +20,5 @@ export {
 } from './shellExecutor.ts'
 export type { ShellExecutorOptions } from './shellExecutor.ts'
 export { shellIsUnverifiable } from './shellIsUnverifiable.ts'
-export { COMMAND_OUTPUT_LIMIT, truncateWithOverflowFile } from './truncateOutput.ts'
+export { COMMAND_OUTPUT_LIMIT, shortenOutput } from './truncateOutput.ts'
 export type { OutputStore, TruncatedOutput, TruncateOptions } from './truncateOutput.ts'

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { createRollingCollector, truncateWithOverflowFile } from './index.ts'
+import { createRollingCollector } from './rollingCollector.ts'
+import { truncateWithOverflowFile } from './truncateOutput.ts'
 
 test('an output keeps its beginning and its end, with whole characters', () => {
   const collector = createRollingCollector(5)

@@ -1,13 +1,8 @@
-import {
-  captureSdkError,
-  getToolContextTelemetry,
-  LONGEST_DELAY_MS,
-  type AgentToolContext,
-} from '@loomdesk/engine-shared'
+import { LONGEST_DELAY_MS, type AgentToolContext } from '@loomdesk/engine-shared'
 import { CommandExitError, CommandTimeoutError, type CommandRuntime } from './command.ts'
 import { createRollingCollector, type CollectedOutput } from './rollingCollector.ts'
 import { runProcess, type ProcessRequest } from './runProcess.ts'
-import { truncateWithOverflowFile, type OutputStore } from './truncateOutput.ts'
+import { shortenOutput, type OutputStore } from './truncateOutput.ts'
 
 const LEFT_PROCESSES_NOTICE =
   '[The command left processes running in the background. They were stopped. Start a server in the same command that uses it.]'
@@ -54,25 +49,7 @@ async function presentOutput(
   const text = redact(texts.reduce(joinWithLineBreak))
   const isComplete = outputs.every((output) => !output.fullCapped)
   const totalChars = isComplete ? text.length : outputs.reduce((sum, output) => sum + output.totalChars, 0)
-  const limits = { maxChars: maxOutputChars, totalChars }
-
-  const { sessionId, toolCallId } = context
-  if (artifactStore && sessionId && toolCallId) {
-    const artifact = { store: artifactStore, sessionId, ownerId: sessionId, toolCallId }
-    try {
-      return (await truncateWithOverflowFile(text, { ...limits, artifact })).content
-    } catch (error) {
-      // The command itself has run, and a model that is told of a failure would run it again.
-      captureSdkError(getToolContextTelemetry(context.metadata), {
-        component: 'core',
-        operation: 'shell.save_output',
-        error,
-        severity: 'warn',
-        handled: true,
-      })
-    }
-  }
-  return (await truncateWithOverflowFile(text, limits)).content
+  return shortenOutput(text, context, artifactStore, { maxChars: maxOutputChars, totalChars })
 }
 
 function joinWithLineBreak(text: string, next: string): string {

@@ -1,3 +1,5 @@
+import { captureSdkError, getToolContextTelemetry, type AgentToolContext } from '@loomdesk/engine-shared'
+
 /** How many characters of a command's or a search's output a model is shown. */
 export const COMMAND_OUTPUT_LIMIT = 30_000
 
@@ -27,6 +29,31 @@ export interface TruncatedOutput {
   content: string
   truncated: boolean
   artifactId?: string
+}
+
+/** What a model is shown of a tool's output. The store, if there is one, keeps the whole of a text that is too long. */
+export async function shortenOutput(
+  text: string,
+  { sessionId, toolCallId, metadata }: Pick<AgentToolContext, 'sessionId' | 'toolCallId' | 'metadata'>,
+  store: OutputStore | undefined,
+  limits: Omit<TruncateOptions, 'artifact'>,
+): Promise<string> {
+  if (store && sessionId && toolCallId) {
+    const artifact = { store, sessionId, ownerId: sessionId, toolCallId }
+    try {
+      return (await truncateWithOverflowFile(text, { ...limits, artifact })).content
+    } catch (error) {
+      // The tool itself has done its work, and a model that is told of a failure would call it again.
+      captureSdkError(getToolContextTelemetry(metadata), {
+        component: 'core',
+        operation: 'tools.save_output',
+        error,
+        severity: 'warn',
+        handled: true,
+      })
+    }
+  }
+  return (await truncateWithOverflowFile(text, limits)).content
 }
 
 /**
