@@ -120,7 +120,7 @@ describe('an operation', () => {
     }
     expect(await run(request)).toBe('done')
     const useless = run({ ...request, operation: () => failWith(401) })
-    await expect(useless).rejects.toMatchObject({ structured: { reasonCode: 'unauthorized' } })
+    await expect(useless).rejects.toMatchObject({ structured: { reasonCode: 'unauthorized' }, cause: { status: 401 } })
   })
 
   test('is tried once while its provider fails again and again, but not because it asks for time', async () => {

@@ -27,8 +27,8 @@ export class ReliabilityError extends Error {
   /** Everything that was tried, in order. */
   readonly events: readonly ReliabilityEvent[]
 
-  constructor(structured: StructuredError, events: readonly ReliabilityEvent[] = []) {
-    super(structured.message)
+  constructor(structured: StructuredError, events: readonly ReliabilityEvent[] = [], options?: ErrorOptions) {
+    super(structured.message, options)
     this.structured = structured
     this.events = events
   }

@@ -82,6 +82,7 @@ export class ReliabilityExecutor {
       request.onEvent?.(event)
     }
     let failure = createStructuredError('No eligible reliability target.', { scope: 'provider' })
+    let cause: unknown
     let previous: ReliabilityTarget | undefined
     for (const target of [request.target, ...fallbackTargets]) {
       const from = previous
@@ -99,10 +100,11 @@ export class ReliabilityExecutor {
       } catch (error) {
         if (error instanceof ReliabilityError) events.push(...error.events)
         failure = normalizeProviderError(error)
+        cause = error
         if (request.signal?.aborted || !canFallback(failure, criticality, allowFallback)) break
       }
     }
-    throw new ReliabilityError(failure, events)
+    throw new ReliabilityError(failure, events, { cause })
   }
 
   async #executeTarget<Result>(

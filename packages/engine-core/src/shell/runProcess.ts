@@ -93,7 +93,8 @@ function collect(stream: Readable, collector: RollingCollector): Promise<unknown
 async function explainFailedStart(child: ChildProcess, cwd: string | undefined): Promise<Error> {
   const [error] = (await once(child, 'error')) as [Error]
   // The system says of a missing folder that the program does not exist.
-  return cwd === undefined || existsSync(cwd) ? error : new Error(`The working folder does not exist: ${cwd}`)
+  if (cwd === undefined || existsSync(cwd)) return error
+  return new Error(`The working folder does not exist: ${cwd}`, { cause: error })
 }
 
 function aborted(signal: AbortSignal): Promise<undefined> {
