@@ -1,4 +1,4 @@
-import { isRecord, type ToolResultBlock } from '@loomdesk/engine-shared'
+import { isRecord, parseJson, type ToolResultBlock } from '@loomdesk/engine-shared'
 import { isFileEntry, isTextEntry, rewriteNestedTexts } from './messageTexts.ts'
 import { createRecordLocator, locateRecord, type ReadLocator, toReadLocatorKey } from './readLocators.ts'
 import { withField } from './rewrite.ts'
@@ -101,12 +101,9 @@ function rewriteRecords(
 /** Answers nothing for other text. A file may well hold JSON of its own. */
 function parseRecords(text: string): object | undefined {
   if (!/^\s*[{[]/.test(text)) return undefined
-  try {
-    const parsed = JSON.parse(text)
-    return [parsed].flat().every((record) => locateRecord(record) !== undefined) ? parsed : undefined
-  } catch {
-    return undefined
-  }
+  const parsed = parseJson(text)
+  const isRecords = [parsed].flat().every((record) => locateRecord(record) !== undefined)
+  return isRecords && typeof parsed === 'object' && parsed !== null ? parsed : undefined
 }
 
 function isFailedRead(record: unknown): boolean {

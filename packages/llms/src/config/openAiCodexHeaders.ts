@@ -1,4 +1,4 @@
-import { isRecord } from '@loomdesk/engine-shared'
+import { isRecord, parseJson } from '@loomdesk/engine-shared'
 
 /** The part of OpenAI's tokens that names the ChatGPT account. */
 const JWT_CLAIM_PATH = 'https://api.openai.com/auth'
@@ -45,10 +45,6 @@ export function deriveOpenAICodexAccountId(accessToken: string | undefined): str
 function decodeJwtPayload(token = ''): Record<string, unknown> | undefined {
   const [, payload, , ...others] = token.trim().split('.')
   if (!payload || others.length > 0) return undefined
-  try {
-    const value: unknown = JSON.parse(Buffer.from(payload, 'base64url').toString('utf8'))
-    return isRecord(value) ? value : undefined
-  } catch {
-    return undefined
-  }
+  const value = parseJson(Buffer.from(payload, 'base64url').toString('utf8'))
+  return isRecord(value) ? value : undefined
 }

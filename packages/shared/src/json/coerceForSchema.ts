@@ -1,4 +1,5 @@
 import { isRecord } from './isRecord.ts'
+import { parseJson } from './parseJson.ts'
 
 type JsonSchema = Record<string, unknown>
 
@@ -35,11 +36,7 @@ function parseJsonStringForSchema(value: unknown, schema: JsonSchema): unknown {
   const text = value.trim()
   const kind = text.startsWith('[') ? 'array' : text.startsWith('{') ? 'object' : undefined
   if (!kind || !schemaAcceptsKind(schema, kind)) return value
-  try {
-    return JSON.parse(text)
-  } catch {
-    return value
-  }
+  return parseJson(text) ?? value
 }
 
 function schemaAcceptsKind(schema: JsonSchema, kind: string): boolean {

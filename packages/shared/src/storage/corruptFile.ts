@@ -70,15 +70,15 @@ export function readJsonPreservingCorrupt(path: string, validate?: (value: unkno
     const fd = openIfPresent(path)
     if (fd === undefined) return { state: 'missing' }
     try {
-      const parsed = parseJson(path, readFileSync(fd, 'utf8'), validate)
-      if (parsed.state === 'read') return parsed
+      const checked = checkContents(path, readFileSync(fd, 'utf8'), validate)
+      if (checked.state === 'read') return checked
 
       // While the file is open, its inode number cannot pass to a newer one.
       const { ino } = fstatSync(fd, { bigint: true })
       const preservedPath = isInode(path, ino) ? preserveCorruptFile(path) : null
-      if (isInode(preservedPath ?? path, ino)) return { ...parsed, preservedPath }
+      if (isInode(preservedPath ?? path, ino)) return { ...checked, preservedPath }
       if (preservedPath !== null) putBack(preservedPath, path)
-      if (attempt === MAX_ATTEMPTS) return parsed
+      if (attempt === MAX_ATTEMPTS) return checked
     } finally {
       closeSync(fd)
     }
@@ -97,7 +97,7 @@ function openIfPresent(path: string): number | undefined {
   }
 }
 
-function parseJson(
+function checkContents(
   path: string,
   text: string,
   validate?: (value: unknown) => boolean,
