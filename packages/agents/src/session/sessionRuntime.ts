@@ -156,7 +156,7 @@ export class SessionRuntime {
   }
 
   /** Closes the models and the extensions, once. What could not be closed is tried again by the next call. */
-  async shutdown(_reason?: unknown, _timeoutMs?: number): Promise<void> {
+  async shutdown(): Promise<void> {
     if (this.#cierreConfirmado) return
     if (!this.#cierreEnCurso) {
       if (this.#run && !this.#run.controller.signal.aborted) {

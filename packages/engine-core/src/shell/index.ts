@@ -13,11 +13,7 @@ export type { PowerShellSearch } from './powerShell.ts'
 export { killProcessTree } from './processTree.ts'
 export { createRollingCollector } from './rollingCollector.ts'
 export type { CollectedOutput, RollingCollector } from './rollingCollector.ts'
-export {
-  COMMAND_TIMEOUT_MS,
-  createShellExecutor,
-  createShellExecutor as createDefaultShellExecutor,
-} from './shellExecutor.ts'
+export { COMMAND_TIMEOUT_MS, createShellExecutor } from './shellExecutor.ts'
 export type { ShellExecutorOptions } from './shellExecutor.ts'
 export { shellIsUnverifiable } from './shellIsUnverifiable.ts'
 export { COMMAND_OUTPUT_LIMIT, shortenOutput } from './truncateOutput.ts'

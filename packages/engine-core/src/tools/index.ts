@@ -41,7 +41,6 @@ export type { ToolOperationResult } from './toolOperation.ts'
 export {
   DEFAULT_MODEL_TOOL_ROUTING_RULES,
   resolveContextMode,
-  resolveToolPresetName,
   resolveToolRoutingConfig,
   ToolPresets,
 } from './toolPresets.ts'

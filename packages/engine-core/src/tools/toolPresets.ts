@@ -48,10 +48,6 @@ export function resolveContextMode(mode: unknown): ToolMode {
   return mode === 'plan' || mode === 'yolo' ? mode : 'act'
 }
 
-export function resolveToolPresetName({ mode }: { mode?: unknown }): ToolMode {
-  return resolveContextMode(mode)
-}
-
 /** What the rules change, a later one over an earlier one. */
 export function resolveToolRoutingConfig(
   providerId: string,

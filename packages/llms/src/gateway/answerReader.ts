@@ -26,8 +26,8 @@ export class AnswerReader {
   #hasText = false
   #hasToolCall = false
 
-  constructor({ tools = [], providerId }: Pick<GatewayRequest, 'tools' | 'providerId'>) {
-    this.#toolNames = new Map(tools.map(({ name }) => [toWireToolName(name, providerId), name]))
+  constructor({ tools = [] }: Pick<GatewayRequest, 'tools'>) {
+    this.#toolNames = new Map(tools.map(({ name }) => [toWireToolName(name), name]))
   }
 
   addReasoningDetails(details: readonly unknown[]): void {

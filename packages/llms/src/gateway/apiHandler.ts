@@ -12,7 +12,6 @@ import type {
   ToolCallDeltaEvent,
   ToolDescription,
 } from '@loomdesk/engine-shared'
-import type { GatewayRequest } from '../request/index.ts'
 import { getRegisteredHandlerAsync, hasRegisteredHandler } from './customHandlers.ts'
 import { createGateway, type Gateway } from './gateway.ts'
 import { buildGatewayConfig, buildGatewayRequest, resolveModelInfo, withNormalizedProviderId } from './gatewayConfig.ts'
@@ -68,11 +67,6 @@ export class GatewayApiHandler implements Required<ModelHandler> {
     }
   }
 
-  /** The request that `createMessage` would send, without tools. */
-  getMessages(systemPrompt: string, messages: readonly ProviderMessage[]): GatewayRequest {
-    return buildGatewayRequest(this.#config, systemPrompt, messages, undefined, this.#signal)
-  }
-
   getModel(): { id: string; info: ModelInfo } {
     return { id: this.#config.modelId ?? '', info: resolveModelInfo(this.#config) }
   }
@@ -85,9 +79,6 @@ export class GatewayApiHandler implements Required<ModelHandler> {
   setAbortSignal(signal: AbortSignal | undefined): void {
     this.#signal = signal
   }
-
-  /** Does nothing: a request is stopped by its signal. */
-  abort(): void {}
 
   async dispose(): Promise<void> {
     await this.#gateway.dispose()

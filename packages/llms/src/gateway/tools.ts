@@ -1,6 +1,7 @@
 import {
   isRecord,
   normalizeToolInputSchema,
+  parseJson,
   parseJsonStream,
   sanitizeDeepStrings,
   type ToolCallMetadata,
@@ -21,12 +22,12 @@ type RepairInput = Pick<Parameters<ToolCallRepairFunction<ToolSet>>[0], 'toolCal
 }
 type ToolCall = RepairInput['toolCall']
 
-/** The tools of a request under the names that its provider accepts. */
-export function toAiSdkTools({ tools, providerId }: Pick<GatewayRequest, 'tools' | 'providerId'>): ToolSet | undefined {
+/** The tools of a request under names that providers accept. */
+export function toAiSdkTools({ tools }: Pick<GatewayRequest, 'tools'>): ToolSet | undefined {
   if (!tools?.length) return undefined
   return Object.fromEntries(
     tools.map(({ name, description, inputSchema }) => [
-      toWireToolName(name, providerId),
+      toWireToolName(name),
       {
         description: description.toWellFormed(),
         // Strict providers take every optional field for required. The engine checks the arguments itself.
@@ -93,11 +94,5 @@ function firstText(...values: unknown[]): string | undefined {
 }
 
 function isJson(text: string): boolean {
-  if (text.trim() === '') return true
-  try {
-    JSON.parse(text)
-    return true
-  } catch {
-    return false
-  }
+  return text.trim() === '' || parseJson(text) !== undefined
 }

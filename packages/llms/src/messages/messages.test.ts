@@ -103,5 +103,5 @@ function message(role: AgentMessage['role'], content: AgentMessagePart[]): Agent
 }
 
 function convert(messages: AgentMessage[], reasoningHistory: ReasoningHistory) {
-  return toAiSdkMessages(messages, 'Be kind.', { providerId: 'p', reasoningHistory })
+  return toAiSdkMessages(messages, 'Be kind.', reasoningHistory)
 }

@@ -22,11 +22,6 @@ type AssistantPart = Exclude<Extract<ModelMessage, { role: 'assistant' }>['conte
 /** Which earlier thoughts a model sees: all, or only those that carry what one kind of adapter asks for. */
 export type ReasoningHistory = 'all' | 'anthropic' | 'openai' | 'openaiCompatible'
 
-export interface AiSdkMessageOptions {
-  providerId: string
-  reasoningHistory: ReasoningHistory
-}
-
 /** Models that want to see all thoughts refuse an answer without any, such as another model's, unless it says so. */
 const NO_THOUGHTS = { openaiCompatible: { reasoning_content: '' } }
 
@@ -37,10 +32,10 @@ const NO_THOUGHTS = { openaiCompatible: { reasoning_content: '' } }
 export function toAiSdkMessages(
   messages: readonly AgentMessage[],
   systemPrompt: string | undefined,
-  options: AiSdkMessageOptions,
+  reasoningHistory: ReasoningHistory,
 ): ModelMessage[] {
   const media = createMediaBudgetState()
-  const conversation = mapNewestFirst(messages, (message) => toAiSdkMessage(message, options, media))
+  const conversation = mapNewestFirst(messages, (message) => toAiSdkMessage(message, reasoningHistory, media))
   const system: ModelMessage[] = systemPrompt ? [{ role: 'system', content: systemPrompt.toWellFormed() }] : []
   return [...system, ...conversation.filter((message) => message !== undefined)]
 }
@@ -48,18 +43,18 @@ export function toAiSdkMessages(
 /** Answers nothing for a message of which nothing is left. */
 function toAiSdkMessage(
   message: AgentMessage,
-  options: AiSdkMessageOptions,
+  reasoningHistory: ReasoningHistory,
   media: MediaBudgetState,
 ): ModelMessage | undefined {
-  if (message.role === 'tool') return { role: 'tool', content: toToolResults(message.content, options, media) }
+  if (message.role === 'tool') return { role: 'tool', content: toToolResults(message.content, media) }
   if (message.role === 'user') {
     const content = mapNewestFirst(message.content, (part) => toUserPart(part, media)).filter(isPresent)
     return content.length > 0 ? { role: 'user', content: simplify(content) } : undefined
   }
-  const content = message.content.map((part) => toAssistantPart(part, options)).filter(isPresent)
+  const content = message.content.map((part) => toAssistantPart(part, reasoningHistory)).filter(isPresent)
   if (content.length === 0) return undefined
   const lacksThoughts = !content.some((part) => part.type === 'reasoning' && part.text !== '')
-  const needsThoughts = options.reasoningHistory === 'all' && lacksThoughts
+  const needsThoughts = reasoningHistory === 'all' && lacksThoughts
   return { role: 'assistant', content: simplify(content), ...(needsThoughts && { providerOptions: NO_THOUGHTS }) }
 }
 
@@ -73,16 +68,12 @@ function isText(part: { type: string }): part is { type: 'text'; text: string } 
   return part.type === 'text'
 }
 
-function toToolResults(
-  parts: readonly AgentMessagePart[],
-  options: AiSdkMessageOptions,
-  media: MediaBudgetState,
-): ToolPart[] {
+function toToolResults(parts: readonly AgentMessagePart[], media: MediaBudgetState): ToolPart[] {
   const results = parts.filter((part) => part.type === 'tool-result')
   return mapNewestFirst(results, ({ toolCallId, toolName, output, isError }) => ({
     type: 'tool-result',
     toolCallId,
-    toolName: toWireToolName(toolName, options.providerId),
+    toolName: toWireToolName(toolName),
     output: joinTexts(toAiSdkToolResultOutput(output, isError, media)),
   }))
 }
@@ -117,13 +108,12 @@ function toImagePart({ image, mediaType = 'image/png' }: ImagePart, media: Media
   return { type: 'image', image: validated.base64, mediaType: validated.mediaType }
 }
 
-function toAssistantPart(part: AgentMessagePart, options: AiSdkMessageOptions): AssistantPart | undefined {
+function toAssistantPart(part: AgentMessagePart, reasoningHistory: ReasoningHistory): AssistantPart | undefined {
   switch (part.type) {
     case 'text':
       return visibleTextPart(part.text)
     case 'reasoning': {
       const providerOptions = toReasoningProviderOptions(part.metadata)
-      const { reasoningHistory } = options
       const isIncluded = reasoningHistory === 'all' || providerOptions[reasoningHistory] !== undefined
       return isIncluded ? { type: 'reasoning', text: part.text, providerOptions } : undefined
     }
@@ -132,7 +122,7 @@ function toAssistantPart(part: AgentMessagePart, options: AiSdkMessageOptions): 
       return {
         type: 'tool-call',
         toolCallId: part.toolCallId,
-        toolName: toWireToolName(part.toolName, options.providerId),
+        toolName: toWireToolName(part.toolName),
         // Some APIs refuse the whole conversation for arguments that are no object.
         input: isRecord(part.input) ? part.input : {},
         providerOptions: thoughtSignature ? { google: { thoughtSignature } } : undefined,

@@ -15,17 +15,13 @@ export function createEphemeralCacheControl() {
 /** The messages of a request, the system prompt first, marked for the prompt cache where the model has one to mark. */
 export function buildRequestMessages(request: GatewayRequest, context: ProviderCallContext): ModelMessage[] {
   return shouldApplyPromptCache(request, context)
-    ? buildCachedAiSdkMessages(request, context, request.systemPrompt)
-    : convertMessages(request, context, request.systemPrompt)
+    ? buildCachedAiSdkMessages(request, context)
+    : convertMessages(request, context)
 }
 
 /** Marks two places: the system prompt and the newest words of the user. */
-function buildCachedAiSdkMessages(
-  request: GatewayRequest,
-  context: ProviderCallContext,
-  systemPrompt: string | undefined,
-): ModelMessage[] {
-  const messages = convertMessages(request, context, systemPrompt)
+function buildCachedAiSdkMessages(request: GatewayRequest, context: ProviderCallContext): ModelMessage[] {
+  const messages = convertMessages(request, context)
   const { providerId, modelId } = request
   const includeAnthropic = isAnthropicCompatibleModel({ modelId, family: resolveModelFamily(context) })
   const system = messages[0]?.role === 'system' ? messages[0] : undefined
@@ -63,15 +59,8 @@ function createPromptCacheProviderOptions(providerId: string, includeAnthropic: 
   return Object.fromEntries(buckets.map((bucket) => [bucket, createEphemeralCacheControl()]))
 }
 
-function convertMessages(
-  request: GatewayRequest,
-  context: ProviderCallContext,
-  systemPrompt: string | undefined,
-): ModelMessage[] {
-  return toAiSdkMessages(request.messages, systemPrompt, {
-    providerId: request.providerId,
-    reasoningHistory: resolveReasoningHistory(request, context),
-  })
+function convertMessages(request: GatewayRequest, context: ProviderCallContext): ModelMessage[] {
+  return toAiSdkMessages(request.messages, request.systemPrompt, resolveReasoningHistory(request, context))
 }
 
 function textPart(text: string): { type: 'text'; text: string } {
