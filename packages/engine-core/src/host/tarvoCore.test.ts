@@ -9,7 +9,7 @@ import {
 } from '@loomdesk/engine-shared'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../../../../test/support/modelServer/index.ts'
-import { MemorySessionService } from './memorySessionService.ts'
+import { MemorySessionService } from '../sessions/memorySessionService.ts'
 import { TarvoCore } from './tarvoCore.ts'
 import type { SessionConfig } from './types.ts'
 

@@ -7,7 +7,7 @@ import {
   resolveClaudeVersion,
   supportsAnthropicAdaptiveThinkingPolicy,
 } from './index.ts'
-import { testCall } from './testCall.ts'
+import { testCall } from '../testing/testCall.ts'
 
 const provider = { metadata: createAnthropicRoutingMetadata({ promptCacheRoutes: [] }) }
 

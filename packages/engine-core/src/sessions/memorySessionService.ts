@@ -1,11 +1,6 @@
 import type { ProviderMessage } from '@loomdesk/engine-shared'
-import {
-  mergeTranscriptMessages,
-  type RootSessionInput,
-  type SessionManifest,
-  type SessionRecord,
-  type SessionService,
-} from '../sessions/index.ts'
+import { mergeTranscriptMessages } from './mergeTranscript.ts'
+import type { RootSessionInput, SessionManifest, SessionRecord, SessionService } from './types.ts'
 
 interface StoredSession {
   record: SessionRecord
