@@ -1,7 +1,7 @@
-// The door of the agent loop and the session runtime.
-export * from './extensions/index.ts'
-export * from './messages/index.ts'
-export * from './model/index.ts'
+// The door of the agent loop and the session runtime. The types are the words in which hosts and extensions speak to them.
+export type * from './extensions/types.ts'
+export { raceWithAbort, ReliabilityExecutor } from './model/index.ts'
 export { AgentRuntime } from './runtime/agentRuntime.ts'
 export type * from './runtime/types.ts'
-export * from './session/index.ts'
+export { SessionRuntime } from './session/index.ts'
+export type * from './session/index.ts'

@@ -1,13 +1,31 @@
-export * from './access/index.ts'
-export * from './sandbox/index.ts'
-export * from './shell/index.ts'
-export * from './files/index.ts'
+// The door of the engine: what the application uses of it.
+export {
+  aggregateDecision,
+  createLinkFollower,
+  decidePathAccess,
+  decideToolAccess,
+  explainDecision,
+  extractToolTargets,
+  mergeRuleLayers,
+  parsePathPattern,
+  parsePathRules,
+  quickScope,
+} from './access/index.ts'
+export type { AccessAction, AccessKind, PathDecision, PathRule, PathScope, ScopeRoot } from './access/index.ts'
+export type { ExecutorOptions } from './executors/defaultExecutors.ts'
+export { listExecutionEnvironments, TarvoCore } from './host/index.ts'
+export type { SessionConfig, StartInput, TurnInput } from './host/index.ts'
 export { findRipgrep } from './ripgrep/index.ts'
-export * from './search/index.ts'
-export { getFileIndex } from './workspace-index/index.ts'
-export type { FileIndex } from './workspace-index/index.ts'
-export * from './executors/defaultExecutors.ts'
-export * from './tools/index.ts'
-export * from './host/index.ts'
+export { createGlobExecutor, createSearchExecutor } from './search/index.ts'
 export { CoreSessionService, setEngineDataDir } from './sessions/index.ts'
-export type * from './sessions/index.ts'
+export {
+  coalesceAdjacentStringHeredocs,
+  createShellExecutor,
+  formatRunCommandQuery,
+  killProcessTree,
+  shellIsUnverifiable,
+} from './shell/index.ts'
+export type { ShellCommand } from './shell/index.ts'
+export { createBuiltinToolsList, RunCommandsInputSchema } from './tools/index.ts'
+export type { AskQuestionExecutor, AskQuestionsExecutor, Question } from './tools/index.ts'
+export { getFileIndex } from './workspace-index/index.ts'

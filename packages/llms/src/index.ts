@@ -1,7 +1,10 @@
 // The door of the model gateway.
-export * from './catalog/index.ts'
-export * from './config/index.ts'
-export * from './gateway/index.ts'
-export * from './oauth/index.ts'
-export * from './providers/index.ts'
-export type * from './request/index.ts'
+export { getGeneratedProviderModels } from './catalog/index.ts'
+export { createGateway, createHandlerAsync, toGatewayCapabilities } from './gateway/index.ts'
+export { startLocalOAuthServer } from './oauth/index.ts'
+export {
+  BUILTIN_SPECS,
+  getBuiltinProviderModels,
+  getImmutableModelContext,
+  getModelsForProvider,
+} from './providers/index.ts'

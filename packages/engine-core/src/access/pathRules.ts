@@ -49,7 +49,7 @@ export function parsePathRules(
 }
 
 /** Reads a rule such as "denegar Escribir(/etc/*)". */
-export function parsePathRule(text: string, origin: ScopeOrigin, defaultAction: AccessAction = 'allow'): PathRule {
+function parsePathRule(text: string, origin: ScopeOrigin, defaultAction: AccessAction = 'allow'): PathRule {
   return { action: defaultAction, ...readRuleText(text), origin }
 }
 

@@ -39,7 +39,7 @@ export function extractToolTargets(toolName: string, input: unknown, cwd?: strin
 }
 
 /** The paths in the input of a file tool. */
-export function extractPaths(input: unknown): string[] {
+function extractPaths(input: unknown): string[] {
   if (typeof input === 'string') return input.trim() === '' ? [] : [input]
   if (Array.isArray(input)) return input.flatMap(extractPaths)
   if (!isRecord(input)) return []
@@ -48,13 +48,13 @@ export function extractPaths(input: unknown): string[] {
 }
 
 /** The text of a patch, in any form in which models send it. */
-export function extractPatchBody(input: unknown): string {
+function extractPatchBody(input: unknown): string {
   if (typeof input === 'string') return input
   if (!isRecord(input)) return ''
   return [input.input, input.patch, input.content].find((text) => typeof text === 'string') ?? ''
 }
 
-export function extractPatchPaths(patch: string): string[] {
+function extractPatchPaths(patch: string): string[] {
   const lines = patch.split(/\r?\n/).map((line) => line.trim())
   return Object.values(fileMarkers).flatMap((marker) =>
     lines
@@ -64,7 +64,7 @@ export function extractPatchPaths(patch: string): string[] {
   )
 }
 
-export function extractArtifactsTargets(input: unknown): ToolTargets {
+function extractArtifactsTargets(input: unknown): ToolTargets {
   const { action, assets, artifactId, path } = isRecord(input) ? input : {}
   if (action === 'create') return extractArtifactAssetTargets(assets)
   if (action !== 'open') return noTargets
@@ -73,13 +73,13 @@ export function extractArtifactsTargets(input: unknown): ToolTargets {
   return targetsOf(typeof path === 'string' ? extractPaths(path) : [], 'read')
 }
 
-export function extractArtifactDesignsTargets(input: unknown): ToolTargets {
+function extractArtifactDesignsTargets(input: unknown): ToolTargets {
   const { action, assets } = isRecord(input) ? input : {}
   return action === 'create' || action === 'update' ? extractArtifactAssetTargets(assets) : noTargets
 }
 
 /** The files that an artifact's pictures and fonts are read from. */
-export function extractArtifactAssetTargets(assets: unknown): ToolTargets {
+function extractArtifactAssetTargets(assets: unknown): ToolTargets {
   if (assets === undefined) return noTargets
   if (!Array.isArray(assets)) return unknownTargets
   const found = assets.map((asset): ToolTargets => {

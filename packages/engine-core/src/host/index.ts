@@ -1,4 +1,3 @@
 export { listExecutionEnvironments } from './executionEnvironments.ts'
-export type { ExecutionEnvironment } from './executionEnvironments.ts'
 export { TarvoCore } from './tarvoCore.ts'
 export type * from './types.ts'

@@ -74,7 +74,7 @@ export function nativePolicy(
 }
 
 /** The folders that were asked for, else the working folder. */
-export function explicitRoots({ cwd }: Pick<LaunchRequest, 'cwd'>, { roots }: IsolationRequest): SandboxRoot[] {
+function explicitRoots({ cwd }: Pick<LaunchRequest, 'cwd'>, { roots }: IsolationRequest): SandboxRoot[] {
   if (roots?.length) return roots.map(({ path, access }) => ({ path: resolve(path), access }))
   if (cwd === undefined) {
     throw new SandboxPolicyError('Isolated execution requires explicit filesystem roots or a working directory')
@@ -83,7 +83,7 @@ export function explicitRoots({ cwd }: Pick<LaunchRequest, 'cwd'>, { roots }: Is
 }
 
 /** Whether a program came with the operating system. */
-export function isTrustedRuntimePath(executable: string, environment: NodeJS.ProcessEnv): boolean {
+function isTrustedRuntimePath(executable: string, environment: NodeJS.ProcessEnv): boolean {
   const folders =
     process.platform === 'win32' ? [readVariable(environment, 'SystemRoot')] : SYSTEM_FOLDERS[process.platform]
   return folders?.some((folder) => folder && isPathInside(folder, executable)) ?? false

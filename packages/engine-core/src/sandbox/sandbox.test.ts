@@ -5,6 +5,7 @@ import { text } from 'node:stream/consumers'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import {
   buildSandboxEnv,
+  buildSubprocessSandboxCommand,
   configureManagedProcessNetworkPolicy,
   getUserEnvironment,
   hasWindowsPeArchitecture,
@@ -142,6 +143,14 @@ test.each([
   [{ env: {}, execPath: '/app/loomdesk' }, 'node'],
 ])('with %j, scripts run on %s', (options, runtime) => {
   expect(resolveSubprocessRuntimeExecutable(options)).toBe(runtime)
+})
+
+test.each([
+  ['production', ['node', 'hook.js']],
+  ['development', ['node', '--inspect=127.0.0.1:0', '--enable-source-maps', 'hook.js']],
+])('in a %s build, a script is started with %j', (build, command) => {
+  const options = { env: { TARVO_BUILD_ENV: build }, runtimeExecutable: 'node' }
+  expect(buildSubprocessSandboxCommand(['hook.js'], options)).toEqual(command)
 })
 
 test('a Windows program is recognised by its processor', () => {

@@ -1,6 +1,5 @@
 export { createGlobExecutor } from './glob.ts'
 export type { GlobExecutor, GlobOptions } from './glob.ts'
 export { enrichPromptWithMentions } from './mentions.ts'
-export type { EnrichedPrompt, MentionOptions } from './mentions.ts'
 export { createSearchExecutor } from './search.ts'
 export type { SearchExecutor, SearchOptions } from './search.ts'

@@ -1,4 +1,4 @@
-export { CoreSessionService, type CoreSessionServiceOptions } from './coreSessionService.ts'
+export { CoreSessionService } from './coreSessionService.ts'
 export { resolveDbDataDir, resolveSessionDataDir, setEngineDataDir } from './dataDirs.ts'
 export { type CoreSessionEventListener, RuntimeHostEventBus } from './eventBus.ts'
 export { isCompactionSummary, mergeTranscriptMessages } from './mergeTranscript.ts'

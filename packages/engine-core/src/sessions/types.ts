@@ -38,7 +38,7 @@ export interface SessionRecord {
   updatedAt: string
 }
 
-export interface WorkspaceRoot {
+interface WorkspaceRoot {
   rootId: string
   path: string
   /** A session id. */

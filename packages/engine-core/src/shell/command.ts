@@ -7,7 +7,7 @@ export const structuredCommandSchema = z.strictObject({
   args: z.array(z.string()).default([]),
 })
 
-export type StructuredCommand = z.input<typeof structuredCommandSchema>
+type StructuredCommand = z.input<typeof structuredCommandSchema>
 
 /** A text is a command line for the platform's shell. */
 export type ShellCommand = string | StructuredCommand

@@ -70,17 +70,14 @@ async function executeCommand(
   }
 }
 
-export interface CommandTimeoutProperties {
+interface CommandTimeoutProperties {
   effective_timeout_ms: number
   timeout_source?: string
   command_count: number
   duration_ms: number
 }
 
-export function captureRunCommandsTimeoutFromContext(
-  context: AgentToolContext,
-  properties: CommandTimeoutProperties,
-): void {
+function captureRunCommandsTimeoutFromContext(context: AgentToolContext, properties: CommandTimeoutProperties): void {
   const { sessionId, agentId, conversationId, runId, iteration, toolCallId, metadata } = context
   captureRunCommandsTimeout(getToolContextTelemetry(metadata), {
     tool_name: 'run_commands',

@@ -19,7 +19,7 @@ export function coalesceAdjacentStringHeredocs(commands: readonly ShellCommand[]
 }
 
 /** Models send the lines of a here-document as commands of their own. This makes one command of them again. */
-export function coalesceSplitHeredocCommands(commands: readonly string[]): string[] {
+function coalesceSplitHeredocCommands(commands: readonly string[]): string[] {
   const joined: string[] = []
   for (let index = 0; index < commands.length; index += 1) {
     const command = commands[index] ?? ''

@@ -14,7 +14,7 @@ import {
   type ToolRoutingRule,
 } from './toolPresets.ts'
 
-export interface BuiltinToolsOptions extends ToolConfiguration {
+interface BuiltinToolsOptions extends ToolConfiguration {
   /** For the executors that the engine brings along. */
   executorOptions?: ExecutorOptions
   /** Added to the engine's own, or in their place. */
@@ -22,7 +22,7 @@ export interface BuiltinToolsOptions extends ToolConfiguration {
 }
 
 /** Builds the built-in tools over the engine's own executors. */
-export function createBuiltinTools({ executorOptions, executors, ...config }: BuiltinToolsOptions = {}): AgentTool[] {
+function createBuiltinTools({ executorOptions, executors, ...config }: BuiltinToolsOptions = {}): AgentTool[] {
   return createDefaultTools({ ...config, executors: { ...createDefaultExecutors(executorOptions), ...executors } })
 }
 

@@ -49,7 +49,7 @@ export function createEditorTool(
 }
 
 /** Why an edit is too large to be made in one call, if it is. */
-export function getEditorSizeError(input: Pick<EditorInput, 'old_text' | 'new_text'>): string | undefined {
+function getEditorSizeError(input: Pick<EditorInput, 'old_text' | 'new_text'>): string | undefined {
   const field = (['old_text', 'new_text'] as const).find((name) => (input[name]?.length ?? 0) > MAX_ARGUMENT_CHARS)
   if (!field) return undefined
   return `Editor input too large: ${field} was ${input[field]?.length} characters, exceeding the recommended limit of ${MAX_ARGUMENT_CHARS}. Split the edit into smaller tool calls so later tool calls are less likely to be truncated or time out.`
@@ -59,7 +59,7 @@ const patchInputSchema = z.object({
   input: z.string().min(1).describe('The whole patch, from "*** Begin Patch" to "*** End Patch".'),
 })
 
-export const APPLY_PATCH_TOOL_DESC = `Change, create, move and delete text files with one patch. Use this tool rather than shell commands to edit files. The patch applies whole or not at all.
+const APPLY_PATCH_TOOL_DESC = `Change, create, move and delete text files with one patch. Use this tool rather than shell commands to edit files. The patch applies whole or not at all.
 
 *** Begin Patch
 *** Update File: src/greeting.ts

@@ -12,7 +12,7 @@ const lspInputSchema = z.object({
   query: z.string().optional().describe('For symbols: only those whose name contains it.'),
 })
 
-export type WorkspaceLspInput = z.output<typeof lspInputSchema>
+type WorkspaceLspInput = z.output<typeof lspInputSchema>
 export type LspExecutor = (input: WorkspaceLspInput, cwd: string, context: AgentToolContext) => Promise<unknown>
 
 export function createWorkspaceLspTool(
@@ -41,7 +41,7 @@ const notebookInputSchema = z.object({
   source: z.string().optional().describe('The whole new text of the cell.'),
 })
 
-export type NotebookInput = z.output<typeof notebookInputSchema>
+type NotebookInput = z.output<typeof notebookInputSchema>
 export type NotebookExecutor = (input: NotebookInput, cwd: string, context: AgentToolContext) => Promise<unknown>
 
 export function createWorkspaceNotebookTool(

@@ -49,7 +49,7 @@ export function getCoreBuiltinToolCatalog(context: ToolCatalogContext = {}): Too
   return descriptors.map((descriptor) => buildCatalogEntry(descriptor, context))
 }
 
-export function getBuiltinToolFactoryDescriptors(): ToolIndexDescriptor[] {
+function getBuiltinToolFactoryDescriptors(): ToolIndexDescriptor[] {
   return BUILTIN_TOOL_FACTORY_REGISTRY.map(({ descriptor }) => descriptor)
 }
 
@@ -75,7 +75,7 @@ function isEntryEnabledByDefault({ id, headlessToolNames }: ToolIndexDescriptor,
   })
 }
 
-export function resolvePresetFlags(context: ToolCatalogContext): { mode: ToolMode; flags: ToolFlags } {
+function resolvePresetFlags(context: ToolCatalogContext): { mode: ToolMode; flags: ToolFlags } {
   const { mode: givenMode, providerId = '', modelId = '', disabledToolIds: _, ...given } = context
   const mode = resolveContextMode(givenMode)
   const routed = resolveToolRoutingConfig(providerId, modelId, mode, DEFAULT_MODEL_TOOL_ROUTING_RULES)

@@ -22,7 +22,7 @@ export interface ToolIndexDescriptor {
   keywords?: readonly string[]
 }
 
-export type ToolPermission =
+type ToolPermission =
   | 'workspace.read'
   | 'workspace.write'
   | 'network.read'

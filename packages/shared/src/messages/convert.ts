@@ -79,7 +79,7 @@ export function agentMessagesToMessages(messages: readonly AgentMessage[]): Prov
 }
 
 /** Answers nothing for a block that the agent loop does not know. */
-export function contentBlockToAgentPart(block: ContentBlock): AgentMessagePart | undefined {
+function contentBlockToAgentPart(block: ContentBlock): AgentMessagePart | undefined {
   switch (block.type) {
     case 'text':
       return { type: 'text', text: block.text }
@@ -105,7 +105,7 @@ export function contentBlockToAgentPart(block: ContentBlock): AgentMessagePart |
   }
 }
 
-export function toolResultContentToAgentPart(block: ToolResultBlock): ToolResultPart {
+function toolResultContentToAgentPart(block: ToolResultBlock): ToolResultPart {
   return {
     type: 'tool-result',
     toolCallId: block.tool_use_id,
@@ -116,7 +116,7 @@ export function toolResultContentToAgentPart(block: ToolResultBlock): ToolResult
 }
 
 /** Answers nothing for a picture that is not base64 text. */
-export function agentPartToContentBlock(part: AgentMessagePart): ContentBlock | undefined {
+function agentPartToContentBlock(part: AgentMessagePart): ContentBlock | undefined {
   switch (part.type) {
     case 'text':
       return { type: 'text', text: part.text }

@@ -43,7 +43,7 @@ export function parseToolInput(assembly: ToolCallAssembly): ParsedToolInput {
   }
 }
 
-export function parseToolArguments(text: string): ParsedToolArguments {
+function parseToolArguments(text: string): ParsedToolArguments {
   const trimmed = text.trim()
   if (trimmed === '') return { ok: false, error: 'Tool call arguments were empty.' }
   try {

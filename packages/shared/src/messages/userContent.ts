@@ -20,7 +20,7 @@ export async function buildInitialUserContent(
   return [{ type: 'text', text }, ...imageBlocks, ...fileBlocks]
 }
 
-export function parseDataUrlImage(image: string): ImageBlock | undefined {
+function parseDataUrlImage(image: string): ImageBlock | undefined {
   const source = image.trim()
   if (source === '') return undefined
 

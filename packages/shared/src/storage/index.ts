@@ -15,7 +15,6 @@ export { type FileLockOptions, withFileLock, withFileLockSync } from './fileLock
 export { readJsonFile, writeFileAtomic, type WriteFileOptions, writeJsonAtomic } from './jsonFile.ts'
 export {
   getProcessStartIdentity,
-  getProcessStartTimeMs,
   isLegacyProcessOwnerAlive,
   isProcessOwnerAlive,
   type LegacyProcessOwner,
