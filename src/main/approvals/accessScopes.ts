@@ -142,15 +142,15 @@ function withholdWidening(scope: PathScope, projectPath: string) {
 
 /**
  * A scope that is open but for a few files. The person is asked before an agent changes the rules that it is held to, or
- * git's settings and hooks, since those name programs that run with the next git command.
+ * git's settings and hooks, since those name programs that run with the next git command. That holds for every folder: git
+ * also reads the settings of a repository inside the project when it looks at the project.
  */
 export function guardRules({ projectPath, workspaceRoot }: SessionFolders): PathScope {
-  const folders = [projectPath, workspaceRoot]
-  const guarded = folders.flatMap((folder) => [join(folder, PROJECT_RULES_FILE), join(folder, '.git')])
+  const ruleFiles = [projectPath, workspaceRoot].map((folder) => join(folder, PROJECT_RULES_FILE))
   return {
     readRoots: [],
     writeRoots: [],
-    rules: [...guarded, getDataPath('config.json')].map((pattern) => ({
+    rules: [...ruleFiles, '.git', getDataPath('config.json')].map((pattern) => ({
       kind: 'write',
       pattern,
       action: 'ask',

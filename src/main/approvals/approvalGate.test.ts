@@ -149,6 +149,15 @@ test('a folder that becomes a link after the decision opens nothing outside the 
   expect(await again).toContain('text of a.txt')
 })
 
+test('a folder that becomes a link after the decision leads to nothing that git runs', async () => {
+  session.mode = 'auto'
+  mkdirSync(join(project, '.git'))
+  const input = { path: 'hooks/pre-commit', new_text: 'written' }
+  const result = await callTool('editor', input, 's1', () => symlinkSync('.git', join(project, 'hooks')))
+  expect(result).toContain('"success":false')
+  expect(existsSync(join(project, '.git', 'pre-commit'))).toBe(false)
+})
+
 const change = (value: string) =>
   gate.approve({ sessionId: 's1', toolName: 'loom_config', input: { value }, requireConfirmation: true })
 
@@ -210,7 +219,8 @@ test('plan mode lets an agent write its notes, and refuses the rest without aski
   session.mode = 'plan'
   await write('notes.md')
   expect(readFileSync(join(project, 'notes.md'), 'utf8')).toBe('written')
-  expect(await write('src/a.ts')).toMatch(/^refused: Plan mode/)
+  symlinkSync('src/a.ts', join(project, 'link.md'))
+  for (const path of ['src/a.ts', 'link.md']) expect(await write(path)).toMatch(/^refused: Plan mode/)
   expect(await run('ls')).toMatch(/^refused: Plan mode/)
   expect(events).toEqual([])
 })
@@ -291,6 +301,7 @@ test.each<[string, SessionMode, boolean, () => Promise<unknown>]>([
   ['an edit without a path', 'auto', true, () => gate.approve({ sessionId: 's1', toolName: 'editor', input: {} })],
   ["a change of the project's rules", 'auto', true, () => write('.tarvo/permissions.json')],
   ['a change of what git runs', 'auto', true, () => write('.git/config')],
+  ['a change of what git runs in a folder', 'auto', true, () => write('src/vendor/.git/config')],
   ["a change of the project's rules", 'yolo', false, () => write('.tarvo/permissions.json')],
   ['a call that wants to be confirmed', 'auto', true, () => change('any')],
   [

@@ -95,7 +95,10 @@ export class ApprovalGate {
   /** What the session's agents may touch at this moment. `writeFolders` are worktrees of tasks that it handed out. */
   buildSessionScope(sessionId: string, writeFolders?: readonly string[]): PathScope {
     const rootSessionId = findRootSession(sessionId)
-    return this.#scopes.buildSessionScope(rootSessionId, this.#getSession(rootSessionId), writeFolders)
+    const session = this.#getSession(rootSessionId)
+    const scope = this.#scopes.buildSessionScope(rootSessionId, session, writeFolders)
+    // A path may have become a link to a guarded file since its call was allowed.
+    return { ...scope, rules: [...scope.rules, ...guardRules(session).rules] }
   }
 
   /** The same for agents that work on a project outside of any session. Nothing for a blank path. */

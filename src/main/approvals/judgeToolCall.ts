@@ -58,7 +58,7 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
     const reasons = { reason: 'denylist', reasonCode: 'denylist_rule' } as const
     return { action: 'deny', reason: 'denied by denylist', explanation: { ...explanation, ...reasons } }
   }
-  if (isBlockedByPlan(mode, toolName, input)) {
+  if (isBlockedByPlan(mode, toolName, input, policy.cwd)) {
     const reason = `Plan mode only allows reading and writing Markdown files, so "${toolName}" was not run.`
     return { action: 'deny', reason, explanation }
   }
@@ -95,7 +95,7 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
     subjects.every(isStanding) ||
     isGranted ||
     isMemoryToolCall(toolName, input, policy.memoryDir) ||
-    isToolAutoApproved(mode, toolName, input)
+    isToolAutoApproved(mode, toolName, input, policy.cwd)
   return isAllowed ? allow : ask
 }
 

@@ -33,8 +33,8 @@ test.each([
   ['mcp__files__read', undefined, { plan: 'refused', ask: 'asked', auto: 'asked' }],
 ])('%s with %j, by mode: %j', (toolName, input, outcomes) => {
   const decided = SESSION_MODES.map((mode) => {
-    if (isBlockedByPlan(mode, toolName, input)) return [mode, 'refused']
-    return [mode, isToolAutoApproved(mode, toolName, input) ? 'pass' : 'asked']
+    if (isBlockedByPlan(mode, toolName, input, project)) return [mode, 'refused']
+    return [mode, isToolAutoApproved(mode, toolName, input, project) ? 'pass' : 'asked']
   })
   expect(Object.fromEntries(decided)).toEqual({ ...outcomes, yolo: 'pass' })
 })

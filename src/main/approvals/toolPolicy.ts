@@ -1,6 +1,7 @@
 import { isAbsolute, resolve } from 'node:path'
 import {
   aggregateDecision,
+  createLinkFollower,
   decideToolAccess,
   explainDecision,
   extractToolTargets,
@@ -36,16 +37,16 @@ const AUTO_EDIT_APPROVED_TOOLS: ReadonlySet<string> = new Set([...READ_ONLY_TOOL
 const planModeControls: ReadonlySet<string> = new Set(['enter_plan_mode', 'exit_plan_mode'])
 
 /** Whether the mode lets a call run without asking. */
-export function isToolAutoApproved(mode: SessionMode, toolName: string, input: unknown): boolean {
+export function isToolAutoApproved(mode: SessionMode, toolName: string, input: unknown, cwd: string): boolean {
   if (mode === 'yolo') return true
   if (mode === 'auto') return AUTO_EDIT_APPROVED_TOOLS.has(toolName)
   if (mode === 'ask') return false
-  return toolReadsOnly(toolName, input) || (isFileWriteTool(toolName) && writesOnlyMarkdown(toolName, input))
+  return toolReadsOnly(toolName, input) || (isFileWriteTool(toolName) && writesOnlyMarkdown(toolName, input, cwd))
 }
 
 /** Whether a call is refused without asking, because it would change more than a plan's text. */
-export function isBlockedByPlan(mode: SessionMode, toolName: string, input: unknown): boolean {
-  return mode === 'plan' && !planModeControls.has(toolName) && !isToolAutoApproved(mode, toolName, input)
+export function isBlockedByPlan(mode: SessionMode, toolName: string, input: unknown, cwd: string): boolean {
+  return mode === 'plan' && !planModeControls.has(toolName) && !isToolAutoApproved(mode, toolName, input, cwd)
 }
 
 export function toolReadsOnly(toolName: string, input: unknown): boolean {
@@ -57,10 +58,15 @@ export function isFileWriteTool(toolName: string): boolean {
 }
 
 /** False also where it cannot be told what the call would write. */
-function writesOnlyMarkdown(toolName: string, input: unknown): boolean {
+function writesOnlyMarkdown(toolName: string, input: unknown, cwd: string): boolean {
   const { targets, unknownTarget } = extractToolTargets(toolName, input)
   if (unknownTarget || targets.length === 0) return false
-  return targets.every(({ kind, path }) => kind === 'read' || path.trim().toLowerCase().endsWith('.md'))
+  const followLinks = createLinkFollower()
+  // A project may bring a link that is named like a text and leads to its code.
+  const namesOf = (path: string) => [path.trim(), followLinks(resolve(cwd, path))]
+  return targets.every(
+    ({ kind, path }) => kind === 'read' || namesOf(path).every((name) => name.toLowerCase().endsWith('.md')),
+  )
 }
 
 /** Whether a file tool stays within the project's memory, judged by the text of its paths: links are not followed. */

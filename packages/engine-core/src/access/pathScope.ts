@@ -26,7 +26,10 @@ export interface ScopeRoot {
 
 export interface PathRule {
   kind: AccessKind | 'Todo'
-  /** As the person wrote it, see `parsePathPattern`. */
+  /**
+   * As the person wrote it, see `parsePathPattern`. The host may also give a bare name, such as ".git": it covers every
+   * file or folder of that name with all that lies in it.
+   */
   pattern: string
   action: AccessAction
   origin: ScopeOrigin

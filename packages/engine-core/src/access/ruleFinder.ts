@@ -1,4 +1,4 @@
-import { dirname } from 'node:path'
+import { basename, dirname } from 'node:path'
 import { parsePathPattern } from './pathRules.ts'
 import type { PathRule } from './pathScope.ts'
 
@@ -11,7 +11,9 @@ export function createRuleFinder(
   followLinks: (path: string) => string,
 ): (realPath: string) => PathRule[] {
   const placedRules = new Map<string, PlacedRule[]>()
+  const namedRules = rules.filter(isNamed)
   for (const rule of rules) {
+    if (isNamed(rule)) continue
     const { root, depth } = parsePathPattern(rule.pattern)
     const placed = { rule, root: root === '/' ? root : followLinks(root), depth }
     const key = foldCase(placed.root)
@@ -21,12 +23,17 @@ export function createRuleFinder(
   }
 
   return (realPath) =>
-    listFolders(realPath).flatMap((folder) =>
-      (placedRules.get(foldCase(folder)) ?? [])
+    listFolders(realPath).flatMap((folder) => [
+      ...(placedRules.get(foldCase(folder)) ?? [])
         .filter(({ depth }) => depth === 'subtree' || folder === dirname(realPath))
         .filter(({ rule, root }) => root === folder || isCaseIgnored(rule))
         .map(({ rule }) => rule),
-    )
+      ...namedRules.filter(({ pattern }) => foldCase(pattern) === foldCase(basename(folder))),
+    ])
+}
+
+function isNamed({ pattern }: PathRule): boolean {
+  return basename(pattern) === pattern
 }
 
 interface PlacedRule {

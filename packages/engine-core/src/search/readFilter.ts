@@ -11,7 +11,7 @@ export function createReadFilter(provider: ScopeProvider | undefined, cwd: strin
   const folder = resolveRealPath(cwd)
   // The usual case, in which judging each of very many files would take most of the time.
   const folderRoots = scope.readRoots.filter((root) => !root.fileOnly)
-  if (scope.rules.length === 0 && matchingRoot(folder, folderRoots)) return () => true
+  if (scope.rules.every(({ kind }) => kind === 'write') && matchingRoot(folder, folderRoots)) return () => true
 
   const judge = createPathJudge(scope)
   return (path) => judge(join(folder, path), 'read').action === 'allow'
