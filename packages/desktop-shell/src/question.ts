@@ -18,26 +18,27 @@ export async function askInWindow(
   const stopServing = server.serveDocument(path, describe(question))
   try {
     const { targetId, sessionId } = await browser.open(pageOrigin + path)
-    const answered = new Promise<boolean>((resolve) => {
-      void browser.ended.then(() => resolve(false))
-      const stopListening = devTools.listen(({ method, params, sessionId: from }) => {
-        const isAnswer = method === 'Runtime.bindingCalled' && from === sessionId
-        if (!isAnswer && !(method === 'Target.targetDestroyed' && params['targetId'] === targetId)) return
-        stopListening()
-        resolve(params['payload'] === 'accept')
-      })
+    const { promise: answered, resolve } = Promise.withResolvers<boolean>()
+    void browser.ended.then(() => resolve(false))
+    const stopListening = devTools.listen(({ method, params, sessionId: from }) => {
+      const isAnswer = method === 'Runtime.bindingCalled' && from === sessionId
+      const isClosed = method === 'Target.targetDestroyed' && params['targetId'] === targetId
+      if (isAnswer || isClosed) resolve(params['payload'] === 'accept')
     })
-    const { windowId } = await devTools.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
-    const left = Math.round(around.x + (around.width - size.width) / 2)
-    const top = Math.round(around.y + (around.height - size.height) / 2)
-    await Promise.all([
-      devTools.send('Runtime.enable', {}, sessionId),
-      devTools.send('Runtime.addBinding', { name: 'answer' }, sessionId),
-      devTools.send('Browser.setWindowBounds', { windowId, bounds: { left, top, ...size } }),
-    ])
-    const accepted = await answered
-    browser.close(targetId)
-    return accepted
+    try {
+      const { windowId } = await devTools.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
+      const left = Math.round(around.x + (around.width - size.width) / 2)
+      const top = Math.round(around.y + (around.height - size.height) / 2)
+      await Promise.all([
+        devTools.send('Runtime.enable', {}, sessionId),
+        devTools.send('Runtime.addBinding', { name: 'answer' }, sessionId),
+        devTools.send('Browser.setWindowBounds', { windowId, bounds: { left, top, ...size } }),
+      ])
+      return await answered
+    } finally {
+      stopListening()
+      browser.close(targetId)
+    }
   } finally {
     stopServing()
   }

@@ -124,10 +124,14 @@ class Shell implements DesktopShell {
     this.#instance.release()
   }
 
+  #runningBrowser(): Promise<BrowserProcess> {
+    return (this.#browser ??= this.#startBrowser())
+  }
+
   /** The browser ends with its last window, and starts again with the next. */
-  async #runningBrowser(): Promise<BrowserProcess> {
-    this.#browser ??= BrowserProcess.start(this.#browserOptions, pageUrl)
-    const browser = await this.#browser
+  async #startBrowser(): Promise<BrowserProcess> {
+    const browser = await BrowserProcess.start(this.#browserOptions, pageUrl)
+    // Nobody hears of the end before this, so nobody can have started the next one by then.
     void browser.ended.then(() => (this.#browser = undefined))
     return browser
   }
