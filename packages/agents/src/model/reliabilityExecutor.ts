@@ -51,18 +51,11 @@ const systemClock: ReliabilityClock = {
 export class ReliabilityExecutor {
   readonly #clock: ReliabilityClock
   readonly #circuits: ProviderCircuitBreaker
-  readonly #authRefresh: AuthRefreshCoordinator
+  readonly #authRefresh = new AuthRefreshCoordinator()
 
-  constructor(
-    services: {
-      clock?: ReliabilityClock
-      circuits?: ProviderCircuitBreaker
-      authRefresh?: AuthRefreshCoordinator
-    } = {},
-  ) {
-    this.#clock = services.clock ?? systemClock
-    this.#circuits = services.circuits ?? new ProviderCircuitBreaker(this.#clock.now)
-    this.#authRefresh = services.authRefresh ?? new AuthRefreshCoordinator()
+  constructor({ clock = systemClock }: { clock?: ReliabilityClock } = {}) {
+    this.#clock = clock
+    this.#circuits = new ProviderCircuitBreaker(clock.now)
   }
 
   getCircuit(providerId: string): CircuitSnapshot {

@@ -42,10 +42,6 @@ export class ConversationStore {
     this.#sessionStarted = false
   }
 
-  resetForRun(): void {
-    this.clearHistory()
-  }
-
   clearHistory(): void {
     this.restore([])
     this.#conversationId = createConversationId()

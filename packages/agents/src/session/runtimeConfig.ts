@@ -3,35 +3,34 @@ import type { AgentRuntimeConfig, ToolExecutionMode } from '../runtime/types.ts'
 import type { AgentConfig } from './agentConfig.ts'
 
 /** What differs from run to run. The rest comes from the session's configuration. */
-export interface AgentRuntimeConfigInput extends Omit<
+export interface AgentRuntimeConfigInput extends Pick<
   AgentRuntimeConfig,
-  | 'completionPolicy'
-  | 'consumePendingUserMessage'
-  | 'maxIterations'
-  | 'messageModelInfo'
-  | 'modelOptions'
-  | 'requestToolApproval'
-  | 'toolExecution'
-  | 'toolPolicies'
+  'agentId' | 'conversationId' | 'hooks' | 'initialMessages' | 'model' | 'prepareTurn' | 'systemPrompt'
 > {
   agentConfig: AgentConfig
 }
 
 export function createAgentRuntimeConfig({ agentConfig, ...run }: AgentRuntimeConfigInput): AgentRuntimeConfig {
+  const { sessionId, parentAgentId, role, tools, toolPolicies, toolContextMetadata } = agentConfig
+  const { requestToolApproval, completionPolicy, maxIterations, logger, telemetry } = agentConfig
   return {
     ...run,
-    sessionId: run.sessionId ?? agentConfig.sessionId,
+    sessionId,
+    parentAgentId,
+    agentRole: role,
     systemPrompt: run.systemPrompt ?? agentConfig.systemPrompt,
     messageModelInfo: buildMessageModelInfo(agentConfig),
     modelOptions: buildModelOptions(agentConfig),
-    consumePendingUserMessage: readPendingInput(agentConfig.consumePendingUserMessage),
-    logger: run.logger ?? agentConfig.logger,
-    telemetry: run.telemetry ?? agentConfig.telemetry,
-    completionPolicy: agentConfig.completionPolicy,
-    maxIterations: agentConfig.maxIterations,
-    toolPolicies: agentConfig.toolPolicies,
-    requestToolApproval: agentConfig.requestToolApproval,
+    tools,
+    toolPolicies,
+    toolContextMetadata,
+    requestToolApproval,
     toolExecution: resolveToolExecution(agentConfig.maxParallelToolCalls),
+    completionPolicy,
+    maxIterations,
+    consumePendingUserMessage: readPendingInput(agentConfig.consumePendingUserMessage),
+    logger,
+    telemetry,
   }
 }
 

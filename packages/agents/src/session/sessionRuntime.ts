@@ -112,7 +112,7 @@ export class SessionRuntime {
 
   /** Gives the agent a new task. What earlier runs have left of a conversation is put away, so a chat uses `continue`. */
   run(task: string | HumanTurn): Promise<AgentResult> {
-    if (!this.#refuseRun() && this.#conversation.isSessionStarted()) this.#conversation.resetForRun()
+    if (!this.#refuseRun() && this.#conversation.isSessionStarted()) this.#conversation.clearHistory()
     return this.executeRun(task)
   }
 
@@ -343,11 +343,7 @@ export class SessionRuntime {
         agentConfig: config,
         agentId: this.#agentId,
         conversationId: this.#conversation.getConversationId(),
-        parentAgentId: config.parentAgentId,
-        agentRole: config.role,
         model: this.#models.open(config),
-        tools: config.tools,
-        toolContextMetadata: config.toolContextMetadata,
         initialMessages: toAgentMessages(messages),
       }),
     )
