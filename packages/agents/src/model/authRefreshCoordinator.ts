@@ -1,4 +1,4 @@
-import { raceWithAbort } from './raceWithAbort.ts'
+import { raceWithAbort } from '@loomdesk/engine-shared'
 
 /** Renews the credentials of a provider. The signal is aborted when nobody waits for them any more. */
 export type CredentialRefresh = (providerId: string, signal: AbortSignal) => Promise<unknown>

@@ -1,9 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { createIdempotencyKey, createStructuredError } from '@loomdesk/engine-shared'
+import { createIdempotencyKey, createStructuredError, raceWithAbort } from '@loomdesk/engine-shared'
 import { AuthRefreshCoordinator, type CredentialRefresh } from './authRefreshCoordinator.ts'
 import { type CircuitSnapshot, ProviderCircuitBreaker } from './providerCircuitBreaker.ts'
 import { isAuthenticationFailure, normalizeProviderError } from './providerFailure.ts'
-import { raceWithAbort } from './raceWithAbort.ts'
 import { ReliabilityError, type ReliabilityEvent, type ReliabilityTarget } from './reliabilityError.ts'
 import {
   canFallback,

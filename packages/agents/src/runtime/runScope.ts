@@ -1,5 +1,11 @@
-import { formatError, leveledLog, withTimeout, type AgentMessage, type AgentTool } from '@loomdesk/engine-shared'
-import { raceWithAbort } from '../model/index.ts'
+import {
+  formatError,
+  leveledLog,
+  raceWithAbort,
+  withTimeout,
+  type AgentMessage,
+  type AgentTool,
+} from '@loomdesk/engine-shared'
 import { AgentRuntimeAbortError } from './abortError.ts'
 import type { AgentState } from './agentState.ts'
 import { reportEvent } from './eventReport.ts'

@@ -1,4 +1,4 @@
-import { raceWithAbort } from '../model/index.ts'
+import { raceWithAbort } from '@loomdesk/engine-shared'
 import type { AgentRuntimeHooks } from '../runtime/types.ts'
 import type { AgentConfig } from './agentConfig.ts'
 import { LoopDetectionTracker } from './loopDetection.ts'

@@ -6,12 +6,13 @@ import {
   leveledLog,
   messageToAgentMessages,
   type ProviderMessage,
+  raceWithAbort,
   type RunFinishReason,
   type SessionStreamEvent,
   type ToolDescription,
 } from '@loomdesk/engine-shared'
 import type { MessageBuildContext, SessionExtension } from '../extensions/types.ts'
-import { raceWithAbort, type ReliabilityExecutor } from '../model/index.ts'
+import type { ReliabilityExecutor } from '../model/index.ts'
 import { AgentRuntime } from '../runtime/agentRuntime.ts'
 import type { AgentRunResult, AgentRuntimeConfig, AgentRuntimeEvent } from '../runtime/types.ts'
 import type { AgentConfig, ModelChange, SummaryPreparer } from './agentConfig.ts'

@@ -1,11 +1,12 @@
 import { readFile, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { type HumanTurn, raceWithAbort } from '@loomdesk/engine-agents'
+import type { HumanTurn } from '@loomdesk/engine-agents'
 import {
   buildInitialUserContent,
   formatModePrompt,
   normalizeUserInput,
   type ProviderMessage,
+  raceWithAbort,
 } from '@loomdesk/engine-shared'
 import { enrichPromptWithMentions } from '../search/index.ts'
 import { resolveContextMode } from '../tools/index.ts'

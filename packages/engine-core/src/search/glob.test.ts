@@ -1,10 +1,20 @@
 import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { quickScope } from '../access/index.ts'
 import { globToRegExp } from './globPattern.ts'
 import { createGlobExecutor } from './index.ts'
+
+const endlessFolder = '/endless'
+
+vi.mock(import('../workspace-index/index.ts'), async (original) => {
+  const index = await original()
+  return {
+    ...index,
+    getFileIndex: (cwd, options) => (cwd === endlessFolder ? new Promise(() => {}) : index.getFileIndex(cwd, options)),
+  }
+})
 
 const context = { sessionId: 'session', agentId: 'agent', iteration: 1 }
 
@@ -68,4 +78,11 @@ test('a pattern that is wrong, or would take years, and a stopped call end with 
   await expect(glob('{?}', root, context)).rejects.toThrow('Invalid glob pattern: {?}. Invalid regular expression')
   await expect(glob(`${'*a'.repeat(12)}b*`, root, context)).rejects.toThrow('The pattern takes too long to match')
   await expect(glob('*', root, { ...context, signal: AbortSignal.abort() })).rejects.toThrow('Glob operation aborted')
+})
+
+test('a stopped agent does not wait until a large folder is listed', async () => {
+  const stop = new AbortController()
+  const search = createGlobExecutor()('*.ts', endlessFolder, { ...context, signal: stop.signal })
+  stop.abort()
+  await expect(search).rejects.toThrow('Glob operation aborted')
 })

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { formatError, type AgentToolContext } from '@loomdesk/engine-shared'
+import { formatError, raceWithAbort, type AgentToolContext } from '@loomdesk/engine-shared'
 import type { ScopeProvider } from '../access/index.ts'
 import { getFileIndex } from '../workspace-index/index.ts'
 import { globToRegExp } from './globPattern.ts'
@@ -22,8 +22,11 @@ export function createGlobExecutor({ maxResults = 100, scope }: GlobOptions = {}
     const expression = compile(pattern, cwd)
     // Rules out most files at a fraction of the cost.
     const ending = /[^*?{}\\]*$/.exec(pattern)?.[0] ?? ''
-    const files = await getFileIndex(cwd)
-    throwIfAborted(signal)
+    // Listing a large folder takes seconds. A stop ends the wait, and the listing goes on for others.
+    const files = await raceWithAbort(getFileIndex(cwd), signal).catch((error: unknown) => {
+      throwIfAborted(signal)
+      throw error
+    })
 
     const matches = withinTime(() => files.filter((path) => path.endsWith(ending) && expression.test(path)))
     const readable = matches.filter(createReadFilter(scope, cwd))

@@ -1,6 +1,7 @@
 export { isContextOverflow } from './contextOverflow.ts'
 export { formatError } from './errorMessage.ts'
 export { sanitizeMetadata } from './metadata.ts'
+export { raceWithAbort } from './raceWithAbort.ts'
 export { formatRequestError, parseRetryAfter } from './requestFailure.ts'
 export { createStructuredError, deserializeStructuredError } from './structuredError.ts'
 export type { StructuredError } from './structuredError.ts'
