@@ -1,5 +1,11 @@
 import { createGateway, toGatewayCapabilities as toCapabilities } from '@loomdesk/engine-llms'
-import type { AgentModel, MessageModelInfo, ProviderConfig, TelemetryService } from '@loomdesk/engine-shared'
+import {
+  type AgentModel,
+  type MessageModelInfo,
+  type ProviderConfig,
+  type TelemetryService,
+  withoutUndefined,
+} from '@loomdesk/engine-shared'
 
 /** A runtime configuration that may name a model of a provider in place of holding one. */
 export interface ModelSelection {
@@ -50,7 +56,7 @@ function hasModel<Config extends ModelSelection>(config: Config): config is Conf
 /** The settings of a connection that only its provider understands. */
 export function buildGatewayProviderOptions(config: ProviderConfig): Record<string, unknown> {
   const { region, apiLine, openRouterProviderSorting, modelCatalog } = config
-  return compactOptions({
+  return withoutUndefined({
     region,
     apiLine,
     openRouterProviderSorting,
@@ -94,10 +100,6 @@ function providerSettings(config: ProviderConfig): Record<string, unknown> | und
     default:
       return undefined
   }
-}
-
-function compactOptions(options: Record<string, unknown>): Record<string, unknown> {
-  return Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined && value !== null))
 }
 
 /** What an agent can use of a model. Sound is not among it. */

@@ -1,4 +1,11 @@
-import type { AgentModel, ModelHandler, ModelInfo, ProviderConfig, StructuredError } from '@loomdesk/engine-shared'
+import {
+  type AgentModel,
+  type ModelHandler,
+  type ModelInfo,
+  type ProviderConfig,
+  type StructuredError,
+  withoutUndefined,
+} from '@loomdesk/engine-shared'
 import { createAgentModelFromApiHandler, ReliabilityExecutor, wrapAgentModelWithReliability } from '../model/index.ts'
 import type { AgentConfig } from './agentConfig.ts'
 import { settleAll, throwFailures } from './failures.ts'
@@ -130,6 +137,5 @@ function buildHandlerConfig(config: AgentConfig): ProviderConfig {
     logger,
     extensionContext: (logger || telemetry) && { ...base?.extensionContext, logger, telemetry },
   }
-  const set = Object.entries(choices).filter(([, value]) => value !== undefined)
-  return { ...base, ...(Object.fromEntries(set) as unknown as ProviderConfig) }
+  return { ...base, ...withoutUndefined(choices) }
 }

@@ -1,6 +1,7 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { setTimeout as delay } from 'node:timers/promises'
+import { readLinuxStat } from '@loomdesk/engine-shared/storage'
 
 const POLL_MS = 50
 
@@ -60,7 +61,10 @@ function listProcesses(): ProcessEntry[] {
   try {
     const columns = ['-A', '-o', 'pid=,state=,ppid=,pgid=']
     const table = execFileSync('/bin/ps', columns, { encoding: 'latin1', stdio: ['ignore', 'pipe', 'ignore'] })
-    return table.trim().split('\n').map(parseProcess)
+    return table
+      .trim()
+      .split('\n')
+      .map((line) => toEntry(line.trim().split(/\s+/)))
   } catch {
     return []
   }
@@ -69,16 +73,13 @@ function listProcesses(): ProcessEntry[] {
 function readLinuxProcess(pid: string): ProcessEntry[] {
   if (!/^\d+$/.test(pid)) return []
   try {
-    const stat = readFileSync(`/proc/${pid}/stat`, 'latin1')
-    // The name before it may itself hold blanks and parentheses.
-    return [parseProcess(pid + stat.slice(stat.lastIndexOf(')') + 1))]
+    return [toEntry([pid, ...(readLinuxStat(Number(pid)) ?? [])])]
   } catch {
     return []
   }
 }
 
-function parseProcess(line: string): ProcessEntry {
-  const [pid, state = '', parent, group, session] = line.trim().split(/\s+/)
+function toEntry([pid, state = '', parent, group, session]: string[]): ProcessEntry {
   return { pid: Number(pid), state, parent: Number(parent), group: Number(group), session: Number(session) }
 }
 

@@ -1,3 +1,5 @@
+import { withoutUndefined } from '@loomdesk/engine-shared'
+
 /** Which built-in tools there are when nobody says otherwise. */
 export const defaultToolFlags = {
   enableReadFiles: true,
@@ -30,8 +32,7 @@ export interface ToolConfiguration extends ToolFlags {
 
 /** Lays settings over others. One that is undefined counts as absent. */
 export function overlay<Settings extends object>(base: Settings, ...layers: readonly Partial<Settings>[]): Settings {
-  const given = layers.flatMap(Object.entries).filter(([, value]) => value !== undefined)
-  return { ...base, ...Object.fromEntries(given) }
+  return Object.assign({ ...base }, ...layers.map(withoutUndefined))
 }
 
 /** Models edit with one tool, never with two. */

@@ -1,11 +1,11 @@
-import type { ModelInfo, ProviderConfig, ProviderExtensionContext } from '@loomdesk/engine-shared'
-import { buildOpenAICodexHeaders } from './openAiCodexHeaders.ts'
 import {
-  toProviderConfig,
+  type ModelInfo,
+  type ProviderConfig,
+  type ProviderExtensionContext,
   withoutUndefined,
-  type SavedProviderSettings,
-  type ProviderSettingsSource,
-} from './providerSettings.ts'
+} from '@loomdesk/engine-shared'
+import { buildOpenAICodexHeaders } from './openAiCodexHeaders.ts'
+import { toProviderConfig, type SavedProviderSettings, type ProviderSettingsSource } from './providerSettings.ts'
 import { resolveReasoningSettings } from './reasoningSettings.ts'
 
 /** What a session says about its model. */

@@ -1,4 +1,4 @@
-import type { ProviderConfig, ReasoningRequest } from '@loomdesk/engine-shared'
+import { type ProviderConfig, type ReasoningRequest, withoutUndefined } from '@loomdesk/engine-shared'
 
 /** What people chose for one provider, as it is stored. */
 export interface SavedProviderSettings extends Pick<
@@ -48,9 +48,4 @@ export function toProviderConfig(settings: SavedProviderSettings): ProviderConfi
     reasoningEffort: reasoning?.effort,
     thinkingBudgetTokens: reasoning?.budgetTokens,
   })
-}
-
-/** An absent member must not hide one that a later copy would bring along. */
-export function withoutUndefined<T extends object>(value: T): T {
-  return Object.fromEntries(Object.entries(value).filter(([, member]) => member !== undefined)) as T
 }

@@ -6,6 +6,7 @@ import {
   type ProviderMessage,
   type ReasoningRequest,
   type ToolDescription,
+  withoutUndefined,
 } from '@loomdesk/engine-shared'
 import { getProviderCollectionSync } from '../providers/index.ts'
 import type { GatewayProviderConfig, GatewayRequest } from '../request/index.ts'
@@ -73,9 +74,8 @@ export function resolveModelInfo(config: ProviderConfig): ModelInfo {
 /** Fills up what a session says of a model from the catalogue. The session's window and price stay in force. */
 function completeModelInfo(providerId: string, known: ModelInfo): ModelInfo {
   const listed = getProviderCollectionSync(providerId)?.models[known.id]
-  const said = Object.fromEntries(Object.entries(known).filter(([, value]) => value !== undefined))
   const price = known.pricing && { pricingWindows: known.pricingWindows }
-  return { ...listed, ...said, ...price, id: known.id }
+  return { ...listed, ...withoutUndefined(known), ...price, id: known.id }
 }
 
 function toGatewayRequestMessages(messages: readonly ProviderMessage[]): AgentMessage[] {
@@ -95,7 +95,7 @@ function readReasoning({
 function buildProviderOptions(config: ProviderConfig): Record<string, unknown> {
   const { aws, azure, gcp, oca } = config
   const region = config.region ?? gcp?.region
-  const options = {
+  return withoutUndefined({
     region,
     project: gcp?.projectId,
     projectId: gcp?.projectId,
@@ -117,6 +117,5 @@ function buildProviderOptions(config: ProviderConfig): Record<string, unknown> {
     ...config.geminiCli,
     ...config.antigravity,
     ...config.sap,
-  }
-  return Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined))
+  })
 }

@@ -20,5 +20,6 @@ export {
   type LegacyProcessOwner,
   processExists,
   type ProcessOwner,
+  readLinuxStat,
 } from './processIdentity.ts'
 export { writeFileAtomicPreservingMode } from './userFile.ts'

@@ -105,8 +105,8 @@ const probes: Partial<Record<NodeJS.Platform, StartProbe>> = {
   },
 }
 
-/** The fields after the command name, which may itself hold blanks and parentheses. */
-function readLinuxStat(pid: number): string[] | undefined {
+/** What Linux says of a process: the fields after the command name, which may itself hold blanks and parentheses. */
+export function readLinuxStat(pid: number): string[] | undefined {
   const stat = readFileSync(`/proc/${pid}/stat`, 'utf8')
   const nameEnd = stat.lastIndexOf(')')
   if (nameEnd === -1) return undefined

@@ -1,3 +1,4 @@
+import { withoutUndefined } from '../json/index.ts'
 import { normalizeSdkError } from './errors.ts'
 import { sanitizeTelemetryProperties } from './properties.ts'
 import type { TelemetryProperties, TelemetryService } from './service.ts'
@@ -27,7 +28,7 @@ export interface UnexpectedReasoning {
 export function captureAgentUnexpectedReasoningTokens(telemetry: TelemetrySink, input: UnexpectedReasoning): void {
   telemetry?.capture({
     event: AGENT_UNEXPECTED_REASONING_TOKENS_EVENT,
-    properties: withoutAbsent({ ...input }),
+    properties: withoutUndefined({ ...input }),
   })
 }
 
@@ -50,7 +51,7 @@ export function captureWorkspaceInitialized(telemetry: TelemetrySink, properties
       is_multi_root: root_count > 1,
       has_git: vcs_types.includes('git'),
       has_mercurial: vcs_types.includes('mercurial') || vcs_types.includes('hg'),
-      ...withoutAbsent({ init_duration_ms, feature_flag_enabled, is_remote_workspace }),
+      ...withoutUndefined({ init_duration_ms, feature_flag_enabled, is_remote_workspace }),
     },
   })
 }
@@ -78,7 +79,7 @@ export function captureSdkError(telemetry: TelemetrySink, input: EngineErrorRepo
       severity,
       handled,
       ...normalizeSdkError(error),
-      ...withoutAbsent({ context: sanitizeTelemetryProperties(context) }),
+      ...withoutUndefined({ context: sanitizeTelemetryProperties(context) }),
     },
   })
 }
@@ -107,8 +108,4 @@ export function identifyAccount(telemetry: TelemetryService | undefined, account
     organization_name: account.organizationName,
     member_id: account.memberId,
   })
-}
-
-function withoutAbsent(properties: TelemetryProperties): TelemetryProperties {
-  return Object.fromEntries(Object.entries(properties).filter(([, value]) => value !== undefined))
 }
