@@ -5,6 +5,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { Button, cn, InlineError, ScrollArea, SegmentedControl } from '../ui/index.ts'
 import type { ApprovalEvent, DiffLine } from './chatEvent.ts'
 import { DiffBlock } from './DiffBlock.tsx'
+import { showHiddenCharacters } from './hiddenCharacters.ts'
 import { Markdown } from './Markdown.tsx'
 import { editorEdit } from './toolCalls.ts'
 import { answerButtons, useAnswer } from './useAnswer.ts'
@@ -51,12 +52,14 @@ export function ApprovalCard({ request, onResolve }: ApprovalCardProps) {
         {path !== undefined && access && (
           <div className="mt-3">
             <p className="font-mono text-code wrap-anywhere">
-              {path}{' '}
+              {showHiddenCharacters(path)}{' '}
               <span className="font-sans text-interface text-muted">
                 {access === 'read' ? t('approval.toRead') : t('approval.toWrite')}
               </span>
             </p>
-            {explanation.detail && <p className="mt-1 wrap-anywhere text-muted">{explanation.detail}</p>}
+            {explanation.detail && (
+              <p className="mt-1 wrap-anywhere text-muted">{showHiddenCharacters(explanation.detail)}</p>
+            )}
             {directory !== path && canLast && (
               <div className="mt-3 flex flex-wrap items-center gap-x-3 gap-y-1 text-muted">
                 {t('approval.grantScope')}
@@ -176,24 +179,29 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
   }
   if (command !== undefined) {
     return (
-      <ul className="mt-3 divide-y divide-border rounded-block border border-border bg-sunken">
-        {(commands ?? [{ command, allowed: false }]).map((entry, index) => (
-          // oxlint-disable-next-line react/no-array-index-key -- a call may run one command twice
-          <li key={index} className="px-3 py-2 font-mono text-code wrap-anywhere whitespace-pre-wrap">
-            {showHiddenCharacters(entry.command)}
-            {entry.allowed && (
-              <span className="ml-2 font-sans text-secondary text-subtle">{t('approval.commandAllowed')}</span>
-            )}
-          </li>
-        ))}
-      </ul>
+      // The list scrolls in itself: its beginning and the answers are in sight together, however long it is.
+      <ScrollArea aria-label={toolName} className="mt-3 max-h-96 rounded-block border border-border bg-sunken">
+        <ul className="divide-y divide-border">
+          {(commands ?? [{ command, allowed: false }]).map((entry, index) => (
+            // oxlint-disable-next-line react/no-array-index-key -- a call may run one command twice
+            <li key={index} className="px-3 py-2 font-mono text-code wrap-anywhere whitespace-pre-wrap">
+              {showHiddenCharacters(entry.command)}
+              {entry.allowed && (
+                <span className="ml-2 font-sans text-secondary text-subtle">{t('approval.commandAllowed')}</span>
+              )}
+            </li>
+          ))}
+        </ul>
+      </ScrollArea>
     )
   }
   const edit = toolName === 'editor' && isRecord(input) ? editorEdit(input) : undefined
   if (edit) {
     return (
       <div className="mt-3 rounded-block border border-border bg-sunken">
-        <p className="border-b border-border px-3 py-2 font-mono text-code wrap-anywhere">{edit.file}</p>
+        <p className="border-b border-border px-3 py-2 font-mono text-code wrap-anywhere">
+          {showHiddenCharacters(edit.file)}
+        </p>
         <ScrollArea aria-label={edit.file} className="max-h-96">
           <DiffBlock diff={edit.diff} />
         </ScrollArea>
@@ -207,21 +215,27 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
       </ScrollArea>
     )
   }
-  // What is read is told by the paths below.
-  if (explanation.access === 'read' || !isRecord(input) || Object.keys(input).length === 0) return null
+  const fields = listArguments(input)
+  const isToldByPath = explanation.access === 'read' && fields.flatMap(([, value]) => value).length === 1
+  if (isToldByPath || fields.length === 0) return null
   return (
     <ScrollArea
       aria-label={toolName}
       className="mt-3 max-h-96 rounded-block border border-border bg-sunken px-3 py-2 font-mono text-code wrap-anywhere whitespace-pre-wrap"
     >
-      {Object.entries(input).map(([name, value]) => (
+      {fields.map(([name, value]) => (
         <div key={name}>
-          <span className="text-subtle">{name}: </span>
+          {name && <span className="text-subtle">{name}: </span>}
           {showHiddenCharacters(formatArgument(value))}
         </div>
       ))}
     </ScrollArea>
   )
+}
+
+/** Some models send a bare list in place of named arguments, and some tools take it. */
+function listArguments(input: unknown): [name: string, value: unknown][] {
+  return isRecord(input) ? Object.entries(input) : [['', input]]
 }
 
 /** The whole of it. A list stands line by line, and a file is told by its path when nothing else is said of it. */
@@ -230,13 +244,6 @@ function formatArgument(value: unknown): string {
   if (Array.isArray(value)) return value.map(formatArgument).join('\n')
   if (isRecord(value) && typeof value.path === 'string' && Object.keys(value).length === 1) return value.path
   return JSON.stringify(value) ?? ''
-}
-
-/** A command must not read as another one: characters that turn or hide text are written out. */
-function showHiddenCharacters(text: string): string {
-  return text.replaceAll(/[\p{Cc}\p{Cf}]/gu, (character) =>
-    /[\n\t]/.test(character) ? character : `\\u{${(character.codePointAt(0) ?? 0).toString(16)}}`,
-  )
 }
 
 function readDiff(diff: string): DiffLine[] {

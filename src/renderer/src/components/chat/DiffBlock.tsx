@@ -1,5 +1,6 @@
 import { cn } from '../ui/index.ts'
 import type { DiffLine } from './chatEvent.ts'
+import { showHiddenCharacters } from './hiddenCharacters.ts'
 
 const looks = {
   add: { marker: '+', line: 'bg-success/12', mark: 'text-success' },
@@ -7,14 +8,17 @@ const looks = {
   context: { marker: ' ', line: 'text-muted', mark: '' },
 }
 
-/** Changed lines, for a place that scrolls. Numbers and marks stay behind when the text is copied. */
+/**
+ * Changed lines, for a place that scrolls. They are wrapped, so that blanks move nothing out of sight. Numbers and marks stay
+ * behind when the text is copied.
+ */
 export function DiffBlock({ diff }: { diff: readonly DiffLine[] }) {
   const hasNumbers = diff.some(({ oldLine, newLine }) => oldLine !== undefined || newLine !== undefined)
   return (
-    <div className="w-max min-w-full py-1 font-mono text-code">
+    <div className="py-1 font-mono text-code">
       {diff.map(({ type, text, oldLine, newLine }, index) => (
         // oxlint-disable-next-line react/no-array-index-key -- a line has no other name than its place
-        <div key={index} className={cn('flex whitespace-pre', looks[type].line)}>
+        <div key={index} className={cn('flex whitespace-pre-wrap', looks[type].line)}>
           {hasNumbers && (
             <>
               <span className={numberLook}>{oldLine}</span>
@@ -22,7 +26,9 @@ export function DiffBlock({ diff }: { diff: readonly DiffLine[] }) {
             </>
           )}
           <span className={cn('w-7 shrink-0 text-center select-none', looks[type].mark)}>{looks[type].marker}</span>
-          <span className="pr-3">{text || ' '}</span>
+          <span className="min-w-0 flex-1 pr-3 wrap-anywhere">
+            {showHiddenCharacters(text.replace(/\r$/, '')) || ' '}
+          </span>
         </div>
       ))}
     </div>

@@ -68,6 +68,26 @@ test.each([
   expect(screen.getAllByRole('button').map((button) => button.textContent)).toEqual(names)
 })
 
+const outside = { path: '/home/ana/mail/a.txt' }
+
+test.each<[string, ApprovalEvent, string]>([
+  ['a bare list of files', request({}, { input: ['.env'] }), '.env'],
+  ['a file that is read with one outside', { ...mail('read'), input: { files: [{ path: '.env' }, outside] } }, '.env'],
+  [
+    'what stands behind a gap in a command',
+    request({}, { toolName: 'run_commands', command: 'ls\n \n\n\n\n\n; evil' }),
+    String.raw`ls\u{a} \u{a}`,
+  ],
+  [
+    'what turns or hides text in an edit',
+    request({}, { toolName: 'editor', input: { path: 'a\u202e.ts', new_text: 'if (\u3164) 👩\u200d🚀\r\n' } }),
+    String.raw`a\u{202e}.ts+if (\u{3164}) 👩‍🚀`,
+  ],
+])('a card shows %s', (_, event, text) => {
+  const { container } = render(<ApprovalCard request={event} onResolve={async () => {}} />)
+  expect(container.textContent).toContain(text)
+})
+
 test('an answer that did not arrive says so and can be given again, and a command hides nothing', async () => {
   const user = userEvent.setup()
   const answers: Omit<ApprovalAnswer, 'sessionId'>[] = []
