@@ -1,8 +1,9 @@
 import { delimiter, resolve } from 'node:path'
 
 /**
- * The person's own environment. `npm start` adds this project's programs and npm's variables to it, with which their
- * commands would run another Node.js and other tools than in their terminal.
+ * The person's own environment, without what opens the application's stored secrets. `npm start` adds this project's
+ * programs and npm's variables to it, with which their commands would run another Node.js and other tools than in their
+ * terminal.
  */
 export function getUserEnvironment(
   env: NodeJS.ProcessEnv = process.env,
@@ -12,6 +13,7 @@ export function getUserEnvironment(
   const projectPrograms = resolve(execPath, '../../../.bin')
   const isStartedByNpm = env.npm_lifecycle_event !== undefined
   const entries = Object.entries(env)
+    .filter(([name]) => name !== 'LOOMDESK_SECRET_PASSPHRASE')
     .filter(([name]) => !(isStartedByNpm && /^(?:npm_.*|INIT_CWD|NODE)$/.test(name)))
     .map(([name, value]) => {
       if (name.toUpperCase() !== 'PATH') return [name, value]
