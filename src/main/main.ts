@@ -1,13 +1,12 @@
 // The start file of the desktop application. `services.ts` builds what serves the window.
 
 import { readFileSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { startShell } from '@loomdesk/desktop-shell'
 import { formatError } from '@loomdesk/engine-shared'
 import manifest from '../../package.json' with { type: 'json' }
 import { addEventSink, dispatch, LOCAL_DEVICE_ID } from './ipc/index.ts'
-import { getConfig, getDataDir, getDataPath, logger } from './platform/index.ts'
+import { getConfig, getDataPath, logger, prepareDataDir } from './platform/index.ts'
 import { openServices, type Services } from './services.ts'
 import { runShutdown } from './shutdown.ts'
 import { openMainWindow } from './window/index.ts'
@@ -21,8 +20,7 @@ const devServer = launchArguments.find((argument) => argument.startsWith('--dev-
 process.on('warning', (warning) => logger.warn({ err: warning }, 'The application warns'))
 process.on('uncaughtExceptionMonitor', (error) => logger.error({ err: error }, 'The application has failed'))
 
-// What people and agents write there is nobody else's business.
-await mkdir(getDataDir(), { recursive: true, mode: 0o700 }).catch(giveUp)
+await prepareDataDir().catch(giveUp)
 
 const shell = await startShell({
   applicationName: 'LoomDesk',

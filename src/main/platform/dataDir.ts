@@ -1,3 +1,4 @@
+import { chmod, mkdir, readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 
@@ -8,6 +9,18 @@ import { join, resolve } from 'node:path'
 export function getDataDir(): string {
   const chosen = process.env.LOOMDESK_DATA_DIR
   return chosen ? resolve(chosen) : join(homedir(), '.loomdesk')
+}
+
+/**
+ * Makes the folder and shuts it to other users: what people and agents write there is nobody else's business. A folder that
+ * the person chose and that holds something already keeps its rights, since others may need it.
+ */
+export async function prepareDataDir(): Promise<void> {
+  const folder = getDataDir()
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  const isOurs = !process.env.LOOMDESK_DATA_DIR || (await readdir(folder)).length === 0
+  // Some disks know no rights.
+  if (isOurs) await chmod(folder, 0o700).catch(() => {})
 }
 
 /** A path inside the data directory. */

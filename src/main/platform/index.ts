@@ -1,7 +1,7 @@
 export { publicConfig } from './configMigrations.ts'
 export { getConfig, mutateConfig, setConfig } from './configStore.ts'
 export { configurationToolReadsOnly } from './configurationPolicy.ts'
-export { getDataDir, getDataPath } from './dataDir.ts'
+export { getDataDir, getDataPath, prepareDataDir } from './dataDir.ts'
 export { withFileLock, withFileLockSync } from './fileLock.ts'
 export {
   AtomicWriteDurabilityError,
