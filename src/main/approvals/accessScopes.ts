@@ -143,22 +143,25 @@ function withholdWidening(scope: PathScope, projectPath: string) {
 /**
  * A scope that is open but for a few files. The person is asked before an agent changes the rules that it is held to, or
  * git's settings and hooks, since those name programs that run with the next git command. That holds for every folder: git
- * also reads the settings of a repository inside the project when it looks at the project.
+ * also reads the settings of a repository inside the project when it looks at the project. Where a project holds the data
+ * directory, as the person's home does, its agents may not even read the keys there unasked.
  */
 export function guardRules({ projectPath, workspaceRoot }: SessionFolders): PathScope {
+  const ask = { action: 'ask', origin: 'system' } as const
   const ruleFiles = [projectPath, workspaceRoot].map((folder) => join(folder, PROJECT_RULES_FILE))
   return {
     readRoots: [],
     writeRoots: [],
-    rules: [...ruleFiles, '.git', getDataPath('config.json')].map((pattern) => ({
-      kind: 'write',
-      pattern,
-      action: 'ask',
-      origin: 'system',
-    })),
+    rules: [
+      ...[...ruleFiles, '.git'].map((pattern): PathRule => ({ kind: 'write', pattern, ...ask })),
+      ...ownFiles.map((name): PathRule => ({ kind: 'Todo', pattern: getDataPath(name), ...ask })),
+    ],
     outsideRootsAction: 'allow',
   }
 }
+
+/** The settings, the keys, and the sessions with their modes. */
+const ownFiles = ['config.json', 'secrets.json', 'sessions.json']
 
 function readQuickScopeName(): string | undefined {
   const name = getConfig(QUICK_SCOPE_CONFIG_KEY)

@@ -158,6 +158,19 @@ test('a folder that becomes a link after the decision leads to nothing that git 
   expect(existsSync(join(project, '.git', 'pre-commit'))).toBe(false)
 })
 
+test('in a project that holds the data directory, no agent finds the stored keys unasked', async () => {
+  session = { ...session, mode: 'auto', projectPath: root, workspaceRoot: root }
+  for (const file of ['data/secrets.json', 'project/a.json']) writeFileSync(join(root, file), '{"apiKey": "sealed"}')
+  const found = await callTool('search_codebase', { queries: ['apiKey'] })
+  expect(found).toContain('project/a.json')
+  expect(found).not.toContain('secrets.json')
+
+  const reading = read('data/secrets.json')
+  expect(listCards()).toHaveLength(1)
+  await answer('deny')
+  await reading
+})
+
 const change = (value: string) =>
   gate.approve({ sessionId: 's1', toolName: 'loom_config', input: { value }, requireConfirmation: true })
 

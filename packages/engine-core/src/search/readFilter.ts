@@ -1,5 +1,15 @@
 import { join } from 'node:path'
-import { createPathJudge, matchingRoot, resolveRealPath, resolveScope, type ScopeProvider } from '../access/index.ts'
+import { isPathInside } from '@loomdesk/engine-shared'
+import {
+  createLinkFollower,
+  createPathJudge,
+  matchingRoot,
+  parsePathPattern,
+  resolveRealPath,
+  resolveScope,
+  type PathRule,
+  type ScopeProvider,
+} from '../access/index.ts'
 
 /**
  * Tells which files of a listing an agent may read. Listings follow no links, so the folder's own real path leads to
@@ -11,8 +21,19 @@ export function createReadFilter(provider: ScopeProvider | undefined, cwd: strin
   const folder = resolveRealPath(cwd)
   // The usual case, in which judging each of very many files would take most of the time.
   const folderRoots = scope.readRoots.filter((root) => !root.fileOnly)
-  if (scope.rules.every(({ kind }) => kind === 'write') && matchingRoot(folder, folderRoots)) return () => true
+  if (!scope.rules.some(concerns(folder)) && matchingRoot(folder, folderRoots)) return () => true
 
   const judge = createPathJudge(scope)
   return (path) => judge(join(folder, path), 'read').action === 'allow'
+}
+
+/** Whether a rule may have a say in who reads something in the folder. */
+function concerns(folder: string): (rule: PathRule) => boolean {
+  const followLinks = createLinkFollower()
+  return ({ kind, pattern }) => {
+    if (kind === 'write') return false
+    const { root } = parsePathPattern(pattern)
+    const realRoot = followLinks(root)
+    return root === '/' || isPathInside(folder, realRoot) || isPathInside(realRoot, folder)
+  }
 }
