@@ -60,7 +60,7 @@ async function callTool(toolName: string, input: unknown, sessionId = 's1', befo
   })
   const tool = tools.find(({ name }) => name === toolName)
   beforeRun()
-  return JSON.stringify(await tool?.execute(input, { ...context, approvalGranted: !decision.keepsToScope }))
+  return JSON.stringify(await tool?.execute(input, { ...context, approvalGranted: decision.approvedPaths ?? true }))
 }
 
 const run = (...commands: unknown[]) => callTool('run_commands', { commands })
@@ -142,7 +142,16 @@ test('a folder that becomes a link after the decision opens nothing outside the 
   await answer('allow')
   expect(await reading).not.toContain('text of a.txt')
 
-  // Now the person is asked about the place that the link leads to.
+  // What the person allows is the place that they were shown, not where the link leads afterwards.
+  const swapped = callTool('read_files', input, 's1', () => {
+    rmSync(join(project, 'src'))
+    symlinkSync(join(root, 'data'), join(project, 'src'))
+  })
+  writeFileSync(join(root, 'data', 'a.txt'), 'text of a.txt')
+  await answer('allow')
+  expect(await swapped).not.toContain('text of a.txt')
+  leadAway()
+
   const again = callTool('read_files', input)
   expect(listCards().at(-1)?.explanation.path).toBe(join(root, 'elsewhere', 'a.txt'))
   await answer('allow')

@@ -78,7 +78,8 @@ export class ApprovalService {
     const { action, explanation } = verdict
     if (action !== 'ask') this.#needs.auditDecision({ sessionId, toolName, decision: action, explanation })
     if (action === 'deny') return { approved: false, reason: verdict.reason }
-    const approval = { approved: true, ...(verdict.keepsToScope && { keepsToScope: true }) }
+    const { approvedPaths } = verdict
+    const approval = { approved: true, ...(approvedPaths && { approvedPaths }) }
     if (action === 'allow') return approval
     return this.#park({
       sessionId,

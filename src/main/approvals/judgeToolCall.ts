@@ -37,9 +37,9 @@ export interface JudgedCall {
   requireConfirmation?: boolean | undefined
 }
 
-/** A call that `keepsToScope` may touch only paths that are open to the session, also once a person allowed it. */
+/** Besides what is open to the session, the call may touch only the `approvedPaths`, where there is such a list. */
 export type CallVerdict = { explanation: ApprovalExplanation } & (
-  | { action: 'allow' | 'ask'; keepsToScope?: true }
+  | { action: 'allow' | 'ask'; approvedPaths?: readonly string[] }
   | { action: 'deny'; reason: string }
 )
 
@@ -64,7 +64,7 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
   }
   if (mode === 'yolo' || harmlessTools.has(toolName)) return { action: 'allow', explanation }
 
-  const { objection, isScoped, isGranted } = judgePaths(call, policy)
+  const { objection, closedPaths, isGranted } = judgePaths(call, policy)
   if (objection?.action === 'deny') {
     return { action: 'deny', reason: objection.text, explanation: { ...explanation, ...objection.explanation } }
   }
@@ -72,11 +72,11 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
   const isStanding = (command?: string) =>
     (command !== undefined && classifyShellCommands([command], commandRules) === 'allow') ||
     policy.isAlwaysAllowed(toolName, command)
-  const scoped = isScoped && ({ keepsToScope: true } as const)
-  const allow: CallVerdict = { action: 'allow', explanation, ...scoped }
+  const opening = closedPaths && { approvedPaths: closedPaths }
+  const allow: CallVerdict = { action: 'allow', explanation, ...opening }
   const ask: CallVerdict = {
     action: 'ask',
-    ...scoped,
+    ...opening,
     explanation: {
       ...explanation,
       ...(commands.length > 1 && {
@@ -128,8 +128,8 @@ interface PathObjection {
 
 interface PathOpinion {
   objection: PathObjection | undefined
-  /** The call touches paths, and all of them are open to the session. */
-  isScoped: boolean
+  /** The real paths that are not open to the session yet. Missing when nobody can tell what the call touches. */
+  closedPaths: string[] | undefined
   /** The person opened all of them to the session, which no command profits from. */
   isGranted: boolean
 }
@@ -139,7 +139,9 @@ function judgePaths({ toolName, input, commands }: JudgedCall, { buildScopes, cw
   const objections = verdicts.flatMap(toObjection)
   return {
     objection: objections.find(({ action }) => action === 'deny') ?? objections[0],
-    isScoped: verdicts.every(({ verdict }) => verdict === 'allow'),
+    closedPaths: verdicts.every((verdict) => verdict.closedPaths)
+      ? verdicts.flatMap((verdict) => verdict.closedPaths ?? [])
+      : undefined,
     isGranted: commands.length === 0 && verdicts.some((verdict) => verdict.isGranted),
   }
 }

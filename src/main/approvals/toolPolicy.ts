@@ -84,6 +84,8 @@ export interface PathVerdict {
   decision?: PathDecision
   /** For the person, unless the verdict is "allow". It names every path that is in the way, since one answer opens them all. */
   explanation?: string
+  /** The real paths that are not open yet. Missing when nobody can tell. */
+  closedPaths?: string[]
   /** Every path lies in what the person opened to the session. */
   isGranted?: boolean
 }
@@ -103,10 +105,16 @@ export function classifyToolPaths(
   if (!decision) return { verdict: 'unscoped' }
   if (decision.action === 'allow') {
     const isGranted = decisions.every((one) => one.reason === 'inside_root' && one.root.origin === 'grant')
-    return { verdict: 'allow', decision, isGranted }
+    return { verdict: 'allow', decision, closedPaths: [], isGranted }
   }
-  const texts = decisions.filter(({ action }) => action !== 'allow').map((one) => explainDecision(one, scope))
-  return { verdict: decision.action, decision, explanation: [...new Set(texts)].join('\n') }
+  const closed = decisions.filter(({ action }) => action !== 'allow')
+  const texts = closed.map((one) => explainDecision(one, scope))
+  return {
+    verdict: decision.action,
+    decision,
+    closedPaths: closed.map(({ path }) => path),
+    explanation: [...new Set(texts)].join('\n'),
+  }
 }
 
 const OWN_MCP_PREFIX = 'mcp__loomdesk__'

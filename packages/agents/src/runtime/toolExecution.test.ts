@@ -81,14 +81,14 @@ test('a tool learns that its call was approved, and what the session says of its
   )
 })
 
-test('an approval that opens no paths is none to a tool that meets one', async () => {
+test('a tool learns for which paths its call was approved', async () => {
   const execute = vi.fn<AgentTool['execute']>()
   await call([callTool('look')], {
     tools: [createTestTool('look', execute)],
     toolPolicies: { look: { autoApprove: false } },
-    requestToolApproval: async () => ({ approved: true, keepsToScope: true }),
+    requestToolApproval: async () => ({ approved: true, approvedPaths: ['/a'] }),
   })
-  expect(execute).toHaveBeenCalledWith(expect.anything(), expect.objectContaining({ approvalGranted: false }))
+  expect(execute).toHaveBeenCalledWith(expect.anything(), expect.objectContaining({ approvalGranted: ['/a'] }))
 })
 
 test('a tool that is switched off is neither offered nor run', async () => {

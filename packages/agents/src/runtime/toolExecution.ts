@@ -7,6 +7,7 @@ import {
   withTimeout,
   type AgentMessage,
   type AgentTool,
+  type AgentToolContext,
   type ToolApprovalDecision,
   type ToolCallPart,
   type ToolPolicy,
@@ -18,9 +19,11 @@ import { createToolMessage, describeUnrunCall, ToolResults } from './toolResults
 import type { BeforeToolControl } from './types.ts'
 import { createUserMessage } from './userMessage.ts'
 
+type ApprovalGranted = AgentToolContext['approvalGranted']
+
 /** A call that may be run, or the reason why not. */
 type PreparedToolCall =
-  | { toolCall: ToolCallPart; tool: AgentTool; approvalGranted: boolean }
+  | { toolCall: ToolCallPart; tool: AgentTool; approvalGranted: ApprovalGranted }
   | { toolCall: ToolCallPart; refusal: string }
 
 /** How many tools are named to a model that called one which does not exist. */
@@ -110,7 +113,7 @@ export class ToolExecution {
       approval = await this.requestToolApproval(finalCall, finalCall.input, policy)
       if (!approval.approved) return refuse(finalCall, approval)
     }
-    return { toolCall: finalCall, tool, approvalGranted: approval !== undefined && !approval.keepsToScope }
+    return { toolCall: finalCall, tool, approvalGranted: approval?.approvedPaths ?? approval !== undefined }
   }
 
   /** Runs one prepared call and answers its tool message. What was announced to start is always announced to end. */
@@ -154,8 +157,8 @@ export class ToolExecution {
     }
     try {
       const request = { ...this.#getIdentity(), toolCallId, toolName, input, policy }
-      const { approved, reason, keepsToScope } = await this.#scope.raceAbort(requestToolApproval(request))
-      return { approved, reason, keepsToScope }
+      const { approved, reason, approvedPaths } = await this.#scope.raceAbort(requestToolApproval(request))
+      return { approved, reason, approvedPaths }
     } catch (error) {
       this.#scope.signal.throwIfAborted()
       return { approved: false, reason: `Tool "${toolName}" approval request failed: ${formatError(error)}` }
@@ -209,7 +212,7 @@ export class ToolExecution {
     return merged
   }
 
-  async #run(tool: AgentTool, toolCall: ToolCallPart, approvalGranted: boolean): Promise<ToolOutcome> {
+  async #run(tool: AgentTool, toolCall: ToolCallPart, approvalGranted: ApprovalGranted): Promise<ToolOutcome> {
     // Only what merely reads can be done twice without harm, and what took too long would do so again.
     const retries = isReadOnlyAgentTool(tool.name) && tool.retryable ? (tool.maxRetries ?? 0) : 0
     for (let attempt = 0; ; attempt += 1) {
@@ -225,7 +228,7 @@ export class ToolExecution {
     }
   }
 
-  async #runOnce(tool: AgentTool, toolCall: ToolCallPart, approvalGranted: boolean): Promise<unknown> {
+  async #runOnce(tool: AgentTool, toolCall: ToolCallPart, approvalGranted: ApprovalGranted): Promise<unknown> {
     const scope = this.#scope
     const { timeoutMs } = tool
     const timeout = new AbortController()

@@ -30,8 +30,7 @@ export interface ConfinementOptions extends FileAccess {
   /** Keeps relative paths inside the working directory. */
   restrictToCwd?: boolean
   kind?: AccessKind
-  /** The person approved this very call, which opens what has to be asked for. */
-  approvalGranted?: boolean
+  approvalGranted?: AgentToolContext['approvalGranted']
 }
 
 /** Answers the absolute path that an executor may use, or throws the reason to show. */
@@ -40,7 +39,8 @@ export function resolveConfinedPath(cwd: string, path: string, options: Confinem
   const scope = resolveScope(options.scope)
   if (scope) {
     const decision = decidePathAccess(path, kind, scope, cwd)
-    const isAllowed = decision.action === 'allow' || (decision.action === 'ask' && approvalGranted)
+    const isAllowed =
+      decision.action === 'allow' || (decision.action === 'ask' && isApproved(decision.path, approvalGranted))
     if (!isAllowed) throw new Error(explainDecision(decision, scope))
     return confinePath(path, cwd)
   }
@@ -49,6 +49,11 @@ export function resolveConfinedPath(cwd: string, path: string, options: Confinem
     throw new Error(`Path must stay within cwd: ${path}`)
   }
   return confined
+}
+
+/** Whether the approval of a call opens a real path that has to be asked for. */
+export function isApproved(realPath: string, approvalGranted: ConfinementOptions['approvalGranted'] = false): boolean {
+  return typeof approvalGranted === 'boolean' ? approvalGranted : approvalGranted.includes(realPath)
 }
 
 /** Makes a path absolute and, with a workspace, refuses one that leads out of it. */

@@ -7,7 +7,7 @@ import {
   type TextBlock,
 } from '@loomdesk/engine-shared'
 import { resolveRealPath } from '../access/index.ts'
-import { resolveConfinedPath, type ConfinementOptions, type FileAccess } from './confinePath.ts'
+import { isApproved, resolveConfinedPath, type ConfinementOptions, type FileAccess } from './confinePath.ts'
 
 export interface FileReadRequest {
   path: string
@@ -92,7 +92,7 @@ export async function resolveReadableFile(
   const realPath = resolveRealPath(found)
   if (realPath !== judgedPath) {
     // The file that looks the same may be a link to another place, of which whoever approved the call knew nothing.
-    const approvalGranted = options.approvalGranted && dirname(realPath) === dirname(judgedPath)
+    const approvalGranted = isApproved(judgedPath, options.approvalGranted) && dirname(realPath) === dirname(judgedPath)
     resolveConfinedPath(cwd, realPath, { ...options, approvalGranted })
   }
 

@@ -11,8 +11,8 @@ export interface AgentToolContext {
   /** Aborted when the run is stopped or the call's time is up. The tool then stops its own work, child processes too. */
   signal?: AbortSignal
   metadata?: ToolContextMetadata
-  /** Someone approved this very call, so that a path which has to be asked for may be opened. */
-  approvalGranted?: boolean
+  /** Someone approved this very call. That opens the paths which have to be asked for: these real ones, or with true all. */
+  approvalGranted?: boolean | readonly string[]
 }
 
 /** Facts of the session that tools read. */

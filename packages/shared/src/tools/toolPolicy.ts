@@ -29,8 +29,8 @@ export interface ToolApprovalDecision {
   /** Told to the model when the call is refused. */
   reason?: string
   /**
-   * The call was approved for paths that are open to it, and nobody was asked about others. The tool looks again, since a
-   * folder can have become a link by the time it runs.
+   * The real paths that were approved besides those that are open anyway; without a list, the call may open any. The tool
+   * looks again, since a path can have become a link by the time it runs.
    */
-  keepsToScope?: boolean
+  approvedPaths?: readonly string[]
 }
