@@ -1,5 +1,6 @@
 import type { EventEnvelope, SessionSummary } from '@loomdesk/ipc'
 import type { Page } from 'playwright-core'
+import { localAccount, sessionOf, snapshotOf } from '../src/renderer/src/store/sessions.fixture.ts'
 import { bridge } from '../test/support/bridge.ts'
 import { InterfaceBrowser } from '../test/support/interface.ts'
 import { type Measurement, median } from './measure.ts'
@@ -138,14 +139,7 @@ function followDrawnSessions(): void {
 
 function answerWith(sessions: SessionSummary[]): void {
   bridge.answer({
-    'auth:status': {
-      signedIn: true,
-      user: null,
-      expiresAt: null,
-      lastVerifiedAt: null,
-      unverified: false,
-      local: true,
-    },
+    'auth:status': localAccount,
     'config:get': undefined,
     'session:list': sessions,
     'folder:list': {
@@ -156,40 +150,18 @@ function answerWith(sessions: SessionSummary[]): void {
       })),
     },
     'provider:allModelOptions': [],
-    'session:snapshot': ({ sessionId }) => ({
-      session: sessions.find(({ id }) => id === sessionId)!,
-      messages: [],
-      turns: [],
-      active: {
-        state: 'idle',
-        status: 'idle',
-        pendingApproval: false,
-        queued: 0,
-        queue: [],
-        archived: false,
-        approvals: [],
-        questions: [],
-        eventNumber: 0,
-      },
-    }),
+    'session:snapshot': ({ sessionId }) => snapshotOf(sessions.find(({ id }) => id === sessionId)!),
   })
 }
 
 function listSessions(): SessionSummary[] {
-  return Array.from({ length: SESSIONS }, (_, index) => ({
-    id: `s${index}`,
-    kind: 'session',
-    title: `Session ${index}`,
-    role: 'chat',
-    projectPath: `/project-${index % 20}`,
-    environmentId: 'local',
-    workspaceRoot: `/project-${index % 20}`,
-    mode: 'ask',
-    state: index % 7 === 0 ? 'completed' : 'idle',
-    pendingApproval: false,
-    archived: index % 40 >= 20,
-    spentUsd: 0,
-    lifecycleRevision: 0,
-    updatedAt: SESSIONS - index,
-  }))
+  return Array.from({ length: SESSIONS }, (_, index) =>
+    sessionOf(`s${index}`, {
+      title: `Session ${index}`,
+      projectPath: `/project-${index % 20}`,
+      state: index % 7 === 0 ? 'completed' : 'idle',
+      archived: index % 40 >= 20,
+      updatedAt: SESSIONS - index,
+    }),
+  )
 }

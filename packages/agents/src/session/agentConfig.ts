@@ -1,4 +1,5 @@
 import type {
+  AgentModelOptions,
   AgentTool,
   EngineLogger,
   ModelInfo,
@@ -16,8 +17,17 @@ import type { AgentRuntimeHooks, CompletionPolicy } from '../runtime/types.ts'
 import type { LoopDetectionConfig } from './loopDetection.ts'
 import type { DecideOnMistakes } from './mistakeTracker.ts'
 
+type RequestChoice =
+  | 'thinking'
+  | 'reasoningEffort'
+  | 'thinkingBudgetTokens'
+  | 'fastMode'
+  | 'temperature'
+  | 'maxTokensPerTurn'
+  | 'apiTimeoutMs'
+
 /** How a session reaches its model, and what it asks of it. */
-export interface ConnectionConfig {
+export interface ConnectionConfig extends Pick<AgentModelOptions, RequestChoice> {
   providerId: string
   modelId: string
   apiKey?: string
@@ -27,14 +37,6 @@ export interface ConnectionConfig {
   providerConfig?: ProviderConfig
   /** By model id. */
   knownModels?: Record<string, ModelInfo>
-
-  thinking?: boolean
-  reasoningEffort?: string
-  thinkingBudgetTokens?: number
-  fastMode?: boolean
-  temperature?: number
-  maxTokensPerTurn?: number
-  apiTimeoutMs?: number
 }
 
 /** A connection with what an agent is told of its model. */

@@ -1,33 +1,21 @@
+import type { EnvironmentCapability, ExecutionEnvironment } from '@loomdesk/engine-shared'
 import { resolvePowerShellRuntime } from '../shell/index.ts'
 
-/** Where agents can work. */
-export interface ExecutionEnvironment {
-  id: string
-  kind: 'local' | 'ssh' | 'wsl' | 'devcontainer' | 'self_hosted' | 'cloud'
-  label: string
-  status: 'available' | 'unsupported'
-  capabilities: Record<EnvironmentCapability, boolean>
-  /** Only when unsupported. */
-  reason?: 'remote_workspace_not_configured' | 'session_runner_not_installed'
+const NO_CAPABILITIES: ExecutionEnvironment['capabilities'] = {
+  filesystem: false,
+  git: false,
+  network: false,
+  variables: false,
+  setup: false,
+  cache: false,
+  terminal: false,
+  worktree: false,
+  browser: false,
+  desktopControl: false,
+  lsp: false,
+  sandbox: false,
+  powershell: false,
 }
-
-type EnvironmentCapability = (typeof CAPABILITIES)[number]
-
-const CAPABILITIES = [
-  'filesystem',
-  'git',
-  'network',
-  'variables',
-  'setup',
-  'cache',
-  'terminal',
-  'worktree',
-  'browser',
-  'desktopControl',
-  'lsp',
-  'sandbox',
-  'powershell',
-] as const
 
 /** What every machine can do. The rest would need a check of this one, and is not promised without it. */
 const LOCAL_CAPABILITIES: readonly EnvironmentCapability[] = [
@@ -51,7 +39,7 @@ export function listExecutionEnvironments(): ExecutionEnvironment[] {
       kind,
       label: kind,
       status: 'unsupported',
-      capabilities: describeCapabilities([]),
+      capabilities: NO_CAPABILITIES,
       reason: 'session_runner_not_installed',
     })),
   ]
@@ -67,12 +55,8 @@ export function requireAvailableEnvironment(id: string): void {
 }
 
 function localEnvironment(): ExecutionEnvironment {
-  const hasPowerShell = process.platform === 'win32' && resolvePowerShellRuntime() !== undefined
-  const capabilities = describeCapabilities([...LOCAL_CAPABILITIES, ...(hasPowerShell ? ['powershell' as const] : [])])
+  const present = Object.fromEntries(LOCAL_CAPABILITIES.map((capability) => [capability, true]))
+  const powershell = process.platform === 'win32' && resolvePowerShellRuntime() !== undefined
+  const capabilities = { ...NO_CAPABILITIES, ...present, powershell }
   return { id: 'local', kind: 'local', label: 'local', status: 'available', capabilities }
-}
-
-function describeCapabilities(present: readonly EnvironmentCapability[]): ExecutionEnvironment['capabilities'] {
-  const entries = CAPABILITIES.map((capability) => [capability, present.includes(capability)])
-  return Object.fromEntries(entries) as ExecutionEnvironment['capabilities']
 }

@@ -1,31 +1,6 @@
+import type { ExecutionEnvironment } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../channel.ts'
-
-/** Where agents can work. */
-export interface ExecutionEnvironment {
-  id: string
-  kind: 'local' | 'ssh' | 'wsl' | 'devcontainer' | 'self_hosted' | 'cloud'
-  label: string
-  status: 'available' | 'unsupported'
-  capabilities: Record<EnvironmentCapability, boolean>
-  /** Only when unsupported. */
-  reason?: 'remote_workspace_not_configured' | 'session_runner_not_installed'
-}
-
-export type EnvironmentCapability =
-  | 'filesystem'
-  | 'git'
-  | 'network'
-  | 'variables'
-  | 'setup'
-  | 'cache'
-  | 'terminal'
-  | 'worktree'
-  | 'browser'
-  | 'desktopControl'
-  | 'lsp'
-  | 'sandbox'
-  | 'powershell'
 
 export const executionEnvironmentChannels = {
   'executionEnvironment:list': channel(LOCAL, z.undefined()).answers<ExecutionEnvironment[]>(),

@@ -1,3 +1,4 @@
+export type * from './executionEnvironment.ts'
 export { assertSafeSessionId, createSessionId, SessionNotFoundError } from './sessionId.ts'
 export {
   makeSquadTaskSubSessionId,

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { findBarriers } from '../../../../test/support/barriers.ts'
 import { bridge } from '../../../../test/support/bridge.ts'
 import { InterfaceBrowser } from '../../../../test/support/interface.ts'
-import { sessionOf, snapshotOf } from '../store/sessions.fixture.ts'
+import { localAccount, sessionOf, signedOut, snapshotOf } from '../store/sessions.fixture.ts'
 
 let browser: InterfaceBrowser
 let config: Record<string, unknown>
@@ -21,7 +21,7 @@ beforeEach(() => {
   sessions = ['Alpha', 'Beta', 'Gamma'].map((title, index) => sessionOf(title, { updatedAt: 9 - index }))
   sessions.push(sessionOf('Old', { archived: true }))
   bridge.answer({
-    'auth:status': { signedIn: true, user, expiresAt: null, lastVerifiedAt: null, unverified: false, local: true },
+    'auth:status': { ...localAccount, user },
     'auth:socialProviders': { google: true },
     'config:get': ({ key }: { key: string }) => config[key],
     'config:set': ({ key, value }) => void (config[key] = value),
@@ -176,14 +176,6 @@ async function readTexts(page: Page): Promise<string[]> {
 
 async function press(page: Page, ...keys: string[]): Promise<void> {
   for (const key of keys) await page.keyboard.press(key)
-}
-
-const signedOut = {
-  signedIn: false,
-  user: null,
-  expiresAt: null,
-  lastVerifiedAt: null,
-  unverified: false,
 }
 
 const user = {

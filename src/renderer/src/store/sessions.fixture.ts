@@ -1,4 +1,4 @@
-import type { SessionSnapshot, SessionSummary } from '@loomdesk/ipc'
+import type { AuthSessionStatus, SessionSnapshot, SessionSummary } from '@loomdesk/ipc'
 
 /** A session at rest, called by its id. */
 export function sessionOf(id: string, fields: Partial<SessionSummary> = {}): SessionSummary {
@@ -41,3 +41,14 @@ export function snapshotOf(session: SessionSummary, active: Partial<SessionSnaps
     },
   }
 }
+
+export const signedOut: AuthSessionStatus = {
+  signedIn: false,
+  user: null,
+  expiresAt: null,
+  lastVerifiedAt: null,
+  unverified: false,
+}
+
+/** The account that is part of the application. */
+export const localAccount: AuthSessionStatus = { ...signedOut, signedIn: true, local: true }

@@ -6,7 +6,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../test/support/bridge.ts'
 import { ToastHost } from '../components/ui/index.ts'
 import { AppStoreProvider, AuthProvider } from '../store/index.ts'
-import { sessionOf } from '../store/sessions.fixture.ts'
+import { localAccount, sessionOf } from '../store/sessions.fixture.ts'
 import { Workspace, type WorkspaceViews } from './index.ts'
 
 const views: WorkspaceViews = {
@@ -38,14 +38,7 @@ beforeEach(() => {
   config = {}
   const listFolders = () => ({ folders: folders.map((path) => ({ path, name: path.slice(1), diskEmpty: false })) })
   bridge.answer({
-    'auth:status': {
-      signedIn: true,
-      user: null,
-      expiresAt: null,
-      lastVerifiedAt: null,
-      unverified: false,
-      local: true,
-    },
+    'auth:status': localAccount,
     'config:get': ({ key }: { key: string }) => config[key],
     'config:set': ({ key, value }) => void (config[key] = value),
     'session:list': () => sessions,

@@ -1,5 +1,4 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
-import type { ExecutionEnvironment } from '@loomdesk/ipc'
+import { type ExecutionEnvironment, formatError } from '@loomdesk/engine-shared/browser'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'

@@ -1,19 +1,13 @@
-import type { AccountUser, AuthSessionStatus } from '@loomdesk/ipc'
+import type { AccountUser } from '@loomdesk/ipc'
 import { act, render, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { AuthProvider } from '../../store/index.ts'
+import { signedOut } from '../../store/sessions.fixture.ts'
 import { authFormReducer, canSubmit, initialAuthFormState, signUpPasswordIssue } from './authForm.ts'
 import { AuthGate } from './AuthGate.tsx'
 
-const signedOut: AuthSessionStatus = {
-  signedIn: false,
-  user: null,
-  expiresAt: null,
-  lastVerifiedAt: null,
-  unverified: false,
-}
 const signedIn = { ...signedOut, signedIn: true, user: { email: 'ada@example.com' } as AccountUser }
 
 beforeEach(() => bridge.answer({ 'auth:status': signedOut, 'auth:socialProviders': { google: false } }))
