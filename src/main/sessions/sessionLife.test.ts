@@ -197,3 +197,16 @@ test('other services take part in a session at fixed points', async () => {
   await sessions.stop(sessionId)
   expect(points).toStrictEqual(['recover', 'before', 'preflight', 'after', 'at rest', 'released'])
 })
+
+test('a start removes the turn logs that no session has any more, and no other', async () => {
+  const { dataDir, server, project, start, restart } = await prepareWorld()
+  server.play(['One.'])
+  const run = await start()
+  const { id: sessionId } = run.create(project)
+  await run.sessions.send({ sessionId, text: 'Hello' })
+  await run.event(({ kind }) => kind === 'session-turn')
+  writeFileSync(join(dataDir, 'turns', 'gone.json'), '{"turns":[]}')
+
+  await restart(run)
+  expect(readdirSync(join(dataDir, 'turns'))).toEqual([`${sessionId}.json`])
+})

@@ -1,6 +1,6 @@
 import { formatError, type ProviderMessage } from '@loomdesk/engine-shared'
 import type { ChannelRequest, ModelOption, SessionMode, SessionSnapshot, SessionSummary } from '@loomdesk/ipc'
-import { deleteTurns } from '../turns/index.ts'
+import { deleteTurns, sweepOrphanTurns } from '../turns/index.ts'
 import { ClientMessages } from './clientMessages.ts'
 import { EngineEvents } from './engineEvents.ts'
 import { IdleEngines } from './idleEngines.ts'
@@ -190,6 +190,18 @@ export class SessionManager {
     endOrphanedTurns(this.#parts, 'interrupted')
     this.#isReady = true
     this.#gate.resolve()
+    this.#sweepOrphanTurns()
+  }
+
+  /** Removes what a deletion by an older version, or by hand, has left. */
+  #sweepOrphanTurns(): void {
+    const { store, log } = this.#parts
+    try {
+      store.refreshSessionsFromDisk(true)
+      sweepOrphanTurns(store.records().map(({ id }) => id))
+    } catch (error) {
+      log.warn({ err: error }, 'orphan turn log sweep failed')
+    }
   }
 }
 
