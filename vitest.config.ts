@@ -1,8 +1,15 @@
 import { join } from 'node:path'
 import { defineConfig } from 'vitest/config'
 
+/**
+ * Tests with a browser come after the others, a few at a time: each starts a dozen processes, and a machine that does too
+ * much at once answers none of them in time. Their limits only end what hangs.
+ */
+const withBrowser = { maxWorkers: 3, sequence: { groupOrder: 1 }, testTimeout: 240_000, hookTimeout: 120_000 }
+
 export default defineConfig({
   test: {
+    maxConcurrency: 3,
     // Nothing that a test starts may write to the data of the person who runs it.
     env: { LOOMDESK_DATA_DIR: join(import.meta.dirname, '.cache', 'test-data') },
     projects: [
@@ -12,7 +19,8 @@ export default defineConfig({
           include: ['{packages,src,tools,test/engine}/**/*.test.ts'],
           exclude: ['src/renderer/**', '**/node_modules/**'],
           // Tests that start processes take seconds on a busy machine.
-          testTimeout: 30_000,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
       },
       {
@@ -27,14 +35,14 @@ export default defineConfig({
       },
       {
         // Every component in a real browser.
-        test: { name: 'gallery', include: ['src/renderer/src/gallery/*.test.ts'], testTimeout: 60_000 },
+        test: { name: 'gallery', include: ['src/renderer/src/gallery/*.test.ts'], ...withBrowser },
       },
       {
         test: {
           name: 'app',
           include: ['test/app/**/*.test.ts'],
           globalSetup: 'test/support/buildApplication.ts',
-          testTimeout: 60_000,
+          ...withBrowser,
         },
       },
     ],

@@ -64,7 +64,7 @@ test.skipIf(process.platform === 'win32')(
 async function workInTwoSessions(computer: Computer, baseUrl: string): Promise<[string, string]> {
   const application = await computer.start()
   await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl, apiKey: 'sk-pretend' })
-  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 10_000)
+  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
   await ask(application, 'config:set', { key: 'language', value: 'es' })
   const projectPath = join(computer.folder, 'project')
   mkdirSync(projectPath)
@@ -72,7 +72,7 @@ async function workInTwoSessions(computer: Computer, baseUrl: string): Promise<[
     const session = { projectPath, environmentId: 'local', mode: 'yolo' } as const
     const { id: sessionId } = await ask(application, 'session:create', session)
     await ask(application, 'session:send', { sessionId, text: 'work' })
-    await vi.waitUntil(async () => (await ask(application, 'session:readTurns', { sessionId })).length > 0, 10_000)
+    await vi.waitUntil(async () => (await ask(application, 'session:readTurns', { sessionId })).length > 0, 60_000)
     return sessionId
   }
   const sessions = [await work(), await work()] as [string, string]
@@ -101,7 +101,7 @@ async function findLosses(application: Application, sessions: readonly string[])
     )
     await check(`answers in the ${name}`, async () => {
       await ask(application, 'session:send', { sessionId, text: 'next' })
-      return vi.waitUntil(async () => (await readTexts()).includes('Next.'), 10_000)
+      return vi.waitUntil(async () => (await readTexts()).includes('Next.'), 60_000)
     })
   }
   return lost

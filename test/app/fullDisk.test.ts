@@ -17,13 +17,13 @@ test('with a full disk, an agent can be stopped, and conversations can be read',
   const first = await computer.start()
   const provider = { type: 'openai-compatible', name: 'Mine', baseUrl: server.url, apiKey: 'sk-pretend' } as const
   await ask(first, 'provider:upsert', provider)
-  await vi.waitUntil(async () => (await ask(first, 'provider:modelOptions')).length > 0, 10_000)
+  await vi.waitUntil(async () => (await ask(first, 'provider:modelOptions')).length > 0, 60_000)
   const projectPath = join(computer.folder, 'project')
   mkdirSync(projectPath)
   const { id: sessionId } = await ask(first, 'session:create', { projectPath, environmentId: 'local' })
   const message = { sessionId, text: 'Write' }
   await ask(first, 'session:send', message)
-  await vi.waitUntil(() => server.requests.some(({ body }) => body.tools))
+  await vi.waitUntil(() => server.requests.some(({ body }) => body.tools), 60_000)
 
   disk.fill()
   await expect(ask(first, 'session:stop', { sessionId })).rejects.toThrow('ENOSPC')

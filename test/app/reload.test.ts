@@ -23,7 +23,7 @@ test('a page that is loaded again shows the turn as it stands, and hears of answ
   mkdirSync(projectPath)
   const application = await computer.start()
   await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
-  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 10_000)
+  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
   const { id: sessionId } = await ask(application, 'session:create', { projectPath, environmentId: 'local' })
   const page = application.page!
   page.setDefaultTimeout(15_000)

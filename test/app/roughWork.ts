@@ -10,7 +10,7 @@ import type { SmallDisk } from '../support/smallDisk.ts'
 import { ask } from './ask.ts'
 
 /** No answer may take longer, even on a busy machine. */
-const PATIENCE_MS = 20_000
+const PATIENCE_MS = 60_000
 
 interface SentMessage {
   sessionId: string

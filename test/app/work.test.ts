@@ -80,7 +80,7 @@ test('a person steers an agent, lets messages wait, stops it, and puts its sessi
   const application = await computer.start()
   const provider = { type: 'openai-compatible', name: 'Mine', baseUrl: server.url } as const
   await ask(application, 'provider:upsert', provider)
-  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 10_000)
+  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
   await ask(application, 'session:create', { projectPath, environmentId: 'local' })
   const page = limitPatience(application.page!)
   await page.reload()

@@ -82,7 +82,7 @@ test('a stopped session has ended with all that its agent had started', async ()
   server.play([[{ call: 'run_commands', input: { commands: [command] } }]])
   const sessionId = 'chat'
   const started = core.start({ config: configure(sessionId), interactive: true, prompt: 'Wait.' })
-  await expect.poll(() => existsSync(pidFile), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => existsSync(pidFile), { timeout: 60_000 }).toBe(true)
   await core.send({ sessionId, prompt: 'Later.', delivery: 'queue' })
 
   const begin = performance.now()

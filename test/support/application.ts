@@ -21,7 +21,7 @@ export class Computer {
       if (task.result?.state === 'fail') await this.#keepTraces(task.name)
       await Promise.all(this.#started.map((application) => application.kill()))
       // A browser that is still ending would write its profile anew.
-      await vi.waitUntil(() => this.listProcesses().length === 0, { timeout: 10_000, interval: 50 }).catch(() => {})
+      await vi.waitUntil(() => this.listProcesses().length === 0, { timeout: 60_000, interval: 50 }).catch(() => {})
       rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
     })
   }
@@ -43,7 +43,7 @@ export class Computer {
   /** Waits until a file of the application data folder holds a text. */
   async hasSaved(name: string, text: string): Promise<void> {
     const file = join(this.appDataDir, name)
-    await vi.waitUntil(() => existsSync(file) && readFileSync(file, 'utf8').includes(text), 10_000)
+    await vi.waitUntil(() => existsSync(file) && readFileSync(file, 'utf8').includes(text), 60_000)
   }
 
   /** The ids of the processes that were started with a path on this computer. */
@@ -112,7 +112,7 @@ export class Application {
 
   /** Waits for a page of any of the application's windows. */
   async findPage(isWanted: (page: Page) => Promise<boolean>): Promise<Page> {
-    const deadline = Date.now() + 20_000
+    const deadline = Date.now() + 60_000
     // Not with `vi`, which works in tests only: tools start the application, too.
     for (;;) {
       try {
