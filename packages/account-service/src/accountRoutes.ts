@@ -5,7 +5,7 @@ import type { AttemptLimit } from './attemptLimit.ts'
 import type { Outbox } from './outbox.ts'
 import { readLanguage } from './pages.ts'
 import { hashPassword, isPassword } from './passwords.ts'
-import { readBody, Refusal, type Routes } from './routing.ts'
+import { readBody, HttpRefusal, type Routes } from './routing.ts'
 
 export interface RouteNeeds {
   accounts: AccountStore
@@ -30,7 +30,7 @@ const MailRequest = z.object({ email: Email })
 /** What one person does with the own account. */
 export function accountRoutes({ accounts, attempts, outbox }: RouteNeeds): Routes {
   function limit(subject: string): void {
-    if (!attempts.allows(subject)) throw new Refusal(429, 'TOO_MANY_REQUESTS')
+    if (!attempts.allows(subject)) throw new HttpRefusal(429, 'TOO_MANY_REQUESTS')
   }
 
   function sendLink(account: Account, purpose: LinkPurpose, request: Request): void {
@@ -48,7 +48,7 @@ export function accountRoutes({ accounts, attempts, outbox }: RouteNeeds): Route
       requireGoodPassword(password)
       limit(`mail ${email}`)
       const account = accounts.create(email, await hashPassword(password), profile)
-      if (!account) throw new Refusal(400, 'USER_ALREADY_EXISTS')
+      if (!account) throw new HttpRefusal(400, 'USER_ALREADY_EXISTS')
       sendLink(account, 'verify', request)
       return Response.json({ user: account })
     },
@@ -77,8 +77,8 @@ export function accountRoutes({ accounts, attempts, outbox }: RouteNeeds): Route
       limit(`sign-in ${email}`)
       const account = accounts.findByEmail(email)
       const isRight = await isPassword(password, account && accounts.passwordOf(account.id))
-      if (!account || !isRight) throw new Refusal(401, 'INVALID_EMAIL_OR_PASSWORD')
-      if (!account.emailVerified) throw new Refusal(403, 'EMAIL_NOT_VERIFIED')
+      if (!account || !isRight) throw new HttpRefusal(401, 'INVALID_EMAIL_OR_PASSWORD')
+      if (!account.emailVerified) throw new HttpRefusal(403, 'EMAIL_NOT_VERIFIED')
       attempts.forget(`sign-in ${email}`)
       return Response.json({ user: account }, { headers: { 'set-auth-token': accounts.openSession(account.id) } })
     },
@@ -107,9 +107,9 @@ export function accountRoutes({ accounts, attempts, outbox }: RouteNeeds): Route
     async 'POST /delete-user'(request) {
       const { account } = requireSession(accounts, request)
       const { password } = await readBody(request, z.object({ password: z.string().optional() }))
-      if (password === undefined) throw new Refusal(400, 'PASSWORD_REQUIRED')
+      if (password === undefined) throw new HttpRefusal(400, 'PASSWORD_REQUIRED')
       limit(`delete ${account.id}`)
-      if (!(await isPassword(password, accounts.passwordOf(account.id)))) throw new Refusal(401, 'INVALID_PASSWORD')
+      if (!(await isPassword(password, accounts.passwordOf(account.id)))) throw new HttpRefusal(401, 'INVALID_PASSWORD')
       accounts.delete(account.id)
       return Response.json({ success: true })
     },
@@ -118,17 +118,17 @@ export function accountRoutes({ accounts, attempts, outbox }: RouteNeeds): Route
 
 export function requireSession(accounts: AccountStore, request: Request): Session {
   const session = findSession(accounts, request)
-  if (!session) throw new Refusal(401, 'INVALID_TOKEN')
+  if (!session) throw new HttpRefusal(401, 'INVALID_TOKEN')
   return session
 }
 
 export function requireGoodPassword(password: string): void {
-  if (password.length < AUTH_PASSWORD_MIN_LENGTH) throw new Refusal(400, 'PASSWORD_TOO_SHORT')
-  if (password.length > AUTH_PASSWORD_MAX_LENGTH) throw new Refusal(400, 'PASSWORD_TOO_LONG')
+  if (password.length < AUTH_PASSWORD_MIN_LENGTH) throw new HttpRefusal(400, 'PASSWORD_TOO_SHORT')
+  if (password.length > AUTH_PASSWORD_MAX_LENGTH) throw new HttpRefusal(400, 'PASSWORD_TOO_LONG')
 }
 
 function requireEmail(email: string): void {
-  if (email.length > 254 || !/^[^\s@<>]+@[^\s@<>]+\.[^\s@<>]+$/.test(email)) throw new Refusal(400, 'INVALID_EMAIL')
+  if (email.length > 254 || !/^[^\s@<>]+@[^\s@<>]+\.[^\s@<>]+$/.test(email)) throw new HttpRefusal(400, 'INVALID_EMAIL')
 }
 
 function findSession(accounts: AccountStore, request: Request): Session | undefined {

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { writeFileAtomic } from '@loomdesk/engine-shared/storage'
 import type { ServiceLog } from './accountService.ts'
 import type { LinkPurpose } from './accountStore.ts'
-import { type Language, pagePaths } from './pages.ts'
+import { type PageLanguage, pagePaths } from './pages.ts'
 
 interface Needs {
   folder: string
@@ -16,10 +16,10 @@ interface Mail {
   to: string
   purpose: LinkPurpose
   token: string
-  language: Language
+  language: PageLanguage
 }
 
-const texts: Record<Language, Record<LinkPurpose, { subject: string; text: string }>> = {
+const texts: Record<PageLanguage, Record<LinkPurpose, { subject: string; text: string }>> = {
   en: {
     verify: {
       subject: 'Confirm your e-mail address',

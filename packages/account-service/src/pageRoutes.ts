@@ -1,8 +1,8 @@
 import { requireGoodPassword, type RouteNeeds } from './accountRoutes.ts'
 import type { LinkPurpose } from './accountStore.ts'
-import { type Language, pagePaths, showPage } from './pages.ts'
+import { type PageLanguage, pagePaths, showPage } from './pages.ts'
 import { hashPassword } from './passwords.ts'
-import { Refusal, type Routes } from './routing.ts'
+import { HttpRefusal, type Routes } from './routing.ts'
 
 /** The pages that people open from their mails. */
 export function pageRoutes({ accounts }: Pick<RouteNeeds, 'accounts'>): Routes {
@@ -10,23 +10,23 @@ export function pageRoutes({ accounts }: Pick<RouteNeeds, 'accounts'>): Routes {
     accounts.findLink(new URL(request.url).searchParams.get('token') ?? '', purpose)
 
   /** The link stays valid: mail programs open it before the person does. */
-  function confirmEmail(request: Request, language: Language): Response {
+  function confirmEmail(request: Request, language: PageLanguage): Response {
     const accountId = findAccount(request, 'verify')
     if (!accountId) return showPage(language, 'invalidLink', 400)
     accounts.confirmEmail(accountId)
     return showPage(language, 'verified')
   }
 
-  function askForPassword(request: Request, language: Language): Response {
+  function askForPassword(request: Request, language: PageLanguage): Response {
     return findAccount(request, 'reset') ? showPage(language, 'choosePassword') : showPage(language, 'invalidLink', 400)
   }
 
-  async function replacePassword(request: Request, language: Language): Promise<Response> {
+  async function replacePassword(request: Request, language: PageLanguage): Promise<Response> {
     const password = new URLSearchParams(await request.text()).get('password') ?? ''
     try {
       requireGoodPassword(password)
     } catch (error) {
-      if (!(error instanceof Refusal)) throw error
+      if (!(error instanceof HttpRefusal)) throw error
       return showPage(language, 'weakPassword', error.status)
     }
     const hash = await hashPassword(password)
@@ -38,7 +38,7 @@ export function pageRoutes({ accounts }: Pick<RouteNeeds, 'accounts'>): Routes {
     return showPage(language, 'passwordSet')
   }
 
-  const inLanguage = (language: Language): Routes => ({
+  const inLanguage = (language: PageLanguage): Routes => ({
     [`GET ${pagePaths[language].verify}`]: (request: Request) => confirmEmail(request, language),
     [`GET ${pagePaths[language].reset}`]: (request: Request) => askForPassword(request, language),
     [`POST ${pagePaths[language].reset}`]: (request: Request) => replacePassword(request, language),

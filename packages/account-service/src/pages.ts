@@ -1,15 +1,15 @@
 import { AUTH_PASSWORD_MAX_LENGTH, AUTH_PASSWORD_MIN_LENGTH } from '@loomdesk/ipc'
 import type { LinkPurpose } from './accountStore.ts'
 
-export type Language = 'en' | 'es'
+export type PageLanguage = 'en' | 'es'
 
 /** The pages that the links in the mails open. */
 export const pagePaths = {
   en: { verify: '/account-verified', reset: '/reset-password' },
   es: { verify: '/es/cuenta-verificada', reset: '/es/reset-password' },
-} as const satisfies Record<Language, Record<LinkPurpose, string>>
+} as const satisfies Record<PageLanguage, Record<LinkPurpose, string>>
 
-export function readLanguage(request: Request): Language {
+export function readLanguage(request: Request): PageLanguage {
   return /^es\b/i.test(request.headers.get('accept-language') ?? '') ? 'es' : 'en'
 }
 
@@ -49,7 +49,7 @@ const styles = `
   input, button { box-sizing: border-box; width: 100%; margin-top: .5rem; padding: .5rem; font: inherit; }`
 
 /** A form without an address goes to the page's own, which holds the secret of the link. */
-export function showPage(language: Language, notice: Notice, status = 200): Response {
+export function showPage(language: PageLanguage, notice: Notice, status = 200): Response {
   const { [notice]: [title, text] = [], password, save } = texts[language]
   const form = `<form method="post">
     <label>${password}<input name="password" type="password" autocomplete="new-password" required autofocus></label>

@@ -7,8 +7,8 @@ export type Routes = Record<`${'GET' | 'POST'} /${string}`, Route>
 type Route = (request: Request) => Response | Promise<Response>
 
 /** An expected refusal. Its code is all that the caller learns. */
-export class Refusal extends Error {
-  override readonly name = 'Refusal'
+export class HttpRefusal extends Error {
+  override readonly name = 'HttpRefusal'
   readonly status: number
   readonly code: string
 
@@ -27,7 +27,7 @@ export async function answerRequest(routes: Routes, request: Request, log: Servi
   try {
     return await (routes as Record<string, Route>)[name]!(request)
   } catch (error) {
-    if (error instanceof Refusal) return Response.json({ code: error.code }, { status: error.status })
+    if (error instanceof HttpRefusal) return Response.json({ code: error.code }, { status: error.status })
     log.error({ err: error, route: name }, 'The account service could not answer')
     return Response.json({ code: 'INTERNAL_ERROR' }, { status: 500 })
   }
@@ -36,6 +36,6 @@ export async function answerRequest(routes: Routes, request: Request, log: Servi
 export async function readBody<Schema extends z.ZodType>(request: Request, schema: Schema): Promise<z.output<Schema>> {
   const body: unknown = await request.json().catch(() => undefined)
   const reading = schema.safeParse(body)
-  if (!reading.success) throw new Refusal(400, 'INVALID_REQUEST')
+  if (!reading.success) throw new HttpRefusal(400, 'INVALID_REQUEST')
   return reading.data
 }

@@ -20,7 +20,7 @@ import {
   parseSessionEnvelope,
   parseStoredSession,
   statusFromStored,
-  type StoredSession,
+  type StoredSignIn,
 } from './sessionRecord.ts'
 
 export interface AuthNeeds {
@@ -108,8 +108,8 @@ export function createAuthService(needs: AuthNeeds): AuthService {
    * A record that cannot be read counts as none, whatever the reason: the application must start with a locked keychain
    * too, and the person can sign in again. It stays until then.
    */
-  function readStored(): StoredSession | null {
-    let stored: StoredSession
+  function readStored(): StoredSignIn | null {
+    let stored: StoredSignIn
     try {
       const text = secrets.get(AUTH_SESSION_SECRET_ID)
       if (text === null) return null
@@ -122,7 +122,7 @@ export function createAuthService(needs: AuthNeeds): AuthService {
     return isOfThisService ? stored : null
   }
 
-  async function store(session: StoredSession): Promise<void> {
+  async function store(session: StoredSignIn): Promise<void> {
     const baseUrl = getConfigValue(BASE_URL_SETTING)
     await secrets.set(AUTH_SESSION_SECRET_ID, JSON.stringify({ ...session, baseUrl }))
   }
@@ -203,7 +203,7 @@ export function createAuthService(needs: AuthNeeds): AuthService {
       await endSession()
       return
     }
-    let renewed: StoredSession | null
+    let renewed: StoredSignIn | null
     try {
       renewed = parseSessionEnvelope(answer.data, answer.token ?? stored.token, nowIso())
     } catch (error) {

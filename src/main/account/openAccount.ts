@@ -12,7 +12,7 @@ import {
   type ActivationNeeds,
   createOrganizationActivation,
 } from './organizationActivation.ts'
-import { AUTH_SESSION_SECRET_ID, type StoredSession } from './sessionRecord.ts'
+import { AUTH_SESSION_SECRET_ID, type StoredSignIn } from './sessionRecord.ts'
 
 interface Needs extends Omit<ActivationNeeds, 'auth'> {
   /** Keeps the session with a service outside. */
@@ -86,7 +86,7 @@ export async function openAccount(needs: Needs): Promise<OpenAccount> {
 function openLocalAccount(logger: Logger): { fetch: Fetch; secrets: SecretStore; close(): void } {
   const { service, session } = openService(logger)
   const now = new Date().toISOString()
-  const record: StoredSession = {
+  const record: StoredSignIn = {
     token: session.token,
     user: { ...session.user, lastLoginAt: now },
     expiresAt: null,

@@ -1,6 +1,6 @@
 import { assertPermission, isRoleCode } from '@loomdesk/access'
 import type { ChannelAnswer, EventEnvelope } from '@loomdesk/ipc'
-import { ORGANIZACION_ACTIVA, type PermissionGate, ROL_ACTIVO } from '../permissions/index.ts'
+import { ACTIVE_ORGANIZATION_KEY, type PermissionGate, ACTIVE_ROLE_KEY } from '../permissions/index.ts'
 import type { AuthService } from './authService.ts'
 
 export interface ActivationNeeds {
@@ -26,16 +26,16 @@ export function createOrganizationActivation(needs: ActivationNeeds): ActivateOr
     const listing = await auth.listOrganizations()
     if (!listing.ok) return listing
     const { organizations } = listing
-    const current = organizations.find(({ id }) => id === getConfig(ORGANIZACION_ACTIVA))
+    const current = organizations.find(({ id }) => id === getConfig(ACTIVE_ORGANIZATION_KEY))
     const active = current ?? organizations.find(({ personal }) => personal) ?? organizations[0]
     if (!active) return { ok: false, error: 'no_organization' }
 
     // The role can change while the organization stays.
-    const isChanged = active !== current || active.role !== getConfig(ROL_ACTIVO)
+    const isChanged = active !== current || active.role !== getConfig(ACTIVE_ROLE_KEY)
     gate.setRole(active.role, active.id)
     if (isChanged) {
-      await setConfig(ORGANIZACION_ACTIVA, active.id)
-      await setConfig(ROL_ACTIVO, active.role)
+      await setConfig(ACTIVE_ORGANIZATION_KEY, active.id)
+      await setConfig(ACTIVE_ROLE_KEY, active.role)
     }
     if (!isRoleCode(active.role)) await refreshCustomRoles(active.id)
     // Screens ask again when they hear of a change, so nobody hears of none.

@@ -4,7 +4,7 @@ import { type AccountUser, type AuthSessionStatus, COUNTRY_CODES } from '@loomde
 export const AUTH_SESSION_SECRET_ID = 'auth.session'
 
 /** The session as the secret store keeps it, in JSON. */
-export interface StoredSession {
+export interface StoredSignIn {
   token: string
   user: AccountUser
   /** Null until the service has said it. */
@@ -15,7 +15,7 @@ export interface StoredSession {
 }
 
 export function statusFromStored(
-  stored: StoredSession | null,
+  stored: StoredSignIn | null,
   nowMs: number,
   unverified: boolean,
 ): Omit<AuthSessionStatus, 'local'> {
@@ -28,7 +28,7 @@ export function statusFromStored(
 }
 
 /** Its errors never quote the text, which holds the token. */
-export function parseStoredSession(text: string, nowIso: string): StoredSession {
+export function parseStoredSession(text: string, nowIso: string): StoredSignIn {
   const record = parseRecord(text)
   if (!record) throw new Error('el registro de sesión no es un objeto')
   const { token, user, expiresAt, lastVerifiedAt, baseUrl } = record
@@ -43,7 +43,7 @@ export function parseStoredSession(text: string, nowIso: string): StoredSession 
 }
 
 /** Reads the service's answer to "/get-session". Null: the service does not know the session any more. */
-export function parseSessionEnvelope(raw: unknown, token: string, nowIso: string): StoredSession | null {
+export function parseSessionEnvelope(raw: unknown, token: string, nowIso: string): StoredSignIn | null {
   if (raw === null || raw === undefined) return null
   if (!isRecord(raw)) throw new Error('el servicio de cuentas devolvió una sesión ilegible')
   const { session, user } = raw

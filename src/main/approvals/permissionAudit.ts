@@ -2,7 +2,7 @@ import { closeSync, existsSync, fstatSync, ftruncateSync, openSync, readFileSync
 import { join } from 'node:path'
 import { isRecord, parseJson } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import { crearDirectorioDurable, logger, withFileLock, writeAllSync, writeFileAtomic } from '../platform/index.ts'
+import { createDurableDirectory, logger, withFileLock, writeAllSync, writeFileAtomic } from '../platform/index.ts'
 
 /** One decision about a tool call. It never holds what the call would have done. */
 export interface PermissionAuditRecord {
@@ -71,7 +71,7 @@ export class PermissionAudit {
   }
 
   #write(added: readonly PermissionAuditRecord[]): void {
-    crearDirectorioDurable(this.#dataDir)
+    createDurableDirectory(this.#dataDir)
     if (existsSync(this.#oldPath)) {
       this.#replace([...parseList(readIfThere(this.#oldPath)), ...this.read(), ...added])
       renameSync(this.#oldPath, `${this.#oldPath}.migrated`)

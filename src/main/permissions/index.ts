@@ -1,2 +1,8 @@
 export { AccessLog, type AccessLogEntry } from './accessLog.ts'
-export { ForbiddenError, ORGANIZACION_ACTIVA, PermissionGate, restoreActiveRole, ROL_ACTIVO } from './permissionGate.ts'
+export {
+  ForbiddenError,
+  ACTIVE_ORGANIZATION_KEY,
+  PermissionGate,
+  restoreActiveRole,
+  ACTIVE_ROLE_KEY,
+} from './permissionGate.ts'

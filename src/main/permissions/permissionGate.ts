@@ -69,13 +69,13 @@ export class ForbiddenError extends Error {
 }
 
 /** The settings that hold the active organization's id and the person's role in it. */
-export const ORGANIZACION_ACTIVA = 'team.activeOrganization'
-export const ROL_ACTIVO = 'team.activeRole'
+export const ACTIVE_ORGANIZATION_KEY = 'team.activeOrganization'
+export const ACTIVE_ROLE_KEY = 'team.activeRole'
 
 /** Gives the gate the role of the last run, so that the first request does not wait for the account service. */
 export function restoreActiveRole(gate: Pick<PermissionGate, 'setRole'>, getConfig: (key: string) => unknown): void {
-  const role = getConfig(ROL_ACTIVO)
-  const organizationId = getConfig(ORGANIZACION_ACTIVA)
+  const role = getConfig(ACTIVE_ROLE_KEY)
+  const organizationId = getConfig(ACTIVE_ORGANIZATION_KEY)
   if (typeof role !== 'string' || role === '') return
   gate.setRole(role, typeof organizationId === 'string' ? organizationId : undefined)
 }

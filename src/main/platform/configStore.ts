@@ -17,7 +17,7 @@ import { assertNotManaged } from './managedPolicy.ts'
 export function getConfig(): JsonObject
 export function getConfig(key: string): unknown
 export function getConfig(key?: string): unknown {
-  const config = readAllEnMemoria()
+  const config = readMemory()
   if (key === undefined) return config
   return Object.hasOwn(config, key) ? config[key] : undefined
 }
@@ -37,7 +37,7 @@ export async function setConfig(key: string, value: unknown): Promise<void> {
 export function mutateConfig<T>(mutation: (config: Record<string, unknown>) => T | Promise<T>): Promise<T> {
   const file = getConfigPath()
   return withFileLock(file, async () => {
-    rechazarSiEsDeUnaVersionFutura(file)
+    refuseFutureVersion(file)
     // Not the memory copy: two quick writes of another process can leave a file that looks like the one it was read from.
     const config = readConfigFile(file)
     const result = await mutation(config)
@@ -57,7 +57,7 @@ interface MemoryCopy {
 let memoryCopy: MemoryCopy | undefined
 
 /** The current configuration. It is parsed again only when the file has changed, by whichever process. */
-function readAllEnMemoria(): JsonObject {
+function readMemory(): JsonObject {
   const path = getConfigPath()
   const file = statSync(path, { throwIfNoEntry: false })
   if (!file) {
@@ -72,7 +72,7 @@ function readAllEnMemoria(): JsonObject {
 }
 
 /** Throws when a newer build wrote the file: this one would lose what it doesn't understand. */
-function rechazarSiEsDeUnaVersionFutura(file: string): void {
+function refuseFutureVersion(file: string): void {
   const version = readVersionOf(file)
   if (Number.isInteger(version) && Number(version) > CURRENT_CONFIG_VERSION) {
     throw new Error(

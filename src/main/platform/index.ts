@@ -5,10 +5,10 @@ export { getDataDir, getDataPath, prepareDataDir } from './dataDir.ts'
 export { withFileLock, withFileLockSync } from './fileLock.ts'
 export {
   AtomicWriteDurabilityError,
-  crearDirectorioDurable,
+  createDurableDirectory,
   preserveCorruptFile,
   readJsonFile,
-  sincronizarDirectorio,
+  syncDirectory,
   writeAllSync,
   writeFileAtomic,
   writeFileAtomicPreservingMode,

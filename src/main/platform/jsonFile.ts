@@ -6,13 +6,13 @@ import {
   permissionBits,
   readJsonPreservingCorrupt,
   replaceFile,
-  sincronizarDirectorio,
+  syncDirectory,
   temporaryPath,
 } from '@loomdesk/engine-shared/storage'
 
 export {
   preserveCorruptFile,
-  sincronizarDirectorio,
+  syncDirectory,
   writeAllSync,
   writeFileAtomicPreservingMode,
 } from '@loomdesk/engine-shared/storage'
@@ -48,11 +48,11 @@ export function writeFileAtomic(
   { mode, preserveMode = false, sweepStaleTemporaries = true }: WriteFileOptions = {},
 ): void {
   const directory = dirname(path)
-  crearDirectorioDurable(directory)
-  if (sweepStaleTemporaries) barrerTemporalesViejos(path)
+  createDurableDirectory(directory)
+  if (sweepStaleTemporaries) sweepOldTemporaryFiles(path)
   replaceFile(path, temporaryPath(path), contents, mode ?? (preserveMode ? permissionBits(path) : undefined))
   try {
-    sincronizarDirectorio(directory)
+    syncDirectory(directory)
   } catch (error) {
     throw new AtomicWriteDurabilityError(path, error)
   }
@@ -99,7 +99,7 @@ export function readJsonFile(path: string, { fallback, validate, onCorrupt }: Re
 }
 
 /** Creates the missing levels one by one, each of them durable before the next. */
-export function crearDirectorioDurable(path: string): void {
+export function createDurableDirectory(path: string): void {
   const missing: string[] = []
   for (let level = resolve(path); !existsSync(level) && dirname(level) !== level; level = dirname(level)) {
     missing.push(level)
@@ -110,17 +110,17 @@ export function crearDirectorioDurable(path: string): void {
     } catch (error) {
       if (!hasErrorCode(error, 'EEXIST')) throw error
     }
-    sincronizarDirectorio(dirname(level))
+    syncDirectory(dirname(level))
   }
 }
 
-const TEMPORAL_VIEJO_MS = 60 * 60 * 1000
+const OLD_TEMPORARY_FILE_MS = 60 * 60 * 1000
 
 /** Removes what crashed writers of this file left beside it. A recent temporary may belong to a writer at work. */
-export function barrerTemporalesViejos(path: string): void {
+export function sweepOldTemporaryFiles(path: string): void {
   const directory = dirname(path)
   const prefix = `${basename(path)}.`
-  const oldest = Date.now() - TEMPORAL_VIEJO_MS
+  const oldest = Date.now() - OLD_TEMPORARY_FILE_MS
   try {
     for (const name of readdirSync(directory)) {
       if (!name.startsWith(prefix) || !name.endsWith('.tmp')) continue

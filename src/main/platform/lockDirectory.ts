@@ -24,7 +24,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import { crearDirectorioDurable, writeAllSync } from './jsonFile.ts'
+import { createDurableDirectory, writeAllSync } from './jsonFile.ts'
 import {
   type LegacyLockOwner,
   type LockOwner,
@@ -113,7 +113,7 @@ function tryCreateLockDirectory(lockPath: string): boolean {
     return makeDirectory(lockPath)
   } catch (error) {
     if (!hasErrorCode(error, 'ENOENT')) throw error
-    crearDirectorioDurable(dirname(lockPath))
+    createDurableDirectory(dirname(lockPath))
     return makeDirectory(lockPath)
   }
 }

@@ -8,14 +8,14 @@ import { getDataPath } from './dataDir.ts'
 
 const severity = { debug: 0, info: 1, warn: 2, error: 3 }
 
-export type LogLevel = keyof typeof severity
+export type LogSeverity = keyof typeof severity
 
 const MAX_DEPTH = 8
 
 // Libraries hang whole requests on their errors, with the keys in their headers. Only these fields reach the log.
 const errorFields = ['name', 'message', 'stack', 'code', 'cause']
 
-let threshold: LogLevel = 'info'
+let threshold: LogSeverity = 'info'
 
 /** Each call returns when its line is in the file, so that the last words before an exit are kept. */
 export const logger = {
@@ -23,17 +23,17 @@ export const logger = {
   info: (context: object, message: string) => write('info', context, message),
   warn: (context: object, message: string) => write('warn', context, message),
   error: (context: object, message: string) => write('error', context, message),
-  isLevelEnabled: (level: LogLevel) => severity[level] >= severity[threshold],
+  isLevelEnabled: (level: LogSeverity) => severity[level] >= severity[threshold],
 }
 
 export type Logger = typeof logger
 
 threshold = chooseLevel()
 
-function chooseLevel(): LogLevel {
+function chooseLevel(): LogSeverity {
   try {
     const chosen = process.env.LOOMDESK_LOG_LEVEL || getConfig('logLevel')
-    if (typeof chosen === 'string' && Object.hasOwn(severity, chosen)) return chosen as LogLevel
+    if (typeof chosen === 'string' && Object.hasOwn(severity, chosen)) return chosen as LogSeverity
     if (chosen) logger.warn({ logLevel: chosen }, 'Unknown log level; "info" is used')
   } catch (error) {
     // The log is needed most when the configuration is unusable.
@@ -43,7 +43,7 @@ function chooseLevel(): LogLevel {
   return 'info'
 }
 
-function write(level: LogLevel, context: object, message: string): void {
+function write(level: LogSeverity, context: object, message: string): void {
   if (!logger.isLevelEnabled(level)) return
   const entry = { level, time: new Date().toISOString(), pid: process.pid, msg: message }
   const fields = context instanceof Error ? { err: context } : context

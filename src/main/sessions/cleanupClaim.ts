@@ -13,21 +13,21 @@ export const cleanupClaimSchema = z.looseObject({
 export type CleanupClaim = z.infer<typeof cleanupClaimSchema>
 
 /** The claims on which this process is working. */
-const claimsActivosDeBorrado = new Set<string>()
+const activeClaims = new Set<string>()
 
 export function takeClaim(): CleanupClaim {
   const token = randomUUID()
-  claimsActivosDeBorrado.add(token)
+  activeClaims.add(token)
   return { token, pid: process.pid, startedAt: Date.now(), processIdentity: getCurrentProcessIdentity() }
 }
 
 export function endClaim({ token }: CleanupClaim): void {
-  claimsActivosDeBorrado.delete(token)
+  activeClaims.delete(token)
 }
 
 /** Whether nobody works on it any more, so that it can be taken over. */
 export function isAbandoned(claim: CleanupClaim): boolean {
-  if (claimsActivosDeBorrado.has(claim.token)) return false
+  if (activeClaims.has(claim.token)) return false
   const isOfThisRun = claim.pid === process.pid && claim.processIdentity === getCurrentProcessIdentity()
   return isOfThisRun || !isProcessOwnerAlive(claim)
 }

@@ -28,7 +28,7 @@ export class ClientMessages {
   async deliverOnce(message: ClientMessage, deliver: () => Promise<void>): Promise<void> {
     const { sessionId, clientMessageId } = message
     if (clientMessageId === undefined) return deliver()
-    const content = contenidoDeMensaje(message)
+    const content = contentOf(message)
     const key = `${sessionId} ${clientMessageId}`
     const known = this.#clientMessageSends.get(key)
     const delivered = known?.content ?? this.#readLedger(sessionId).get(clientMessageId)
@@ -62,6 +62,6 @@ export class ClientMessages {
 }
 
 /** Tells messages apart without keeping them: they may hold images and secrets. */
-function contenidoDeMensaje({ text, images = [] }: ClientMessage): string {
+function contentOf({ text, images = [] }: ClientMessage): string {
   return createHash('sha256').update(JSON.stringify({ text, images })).digest('hex')
 }

@@ -6,7 +6,7 @@ import {
   AtomicWriteDurabilityError,
   logger,
   preserveCorruptFile,
-  sincronizarDirectorio,
+  syncDirectory,
   withFileLockSync,
   writeFileAtomic,
   type WriteFileOptions,
@@ -99,7 +99,7 @@ export function removeDurableRecord(path: string, value: unknown): void {
 
 function removeFile(path: string): void {
   rmSync(path)
-  sincronizarDirectorio(dirname(path))
+  syncDirectory(dirname(path))
 }
 
 /** What killed writers have left. Usually the next write, an hour later, removes it; for many records there is none. */

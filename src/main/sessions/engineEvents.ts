@@ -33,7 +33,7 @@ export class EngineEvents {
     const { sessionId } = event.payload
     if (fences.isBeingDeleted(sessionId)) return
     fences
-      .conProductorLocalDeSesion(sessionId, () => this.#follow(sessionId, event))
+      .whileProducing(sessionId, () => this.#follow(sessionId, event))
       .catch((error: unknown) => log.error({ err: error, sessionId }, 'engine event processing failed'))
   }
 

@@ -13,8 +13,8 @@ import { answerUnansweredToolCalls, transcriptNeedsRepair, unansweredToolCalls }
 type Needs = Pick<SessionServices, 'approvals' | 'engine' | 'log' | 'modules' | 'providers'>
 
 /** What the engine needs to take a session up, wherever its conversation stands. */
-export async function prepararArranque(needs: Needs, record: SessionRecord): Promise<StartInput> {
-  const initialMessages = await leerMensajesDeArranque(needs, record.id)
+export async function prepareStart(needs: Needs, record: SessionRecord): Promise<StartInput> {
+  const initialMessages = await readStartMessages(needs, record.id)
   return {
     config: await buildConfig(needs, record),
     environmentId: record.environmentId,
@@ -90,7 +90,7 @@ function describeModel(
 }
 
 /** The conversation with which the engine begins: one that providers accept, from its last summary on. */
-async function leerMensajesDeArranque(
+async function readStartMessages(
   { engine, log }: Pick<Needs, 'engine' | 'log'>,
   sessionId: string,
 ): Promise<ProviderMessage[]> {

@@ -7,7 +7,7 @@ import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { RunningTurns } from './runningTurns.ts'
 
-const MOTOR_INACTIVO_MS = 10 * 60_000
+const IDLE_ENGINE_MS = 10 * 60_000
 const SWEEP_MS = 60_000
 
 interface Needs extends Pick<SessionServices, 'engine' | 'log' | 'now' | 'sessionSurfaceRegistration'> {
@@ -22,25 +22,25 @@ interface Needs extends Pick<SessionServices, 'engine' | 'log' | 'now' | 'sessio
 /** Lets the engine give up sessions that have rested for a while. Their next message starts them again. */
 export class IdleEngines {
   readonly #needs: Needs
-  readonly #revisionInactivos: NodeJS.Timeout
+  readonly #sweep: NodeJS.Timeout
 
   constructor(needs: Needs) {
     this.#needs = needs
-    this.#revisionInactivos = setInterval(() => void this.liberarMotoresInactivos(), SWEEP_MS).unref()
+    this.#sweep = setInterval(() => void this.releaseIdleEngines(), SWEEP_MS).unref()
   }
 
   /** Answers how many were released. */
-  async liberarMotoresInactivos(): Promise<number> {
+  async releaseIdleEngines(): Promise<number> {
     const { store, fences, lanes, log } = this.#needs
     // A turn whose end could not be stored must not look as if it ran for ever.
     endOrphanedTurns(this.#needs, 'idle')
     let released = 0
     for (const { id } of store.records()) {
-      if (!this.#motorInactivo(id)) continue
+      if (!this.#isIdle(id)) continue
       try {
         // A message may have come in while others were released.
-        const release = async () => this.#motorInactivo(id) && (await this.#release(id))
-        if (await fences.conProductorLocalDeSesion(id, () => lanes.run(id, release))) released++
+        const release = async () => this.#isIdle(id) && (await this.#release(id))
+        if (await fences.whileProducing(id, () => lanes.run(id, release))) released++
       } catch (error) {
         log.warn({ err: error, sessionId: id }, 'no se pudo liberar un motor inactivo')
       }
@@ -49,16 +49,16 @@ export class IdleEngines {
   }
 
   dispose(): void {
-    clearInterval(this.#revisionInactivos)
+    clearInterval(this.#sweep)
   }
 
-  #motorInactivo(sessionId: string): boolean {
+  #isIdle(sessionId: string): boolean {
     const { store, engine, engines, turns, now } = this.#needs
     const record = store.rawRecord(sessionId)
     if (!record || !engines.isStarted(sessionId) || turns.get(sessionId)) return false
     // What waits behind a failed turn lives in the engine.
     const isInUse = record.pendingApproval || engine.engine.pendingPrompts.list({ sessionId }).length > 0
-    return !isInUse && now() - record.updatedAt >= MOTOR_INACTIVO_MS
+    return !isInUse && now() - record.updatedAt >= IDLE_ENGINE_MS
   }
 
   async #release(sessionId: string): Promise<true> {

@@ -2,7 +2,7 @@ import type { TurnInput } from '@loomdesk/engine-core'
 import { normalizeUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
 import type { ChannelRequest } from '@loomdesk/ipc'
 import type { ClientMessages } from './clientMessages.ts'
-import { prepararArranque, toEngineMode } from './engineStart.ts'
+import { prepareStart, toEngineMode } from './engineStart.ts'
 import type { RunningTurns } from './runningTurns.ts'
 import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionFences } from './sessionFences.ts'
@@ -46,7 +46,7 @@ export class MessageDelivery {
     const { fences, lanes, clientMessages, modules = [] } = this.#needs
     if (normalizeUserInput(text) === '') throw new Error('A message needs a text.')
     const deliver = () =>
-      fences.conProductorLocalDeSesion(sessionId, () =>
+      fences.whileProducing(sessionId, () =>
         clientMessages.deliverOnce(message, () => lanes.run(sessionId, (stopped) => this.#deliver(message, stopped))),
       )
     await modules.reduceRight<() => Promise<void>>(
@@ -115,7 +115,7 @@ export class MessageDelivery {
     // After a turn that failed, messages may still wait. A stop would drop them.
     const waiting = engine.engine.pendingPrompts.list({ sessionId })
     await engines.stop(sessionId, 'starting the session anew')
-    const start = await prepararArranque(this.#needs, store.requireRecord(sessionId))
+    const start = await prepareStart(this.#needs, store.requireRecord(sessionId))
     // From here on, a stop finds the session in the engine.
     stopped.throwIfAborted()
     const messages = waiting.map(({ images, ...message }): TurnInput => ({ ...message, userImages: images }))

@@ -63,7 +63,7 @@ export class PromptQueue {
   }
 
   #edit(sessionId: string, edit: () => void): Promise<QueuedPrompt[]> {
-    return this.#needs.fences.conProductorLocalDeSesion(sessionId, () => {
+    return this.#needs.fences.whileProducing(sessionId, () => {
       this.#needs.store.requireRecord(sessionId)
       edit()
       return listQueue(this.#needs, sessionId)

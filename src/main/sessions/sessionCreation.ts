@@ -33,7 +33,7 @@ export class SessionCreation {
   createSession(input: CreateInput): string {
     const { store, sessionSurfaceRegistration, now } = this.#needs
     const { projectPath, kind, environmentId, title, spendLimitUsd } = input
-    const model = this.#resolverModeloDeCreacion(input)
+    const model = this.#resolveNewSessionModel(input)
     const id = randomUUID()
     const record: SessionRecord = {
       id,
@@ -48,8 +48,8 @@ export class SessionCreation {
       workspaceIsolation: 'shared',
       providerId: model.providerId,
       modelId: model.modelId,
-      mode: input.mode ?? resolverModoDeCreacion(model),
-      ...this.#esfuerzoHeredado(model),
+      mode: input.mode ?? resolveModeOfNewSession(model),
+      ...this.#inheritedEffort(model),
       spendLimitUsd,
       spentUsd: 0,
       state: 'idle',
@@ -68,7 +68,7 @@ export class SessionCreation {
     return getPreferredModel(providers, store.records()) ?? providers.listModelOptions()[0]
   }
 
-  #resolverModeloDeCreacion({ providerId, modelId }: CreateInput): ModelOption {
+  #resolveNewSessionModel({ providerId, modelId }: CreateInput): ModelOption {
     if (providerId === undefined && modelId === undefined) {
       const model = this.getDefaultModel()
       if (!model) throw new Error('Cannot create a session: no provider models are configured.')
@@ -84,12 +84,12 @@ export class SessionCreation {
   }
 
   /** The effort last chosen with the provider. Nothing leaves it to the model. */
-  #esfuerzoHeredado({ providerId, modelId }: ModelOption): EffortSelection | undefined {
+  #inheritedEffort({ providerId, modelId }: ModelOption): EffortSelection | undefined {
     return getSessionEffort(providerId, this.#needs.providers.resolveModelReasoning(providerId, modelId))
   }
 }
 
-function resolverModoDeCreacion({ defaultMode, providerName }: ModelOption): SessionMode {
+function resolveModeOfNewSession({ defaultMode, providerName }: ModelOption): SessionMode {
   return resolveNewSessionMode(
     requireSessionMode(defaultMode, `The default mode of the provider "${providerName}"`),
     requireSessionMode(getConfig(DEFAULT_MODE_CONFIG_KEY), `The setting "${DEFAULT_MODE_CONFIG_KEY}"`),

@@ -22,7 +22,7 @@ export function withSessionDataMutation<T>(
   sessionId: string,
   operation: () => T | Promise<T>,
 ): Promise<T> {
-  return fences.conProductorLocalDeSesion(sessionId, () =>
+  return fences.whileProducing(sessionId, () =>
     scopes.withSessionScopeTransaction(sessionId, () => {
       store.refreshSessionsFromDisk(true)
       store.requireRecord(sessionId)

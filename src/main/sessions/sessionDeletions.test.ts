@@ -45,7 +45,7 @@ function startApplication(run = 'first') {
   })
   void surfaces.initialize([])
   const scopes = new SessionScopes({ dataDir, refreshSessionsFromDisk: () => store.refreshSessionsFromDisk() })
-  const fences = new SessionFences({ liberarMotorDeSesion() {}, async sessionResourceCleanup() {}, log })
+  const fences = new SessionFences({ releaseEngine() {}, async sessionResourceCleanup() {}, log })
   const turns = (sessionId: string) => join(dataDir, 'turns', `${sessionId}.json`)
   const deletions = new SessionDeletions({
     dataDir,
@@ -186,7 +186,7 @@ describe('Deleting a session', () => {
     const upload = Promise.withResolvers<void>()
     const writing = withSessionDataMutation({ ...parts, deletions }, 'alpha', () => upload.promise)
     const deleting = deletions.deleteSession('alpha')
-    await expect(parts.fences.conProductorLocalDeSesion('alpha', () => {})).rejects.toThrow('already in progress')
+    await expect(parts.fences.whileProducing('alpha', () => {})).rejects.toThrow('already in progress')
     await expect(deletions.deleteSession('alpha')).rejects.toThrow('already in progress')
     expect(steps).toEqual([])
     upload.resolve()

@@ -46,7 +46,7 @@ export class SessionDeletions {
    * or at the next start. An unknown session has been deleted already.
    */
   deleteSession(sessionId: string, removeWorktree = false): Promise<SessionDeletionReport> {
-    return this.#needs.fences.conBorradoLocalDeSesion(sessionId, async () => {
+    return this.#needs.fences.whileDeleting(sessionId, async () => {
       const begun = await this.#readCommitted(sessionId)
       if (begun) return this.#finish(begun)
       const committed = await this.#commit(sessionId, removeWorktree)
@@ -69,7 +69,7 @@ export class SessionDeletions {
           const { failures } = await this.deleteSession(sessionId)
           if (failures.length === 0) deleted.push(sessionId)
         } else {
-          const orphan = await fences.conBorradoLocalDeSesion(sessionId, () => this.#cleanup.deleteOrphan(sessionId))
+          const orphan = await fences.whileDeleting(sessionId, () => this.#cleanup.deleteOrphan(sessionId))
           deleted.push(...orphan.deleted)
           freedBytes += orphan.freedBytes
         }
@@ -95,7 +95,7 @@ export class SessionDeletions {
     for (const { target } of listSessionDeletionJournals(this.#needs.dataDir)) {
       const { sessionId } = target
       try {
-        const { failures } = await this.#needs.fences.conBorradoLocalDeSesion(sessionId, async () => {
+        const { failures } = await this.#needs.fences.whileDeleting(sessionId, async () => {
           const committed = await this.#readCommitted(sessionId)
           return committed ? this.#finish(committed) : { failures: [] }
         })

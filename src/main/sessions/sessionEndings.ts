@@ -34,13 +34,13 @@ export class SessionEndings {
   /** Ends the turn with all that it has started, also one that is only about to begin. The next message starts afresh. */
   stop(sessionId: string): Promise<void> {
     const { fences, lanes } = this.#needs
-    return fences.conProductorLocalDeSesion(sessionId, () => lanes.stop(sessionId, () => this.#stopNow(sessionId)))
+    return fences.whileProducing(sessionId, () => lanes.stop(sessionId, () => this.#stopNow(sessionId)))
   }
 
   /** An archived session keeps its conversation in less space. Messages wait, for the engine would write into it. */
   async setArchived(sessionId: string, archived: boolean): Promise<void> {
     const { store, fences, lanes } = this.#needs
-    await fences.conProductorLocalDeSesion(sessionId, () => {
+    await fences.whileProducing(sessionId, () => {
       if (store.requireRecord(sessionId).role === 'flowboard') {
         throw new Error('A Flowboard session cannot be archived separately from its canonical Flowboard.')
       }
@@ -85,7 +85,7 @@ export class SessionEndings {
       // Fails when the turn is another process's.
       await engines.whileClaimed(sessionId, async () => {})
     }
-    fences.marcarRecursosPorLiberar(sessionId)
+    fences.markResourcesForRelease(sessionId)
     approvals.invalidatePendingApprovals([sessionId])
     changes.update(sessionId, ({ state }) => ({
       state: isActive(state) ? 'interrupted' : state,

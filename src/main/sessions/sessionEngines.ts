@@ -38,7 +38,7 @@ export class SessionEngines {
       result = await operation()
     } catch (error) {
       try {
-        this.liberarMotorDeSesion(sessionId)
+        this.releaseEngine(sessionId)
       } catch (releaseError) {
         throw new AggregateError(
           [error, releaseError],
@@ -48,7 +48,7 @@ export class SessionEngines {
       }
       throw error
     }
-    this.liberarMotorDeSesion(sessionId)
+    this.releaseEngine(sessionId)
     return result
   }
 
@@ -88,11 +88,11 @@ export class SessionEngines {
   /** The engine has let go of the session by itself. */
   markEnded(sessionId: string): void {
     this.#runtimes.delete(sessionId)
-    this.liberarMotorDeSesion(sessionId)
+    this.releaseEngine(sessionId)
   }
 
   /** Lets other processes have the session, unless its engine has been started again. */
-  liberarMotorDeSesion(sessionId: string): void {
+  releaseEngine(sessionId: string): void {
     if (this.isStarted(sessionId) || !this.#claimed.delete(sessionId)) return
     this.#needs.sessionSurfaceRegistration.engines.releaseEngine(sessionId)
     for (const module of this.#needs.modules ?? []) module.onEngineReleased?.(sessionId)

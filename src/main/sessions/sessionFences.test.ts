@@ -7,7 +7,7 @@ const log: Logger = { debug() {}, info() {}, warn() {}, error() {}, isLevelEnabl
 function createFences(cleanup = Promise.resolve()) {
   const events: string[] = []
   const fences = new SessionFences({
-    liberarMotorDeSesion: (sessionId) => void events.push(`release ${sessionId}`),
+    releaseEngine: (sessionId) => void events.push(`release ${sessionId}`),
     sessionResourceCleanup(sessionId) {
       events.push(`clean ${sessionId}`)
       return cleanup
@@ -20,11 +20,11 @@ function createFences(cleanup = Promise.resolve()) {
 test('Resources of a stopped engine go when the last producer has left, and before the next one starts', async () => {
   const cleanup = Promise.withResolvers<void>()
   const { fences, events } = createFences(cleanup.promise)
-  await fences.conProductorLocalDeSesion('a', async () => {
-    await fences.conProductorLocalDeSesion('a', () => fences.marcarRecursosPorLiberar('a'))
+  await fences.whileProducing('a', async () => {
+    await fences.whileProducing('a', () => fences.markResourcesForRelease('a'))
     events.push('last leaves')
   })
-  const next = fences.conProductorLocalDeSesion('a', () => events.push('next'))
+  const next = fences.whileProducing('a', () => events.push('next'))
   expect(events).toEqual(['last leaves', 'release a', 'clean a'])
   events.push('cleaned')
   cleanup.reject(new Error('A cleanup that fails must not close the session for ever.'))
@@ -35,8 +35,8 @@ test('Resources of a stopped engine go when the last producer has left, and befo
 test('A deletion runs alone, and the session opens again when it fails', async () => {
   const { fences, events } = createFences()
   const producer = Promise.withResolvers<void>()
-  const producing = fences.conProductorLocalDeSesion('a', () => producer.promise)
-  const deleting = fences.conBorradoLocalDeSesiones(['b', 'a', 'b'], () => {
+  const producing = fences.whileProducing('a', () => producer.promise)
+  const deleting = fences.whileDeletingAll(['b', 'a', 'b'], () => {
     events.push('delete')
     throw new Error('failed')
   })
@@ -45,12 +45,12 @@ test('A deletion runs alone, and the session opens again when it fails', async (
     true,
     false,
   ])
-  await expect(fences.conProductoresLocalesDeSesiones(['b', 'a'], () => {})).rejects.toThrow(
+  await expect(fences.whileProducingForAll(['b', 'a'], () => {})).rejects.toThrow(
     'Session a deletion is already in progress.',
   )
   expect(events).toEqual([])
   producer.resolve()
   await producing
   await expect(deleting).rejects.toThrow('failed')
-  expect(await fences.conProductoresLocalesDeSesiones(['b', 'a'], () => 'open')).toBe('open')
+  expect(await fences.whileProducingForAll(['b', 'a'], () => 'open')).toBe('open')
 })

@@ -2,7 +2,7 @@ import type { Logger } from '../platform/index.ts'
 
 export interface SessionFencesNeeds {
   /** Gives up what this process keeps for a stopped engine, its claim among it. */
-  liberarMotorDeSesion(sessionId: string): void | Promise<void>
+  releaseEngine(sessionId: string): void | Promise<void>
   /** Closes what else was open for a session whose engine has been stopped. */
   sessionResourceCleanup(sessionId: string): void | Promise<void>
   log: Logger
@@ -17,86 +17,86 @@ export interface SessionFencesNeeds {
  */
 export class SessionFences {
   readonly #needs: SessionFencesNeeds
-  readonly #actividadLocalDeSesion = new Map<string, Activity>()
+  readonly #activities = new Map<string, Activity>()
   /** Sessions whose resources are to be released once their producers have left. */
-  readonly #porLiberar = new Set<string>()
-  readonly #limpiezasDeRecursos = new Map<string, Promise<void>>()
+  readonly #toRelease = new Set<string>()
+  readonly #resourceCleanups = new Map<string, Promise<void>>()
 
   constructor(needs: SessionFencesNeeds) {
     this.#needs = needs
   }
 
-  async conProductorLocalDeSesion<T>(sessionId: string, operation: () => T | Promise<T>): Promise<T> {
-    while (this.#limpiezasDeRecursos.has(sessionId)) await this.#limpiezasDeRecursos.get(sessionId)
+  async whileProducing<T>(sessionId: string, operation: () => T | Promise<T>): Promise<T> {
+    while (this.#resourceCleanups.has(sessionId)) await this.#resourceCleanups.get(sessionId)
     const activity = this.#enter(sessionId)
-    activity.productores++
+    activity.producers++
     try {
       return await operation()
     } finally {
-      activity.productores--
-      if (activity.productores === 0) this.#lastProducerHasLeft(sessionId, activity)
+      activity.producers--
+      if (activity.producers === 0) this.#lastProducerHasLeft(sessionId, activity)
     }
   }
 
-  conProductoresLocalesDeSesiones<T>(sessionIds: readonly string[], operation: () => T | Promise<T>): Promise<T> {
-    return nest(sessionIds, (id, inner) => this.conProductorLocalDeSesion(id, inner), operation)
+  whileProducingForAll<T>(sessionIds: readonly string[], operation: () => T | Promise<T>): Promise<T> {
+    return nest(sessionIds, (id, inner) => this.whileProducing(id, inner), operation)
   }
 
   /** Waits without limit for the producers inside. A second deletion of the same session fails at once. */
-  async conBorradoLocalDeSesion<T>(sessionId: string, operation: () => T | Promise<T>): Promise<T> {
+  async whileDeleting<T>(sessionId: string, operation: () => T | Promise<T>): Promise<T> {
     const activity = this.#enter(sessionId)
-    activity.borrando = true
+    activity.deleting = true
     try {
-      if (activity.productores > 0) {
+      if (activity.producers > 0) {
         const { promise, resolve } = Promise.withResolvers<void>()
-        activity.resolverVacio = resolve
+        activity.resolveEmpty = resolve
         await promise
       }
-      await this.#limpiezasDeRecursos.get(sessionId)
+      await this.#resourceCleanups.get(sessionId)
       return await operation()
     } finally {
-      this.#actividadLocalDeSesion.delete(sessionId)
+      this.#activities.delete(sessionId)
     }
   }
 
-  conBorradoLocalDeSesiones<T>(sessionIds: readonly string[], operation: () => T | Promise<T>): Promise<T> {
-    return nest(sessionIds, (id, inner) => this.conBorradoLocalDeSesion(id, inner), operation)
+  whileDeletingAll<T>(sessionIds: readonly string[], operation: () => T | Promise<T>): Promise<T> {
+    return nest(sessionIds, (id, inner) => this.whileDeleting(id, inner), operation)
   }
 
   /** Whether a producer of this process is inside. */
   hasProducers(sessionId: string): boolean {
-    return (this.#actividadLocalDeSesion.get(sessionId)?.productores ?? 0) > 0
+    return (this.#activities.get(sessionId)?.producers ?? 0) > 0
   }
 
   /** Events of the engine for such a session are dropped. */
   isBeingDeleted(sessionId: string): boolean {
-    return this.#actividadLocalDeSesion.get(sessionId)?.borrando ?? false
+    return this.#activities.get(sessionId)?.deleting ?? false
   }
 
   /** Called by a producer that has stopped the session's engine. The release comes when the last producer has left. */
-  marcarRecursosPorLiberar(sessionId: string): void {
-    this.#porLiberar.add(sessionId)
+  markResourcesForRelease(sessionId: string): void {
+    this.#toRelease.add(sessionId)
   }
 
   #enter(sessionId: string): Activity {
-    const activity = this.#actividadLocalDeSesion.get(sessionId) ?? { productores: 0, borrando: false }
-    if (activity.borrando) throw new Error(`Session ${sessionId} deletion is already in progress.`)
-    this.#actividadLocalDeSesion.set(sessionId, activity)
+    const activity = this.#activities.get(sessionId) ?? { producers: 0, deleting: false }
+    if (activity.deleting) throw new Error(`Session ${sessionId} deletion is already in progress.`)
+    this.#activities.set(sessionId, activity)
     return activity
   }
 
   #lastProducerHasLeft(sessionId: string, activity: Activity): void {
-    if (this.#porLiberar.delete(sessionId)) {
-      const release = this.#releaseResources(sessionId).finally(() => this.#limpiezasDeRecursos.delete(sessionId))
-      this.#limpiezasDeRecursos.set(sessionId, release)
+    if (this.#toRelease.delete(sessionId)) {
+      const release = this.#releaseResources(sessionId).finally(() => this.#resourceCleanups.delete(sessionId))
+      this.#resourceCleanups.set(sessionId, release)
     }
-    activity.resolverVacio?.()
-    if (!activity.borrando) this.#actividadLocalDeSesion.delete(sessionId)
+    activity.resolveEmpty?.()
+    if (!activity.deleting) this.#activities.delete(sessionId)
   }
 
   /** Nobody waits for the outcome, and the session must open again whatever it is. */
   async #releaseResources(sessionId: string): Promise<void> {
-    for (const release of [this.#needs.liberarMotorDeSesion, this.#needs.sessionResourceCleanup]) {
+    for (const release of [this.#needs.releaseEngine, this.#needs.sessionResourceCleanup]) {
       try {
         await release(sessionId)
       } catch (error) {
@@ -107,9 +107,9 @@ export class SessionFences {
 }
 
 interface Activity {
-  productores: number
-  borrando: boolean
-  resolverVacio?: () => void
+  producers: number
+  deleting: boolean
+  resolveEmpty?: () => void
 }
 
 /** Always in the same order, so that two operations on several sessions never wait for each other. */

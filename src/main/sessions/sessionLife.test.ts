@@ -153,11 +153,11 @@ test('the engine lets a session go that has rested, and takes it up with the nex
   // As if the end of the turn had met a full disk.
   run.sessions.setPendingApproval(sessionId, true)
   await vi.waitFor(async () => {
-    await expect(run.sessions.liberarMotoresInactivos()).resolves.toBe(0)
+    await expect(run.sessions.releaseIdleEngines()).resolves.toBe(0)
     expect(run.sessions.get(sessionId)).toMatchObject({ state: 'idle', pendingApproval: false })
   })
   minutes = 11
-  await expect(run.sessions.liberarMotoresInactivos()).resolves.toBe(1)
+  await expect(run.sessions.releaseIdleEngines()).resolves.toBe(1)
   expect(run.sessions.get(sessionId)?.state).toBe('idle')
   await run.sessions.send({ sessionId, text: 'second' })
   await run.event(isTurnEnd, 2)

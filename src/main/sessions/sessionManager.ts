@@ -164,8 +164,8 @@ export class SessionManager {
   }
 
   /** Done every minute. Answers how many sessions the engine has let go. */
-  liberarMotoresInactivos(): Promise<number> {
-    return this.#parts.idleEngines.liberarMotoresInactivos()
+  releaseIdleEngines(): Promise<number> {
+    return this.#parts.idleEngines.releaseIdleEngines()
   }
 
   /** The session is gone when this resolves. The report says what is left to be removed. */
@@ -218,7 +218,7 @@ function assemble(services: SessionServices) {
   const turns = new RunningTurns()
   const engines = new SessionEngines(services)
   const fences = new SessionFences({
-    liberarMotorDeSesion: (sessionId) => engines.liberarMotorDeSesion(sessionId),
+    releaseEngine: (sessionId) => engines.releaseEngine(sessionId),
     sessionResourceCleanup: (sessionId) => services.sessionResourceCleanup?.(sessionId),
     log: services.log,
   })

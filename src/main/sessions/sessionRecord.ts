@@ -50,12 +50,12 @@ export function toSummary(record: SessionRecord): SessionSummary {
 /** Brings an entry of the file to today's form. Whether an engine runs is a matter of each process, never of the file. */
 export function normalizeRecord(entry: Readonly<Record<string, unknown>>): SessionRecord {
   const { engineStarted: _, ...fields } = entry
-  const normalized = { ...fields, archived: entry.archived ?? false, mode: modoDeSesionGuardada(entry) }
+  const normalized = { ...fields, archived: entry.archived ?? false, mode: readStoredMode(entry) }
   return normalized as unknown as SessionRecord
 }
 
 /** Older builds kept how often the agent asks in a field of its own. */
-function modoDeSesionGuardada({ mode, permissionMode }: Readonly<Record<string, unknown>>): SessionMode {
+function readStoredMode({ mode, permissionMode }: Readonly<Record<string, unknown>>): SessionMode {
   const known = SESSION_MODES.find((one) => one === mode)
   if (known) return known
   if (permissionMode === 'bypass') return 'yolo'

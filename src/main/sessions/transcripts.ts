@@ -46,7 +46,7 @@ export class Transcripts {
 
   async readMessages(sessionId: string): Promise<ProviderMessage[]> {
     const { fences, engine } = this.#needs
-    const messages = await fences.conProductorLocalDeSesion(sessionId, async () => {
+    const messages = await fences.whileProducing(sessionId, async () => {
       await this.expand(sessionId)
       return engine.engine.readMessages(sessionId)
     })

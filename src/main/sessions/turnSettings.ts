@@ -71,7 +71,7 @@ export class TurnSettings {
   /** Changes of one session count in the order in which they were made, and messages wait for them. */
   #inOrder(sessionId: string, change: () => Promise<void>): Promise<void> {
     const { fences, lanes } = this.#needs
-    return fences.conProductorLocalDeSesion(sessionId, () => lanes.run(sessionId, change))
+    return fences.whileProducing(sessionId, () => lanes.run(sessionId, change))
   }
 
   async #changeModel(sessionId: string, { providerId, modelId }: ModelPair): Promise<void> {

@@ -1,5 +1,5 @@
 import {
-  acumularUso,
+  addUsage,
   captureAgentUnexpectedReasoningTokens,
   cloneMessages,
   createMessageId,
@@ -217,7 +217,7 @@ export class AgentLoop {
       case 'usage': {
         const { usage: report } = piece
         answer.addUsage(report)
-        const usage = acumularUso(usageSoFar, report)
+        const usage = addUsage(usageSoFar, report)
         scope.state.update({ usage })
         this.captureUnexpectedReasoningTokens(request, report)
         await scope.emit({ type: 'usage-updated', iteration, usage, report })
@@ -248,7 +248,7 @@ export class AgentLoop {
           modelInfo,
           metrics: answer.usage,
         }
-        await this.guardarRespuesta(message, finish.reason)
+        await this.keepAnswer(message, finish.reason)
       }
       scope.signal.throwIfAborted()
       await scope.runHooks((hooks) => hooks.afterModel?.({ snapshot: scope.state.snapshot }))
@@ -262,7 +262,7 @@ export class AgentLoop {
     return toolCalls
   }
 
-  async guardarRespuesta(message: AgentMessage, finishReason: FinishReason): Promise<void> {
+  async keepAnswer(message: AgentMessage, finishReason: FinishReason): Promise<void> {
     const scope = this.#scope
     const answer =
       finishReason === 'aborted' ? { ...message, metadata: { ...message.metadata, interrupted: true } } : message

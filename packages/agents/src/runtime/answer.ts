@@ -1,5 +1,5 @@
 import {
-  acumularUso,
+  addUsage,
   EMPTY_CONTENT_TEXT,
   parseToolInput,
   type AgentMessagePart,
@@ -80,7 +80,7 @@ export class Answer {
   }
 
   addUsage(report: UsageReport): void {
-    this.usage = this.usage ? acumularUso(acumularUso(NO_USAGE, this.usage), report) : report
+    this.usage = this.usage ? addUsage(addUsage(NO_USAGE, this.usage), report) : report
   }
 
   /**

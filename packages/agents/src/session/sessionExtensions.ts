@@ -199,11 +199,11 @@ export class SessionExtensions {
     if (!this.#hasVisionImageDescription()) return undefined
     return async (messages, signal) => {
       await this.ensureExtensionsInitialized()
-      return this.constructorDeDescripcionVisual().build(messages, { phase: 'preflight', signal })
+      return this.describeImages().build(messages, { phase: 'preflight', signal })
     }
   }
 
-  constructorDeDescripcionVisual(): MessageBuilderContribution {
+  describeImages(): MessageBuilderContribution {
     const [builder, ...others] = this.#contributionRegistry
       .getRegistrySnapshot()
       .messageBuilder.filter(({ name }) => name === VISION_IMAGE_DESCRIPTION_EXTENSION_NAME)
@@ -219,7 +219,7 @@ export class SessionExtensions {
       if (mustSucceed) throw error
       this.#onError(error)
     }
-    if (this.#hasVisionImageDescription()) this.constructorDeDescripcionVisual()
+    if (this.#hasVisionImageDescription()) this.describeImages()
   }
 
   #hasVisionImageDescription(): boolean {

@@ -42,7 +42,7 @@ export class SessionModels {
   readonly #createHandler: CreateModelHandler
   readonly #executor: ReliabilityExecutor
   readonly #onRetry: (notice: RetryNotice) => void
-  readonly #modelosPorCerrar = new Set<SessionModel>()
+  readonly #modelsToClose = new Set<SessionModel>()
   #current: SessionModel | undefined
 
   constructor({ createHandler, executor = new ReliabilityExecutor(), onRetry }: SessionModelsOptions) {
@@ -55,21 +55,21 @@ export class SessionModels {
   open(config: AgentConfig): SessionModel {
     if (!this.#current) {
       this.#current = this.#connect(config)
-      this.#modelosPorCerrar.add(this.#current)
+      this.#modelsToClose.add(this.#current)
     }
     return this.#current
   }
 
   /** The connection has changed, so the next run gets another model. */
-  invalidarModelo(): void {
+  invalidateModel(): void {
     this.#current = undefined
   }
 
   /** Models that could not be closed are tried again the next time. */
-  async cerrarModelos(): Promise<void> {
-    const closings = [...this.#modelosPorCerrar].map(async (model) => {
+  async closeModels(): Promise<void> {
+    const closings = [...this.#modelsToClose].map(async (model) => {
       await model.dispose()
-      this.#modelosPorCerrar.delete(model)
+      this.#modelsToClose.delete(model)
     })
     throwFailures(await settleAll(closings), 'Failed to dispose session models.')
   }

@@ -83,18 +83,18 @@ export class SessionRuntime {
   readonly #listeners = new Set<SessionStreamListener>()
   readonly #extensions: SessionExtensions
   readonly #models: SessionModels
-  readonly #poseeExtensiones: boolean
-  readonly #extensionesCerradas = new Set<SessionExtension>()
-  readonly #retirarAbortPadre: () => void
+  readonly #ownsExtensions: boolean
+  readonly #closedExtensions = new Set<SessionExtension>()
+  readonly #stopFollowingParent: () => void
   #config: AgentConfig
   #run: ActiveRun | undefined
   #shutdownCalled = false
-  #cierreEnCurso: Promise<void> | undefined
-  #cierreConfirmado = false
+  #closing: Promise<void> | undefined
+  #isClosed = false
 
   constructor(config: AgentConfig, { createHandler, executor, ownsExtensions = true }: SessionRuntimeOptions) {
     this.#config = config
-    this.#poseeExtensiones = ownsExtensions
+    this.#ownsExtensions = ownsExtensions
     this.#models = new SessionModels({
       createHandler,
       executor,
@@ -108,7 +108,7 @@ export class SessionRuntime {
     const { abortSignal } = config
     const abortWithParent = () => this.abort(abortSignal?.reason)
     abortSignal?.addEventListener('abort', abortWithParent)
-    this.#retirarAbortPadre = () => abortSignal?.removeEventListener('abort', abortWithParent)
+    this.#stopFollowingParent = () => abortSignal?.removeEventListener('abort', abortWithParent)
   }
 
   /** Gives the agent a new task. What earlier runs have left of a conversation is put away, so a chat uses `continue`. */
@@ -158,18 +158,18 @@ export class SessionRuntime {
 
   /** Closes the models and the extensions, once. What could not be closed is tried again by the next call. */
   async shutdown(): Promise<void> {
-    if (this.#cierreConfirmado) return
-    if (!this.#cierreEnCurso) {
+    if (this.#isClosed) return
+    if (!this.#closing) {
       if (this.#run && !this.#run.controller.signal.aborted) {
         throw new Error(`SessionRuntime.shutdown called while a run is in progress (agentId=${this.#agentId})`)
       }
       this.#shutdownCalled = true
-      this.#retirarAbortPadre()
-      this.#cierreEnCurso = this.#cerrarSesion(this.#run?.result).finally(() => {
-        this.#cierreEnCurso = undefined
+      this.#stopFollowingParent()
+      this.#closing = this.#closeSession(this.#run?.result).finally(() => {
+        this.#closing = undefined
       })
     }
-    await this.#cierreEnCurso
+    await this.#closing
   }
 
   /** Answers how to stop listening. */
@@ -223,13 +223,13 @@ export class SessionRuntime {
    */
   updateConnection(overrides: Partial<ModelChange>, replace = false): void {
     if (replace) {
-      this.#models.invalidarModelo()
+      this.#models.invalidateModel()
       this.#config = { ...this.#config, ...overrides }
       return
     }
     const fields = Object.keys(overrides) as (keyof ModelChange)[]
     if (fields.some((field) => overrides[field] !== undefined && overrides[field] !== this.#config[field])) {
-      this.#models.invalidarModelo()
+      this.#models.invalidateModel()
     }
     const changes = MERGED_FIELDS.filter((field) => overrides[field] !== undefined)
     this.#config = { ...this.#config, ...Object.fromEntries(changes.map((field) => [field, overrides[field]])) }
@@ -280,12 +280,12 @@ export class SessionRuntime {
       const answered = await raceWithAbort(this.#extensions.runCommand(turn.userMessage, signal), signal).catch(
         async (error: unknown) => {
           if (signal.aborted) return { prompt: turn.userMessage }
-          await this.#guardarTurnoHumano(run, turn)
+          await this.#keepPersonsTurn(run, turn)
           throw error
         },
       )
       if ('reply' in answered) return await this.#buildCommandReplyResult(run, turn, answered.reply)
-      await this.#guardarTurnoHumano(run, { ...turn, userMessage: answered.prompt })
+      await this.#keepPersonsTurn(run, { ...turn, userMessage: answered.prompt })
       return await this.#askAgent(run)
     } catch (error) {
       // A runtime reports its own stop. This one came before there was any.
@@ -294,7 +294,7 @@ export class SessionRuntime {
     }
   }
 
-  async #guardarTurnoHumano(run: ActiveRun, turn: HumanTurn): Promise<void> {
+  async #keepPersonsTurn(run: ActiveRun, turn: HumanTurn): Promise<void> {
     const { userMessage, userImages, userFiles, clientMessageId } = turn
     const { userFileContentLoader: load } = this.#config
     // A stop ends the wait for the files. All else that the person sent is kept.
@@ -384,7 +384,7 @@ export class SessionRuntime {
   }
 
   async #buildCommandReplyResult(run: ActiveRun, turn: HumanTurn, reply: string): Promise<AgentResult> {
-    await this.#guardarTurnoHumano(run, turn)
+    await this.#keepPersonsTurn(run, turn)
     await this.#addMessage(run, { role: 'assistant', content: reply })
     return this.#finishWithoutModel(run, 'completed', reply)
   }
@@ -415,19 +415,19 @@ export class SessionRuntime {
     this.#stop(run, error)
   }
 
-  async #cerrarSesion(turn: Promise<AgentResult> | undefined): Promise<void> {
+  async #closeSession(turn: Promise<AgentResult> | undefined): Promise<void> {
     const failures = await settleAll(turn ? [turn] : [])
     this.#listeners.clear()
-    this.#models.invalidarModelo()
-    const extensions = this.#poseeExtensiones ? new Set(this.#config.extensions) : []
+    this.#models.invalidateModel()
+    const extensions = this.#ownsExtensions ? new Set(this.#config.extensions) : []
     const closings = [...extensions]
-      .filter((extension) => !this.#extensionesCerradas.has(extension))
+      .filter((extension) => !this.#closedExtensions.has(extension))
       .map(async (extension) => {
         await extension.dispose?.()
-        this.#extensionesCerradas.add(extension)
+        this.#closedExtensions.add(extension)
       })
-    const closingFailures = await settleAll([this.#models.cerrarModelos(), ...closings])
-    this.#cierreConfirmado = closingFailures.length === 0
+    const closingFailures = await settleAll([this.#models.closeModels(), ...closings])
+    this.#isClosed = closingFailures.length === 0
     throwFailures([...failures, ...closingFailures], 'Session shutdown encountered multiple failures.')
   }
 

@@ -1,5 +1,5 @@
 /** The headings at which a system prompt begins to differ from session to session. */
-const MARCADORES_SUFIJO_DINAMICO = ['\n\nEnvironment:\n', '\n\n# Environment\n']
+const DYNAMIC_SUFFIX_MARKERS = ['\n\nEnvironment:\n', '\n\n# Environment\n']
 
 /**
  * Adds rules to a system prompt. They stand before what changes between sessions, so that providers find the beginning
@@ -13,7 +13,7 @@ export function mergeSystemPromptRules(systemPrompt: string, rules: readonly str
     .join('\n\n')
   if (!base || !additional) return base || additional
 
-  const positions = MARCADORES_SUFIJO_DINAMICO.map((marker) => base.indexOf(marker)).filter((position) => position >= 0)
+  const positions = DYNAMIC_SUFFIX_MARKERS.map((marker) => base.indexOf(marker)).filter((position) => position >= 0)
   if (positions.length === 0) return `${base}\n\n${additional}`
   const start = Math.min(...positions)
   return `${base.slice(0, start).trimEnd()}\n\n${additional}${base.slice(start)}`

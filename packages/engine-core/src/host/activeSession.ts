@@ -22,13 +22,13 @@ import {
   isCompactionSummary,
   mergeTranscriptMessages,
   type SessionArtifacts,
-  type SessionRecord,
+  type EngineSessionRecord,
   type SessionService,
 } from '../sessions/index.ts'
 import type { HostReports } from './hostReports.ts'
 import type { PendingPrompts } from './pendingPrompts.ts'
 import { buildSessionTools, type SessionTools } from './sessionTools.ts'
-import { SessionState } from './sessionState.ts'
+import { ActiveSessionState } from './activeSessionState.ts'
 import { TranscriptWriter } from './transcriptWriter.ts'
 import { buildSteeringMessage, loadUserFileContent, prepareTurnInput, requirePrompt } from './turnInput.ts'
 import type { SessionConfig, StartInput, TurnInput, TurnResult } from './types.ts'
@@ -37,7 +37,7 @@ interface ActiveSessionOptions {
   sessionId: string
   input: StartInput
   /** What an earlier process has left of the session. */
-  stored?: SessionRecord
+  stored?: EngineSessionRecord
   storedMessages: readonly ProviderMessage[]
   service: SessionService
   pendingPrompts: PendingPrompts
@@ -67,14 +67,14 @@ const MODEL_FIELDS = [
 /** One live session: its agent, its turns and its transcript. */
 export class ActiveSession {
   readonly #options: ActiveSessionOptions
-  readonly #state: SessionState
+  readonly #state: ActiveSessionState
   readonly #tools: SessionTools
   readonly #agent: SessionRuntime
   readonly #transcript: TranscriptWriter
   /** Some of the transcript was not in the agent's context to begin with. */
   #hasEarlierMessages: boolean
   #config: SessionConfig
-  #cambioDeModelo: ModelChange | undefined
+  #modelChange: ModelChange | undefined
   /** The turn in progress, or whatever else keeps the next one waiting. */
   #work: { stop: AbortController; done: Promise<unknown> } | undefined
   #onMessageStored: (() => void) | undefined
@@ -86,7 +86,7 @@ export class ActiveSession {
     const { config, interactive = false, source = 'core', sessionMetadata: metadata } = input
     this.#options = options
     this.#config = config
-    this.#state = new SessionState({ sessionId, interactive, source, metadata, stored, service, reports })
+    this.#state = new ActiveSessionState({ sessionId, interactive, source, metadata, stored, service, reports })
     this.#tools = buildSessionTools(config, input.capabilities?.toolExecutors)
     this.#agent = new SessionRuntime(this.#createAgentConfig(), { createHandler: createHandlerAsync, executor })
     // An agent that began anew would write over what is stored.
@@ -107,7 +107,7 @@ export class ActiveSession {
     return this.#state.artifacts
   }
 
-  toRecord(): SessionRecord {
+  toRecord(): EngineSessionRecord {
     return this.#state.toRecord(this.#config)
   }
 
@@ -169,12 +169,12 @@ export class ActiveSession {
   updateModel(modelId: string, config?: SessionConfig): void {
     if (config) {
       const fields = MODEL_FIELDS.map((field) => [field, config[field]])
-      this.#cambioDeModelo = { ...(Object.fromEntries(fields) as ModelChange), modelId }
+      this.#modelChange = { ...(Object.fromEntries(fields) as ModelChange), modelId }
       return
     }
     this.#config = { ...this.#config, modelId }
     this.#agent.updateConnection({ modelId })
-    if (this.#cambioDeModelo) this.#cambioDeModelo = { ...this.#cambioDeModelo, modelId }
+    if (this.#modelChange) this.#modelChange = { ...this.#modelChange, modelId }
   }
 
   /** The whole conversation, with what has left the agent's context. */
@@ -182,7 +182,7 @@ export class ActiveSession {
     const { sessionId, service } = this.#options
     const live = this.#agent.getMessages()
     if (!live.some(isCompactionSummary) && !this.#hasEarlierMessages) return live
-    await this.#transcript.volcarPersistencia().catch((error: unknown) => this.#reportUnsaved(error))
+    await this.#transcript.flush().catch((error: unknown) => this.#reportUnsaved(error))
     return mergeTranscriptMessages(await service.readSessionMessages(sessionId), live)
   }
 
@@ -260,9 +260,9 @@ export class ActiveSession {
   }
 
   #applyModelChange(): void {
-    const change = this.#cambioDeModelo
+    const change = this.#modelChange
     if (!change) return
-    this.#cambioDeModelo = undefined
+    this.#modelChange = undefined
     this.#config = { ...this.#config, ...change }
     this.#agent.updateConnection({ ...change, toolContextMetadata: this.#toolContextMetadata }, true)
   }
@@ -351,7 +351,7 @@ export class ActiveSession {
           await hooks?.onEvent?.(event)
           const isFromPerson = event.type === 'message-added' && event.message.role === 'user'
           if (event.type === 'assistant-message' || isFromPerson) await this.#trySave()
-          else if (event.type === 'message-added') this.#transcript.diferirPersistencia()
+          else if (event.type === 'message-added') this.#transcript.deferSaving()
         },
       },
     }

@@ -6,7 +6,7 @@ import {
   SessionNotFoundError,
   type ToolDescription,
 } from '@loomdesk/engine-shared'
-import type { CoreSessionEventListener, SessionRecord, SessionService } from '../sessions/index.ts'
+import type { CoreSessionEventListener, EngineSessionRecord, SessionService } from '../sessions/index.ts'
 import { ActiveSession } from './activeSession.ts'
 import { HostReports } from './hostReports.ts'
 import { PendingPrompts } from './pendingPrompts.ts'
@@ -80,14 +80,14 @@ export class LocalRuntimeHost {
     return deleted
   }
 
-  async getSession(sessionId: string): Promise<SessionRecord | undefined> {
+  async getSession(sessionId: string): Promise<EngineSessionRecord | undefined> {
     const live = this.#sessions.get(sessionId)
     if (live) return live.toRecord()
     return sessionId.trim() === '' ? undefined : this.#service.getSession(sessionId.trim())
   }
 
   /** Newest first. */
-  async listSessions(limit = 200): Promise<SessionRecord[]> {
+  async listSessions(limit = 200): Promise<EngineSessionRecord[]> {
     const stored = await this.#service.listSessions(limit)
     const known = new Set(stored.map(({ sessionId }) => sessionId))
     const unstored = [...this.#sessions].filter(([sessionId]) => !known.has(sessionId))

@@ -9,7 +9,7 @@ export interface PendingPromptsOptions {
   onSteer: (sessionId: string) => void
 }
 
-export type QueuedPrompt = TurnInput & Pick<PendingPrompt, 'id' | 'delivery'>
+export type WaitingPrompt = TurnInput & Pick<PendingPrompt, 'id' | 'delivery'>
 
 interface PromptReference {
   sessionId: string
@@ -18,7 +18,7 @@ interface PromptReference {
 
 /** The messages that wait behind the running turns, by session. They live in memory until their turn begins. */
 export class PendingPrompts {
-  readonly #queues = new Map<string, readonly QueuedPrompt[]>()
+  readonly #queues = new Map<string, readonly WaitingPrompt[]>()
   readonly #options: PendingPromptsOptions
 
   constructor(options: PendingPromptsOptions) {
@@ -72,17 +72,17 @@ export class PendingPrompts {
     return { prompts: this.list({ sessionId }) }
   }
 
-  add(sessionId: string, prompt: Omit<QueuedPrompt, 'id'>): void {
+  add(sessionId: string, prompt: Omit<WaitingPrompt, 'id'>): void {
     this.#write(sessionId, [...this.#read(sessionId), { ...prompt, id: crypto.randomUUID() }])
   }
 
   /** Takes what is meant for the running agent. */
-  consumeSteer(sessionId: string): QueuedPrompt | undefined {
+  consumeSteer(sessionId: string): WaitingPrompt | undefined {
     return this.#deliver(sessionId, this.#findSteer(sessionId), 'steer')
   }
 
   /** Takes the prompt of the next turn. One that came too late for the agent goes first. */
-  takeNext(sessionId: string): QueuedPrompt | undefined {
+  takeNext(sessionId: string): WaitingPrompt | undefined {
     return this.#deliver(sessionId, this.#findSteer(sessionId) ?? this.#read(sessionId)[0], 'queue')
   }
 
@@ -90,30 +90,30 @@ export class PendingPrompts {
     if (this.#queues.has(sessionId)) this.#write(sessionId, [])
   }
 
-  #findSteer(sessionId: string): QueuedPrompt | undefined {
+  #findSteer(sessionId: string): WaitingPrompt | undefined {
     return this.#read(sessionId).find(({ delivery }) => delivery === 'steer')
   }
 
   /** `delivery` says where the prompt has really gone, whatever was planned for it. */
-  #deliver(sessionId: string, prompt: QueuedPrompt | undefined, delivery: PromptDelivery): QueuedPrompt | undefined {
+  #deliver(sessionId: string, prompt: WaitingPrompt | undefined, delivery: PromptDelivery): WaitingPrompt | undefined {
     if (!prompt) return undefined
     const rest = this.#read(sessionId).filter((queued) => queued !== prompt)
     this.#write(sessionId, rest, describePrompt({ ...prompt, delivery }))
     return prompt
   }
 
-  #read(sessionId: string): readonly QueuedPrompt[] {
+  #read(sessionId: string): readonly WaitingPrompt[] {
     return this.#queues.get(sessionId) ?? []
   }
 
-  #write(sessionId: string, queue: readonly QueuedPrompt[], delivered?: PendingPrompt): void {
+  #write(sessionId: string, queue: readonly WaitingPrompt[], delivered?: PendingPrompt): void {
     if (queue.length > 0) this.#queues.set(sessionId, queue)
     else this.#queues.delete(sessionId)
     this.#options.onChange(sessionId, this.list({ sessionId }), delivered)
   }
 }
 
-function describePrompt({ id, prompt, delivery, userImages, clientMessageId }: QueuedPrompt): PendingPrompt {
+function describePrompt({ id, prompt, delivery, userImages, clientMessageId }: WaitingPrompt): PendingPrompt {
   return {
     id,
     prompt,

@@ -4,7 +4,7 @@ import {
   type CoreSessionEventListener,
   resolveDbDataDir,
   resolveSessionDataDir,
-  type SessionRecord,
+  type EngineSessionRecord,
   type SessionService,
 } from '../sessions/index.ts'
 import { requireAvailableEnvironment } from './executionEnvironments.ts'
@@ -87,11 +87,11 @@ export class TarvoCore {
     return this.#host.deleteSession(sessionId)
   }
 
-  get(sessionId: string): Promise<SessionRecord | undefined> {
+  get(sessionId: string): Promise<EngineSessionRecord | undefined> {
     return this.#host.getSession(sessionId)
   }
 
-  listSessions(limit?: number): Promise<SessionRecord[]> {
+  listSessions(limit?: number): Promise<EngineSessionRecord[]> {
     return this.#host.listSessions(limit)
   }
 

@@ -39,12 +39,12 @@ export class TranscriptWriter {
   }
 
   /** Stores the conversation soon. Many calls in a short time make one write. */
-  diferirPersistencia(): void {
+  deferSaving(): void {
     this.#timer ??= setTimeout(() => this.save().catch(this.#options.onDeferredFailure), DEFERRED_WRITE_MS).unref()
   }
 
   /** Makes up for a write that is still deferred or under way. */
-  async volcarPersistencia(): Promise<void> {
+  async flush(): Promise<void> {
     await (this.#timer ? this.save() : this.#lastWrite)
   }
 

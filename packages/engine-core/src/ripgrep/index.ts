@@ -1,2 +1,2 @@
 export { findRipgrep } from './findRipgrep.ts'
-export { motivoDeRipgrep, RipgrepError, runRipgrep } from './runRipgrep.ts'
+export { explainRipgrepFailure, RipgrepError, runRipgrep } from './runRipgrep.ts'

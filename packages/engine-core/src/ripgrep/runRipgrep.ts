@@ -80,7 +80,7 @@ function isOnlyAboutSingleFiles(stderr: string): boolean {
 }
 
 /** Says to a model why a search failed, without a path of this machine. */
-export function motivoDeRipgrep(stderr: string, exitCode: number | null): string {
+export function explainRipgrepFailure(stderr: string, exitCode: number | null): string {
   const message = stderr.trim()
   if (message === '') return `ripgrep exited with code ${exitCode}`
   const lines = message.split('\n')

@@ -1,5 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared'
-import { motivoDeRipgrep, RipgrepError, runRipgrep } from '../ripgrep/index.ts'
+import { explainRipgrepFailure, RipgrepError, runRipgrep } from '../ripgrep/index.ts'
 import { excerptLine, type SearchMatch } from './searchReport.ts'
 
 /** What ripgrep's own engine refuses: look-around and back-references. */
@@ -42,6 +42,6 @@ export async function* searchWithRipgrep(
   } catch (error) {
     if (signal?.aborted) throw error
     const { stderr, exitCode } = error instanceof RipgrepError ? error : { stderr: formatError(error), exitCode: null }
-    throw new Error(motivoDeRipgrep(stderr, exitCode), { cause: error })
+    throw new Error(explainRipgrepFailure(stderr, exitCode), { cause: error })
   }
 }

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { quickScope } from '../access/index.ts'
-import { motivoDeRipgrep } from '../ripgrep/index.ts'
+import { explainRipgrepFailure } from '../ripgrep/index.ts'
 import { createSearchExecutor } from './index.ts'
 
 const context = { sessionId: 'session', agentId: 'agent', iteration: 1, toolCallId: 'call' }
@@ -86,5 +86,5 @@ test.each([
   [`Regex parse error:\n${'line\n'.repeat(9)}`, `Regex parse error:${'\nline'.repeat(5)}`],
   ['x'.repeat(400), 'x'.repeat(300)],
 ])('the reason %j names no path of the machine', (stderr, reason) => {
-  expect(motivoDeRipgrep(stderr, 2)).toBe(reason)
+  expect(explainRipgrepFailure(stderr, 2)).toBe(reason)
 })

@@ -29,7 +29,7 @@ import type {
   SessionArtifacts,
   SessionManifest,
   SessionMetadata,
-  SessionRecord,
+  EngineSessionRecord,
   SessionService,
 } from './types.ts'
 
@@ -89,14 +89,14 @@ export class CoreSessionService implements SessionService {
     return { manifest, manifestPath, messagesPath }
   }
 
-  async getSession(sessionId: string): Promise<SessionRecord | undefined> {
+  async getSession(sessionId: string): Promise<EngineSessionRecord | undefined> {
     const row = this.#store.getSession(sessionId)
     if (row) return toSessionRecord(row)
     const manifest = await this.readSessionManifest(sessionId)
     return manifest && manifestToSessionRecord(manifest)
   }
 
-  async listSessions(limit = 200): Promise<SessionRecord[]> {
+  async listSessions(limit = 200): Promise<EngineSessionRecord[]> {
     const requested = Math.max(1, Math.trunc(limit))
     this.#reconcileDeadSessions(Math.min(requested * 5, MAX_RECONCILED))
     return this.#store.listSessions({ limit: requested }).map((row) => {

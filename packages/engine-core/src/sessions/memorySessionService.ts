@@ -1,9 +1,9 @@
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { mergeTranscriptMessages } from './mergeTranscript.ts'
-import type { RootSessionInput, SessionManifest, SessionRecord, SessionService } from './types.ts'
+import type { RootSessionInput, SessionManifest, EngineSessionRecord, SessionService } from './types.ts'
 
 interface StoredSession {
-  record: SessionRecord
+  record: EngineSessionRecord
   manifest: SessionManifest
 }
 
@@ -62,7 +62,7 @@ export class MemorySessionService implements SessionService {
       .slice(0, limit)
   }
 
-  async updateSessionStatus(sessionId: string, status: SessionRecord['status'], exitCode: number | null = null) {
+  async updateSessionStatus(sessionId: string, status: EngineSessionRecord['status'], exitCode: number | null = null) {
     const stored = this.#sessions.get(sessionId)
     if (!stored) return { updated: false }
     Object.assign(stored.record, { status, exitCode })

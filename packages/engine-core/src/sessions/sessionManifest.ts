@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { hasErrorCode, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 import type { SessionRow } from './sessionRow.ts'
-import type { SessionManifest, SessionRecord } from './types.ts'
+import type { SessionManifest, EngineSessionRecord } from './types.ts'
 
 const SessionManifestSchema: z.ZodType<SessionManifest> = z.object({
   version: z.literal(1),
@@ -79,7 +79,7 @@ export function buildManifestFromRow(row: SessionRow): SessionManifest {
   }
 }
 
-export function manifestToSessionRecord(manifest: SessionManifest): SessionRecord {
+export function manifestToSessionRecord(manifest: SessionManifest): EngineSessionRecord {
   return {
     sessionId: manifest.session_id,
     source: manifest.source,

@@ -1,9 +1,9 @@
 import { isRecord, parseJson, type SessionStatus } from '@loomdesk/engine-shared'
 import type { SqliteRow } from '@loomdesk/engine-shared/db'
-import type { SessionRecord } from './types.ts'
+import type { EngineSessionRecord } from './types.ts'
 
 /** A session as the database holds it. */
-export interface SessionRow extends Omit<SessionRecord, 'workspaceRoots'> {
+export interface SessionRow extends Omit<EngineSessionRecord, 'workspaceRoots'> {
   /** Grows with every change, so that whoever decides on old values notices. */
   statusLock: number
   /** Tells the run of the process `pid` from later processes with the same id. */
@@ -114,7 +114,7 @@ export function readSessionRow(row: SqliteRow): SessionRow {
   return Object.fromEntries(fields)
 }
 
-export function toSessionRecord(row: SessionRow): SessionRecord {
+export function toSessionRecord(row: SessionRow): EngineSessionRecord {
   const { statusLock: _lock, processIdentity: _identity, ...record } = row
   return { ...record, workspaceRoots: [{ rootId: 'root', path: row.workspaceRoot, owner: row.sessionId }] }
 }

@@ -6,7 +6,7 @@ import {
   hasErrorCode,
   removeQuietly,
   renameOver,
-  sincronizarDirectorio,
+  syncDirectory,
   temporaryPath,
   writeAllSync,
 } from '@loomdesk/engine-shared/storage'
@@ -113,7 +113,7 @@ export class Transcript {
       removeQuietly(temporary)
       throw error
     }
-    sincronizarDirectorio(dirname(this.#path))
+    syncDirectory(dirname(this.#path))
   }
 
   #formatHead(): string {

@@ -1,7 +1,7 @@
 import type { ProviderMessage, SessionStatus } from '@loomdesk/engine-shared'
 
 /** A session as callers of the engine see it, live or stored. */
-export interface SessionRecord {
+export interface EngineSessionRecord {
   sessionId: string
   /** Who started it. */
   source: string
@@ -107,9 +107,9 @@ export interface SessionService {
    * stored before keeps its start, its metadata and its messages.
    */
   createRootSessionWithArtifacts(input: RootSessionInput): Promise<SessionArtifacts>
-  getSession(sessionId: string): Promise<SessionRecord | undefined>
+  getSession(sessionId: string): Promise<EngineSessionRecord | undefined>
   /** Newest first. Sessions whose process has died are marked as failed on the way. */
-  listSessions(limit?: number): Promise<SessionRecord[]>
+  listSessions(limit?: number): Promise<EngineSessionRecord[]>
   /** Answers `updated` false when the session is unknown or others kept changing it. */
   updateSessionStatus(
     sessionId: string,

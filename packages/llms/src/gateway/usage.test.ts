@@ -4,7 +4,7 @@ import {
   extractProviderNestedUsage,
   getUsageValue,
   pricingInEffect,
-  valorCacheReportado,
+  reportedCacheTokens,
 } from './usage.ts'
 
 const PRICING = { input: 3, output: 15 }
@@ -34,6 +34,6 @@ test('token counts are found wherever a provider writes them', () => {
   expect(getUsageValue(undefined, 'a')).toBe(0)
   expect(extractProviderNestedUsage({ a: 1, b: { usage: 'none' }, c: { usage: { tokens: 1 } } })).toEqual({ tokens: 1 })
   const paths = [['details', 'cached'], ['cached']]
-  expect(valorCacheReportado([undefined, { details: 'none', cached: -1 }, { details: { cached: 0 } }], paths)).toBe(0)
-  expect(valorCacheReportado([{ details: { cached: 'none' } }], paths)).toBeUndefined()
+  expect(reportedCacheTokens([undefined, { details: 'none', cached: -1 }, { details: { cached: 0 } }], paths)).toBe(0)
+  expect(reportedCacheTokens([{ details: { cached: 'none' } }], paths)).toBeUndefined()
 })

@@ -36,8 +36,8 @@ export function readUsage(
   const report: UsageReport = {
     inputTokens: getUsageValue(usage, 'inputTokens'),
     outputTokens: getUsageValue(usage, 'outputTokens'),
-    cacheReadTokens: valorCacheReportado(sources, CACHE_READ_PATHS),
-    cacheWriteTokens: valorCacheReportado(sources, CACHE_WRITE_PATHS),
+    cacheReadTokens: reportedCacheTokens(sources, CACHE_READ_PATHS),
+    cacheWriteTokens: reportedCacheTokens(sources, CACHE_WRITE_PATHS),
     reasoningTokenCount: usage.outputTokenDetails.reasoningTokens,
   }
   return { ...report, totalCost: calculateUsageCostFromPricing(report, pricing) }
@@ -61,7 +61,7 @@ export function extractProviderNestedUsage(providerMetadata: unknown): Record<st
 }
 
 /** The first count that a source holds under one of the paths. Nothing means not reported, which differs from 0. */
-export function valorCacheReportado(
+export function reportedCacheTokens(
   sources: readonly unknown[],
   paths: readonly (readonly string[])[],
 ): number | undefined {

@@ -36,25 +36,29 @@ export function resolvePricingAt(
   const base = basePricing ?? {}
   if (!windows?.length) return { pricing: base, cheapest: base, isPeak: false }
 
-  const active = franjaActiva(windows, at.getUTCDay(), minuteOfDay(at))
+  const active = findActiveWindow(windows, at.getUTCDay(), minuteOfDay(at))
   const pricing = active?.pricing ?? base
   const cheapest = windows.reduce((best, window) => (peso(window.pricing) < peso(best) ? window.pricing : best), base)
   return {
     pricing,
     cheapest,
     isPeak: peso(pricing) > peso(cheapest),
-    changesAt: siguienteCambio(windows, at, active),
+    changesAt: findNextChange(windows, at, active),
   }
 }
 
 /** The window in force: the first of the list that covers the moment. */
-function franjaActiva(windows: readonly PricingWindow[], weekday: number, minute: number): PricingWindow | undefined {
-  return windows.find((window) => cubre(window, weekday, minute))
+function findActiveWindow(
+  windows: readonly PricingWindow[],
+  weekday: number,
+  minute: number,
+): PricingWindow | undefined {
+  return windows.find((window) => covers(window, weekday, minute))
 }
 
-function cubre(window: PricingWindow, weekday: number, minute: number): boolean {
-  const start = aMinutos(window.startUtc)
-  const end = aMinutos(window.endUtc)
+function covers(window: PricingWindow, weekday: number, minute: number): boolean {
+  const start = toMinutes(window.startUtc)
+  const end = toMinutes(window.endUtc)
   const crossesMidnight = start >= end
   const isInside = crossesMidnight ? minute >= start || minute < end : minute >= start && minute < end
   if (!isInside || !window.days?.length) return isInside
@@ -63,17 +67,17 @@ function cubre(window: PricingWindow, weekday: number, minute: number): boolean 
 }
 
 /** Looks at every start and end of a window from today to the same weekday of next week. */
-function siguienteCambio(
+function findNextChange(
   windows: readonly PricingWindow[],
   at: Date,
-  activaAhora: PricingWindow | undefined,
+  activeNow: PricingWindow | undefined,
 ): Date | undefined {
-  const boundaries = new Set(windows.flatMap((window) => [aMinutos(window.startUtc), aMinutos(window.endUtc)]))
+  const boundaries = new Set(windows.flatMap((window) => [toMinutes(window.startUtc), toMinutes(window.endUtc)]))
   const minutes = [...boundaries].toSorted((a, b) => a - b)
   for (let day = 0; day <= 7; day++) {
     for (const minute of minutes) {
       if (day === 0 && minute <= minuteOfDay(at)) continue
-      if (franjaActiva(windows, (at.getUTCDay() + day) % 7, minute) === activaAhora) continue
+      if (findActiveWindow(windows, (at.getUTCDay() + day) % 7, minute) === activeNow) continue
       return new Date(Date.UTC(at.getUTCFullYear(), at.getUTCMonth(), at.getUTCDate() + day, 0, minute))
     }
   }
@@ -92,7 +96,7 @@ function minuteOfDay(at: Date): number {
   return at.getUTCHours() * 60 + at.getUTCMinutes()
 }
 
-function aMinutos(time: string): number {
+function toMinutes(time: string): number {
   const [hours, minutes] = time.split(':')
   return Number(hours) * 60 + Number(minutes)
 }

@@ -3,7 +3,7 @@ import type { AccumulatedUsage, UsageReport } from './agentMessage.ts'
 const OPTIONAL_FIELDS = ['cacheReadTokens', 'cacheWriteTokens', 'reasoningTokenCount', 'totalCost'] as const
 
 /** Adds a request's usage to a running total. What no request has reported stays absent. */
-export function acumularUso(accumulated: AccumulatedUsage, report: UsageReport): AccumulatedUsage {
+export function addUsage(accumulated: AccumulatedUsage, report: UsageReport): AccumulatedUsage {
   const total = {
     ...accumulated,
     inputTokens: accumulated.inputTokens + (report.inputTokens ?? 0),

@@ -68,7 +68,7 @@ export function permissionBits(path: string): number | undefined {
 }
 
 /** Makes the names in a directory as durable as the files behind them. */
-export function sincronizarDirectorio(path: string): void {
+export function syncDirectory(path: string): void {
   // Windows cannot open a directory as a file.
   if (process.platform === 'win32') return
   const fd = openSync(path, 'r')

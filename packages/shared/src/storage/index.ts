@@ -5,7 +5,7 @@ export {
   removeQuietly,
   renameOver,
   replaceFile,
-  sincronizarDirectorio,
+  syncDirectory,
   sleepSync,
   temporaryPath,
   writeAllSync,

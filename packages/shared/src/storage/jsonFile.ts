@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { CorruptFileError, readJsonPreservingCorrupt } from './corruptFile.ts'
-import { replaceFile, sincronizarDirectorio } from './durable.ts'
+import { replaceFile, syncDirectory } from './durable.ts'
 
 export interface WriteFileOptions {
   /** Permission bits of the file, from the moment it is created: 0o600 for credentials. */
@@ -14,7 +14,7 @@ export function writeFileAtomic(path: string, contents: string | Uint8Array, opt
   mkdirSync(directory, { recursive: true })
   const random = Math.random().toString(36).slice(2)
   replaceFile(path, `${path}.tmp.${process.pid}.${Date.now()}.${random}`, contents, options.mode)
-  sincronizarDirectorio(directory)
+  syncDirectory(directory)
 }
 
 export function writeJsonAtomic(

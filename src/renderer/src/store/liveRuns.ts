@@ -54,10 +54,10 @@ export class LiveRunsStore {
     }
   }
 
-  /** With `agrupar`, listeners are told once for all changes until the next picture. */
-  patch(sessionId: string, patch: Partial<RunRecord>, { agrupar = false } = {}): void {
+  /** With `batched`, listeners are told once for all changes until the next picture. */
+  patch(sessionId: string, patch: Partial<RunRecord>, { batched = false } = {}): void {
     this.#runs.set(sessionId, this.#merge(this.get(sessionId), patch))
-    if (!agrupar) {
+    if (!batched) {
       this.#grouped.delete(sessionId)
       this.#notify(sessionId)
       return
@@ -292,7 +292,7 @@ export class LiveRunsStore {
     const { turn } = this.get(sessionId)
     if (turn) {
       const next = followTurn(turn, event, this.#needs.now())
-      if (next !== turn) this.patch(sessionId, { turn: next }, { agrupar: true })
+      if (next !== turn) this.patch(sessionId, { turn: next }, { batched: true })
     }
     if (event.type === 'agent_event' && !event.payload.squadAgentId && !event.payload.event.parentAgentId) {
       this.#followAgent(sessionId, event.payload.event)

@@ -6,7 +6,7 @@ import { i18n, useTranslation } from '../../i18n/index.ts'
 import { invoke, isRemoteClient } from '../../ipc/index.ts'
 import { cn, Icon, IconButton, pushToast, tellFailure } from '../ui/index.ts'
 import { useCodeColours } from './codeColours.ts'
-import { omitirEtiquetasDetalle } from './detailTags.ts'
+import { omitDetailTags } from './detailTags.ts'
 import { splitMarkdown } from './splitMarkdown.ts'
 import './markdown.css'
 
@@ -78,7 +78,7 @@ const Piece = memo(function Piece({ text, stripDetailTags, isGrowing }: PiecePro
 })
 
 const withDetailTags = [remarkGfm]
-const withoutDetailTags = [remarkGfm, omitirEtiquetasDetalle]
+const withoutDetailTags = [remarkGfm, omitDetailTags]
 
 const components: Components = {
   a: Link,

@@ -4,7 +4,7 @@ import { useState, type DragEvent, type KeyboardEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { moveToSessionComposer } from '../../store/index.ts'
 import { cn, Icon, IconButton, tellFailure } from '../ui/index.ts'
-import { esMensajeInternoDelMotor } from './internalMessages.ts'
+import { isInternalEngineMessage } from './internalMessages.ts'
 import type { SessionChatStore } from './sessionChatStore.ts'
 
 interface QueueBarProps {
@@ -17,7 +17,7 @@ interface QueueBarProps {
 export function QueueBar({ sessionId, queued, store }: QueueBarProps) {
   const { t } = useTranslation()
   const [isMoving, setMoving] = useState(false)
-  const prompts = queued.filter(({ prompt }) => !esMensajeInternoDelMotor(prompt))
+  const prompts = queued.filter(({ prompt }) => !isInternalEngineMessage(prompt))
   if (prompts.length === 0) return null
 
   const takeBack = ({ id, prompt }: QueuedPrompt) => {

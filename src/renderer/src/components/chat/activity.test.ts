@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import {
   activityNarration,
-  estabilizarLinea,
+  stabilizeLine,
   groupTimelineActivity,
   summarizeTranscript,
   timelineIndexOfEvent,
@@ -75,7 +75,7 @@ test('a block tells what the agent said last, and is found by what it holds', ()
 test('only what changed is a new object', () => {
   const known = new Map<string, ChatEvent>()
   const [first, second, third] = ['one', 'one', 'two'].map((last) =>
-    estabilizarLinea(known, groupTimelineActivity([ask('u'), work('a'), agent('b'), say('A', last)], false)),
+    stabilizeLine(known, groupTimelineActivity([ask('u'), work('a'), agent('b'), say('A', last)], false)),
   )
   expect(second?.every((row, index) => row === first?.[index])).toBe(true)
   expect(third?.map((row, index) => row === first?.[index])).toEqual([true, true, false])

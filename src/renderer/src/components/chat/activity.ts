@@ -6,7 +6,7 @@ import type { ActivityEvent, AssistantEvent, ChatEvent, UserEvent } from './chat
  * on.
  */
 export function groupTimelineActivity(rows: readonly ChatEvent[], busy: boolean): ChatEvent[] {
-  const intermediate = narracionesIntermedias(rows)
+  const intermediate = findInterimNarration(rows)
   const timeline: ChatEvent[] = []
   let open: ActivityEvent | undefined
   for (const row of rows) {
@@ -32,7 +32,7 @@ export function groupTimelineActivity(rows: readonly ChatEvent[], busy: boolean)
 }
 
 /** The ids of texts and thoughts behind which the agent went on working in the same turn. */
-function narracionesIntermedias(rows: readonly ChatEvent[]): Set<string> {
+function findInterimNarration(rows: readonly ChatEvent[]): Set<string> {
   const intermediate = new Set<string>()
   let pending: string[] = []
   for (const row of rows) {
@@ -92,7 +92,7 @@ export function timelineIndexOfEvent(timeline: readonly ChatEvent[], id: string)
  * Answers rows that did not change as the objects that were handed out before, so that nothing draws them again.
  * `previous` holds those by id, and the answered ones afterwards.
  */
-export function estabilizarLinea(previous: Map<string, ChatEvent>, rows: readonly ChatEvent[]): ChatEvent[] {
+export function stabilizeLine(previous: Map<string, ChatEvent>, rows: readonly ChatEvent[]): ChatEvent[] {
   const next = new Map<string, ChatEvent>()
   const keep = (row: ChatEvent) => {
     const known = previous.get(row.id)

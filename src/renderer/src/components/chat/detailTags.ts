@@ -6,16 +6,16 @@ interface MarkdownNode {
 }
 
 /** One tag at the very start of a piece of markup, with the rest of its line when nothing else stands there. */
-const ETIQUETA_DETALLE_RE = /^<\/?detalle(?:\s[^>]*)?>(?:[ \t]*(?:\r?\n|$))?/i
+const DETAIL_TAG = /^<\/?detalle(?:\s[^>]*)?>(?:[ \t]*(?:\r?\n|$))?/i
 
 /** Takes the `detalle` tags out of a parsed text, and reads what stands between them as markdown. */
-export function omitirEtiquetasDetalle(this: { parse(text: string): MarkdownNode }): (tree: MarkdownNode) => void {
+export function omitDetailTags(this: { parse(text: string): MarkdownNode }): (tree: MarkdownNode) => void {
   const clean = (node: MarkdownNode): void => {
     if (node.children) node.children = node.children.flatMap(replace)
   }
   const replace = (node: MarkdownNode): MarkdownNode[] => {
     const { type, value = '' } = node
-    const rest = type === 'html' ? value.replace(ETIQUETA_DETALLE_RE, '') : value
+    const rest = type === 'html' ? value.replace(DETAIL_TAG, '') : value
     if (rest === value) {
       clean(node)
       return [node]

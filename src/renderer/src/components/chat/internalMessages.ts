@@ -10,7 +10,7 @@ const PLAN_CLOSING = 'Never bypass permissions, a user pause, or unmet dependenc
 const planRetry = /\nThe item \[[^\]\n]+\] .* failed with the ".+" agent profile\.\nRetry it ONCE using the /
 
 /** Whether the application wrote a user message for the agent, so that it is no part of what people said. */
-export function esMensajeInternoDelMotor(text: string): boolean {
+export function isInternalEngineMessage(text: string): boolean {
   const message = stripInternalUserNotes(text).trim()
   if (openings.some((opening) => opening.test(message))) return true
   return message.startsWith(PLAN_HEADER) && (message.endsWith(PLAN_CLOSING) || planRetry.test(message))

@@ -2,7 +2,7 @@ import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ApprovalAnswer, ChannelInput, SessionSnapshot } from '@loomdesk/ipc'
 import type { invoke as invokeChannel } from '../../ipc/index.ts'
 import { isWaitingHumanInteraction, type LiveRunsStore, type RunRecord } from '../../store/index.ts'
-import { estabilizarLinea, groupTimelineActivity } from './activity.ts'
+import { stabilizeLine, groupTimelineActivity } from './activity.ts'
 import type { ChatEvent } from './chatEvent.ts'
 import { projectRun, withTurnStamps } from './timeline.ts'
 import { normalizeTranscript } from './transcript.ts'
@@ -155,7 +155,7 @@ export class SessionChatStore {
       this.#stored.findLastIndex(({ kind }) => kind === 'user'),
     )
     const settled = groupTimelineActivity(this.#stored.slice(0, lastPrompt), false)
-    this.#settledTimeline = estabilizarLinea(this.#settledRows, settled)
+    this.#settledTimeline = stabilizeLine(this.#settledRows, settled)
     this.#lastRows = this.#stored.slice(lastPrompt)
     // Its listeners are told together with those of the run.
     this.#state = { ...this.#state, hydrated: true, readError: null }
@@ -169,7 +169,7 @@ export class SessionChatStore {
     this.#update({
       run,
       events: [...this.#stored, ...live],
-      timeline: [...this.#settledTimeline, ...estabilizarLinea(this.#changingRows, changing)],
+      timeline: [...this.#settledTimeline, ...stabilizeLine(this.#changingRows, changing)],
     })
     if (run.revision !== this.#readRevision) void this.reload()
   }

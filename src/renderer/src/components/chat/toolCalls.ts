@@ -37,7 +37,7 @@ export function describeToolCall({ id, toolCallId, name, input: given, result }:
       operation,
       query: textOf(operation === 'load' ? input.name : input.query) ?? '',
       results: parseToolSearchResults(output),
-      ...(state === 'error' && { error: textoDelFalloCatalogo(output) }),
+      ...(state === 'error' && { error: catalogFailureText(output) }),
     }
   }
   const edit = name === 'editor' ? editorEdit(input) : undefined
@@ -177,7 +177,7 @@ function isCatalogEntry(entry: unknown): entry is CatalogEntry {
 }
 
 /** Why a call to the catalogue failed, in the words of the tool. */
-function textoDelFalloCatalogo(output: string): string {
+function catalogFailureText(output: string): string {
   const parsed = parseOutput(output)
   return isRecord(parsed) && typeof parsed.error === 'string' ? parsed.error : output
 }

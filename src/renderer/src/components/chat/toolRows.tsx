@@ -23,7 +23,7 @@ import { DiffBlock } from './DiffBlock.tsx'
 import { openWebLink } from './Markdown.tsx'
 import type { ToolCategory } from './toolPresenter.ts'
 import { readToolOperations, type ToolOperation } from './toolResults.ts'
-import { traducirErrorDeCatalogo } from './traducirErrorDeCatalogo.ts'
+import { translateCatalogError } from './translateCatalogError.ts'
 
 const categoryIcons: Record<ToolCategory, LucideIcon> = {
   read: FileText,
@@ -224,7 +224,7 @@ export const ToolCatalogRow = memo(function ToolCatalogRow({ event }: { event: C
         </RowHeader>
       }
     >
-      {error && <p className="px-3 py-2 text-error">{traducirErrorDeCatalogo(error)}</p>}
+      {error && <p className="px-3 py-2 text-error">{translateCatalogError(error)}</p>}
       {isEmpty && isRunning && (
         <p className="px-3 py-2 text-subtle">
           {operation === 'load' ? t('tool.catalogLoading') : t('tool.catalogSearching')}

@@ -1,7 +1,7 @@
 import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared/browser'
 import { parseAttachmentContext } from '../../../../shared/attachmentContext.ts'
 import type { ChatEvent, UserEvent } from './chatEvent.ts'
-import { esMensajeInternoDelMotor } from './internalMessages.ts'
+import { isInternalEngineMessage } from './internalMessages.ts'
 import { describeToolCall, endCall, firstLine } from './toolCalls.ts'
 
 export interface Projection {
@@ -82,7 +82,7 @@ function projectPrompt(id: string, message: ProviderMessage): UserEvent[] {
   const blocks = blocksOf(message)
   if (internal || (blocks.length > 0 && blocks.every(({ type }) => type === 'tool_result'))) return []
   const prompt = blocks.flatMap((block) => (block.type === 'text' ? [block.text] : [])).join('\n\n')
-  if (esMensajeInternoDelMotor(prompt)) return []
+  if (isInternalEngineMessage(prompt)) return []
 
   const sent = parseAttachmentContext(prompt)
   const images = blocks.flatMap((block) =>

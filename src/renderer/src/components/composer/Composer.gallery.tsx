@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { Gallery } from '../../gallery/gallery.ts'
 import { updateDraft } from '../../store/index.ts'
 import { Composer, type ComposerProps } from './Composer.tsx'
-import type { TurnSettings } from './turnSettings.ts'
+import type { ComposerSettings } from './turnSettings.ts'
 
 const work = { providerId: 'work', providerName: 'Work account', alias: 'WORK' }
 const models: ModelOption[] = [
@@ -29,7 +29,7 @@ updateDraft('gallery-long', {
 })
 
 function Example(props: Partial<ComposerProps> & { draftId: string }) {
-  const [settings, change] = useState<Pick<TurnSettings, 'mode' | 'providerId' | 'modelId' | 'effort'>>({
+  const [settings, change] = useState<Pick<ComposerSettings, 'mode' | 'providerId' | 'modelId' | 'effort'>>({
     mode: 'ask',
     providerId: 'work',
     modelId: 'atlas-5',

@@ -14,7 +14,7 @@ import { HelpDialog } from './HelpDialog.tsx'
 import { ImageStrip } from './ImageStrip.tsx'
 import { matchSlashCommand } from './slashCommands.ts'
 import { SuggestionList } from './SuggestionList.tsx'
-import type { TurnSettings } from './turnSettings.ts'
+import type { ComposerSettings } from './turnSettings.ts'
 import { useAutocomplete, type Workspace } from './useAutocomplete.ts'
 import { useImages } from './useImages.ts'
 import { usePromptText } from './usePromptText.ts'
@@ -27,7 +27,7 @@ export interface ComposerProps {
   draftId: string
   workspace: Workspace
   placeholder: string
-  settings: TurnSettings
+  settings: ComposerSettings
   onOpenSettings(section: string): void
   /** Takes the place of settings and button, and of Enter. */
   missingStep?: MissingStep

@@ -47,7 +47,7 @@ export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftV
     setError(null)
     try {
       const session = await deliverPrompt(NEW_SESSION_DRAFT, prompt, () => createSession(prompt))
-      newSessionDraft.limpiar()
+      newSessionDraft.clear()
       onCreated(session.id)
       if (effortToSet) await invoke('session:setEffort', { sessionId: session.id, ...effortToSet })
       requestSend(session.id)

@@ -3,10 +3,10 @@ import { buildEffortSteps, toEffortSelection, toEffortStep, type EffortStep } fr
 import { useTranslation } from '../../i18n/index.ts'
 import { useModelOptions } from '../../store/index.ts'
 import { Button, cn, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
-import { findModel, type TurnSettings } from './turnSettings.ts'
+import { findModel, type ComposerSettings } from './turnSettings.ts'
 
 /** How hard the model thinks. Absent for a model that offers no choice. */
-export function EffortMenu({ settings }: { settings: TurnSettings }) {
+export function EffortMenu({ settings }: { settings: ComposerSettings }) {
   const { t } = useTranslation()
   const nameStep = useStepName()
   const { options } = useModelOptions()

@@ -6,7 +6,7 @@ import { Composer, type Delivery } from './Composer.tsx'
 import { deliverPrompt, recoverPrompts, type Prompt } from './delivery.ts'
 import { focusComposer } from './focusComposer.ts'
 import { recordPrompt } from './promptHistory.ts'
-import { formatearErrorEnvio } from './sendError.ts'
+import { formatSendError } from './sendError.ts'
 import { onSendRequest } from './sendRequests.ts'
 import { stopTurn } from './stopTurn.ts'
 import { useSessionTurnSettings } from './turnSettings.ts'
@@ -46,7 +46,7 @@ function SessionComposer({ sessionId, onSubmit, onSendError, onClear, onOpenSett
       )
       recordPrompt(sessionId, text)
     } catch (failure) {
-      showSendError(formatearErrorEnvio(failure, t))
+      showSendError(formatSendError(failure, t))
     }
   }
 

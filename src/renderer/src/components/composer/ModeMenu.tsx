@@ -11,7 +11,7 @@ import {
   DropdownMenuTrigger,
   Icon,
 } from '../ui/index.ts'
-import type { TurnSettings } from './turnSettings.ts'
+import type { ComposerSettings } from './turnSettings.ts'
 
 export const SESSION_MODE_LABEL = {
   plan: 'newSession.modePlan',
@@ -27,7 +27,7 @@ const SESSION_MODE_HINT = {
   yolo: 'newSession.modeYoloHint',
 } as const satisfies Record<SessionMode, string>
 
-export function ModeMenu({ settings: { mode, setMode } }: { settings: TurnSettings }) {
+export function ModeMenu({ settings: { mode, setMode } }: { settings: ComposerSettings }) {
   const { t } = useTranslation()
   return (
     <DropdownMenu>
@@ -36,9 +36,9 @@ export function ModeMenu({ settings: { mode, setMode } }: { settings: TurnSettin
           variant="ghost"
           size="sm"
           aria-label={t('composer.mode', { mode: t(SESSION_MODE_LABEL[mode]) })}
-          className={modoAvisa(mode) ? 'text-warning hover:text-warning aria-expanded:text-warning' : undefined}
+          className={isRiskyMode(mode) ? 'text-warning hover:text-warning aria-expanded:text-warning' : undefined}
         >
-          {modoAvisa(mode) && <Icon icon={TriangleAlert} size="sm" />}
+          {isRiskyMode(mode) && <Icon icon={TriangleAlert} size="sm" />}
           {t(SESSION_MODE_LABEL[mode])}
           <Icon icon={ChevronDown} size="xs" className="opacity-75" />
         </Button>
@@ -50,7 +50,7 @@ export function ModeMenu({ settings: { mode, setMode } }: { settings: TurnSettin
               key={option}
               value={option}
               description={t(SESSION_MODE_HINT[option])}
-              className={modoAvisa(option) ? 'text-warning' : undefined}
+              className={isRiskyMode(option) ? 'text-warning' : undefined}
             >
               {t(SESSION_MODE_LABEL[option])}
             </DropdownMenuRadioItem>
@@ -62,6 +62,6 @@ export function ModeMenu({ settings: { mode, setMode } }: { settings: TurnSettin
 }
 
 /** In this mode nobody is asked any more. */
-function modoAvisa(mode: SessionMode): boolean {
+function isRiskyMode(mode: SessionMode): boolean {
   return mode === 'yolo'
 }

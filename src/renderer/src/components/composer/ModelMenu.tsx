@@ -6,10 +6,10 @@ import { useTranslation } from '../../i18n/index.ts'
 import { matchesSearch } from '../../i18n/search.ts'
 import { useModelOptions } from '../../store/index.ts'
 import { Button, Icon, optionLook, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
-import { findModel, type TurnSettings } from './turnSettings.ts'
+import { findModel, type ComposerSettings } from './turnSettings.ts'
 
 interface ModelMenuProps {
-  settings: TurnSettings
+  settings: ComposerSettings
   onOpenProviders(): void
 }
 

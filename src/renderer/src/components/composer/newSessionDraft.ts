@@ -20,10 +20,10 @@ export const newSessionDraft = {
     writeStorage(storageKey, JSON.stringify(draft))
     for (const listener of listeners) listener()
   },
-  limpiar: (): void => newSessionDraft.set({ projectPath: '' }),
+  clear: (): void => newSessionDraft.set({ projectPath: '' }),
 }
 
-export function useNuevaSesion() {
+export function useNewSessionDraft() {
   return { ...useSyncExternalStore(subscribe, newSessionDraft.get), ...newSessionDraft }
 }
 

@@ -1,10 +1,10 @@
 import { invoke } from '../../ipc/index.ts'
 import { liveRuns, moveToSessionComposer } from '../../store/index.ts'
-import { esMensajeInternoDelMotor } from '../chat/internalMessages.ts'
+import { isInternalEngineMessage } from '../chat/internalMessages.ts'
 
 /** Stops the running turn. The messages that wait behind it would be lost with it, so they go back to the composer. */
 export async function stopTurn(sessionId: string): Promise<void> {
-  const waiting = liveRuns.get(sessionId).queued.filter(({ prompt }) => !esMensajeInternoDelMotor(prompt))
+  const waiting = liveRuns.get(sessionId).queued.filter(({ prompt }) => !isInternalEngineMessage(prompt))
   const taken = await Promise.allSettled(
     waiting.map(({ id }) => invoke('session:queueDelete', { sessionId, promptId: id })),
   )

@@ -13,7 +13,7 @@ import { invoke } from '../../ipc/index.ts'
 import { followModels, SharedReading, useConfigValue, useModelOptions, useSession } from '../../store/index.ts'
 
 /** How the next turn runs: the same for a session and for one that does not exist yet. */
-export interface TurnSettings {
+export interface ComposerSettings {
   mode: SessionMode
   providerId?: string
   modelId?: string
@@ -26,12 +26,12 @@ export interface TurnSettings {
   setEffort(effort: EffortSelection): void
 }
 
-type Values = Pick<TurnSettings, 'mode' | 'providerId' | 'modelId' | 'effort'>
+type Values = Pick<ComposerSettings, 'mode' | 'providerId' | 'modelId' | 'effort'>
 
 const none: Partial<Values> = {}
 
 /** What the session's record says. A change is written at once, and shown until the record has it or it was refused. */
-export function useSessionTurnSettings(sessionId: string): TurnSettings {
+export function useSessionTurnSettings(sessionId: string): ComposerSettings {
   const session = useSession(sessionId)
   const [changed, setChanged] = useState(none)
   const [error, setError] = useState<string | null>(null)
@@ -78,7 +78,7 @@ export function useDraftTurnSettings() {
   const option = findModel(options, providerId, modelId)
   const mode = chosenMode ?? resolveNewSessionMode(option?.defaultMode, configuredMode)
   const usualEffort = providerId === undefined ? undefined : efforts[providerId]
-  const settings: TurnSettings = {
+  const settings: ComposerSettings = {
     mode,
     providerId,
     modelId,

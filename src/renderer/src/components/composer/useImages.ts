@@ -3,10 +3,10 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { readDraft, updateDraft, useSessionDraft } from '../../store/index.ts'
 import { addImages, readImages } from './imageIntake.ts'
-import type { TurnSettings } from './turnSettings.ts'
+import type { ComposerSettings } from './turnSettings.ts'
 
 /** The images of a draft. `error` says why one of the last batch was not taken. */
-export function useImages(draftId: string, { providerId, modelId }: TurnSettings) {
+export function useImages(draftId: string, { providerId, modelId }: ComposerSettings) {
   const { t } = useTranslation()
   const { images } = useSessionDraft(draftId)
   const [error, setError] = useState<string | null>(null)

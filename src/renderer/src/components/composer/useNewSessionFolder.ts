@@ -1,13 +1,13 @@
 import { useEffect } from 'react'
 import { samePath, useFolders, useSessions } from '../../store/index.ts'
-import { newSessionDraft, useNuevaSesion } from './newSessionDraft.ts'
+import { newSessionDraft, useNewSessionDraft } from './newSessionDraft.ts'
 
 /**
  * Where the next session is to work: in the folder from which the person began or that they chose, else where they worked
  * last. `path` is absent when there is none yet.
  */
 export function useNewSessionFolder(beganIn: string | undefined) {
-  const { projectPath } = useNuevaSesion()
+  const { projectPath } = useNewSessionDraft()
   const { folders, loading } = useFolders()
   const sessions = useSessions()
   useEffect(() => {

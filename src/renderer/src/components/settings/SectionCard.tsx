@@ -1,14 +1,14 @@
 import { ChevronDown } from 'lucide-react'
 import { useId, useState, type ReactNode } from 'react'
 import { cn, Icon } from '../ui/index.ts'
-import { guardarPlegada, leerPlegada } from './foldedCards.ts'
+import { saveFolded, readFolded } from './foldedCards.ts'
 
 /** A titled block of settings, whose children are its rows. It stays folded until the person opens it again. */
 export function SectionCard({ title, children }: { title: string; children: ReactNode }) {
   const id = useId()
-  const [isFolded, setFolded] = useState(() => leerPlegada(title))
+  const [isFolded, setFolded] = useState(() => readFolded(title))
   const toggle = () => {
-    guardarPlegada(title, !isFolded)
+    saveFolded(title, !isFolded)
     setFolded(!isFolded)
   }
   return (

@@ -56,7 +56,7 @@ test('a dialog that cannot be dismissed has no way out of its own', async () => 
 
 test('prompts show one after the other, and end with nothing when their scope does', async () => {
   const user = userEvent.setup()
-  let ask!: (opciones: PromptOptions) => Promise<string | null>
+  let ask!: (options: PromptOptions) => Promise<string | null>
   function Page({ session }: { session: string }) {
     const prompt = usePromptModal(session)
     ask = prompt.ask

@@ -12,7 +12,7 @@ import {
   TabsContent,
   TabsList,
   TabsTrigger,
-  TituloEditable,
+  EditableTitle,
 } from './index.ts'
 
 function Rows() {
@@ -24,15 +24,15 @@ function Rows() {
   const [selected, setSelected] = useState(0)
   return (
     <div className="max-w-64">
-      {titles.map((titulo, index) => (
-        <TituloEditable
+      {titles.map((title, index) => (
+        <EditableTitle
           key={index}
-          titulo={titulo}
-          etiqueta="Folder"
-          adorno={<Icon icon={Folder} className="text-subtle" />}
+          title={title}
+          label="Folder"
+          adornment={<Icon icon={Folder} className="text-subtle" />}
           aria-current={index === selected}
-          onActivar={() => setSelected(index)}
-          onRenombrar={(name) => setTitles(titles.with(index, name))}
+          onActivate={() => setSelected(index)}
+          onRename={(name) => setTitles(titles.with(index, name))}
         />
       ))}
     </div>

@@ -6,7 +6,7 @@ import { Icon } from './Icon.tsx'
 import { Tooltip } from './Tooltip.tsx'
 
 /** The agent that works on a task of a plan. */
-export function AgenteChip({ agent, fijado = false }: { agent?: string; fijado?: boolean }) {
+export function AgentChip({ agent, pinned = false }: { agent?: string; pinned?: boolean }) {
   const { t } = useTranslation()
   if (!agent) {
     return (
@@ -17,14 +17,14 @@ export function AgenteChip({ agent, fijado = false }: { agent?: string; fijado?:
     )
   }
   return (
-    <Tooltip content={t(fijado ? 'planPieces.agentPinned' : 'planPieces.agentChosen')}>
+    <Tooltip content={t(pinned ? 'planPieces.agentPinned' : 'planPieces.agentChosen')}>
       <span
         className={cn(
           'inline-flex h-5 max-w-full items-center gap-1 rounded-full border px-2 text-secondary',
-          fijado ? 'border-accent/50 text-accent' : 'border-border text-muted',
+          pinned ? 'border-accent/50 text-accent' : 'border-border text-muted',
         )}
       >
-        <Icon icon={fijado ? Lock : Bot} size="xs" />
+        <Icon icon={pinned ? Lock : Bot} size="xs" />
         <span className="truncate">{agent}</span>
       </span>
     </Tooltip>

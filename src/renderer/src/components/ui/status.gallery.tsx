@@ -1,6 +1,6 @@
 import type { Gallery } from '../../gallery/gallery.ts'
 import {
-  AgenteChip,
+  AgentChip,
   Button,
   Coste,
   EmptyState,
@@ -51,9 +51,9 @@ export default {
     ),
     'Agent and cost': (
       <div className="flex flex-wrap items-center gap-4">
-        <AgenteChip />
-        <AgenteChip agent="reviewer" />
-        <AgenteChip agent="reviewer" fijado />
+        <AgentChip />
+        <AgentChip agent="reviewer" />
+        <AgentChip agent="reviewer" pinned />
         <Coste />
         <Coste usd={0} />
         <Coste usd={20} />

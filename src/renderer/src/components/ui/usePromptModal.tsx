@@ -9,23 +9,23 @@ export type PromptOptions = Pick<
 
 /**
  * Asks for a text as a promise: `await ask({ title })` gives the trimmed text, or null when the person cancels. Requests
- * show one after the other. When `alcance` changes, such as the selected session, or the caller goes away, all end with
+ * show one after the other. When `scope` changes, such as the selected session, or the caller goes away, all end with
  * null. The caller renders `modal`.
  */
-export function usePromptModal(alcance: unknown): {
-  ask(opciones: PromptOptions): Promise<string | null>
+export function usePromptModal(scope: unknown): {
+  ask(options: PromptOptions): Promise<string | null>
   modal: ReactNode
 } {
   const { t } = useTranslation()
-  const queue = useMemo(() => new PromptQueue(alcance), [alcance])
+  const queue = useMemo(() => new PromptQueue(scope), [scope])
   const visible = useSyncExternalStore(queue.subscribe, queue.getFirst)
 
   const modal = visible && (
     <PromptModal
       key={visible.id}
       open
-      {...visible.opciones}
-      confirmLabel={visible.opciones.confirmLabel ?? t('common.confirm')}
+      {...visible.options}
+      confirmLabel={visible.options.confirmLabel ?? t('common.confirm')}
       cancelLabel={t('common.cancel')}
       onConfirm={(text) => queue.finish(visible, text)}
       // Comes after a confirmation too, and finds the request gone.
@@ -37,7 +37,7 @@ export function usePromptModal(alcance: unknown): {
 
 interface PromptRequest {
   id: number
-  opciones: PromptOptions
+  options: PromptOptions
   resolve(text: string | null): void
 }
 
@@ -45,12 +45,12 @@ let lastId = 0
 
 /** The requests of one scope. It lives as long as the hook listens to it. */
 class PromptQueue {
-  readonly alcance: unknown
+  readonly scope: unknown
   #requests: PromptRequest[] = []
   #onChange?: () => void
 
-  constructor(alcance: unknown) {
-    this.alcance = alcance
+  constructor(scope: unknown) {
+    this.scope = scope
   }
 
   readonly subscribe = (onChange: () => void) => {
@@ -63,10 +63,10 @@ class PromptQueue {
 
   readonly getFirst = () => this.#requests[0]
 
-  readonly ask = (opciones: PromptOptions): Promise<string | null> => {
+  readonly ask = (options: PromptOptions): Promise<string | null> => {
     if (!this.#onChange) return Promise.resolve(null)
     const { promise, resolve } = Promise.withResolvers<string | null>()
-    this.#requests.push({ id: ++lastId, opciones, resolve })
+    this.#requests.push({ id: ++lastId, options, resolve })
     this.#onChange()
     return promise
   }

@@ -7,7 +7,7 @@ import {
   DropdownMenuSub,
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
-  TituloEditable,
+  EditableTitle,
 } from '../../components/ui/index.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import { isWaitingHumanInteraction, liveRuns, useLiveRun, type RunRecord } from '../../store/index.ts'
@@ -53,17 +53,17 @@ export const SessionRow = memo(function SessionRow({
       menu={menu}
       className="mx-2"
     >
-      <TituloEditable
-        titulo={title}
-        etiqueta={t('session.name')}
+      <EditableTitle
+        title={title}
+        label={t('session.name')}
         aria-current={isSelected && 'page'}
-        adorno={
+        adornment={
           <span className="flex w-4 shrink-0 justify-center">
             <StatusBullet status={status} />
           </span>
         }
-        onActivar={() => onSelect(id)}
-        onRenombrar={(name) => void renameSession(id, name)}
+        onActivate={() => onSelect(id)}
+        onRename={(name) => void renameSession(id, name)}
         // Its mark stands below that of its group, and its name below that name.
         className="pl-5 pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7"
       />

@@ -1,7 +1,7 @@
 import { render, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'
-import { TituloEditable } from './index.ts'
+import { EditableTitle } from './index.ts'
 
 test.for([
   { what: 'Enter keeps the new name', keys: 'site{Enter}', names: ['site'] },
@@ -15,11 +15,11 @@ test.for([
   const given: string[] = []
   render(
     <>
-      <TituloEditable
-        titulo="website"
-        etiqueta="Folder"
-        onActivar={() => opened.push('website')}
-        onRenombrar={(name) => given.push(name)}
+      <EditableTitle
+        title="website"
+        label="Folder"
+        onActivate={() => opened.push('website')}
+        onRename={(name) => given.push(name)}
       />
       <button type="button">Next</button>
     </>,

@@ -3,29 +3,29 @@ import { flushSync } from 'react-dom'
 import { Input } from './Input.tsx'
 import { ListRow } from './ListRow.tsx'
 
-export interface TituloEditableProps {
-  titulo: string
+export interface EditableTitleProps {
+  title: string
   /** A click: selects or opens the item. */
-  onActivar(): void
+  onActivate(): void
   /** A new name, never an empty one. The caller reports a failure. */
-  onRenombrar(nuevoTitulo: string): void
+  onRename(newTitle: string): void
   /** What kind of item it is, for assistive technology. */
-  etiqueta: string
-  adorno?: ReactNode
+  label: string
+  adornment?: ReactNode
   className?: string
   'aria-current'?: boolean | 'page'
 }
 
 /** A row whose title takes a new name after a double click. Enter and leaving the field keep the name, Escape does not. */
-export function TituloEditable({
-  titulo,
-  onActivar,
-  onRenombrar,
-  etiqueta,
-  adorno,
+export function EditableTitle({
+  title,
+  onActivate,
+  onRename,
+  label,
+  adornment,
   className,
   'aria-current': current,
-}: TituloEditableProps) {
+}: EditableTitleProps) {
   const [isRenaming, setRenaming] = useState(false)
   const row = useRef<HTMLButtonElement>(null)
   // Removing the field takes its focus too, which must not end the renaming a second time.
@@ -36,7 +36,7 @@ export function TituloEditable({
     isOver.current = true
     setRenaming(false)
     const trimmed = name?.trim()
-    if (trimmed && trimmed !== titulo) onRenombrar(trimmed)
+    if (trimmed && trimmed !== title) onRename(trimmed)
   }
   const endByKey = (event: KeyboardEvent, name?: string) => {
     // The row takes the focus back and would take the Enter as a click.
@@ -48,8 +48,8 @@ export function TituloEditable({
   if (isRenaming) {
     return (
       <Input
-        aria-label={`${etiqueta}: ${titulo}`}
-        defaultValue={titulo}
+        aria-label={`${label}: ${title}`}
+        defaultValue={title}
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- the double click asked for it
         autoFocus
         onFocus={(event) => event.target.select()}
@@ -69,7 +69,7 @@ export function TituloEditable({
       aria-current={current || undefined}
       onClick={(event) => {
         // The second click of a double click renames and nothing else.
-        if (event.detail < 2) onActivar()
+        if (event.detail < 2) onActivate()
       }}
       onDoubleClick={() => {
         isOver.current = false
@@ -77,8 +77,8 @@ export function TituloEditable({
       }}
       className={className}
     >
-      {adorno}
-      <span className="truncate">{titulo}</span>
+      {adornment}
+      <span className="truncate">{title}</span>
     </ListRow>
   )
 }

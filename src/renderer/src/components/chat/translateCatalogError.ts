@@ -11,7 +11,7 @@ const sentences = [
 ] as const
 
 /** Puts the known sentences of an error into the person's language. What is not known stays as it is. */
-export function traducirErrorDeCatalogo(error: string): string {
+export function translateCatalogError(error: string): string {
   return sentences.reduce(
     (text, [sentence, key]) =>
       text.replace(sentence, (_, tool: string, options: string) => i18n.t(key, { tool, options })),

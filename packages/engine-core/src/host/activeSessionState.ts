@@ -3,7 +3,7 @@ import type {
   SessionArtifacts,
   SessionManifest,
   SessionMetadata,
-  SessionRecord,
+  EngineSessionRecord,
   SessionService,
 } from '../sessions/index.ts'
 import type { HostReports } from './hostReports.ts'
@@ -16,13 +16,13 @@ interface SessionStateOptions {
   source: string
   metadata?: SessionMetadata
   /** What an earlier process has left of the session. */
-  stored?: SessionRecord
+  stored?: EngineSessionRecord
   service: SessionService
   reports: HostReports
 }
 
 /** How a live session stands, and what is stored of it. Nothing is stored before its first turn. */
-export class SessionState {
+export class ActiveSessionState {
   readonly #options: SessionStateOptions
   readonly #startedAt: string
   readonly #metadata: SessionMetadata | undefined
@@ -107,7 +107,7 @@ export class SessionState {
     if (this.#artifacts) reports.emit({ type: 'status', payload: { sessionId, status: this.#status } })
   }
 
-  toRecord(config: SessionConfig): SessionRecord {
+  toRecord(config: SessionConfig): EngineSessionRecord {
     const { sessionId, source, interactive } = this.#options
     const workspaceRoot = resolveWorkspacePath(config)
     return {
