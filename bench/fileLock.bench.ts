@@ -1,6 +1,6 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { readJsonFile, withFileLock, writeJsonAtomic } from '../src/main/platform/index.ts'
+import { readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
 import { makeFolderOnDisk, type Measurement, replaceFile, timeByTurns } from './measure.ts'
 
 const ROUNDS = 100

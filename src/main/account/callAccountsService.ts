@@ -1,5 +1,5 @@
 import { isRecord, parseJson } from '@loomdesk/engine-shared'
-import { type AuthLocale } from './serviceAddress.ts'
+import type { AuthLocale } from './serviceAddress.ts'
 
 export type Fetch = (url: string, init: RequestInit) => Promise<Response>
 

@@ -1,8 +1,14 @@
 import { closeSync, existsSync, fstatSync, ftruncateSync, openSync, readFileSync, readSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord, parseJson } from '@loomdesk/engine-shared'
-import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import { createDurableDirectory, logger, withFileLock, writeAllSync, writeFileAtomic } from '../platform/index.ts'
+import {
+  createDurableDirectory,
+  hasErrorCode,
+  withFileLock,
+  writeAllSync,
+  writeFileAtomic,
+} from '@loomdesk/engine-shared/storage'
+import { logger } from '../platform/index.ts'
 
 /** One decision about a tool call. It never holds what the call would have done. */
 export interface PermissionAuditRecord {

@@ -2,7 +2,8 @@ import { readdirSync } from 'node:fs'
 import { basename, isAbsolute, join, posix, resolve, sep } from 'node:path'
 import type { WorkspaceFolder } from '@loomdesk/ipc'
 import { isRecord } from '@loomdesk/engine-shared'
-import { logger, readJsonFile, withFileLock, writeJsonAtomic } from '../platform/index.ts'
+import { readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { logger } from '../platform/index.ts'
 
 interface OpenFolder {
   /** Absolute. */

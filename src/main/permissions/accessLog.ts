@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { PermissionCode } from '@loomdesk/access'
-import { logger, readJsonFile, withFileLock, writeJsonAtomic, type JsonCorruption } from '../platform/index.ts'
+import { type JsonCorruption, readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { logger } from '../platform/index.ts'
 
 /** One check of a permission. */
 export interface AccessLogEntry {

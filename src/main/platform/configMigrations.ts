@@ -1,4 +1,4 @@
-import type { JsonObject } from './jsonObject.ts'
+import type { JsonObject } from '@loomdesk/engine-shared'
 
 export const CONFIG_VERSION_KEY = '__loomdeskConfigVersion'
 export const CURRENT_CONFIG_VERSION = 2

@@ -2,12 +2,10 @@
 // being made, so nothing in this module may log.
 
 import { readFileSync, statSync } from 'node:fs'
-import { isRecord } from '@loomdesk/engine-shared'
+import { isRecord, type JsonObject } from '@loomdesk/engine-shared'
+import { type JsonCorruption, readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
 import { CONFIG_VERSION_KEY, CURRENT_CONFIG_VERSION, migrateConfig } from './configMigrations.ts'
 import { getDataPath } from './dataDir.ts'
-import { withFileLock } from './fileLock.ts'
-import { type JsonCorruption, readJsonFile, writeJsonAtomic } from './jsonFile.ts'
-import type { JsonObject } from './jsonObject.ts'
 import { assertNotManaged } from './managedPolicy.ts'
 
 /**

@@ -2,21 +2,6 @@ export { publicConfig } from './configMigrations.ts'
 export { getConfig, mutateConfig, setConfig } from './configStore.ts'
 export { configurationToolReadsOnly } from './configurationPolicy.ts'
 export { getDataDir, getDataPath, prepareDataDir } from './dataDir.ts'
-export { withFileLock, withFileLockSync } from './fileLock.ts'
-export {
-  AtomicWriteDurabilityError,
-  createDurableDirectory,
-  preserveCorruptFile,
-  readJsonFile,
-  syncDirectory,
-  writeAllSync,
-  writeFileAtomic,
-  writeFileAtomicPreservingMode,
-  writeJsonAtomic,
-  type JsonCorruption,
-  type WriteFileOptions,
-} from './jsonFile.ts'
-export type { JsonObject } from './jsonObject.ts'
 export { logger, type Logger } from './logger.ts'
 export { hostCliPath } from './macCliPath.ts'
 export {
@@ -28,4 +13,3 @@ export {
   managedSettings,
   resolveManagedModelRoute,
 } from './managedPolicy.ts'
-export { getCurrentProcessIdentity, getProcessStartIdentity, isProcessOwnerAlive } from './processIdentity.ts'

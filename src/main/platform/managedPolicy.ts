@@ -3,8 +3,7 @@
 // fails the call, because skipping it would lift the restriction.
 
 import { getSettingDefinition } from '@loomdesk/engine-core/settings-catalog'
-import { isRecord } from '@loomdesk/engine-shared'
-import type { JsonObject } from './jsonObject.ts'
+import { isRecord, type JsonObject } from '@loomdesk/engine-shared'
 
 /** From the weakest to the strongest. */
 const policyLayerNames = ['device', 'user', 'project', 'organization', 'server'] as const

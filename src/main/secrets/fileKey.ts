@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes, scryptSync } from 'node:crypto'
 import { existsSync, readFileSync, statSync } from 'node:fs'
-import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import { getDataPath, withFileLockSync, writeFileAtomic } from '../platform/index.ts'
+import { hasErrorCode, withFileLockSync, writeFileAtomic } from '@loomdesk/engine-shared/storage'
+import { getDataPath } from '../platform/index.ts'
 import type { Protection } from './secretStore.ts'
 
 const nonceBytes = 12

@@ -2,7 +2,8 @@
 
 import type { EncryptionService } from '@loomdesk/desktop-shell'
 import { isRecord } from '@loomdesk/engine-shared'
-import { getDataPath, type Logger, readJsonFile, withFileLock, writeJsonAtomic } from '../platform/index.ts'
+import { readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { getDataPath, type Logger } from '../platform/index.ts'
 import { fileKeyProtection } from './fileKey.ts'
 
 /** What a service needs that keeps secrets. `createMemorySecretStore` is the same without a file. */

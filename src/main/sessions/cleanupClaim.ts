@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import { getCurrentProcessIdentity, isProcessOwnerAlive } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
-import { getCurrentProcessIdentity, isProcessOwnerAlive } from '../platform/index.ts'
 
 /** Says in a journal which process is cleaning up, so that no other does it at the same time. */
 export const cleanupClaimSchema = z.looseObject({

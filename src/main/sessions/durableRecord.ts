@@ -1,16 +1,16 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import type { z } from 'zod'
 import {
   AtomicWriteDurabilityError,
-  logger,
+  hasErrorCode,
   preserveCorruptFile,
   syncDirectory,
   withFileLockSync,
   writeFileAtomic,
   type WriteFileOptions,
-} from '../platform/index.ts'
+} from '@loomdesk/engine-shared/storage'
+import type { z } from 'zod'
+import { logger } from '../platform/index.ts'
 
 /**
  * Reads a small JSON record on which the safety of others depends. A missing one is undefined. A damaged one fails the

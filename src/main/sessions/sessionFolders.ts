@@ -3,7 +3,7 @@ import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { gunzip, gzip } from 'node:zlib'
-import { writeFileAtomic } from '../platform/index.ts'
+import { writeFileAtomic } from '@loomdesk/engine-shared/storage'
 
 export interface TranscriptChange {
   changed: boolean

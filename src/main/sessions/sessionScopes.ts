@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { join } from 'node:path'
 import { assertSafeSessionId } from '@loomdesk/engine-shared'
-import { withFileLock } from '../platform/index.ts'
+import { withFileLock } from '@loomdesk/engine-shared/storage'
 
 export interface SessionScopesNeeds {
   dataDir: string

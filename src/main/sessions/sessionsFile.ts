@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { isRecord } from '@loomdesk/engine-shared'
-import { CorruptFileError, hasErrorCode } from '@loomdesk/engine-shared/storage'
-import { type Logger, preserveCorruptFile } from '../platform/index.ts'
+import { CorruptFileError, hasErrorCode, preserveCorruptFile } from '@loomdesk/engine-shared/storage'
+import type { Logger } from '../platform/index.ts'
 import { normalizeRecord, type SessionRecord } from './sessionRecord.ts'
 
 const SESSIONS_FILE_VERSION = 1

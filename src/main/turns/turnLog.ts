@@ -1,10 +1,10 @@
 // What each finished turn of a session took, in `turns/<session id>.json`.
 
 import { readdirSync, rmSync, statSync } from 'node:fs'
-import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { hasErrorCode, readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
 import { isRecord } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc'
-import { getDataPath, logger, readJsonFile, withFileLock, writeJsonAtomic } from '../platform/index.ts'
+import { getDataPath, logger } from '../platform/index.ts'
 
 const MAX_TURNS_PER_SESSION = 1000
 

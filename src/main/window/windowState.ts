@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { DesktopShell, Rectangle, ShellWindow } from '@loomdesk/desktop-shell'
+import { readJsonFile, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
-import { readJsonFile, writeJsonAtomic } from '../platform/index.ts'
 
 // Beyond these numbers, the file is damaged: people could not see the window, or it would not even open.
 const length = z.int().min(100).max(32_767)

@@ -39,7 +39,7 @@ export function readManifest(path: string): SessionManifest | undefined {
 }
 
 export function writeManifest(path: string, manifest: SessionManifest): void {
-  writeJsonAtomic(path, SessionManifestSchema.parse(manifest), { space: 2 })
+  writeJsonAtomic(path, SessionManifestSchema.parse(manifest), 2)
 }
 
 /** What the manifests in a folder of sessions tell. Folders without a usable one are left out. */

@@ -1,5 +1,6 @@
 export { normalizeJsonLikeStringsForSchema } from './coerceForSchema.ts'
 export { isRecord } from './isRecord.ts'
+export type { JsonObject } from './jsonObject.ts'
 export { parseJson } from './parseJson.ts'
 export { parseJsonStream } from './parseJsonStream.ts'
 export { safeJsonStringify } from './safeJsonStringify.ts'

@@ -1,184 +1,181 @@
-import { randomUUID } from 'node:crypto'
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { isMainThread } from 'node:worker_threads'
 import { sleepSync } from './durable.ts'
-import { hasErrorCode } from './errorCode.ts'
-import { isLegacyProcessOwnerAlive, type LegacyProcessOwner, processExists } from './processIdentity.ts'
+import { type HeldLock, releaseLockfile, tryAcquireNamedLockDirectory } from './lockDirectory.ts'
+import type { LockState } from './lockState.ts'
+
+export { LOCK_STALE_MS } from './lockDirectory.ts'
+
+const LOCK_TIMEOUT_MS = 10_000
+const LOCK_RETRY_MIN_MS = 2
+const LOCK_RETRY_MAX_MS = 25
 
 export interface FileLockOptions {
-  /** How long to wait for another holder. */
+  /** How long to wait for other processes. Waiting for earlier sections of this process does not count. */
   timeoutMs?: number
-  /** Age from which a record that may be a leftover is looked at closely. A live holder is never robbed. */
-  staleMs?: number
-}
-
-/** Runs the section while no other process is in one for this file. The section's work ends when it returns. */
-export function withFileLockSync<T>(filePath: string, section: () => T, options?: FileLockOptions): T {
-  const lock = new FileLock(filePath, options)
-  if (lock.isHeldHere()) {
-    throw new Error(
-      `Reentrant file lock on "${filePath}". The on-disk lock is not reentrant: take it once at the outermost operation and call the unlocked internals inside it.`,
-    )
-  }
-  while (!lock.tryAcquire()) {
-    if (lock.hasTimedOut()) throw new Error(`${lock.describeTimeout()} (lock: ${lock.directory}).`)
-    sleepSync(POLL_INTERVAL_MS)
-  }
-  try {
-    return section()
-  } finally {
-    lock.release()
-  }
 }
 
 /**
- * The same for a section that goes on after it has returned. Sections of one process do not queue:
- * a second one for the same file is refused.
+ * Runs a section while no other section on the same path runs, in this process or any other. Sections of one process
+ * run in the order of the calls.
+ *
+ * A section may lock other paths. Take several locks in a fixed order, or two sections may wait for each other for ever.
  */
 export async function withFileLock<T>(
-  filePath: string,
+  path: string,
   section: () => T | Promise<T>,
-  options?: FileLockOptions,
+  { timeoutMs = LOCK_TIMEOUT_MS }: FileLockOptions = {},
 ): Promise<T> {
-  const lock = new FileLock(filePath, options)
-  if (lock.isHeldHere()) throw new Error(`Reentrant file lock on "${filePath}".`)
-  while (!lock.tryAcquire()) {
-    if (lock.hasTimedOut()) throw new Error(`${lock.describeTimeout()}.`)
-    await sleep(POLL_INTERVAL_MS)
-  }
+  refuseUnsafeUse(path)
+  const turn = new Turn(path)
   try {
-    return await section()
+    await turn.earlier
+    const lock = await acquireLockfile(path, timeoutMs)
+    try {
+      return await turn.run(section)
+    } finally {
+      releaseLockfile(lock)
+    }
   } finally {
-    lock.release()
+    turn.end()
   }
 }
 
-const DEFAULT_TIMEOUT_MS = 10_000
-const DEFAULT_STALE_MS = 30_000
-const POLL_INTERVAL_MS = 25
+/** The same for a section that waits for nothing. The whole thread stands still until the lock is free. */
+export function withFileLockSync<T>(
+  path: string,
+  section: () => T,
+  { timeoutMs = LOCK_TIMEOUT_MS }: FileLockOptions = {},
+): T {
+  refuseUnsafeUse(path)
+  if (lastTurns.has(resolve(path))) {
+    // It could not end while this thread stands still.
+    throw new Error(
+      `Cannot synchronously acquire the file lock on ${path} while an asynchronous section is active in this process.`,
+    )
+  }
+  const turn = new Turn(path)
+  let lock: HeldLock | undefined
+  let unfinished: PromiseLike<unknown> | undefined
+  const end = () => {
+    if (lock) releaseLockfile(lock)
+    turn.end()
+  }
+  try {
+    lock = acquireLockfileSync(path, timeoutMs)
+    const result = turn.run(section)
+    if (isPromiseLike(result)) {
+      unfinished = result
+      throw new Error(`Synchronous file lock callback for ${path} returned a Promise.`)
+    }
+    return result
+  } finally {
+    // What the section has started may still write the file.
+    if (unfinished) unfinished.then(end, end)
+    else end()
+  }
+}
 
-const heldDirectories = new Set<string>()
+function refuseUnsafeUse(path: string): void {
+  const key = resolve(path)
+  if (turnsAround.getStore()?.some((turn) => turn.isRunning && turn.path === key)) {
+    throw new Error(`Reentrant file lock on ${path}. Take the lock once at the outermost operation.`)
+  }
+  // Each thread has its own copy of this module, which would take the locks of the others for leftovers.
+  if (!isMainThread) throw new Error(`Cannot take the file lock on ${path} in a worker thread.`)
+}
 
 /**
- * The lock is a directory with its holder's record inside. It appears with the record already in it,
- * and each record has a name of its own, so removing an abandoned one can never hit its successor.
- * An empty directory is no lock.
+ * The sections that the running code is part of, also after it has awaited something. Work that a section leaves
+ * behind still finds it here, but no longer running.
  */
-class FileLock {
-  readonly directory: string
-  readonly #filePath: string
-  readonly #timeoutMs: number
-  readonly #staleMs: number
-  readonly #deadline: number
-  readonly #recordName = `owner-${randomUUID()}.json`
+const turnsAround = new AsyncLocalStorage<readonly Turn[]>()
 
-  constructor(filePath: string, { timeoutMs = DEFAULT_TIMEOUT_MS, staleMs = DEFAULT_STALE_MS }: FileLockOptions = {}) {
-    // The application locks its own files with "<file>.lock" directories of another form. This ending
-    // is not one that they can have, so neither kind ever takes the other for a damaged lock.
-    this.directory = `${resolve(filePath)}.engine-lock`
-    this.#filePath = filePath
-    this.#timeoutMs = timeoutMs
-    this.#staleMs = staleMs
-    this.#deadline = performance.now() + timeoutMs
+/** The latest turn on each path where a section waits or runs. */
+const lastTurns = new Map<string, Turn>()
+
+/** A section's place in the queue of this process for its path. Only the first tries to take the lock on disk. */
+class Turn {
+  readonly path: string
+  /** Settles when the section before this one has ended. */
+  readonly earlier: Promise<void> | undefined
+  isRunning = false
+  readonly #ended = Promise.withResolvers<void>()
+
+  constructor(path: string) {
+    this.path = resolve(path)
+    const last = lastTurns.get(this.path)
+    this.earlier = last && last.#ended.promise
+    lastTurns.set(this.path, this)
   }
 
-  isHeldHere(): boolean {
-    return heldDirectories.has(this.directory)
+  run<T>(section: () => T): T {
+    this.isRunning = true
+    const around = turnsAround.getStore()?.filter((turn) => turn.isRunning) ?? []
+    return turnsAround.run([...around, this], section)
   }
 
-  hasTimedOut(): boolean {
-    return performance.now() >= this.#deadline
-  }
-
-  describeTimeout(): string {
-    const owner = this.#recordPaths()
-      .map(readOwner)
-      .find((record) => record !== undefined)
-    const holder = owner ? `process ${owner.pid}` : 'an unknown process'
-    return `Timed out after ${this.#timeoutMs}ms waiting for the file lock on "${this.#filePath}" — it is held by ${holder}`
-  }
-
-  tryAcquire(): boolean {
-    const acquired = this.#publish() || (!this.hasTimedOut() && this.#breakAbandoned() && this.#publish())
-    if (acquired) heldDirectories.add(this.directory)
-    return acquired
-  }
-
-  release(): void {
-    heldDirectories.delete(this.directory)
-    rmSync(join(this.directory, this.#recordName), { force: true })
-    this.#removeEmptyDirectory()
-  }
-
-  #publish(): boolean {
-    const staging = `${this.directory}.staging.${process.pid}.${randomUUID()}`
-    mkdirSync(staging, { recursive: true })
-    try {
-      const record: LegacyProcessOwner = { pid: process.pid, at: Date.now() }
-      writeFileSync(join(staging, this.#recordName), JSON.stringify(record), { flag: 'wx' })
-      renameSync(staging, this.directory)
-      return true
-    } catch (error) {
-      rmSync(staging, { recursive: true, force: true })
-      if (isOccupied(error)) return false
-      throw error
-    }
-  }
-
-  #breakAbandoned(): boolean {
-    const records = this.#recordPaths()
-    if (!records.every((path) => this.#isAbandoned(path))) return false
-    for (const path of records) rmSync(path, { force: true })
-    this.#removeEmptyDirectory()
-    return true
-  }
-
-  #isAbandoned(recordPath: string): boolean {
-    const owner = readOwner(recordPath)
-    if (owner === undefined) {
-      const record = statSync(recordPath, { throwIfNoEntry: false })
-      return record === undefined || Date.now() - record.mtimeMs >= this.#staleMs
-    }
-    // In a container, a restarted process often gets the id of the one that crashed.
-    if (owner.pid === process.pid) return !this.isHeldHere()
-    if (!processExists(owner.pid)) return true
-    return Date.now() - owner.at >= this.#staleMs && !isLegacyProcessOwnerAlive(owner)
-  }
-
-  #recordPaths(): string[] {
-    try {
-      return readdirSync(this.directory).map((name) => join(this.directory, name))
-    } catch (error) {
-      if (hasErrorCode(error, 'ENOENT')) return []
-      throw error
-    }
-  }
-
-  #removeEmptyDirectory(): void {
-    try {
-      rmdirSync(this.directory)
-    } catch (error) {
-      // Gone already, or somebody else's lock by now.
-      if (!hasErrorCode(error, 'ENOENT', 'ENOTEMPTY', 'EEXIST')) throw error
-    }
+  end(): void {
+    this.isRunning = false
+    if (lastTurns.get(this.path) === this) lastTurns.delete(this.path)
+    this.#ended.resolve()
   }
 }
 
-/** Why a directory cannot be renamed onto one that is in use. */
-function isOccupied(error: unknown): boolean {
-  if (process.platform === 'win32') return hasErrorCode(error, 'EPERM', 'EACCES', 'EEXIST', 'ENOTEMPTY')
-  return hasErrorCode(error, 'EEXIST', 'ENOTEMPTY')
+async function acquireLockfile(path: string, timeoutMs: number): Promise<HeldLock> {
+  const attempts = attemptUntilTaken(path, timeoutMs)
+  let attempt = attempts.next()
+  while (!attempt.done) {
+    await sleep(attempt.value)
+    attempt = attempts.next()
+  }
+  return attempt.value
 }
 
-function readOwner(recordPath: string): LegacyProcessOwner | undefined {
-  let record: unknown
-  try {
-    record = JSON.parse(readFileSync(recordPath, 'utf8'))
-  } catch {
-    return undefined
+function acquireLockfileSync(path: string, timeoutMs: number): HeldLock {
+  const attempts = attemptUntilTaken(path, timeoutMs)
+  let attempt = attempts.next()
+  while (!attempt.done) {
+    sleepSync(attempt.value)
+    attempt = attempts.next()
   }
-  if (typeof record !== 'object' || record === null || !('pid' in record) || !('at' in record)) return undefined
-  const { pid, at } = record
-  return typeof pid === 'number' && pid >= 1 && typeof at === 'number' ? { pid, at } : undefined
+  return attempt.value
+}
+
+/** Yields how many milliseconds to wait before the next attempt. */
+function* attemptUntilTaken(path: string, timeoutMs: number): Generator<number, HeldLock, void> {
+  const lockPath = `${resolve(path)}.lock`
+  const deadline = performance.now() + timeoutMs
+  let wait = LOCK_RETRY_MIN_MS
+  for (;;) {
+    const attempt = tryAcquireNamedLockDirectory(lockPath)
+    if (attempt.kind === 'taken') return attempt
+    // Its holder has just gone.
+    if (attempt.kind === 'missing') continue
+    const left = deadline - performance.now()
+    if (left <= 0) throw lockTimeoutError(path, timeoutMs, lockPath, attempt)
+    yield Math.min(wait, left)
+    wait = Math.min(wait * 2, LOCK_RETRY_MAX_MS)
+  }
+}
+
+function lockTimeoutError(path: string, timeoutMs: number, lockPath: string, state: LockState): Error {
+  const message = `Timed out after ${timeoutMs}ms waiting for the file lock on ${path} — it is held by ${describeHolder(state)} (lock path: ${lockPath}). Another LoomDesk instance is probably running.`
+  return new Error(
+    state.kind === 'legacy'
+      ? `${message} The legacy lock is live or unreadable and is preserved because removing it could overlap an older running LoomDesk version.`
+      : message,
+  )
+}
+
+function describeHolder(state: LockState): string {
+  if (state.kind === 'owned') return `process ${state.owner.pid}`
+  if (state.kind !== 'legacy') return 'an unknown process'
+  return state.owner ? `legacy LoomDesk process ${state.owner.pid}` : 'an unknown legacy LoomDesk process'
+}
+
+function isPromiseLike(value: unknown): value is PromiseLike<unknown> {
+  return typeof value === 'object' && value !== null && 'then' in value && typeof value.then === 'function'
 }

@@ -12,8 +12,17 @@ export {
 } from './durable.ts'
 export { hasErrorCode } from './errorCode.ts'
 export { type FileLockOptions, withFileLock, withFileLockSync } from './fileLock.ts'
-export { readJsonFile, writeFileAtomic, type WriteFileOptions, writeJsonAtomic } from './jsonFile.ts'
 export {
+  AtomicWriteDurabilityError,
+  createDurableDirectory,
+  type JsonCorruption,
+  readJsonFile,
+  writeFileAtomic,
+  type WriteFileOptions,
+  writeJsonAtomic,
+} from './jsonFile.ts'
+export {
+  getCurrentProcessIdentity,
   getProcessStartIdentity,
   isLegacyProcessOwnerAlive,
   isProcessOwnerAlive,

@@ -12,6 +12,14 @@ export function getProcessStartIdentity(pid: number): string | undefined {
   return start ? `${process.platform}:${start}` : undefined
 }
 
+let ownRun: ProcessOwner | undefined
+
+export function getCurrentProcessIdentity(): string | undefined {
+  // Asked once: some platforms need a child process for the answer, and it never changes.
+  ownRun ??= { pid: process.pid, processIdentity: getProcessStartIdentity(process.pid) }
+  return ownRun.processIdentity
+}
+
 /** When the process started, in milliseconds since the epoch, as exactly as the platform tells. */
 export function getProcessStartTimeMs(pid: number): number | undefined {
   if (!processExists(pid)) return undefined

@@ -1,7 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
+import {
+  getCurrentProcessIdentity,
+  getProcessStartIdentity,
+  isProcessOwnerAlive,
+} from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
-import { getCurrentProcessIdentity, getProcessStartIdentity, isProcessOwnerAlive } from '../../platform/index.ts'
 import { listFolder, readDurableRecord, readLocked, setAsideIfDamaged, writeDurableRecord } from '../durableRecord.ts'
 import { BrowserSurfaces } from './browserSurfaces.ts'
 import { EngineSurfaces } from './engineSurfaces.ts'

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { withFileLockSync } from '../../platform/index.ts'
+import { withFileLockSync } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 import { readDurableRecord, writeDurableRecord } from '../durableRecord.ts'
 

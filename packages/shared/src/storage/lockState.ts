@@ -1,8 +1,8 @@
 import { lstatSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { parseJson } from '@loomdesk/engine-shared'
-import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
+import { parseJson } from '../json/index.ts'
+import { hasErrorCode } from './errorCode.ts'
 
 /** What stands at a lock's path. */
 export type LockState =

@@ -23,8 +23,9 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import { createDurableDirectory, writeAllSync } from './jsonFile.ts'
+import { writeAllSync } from './durable.ts'
+import { hasErrorCode } from './errorCode.ts'
+import { createDurableDirectory } from './jsonFile.ts'
 import {
   type LegacyLockOwner,
   type LockOwner,
