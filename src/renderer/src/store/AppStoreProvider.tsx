@@ -1,10 +1,11 @@
 import type { SessionSummary } from '@loomdesk/ipc'
-import { createContext, useContext, useEffect, useState, useSyncExternalStore, type ReactNode } from 'react'
+import { createContext, useContext, useEffect, useState, type ReactNode } from 'react'
 import { invoke, onEvent, onReconnect } from '../ipc/index.ts'
 import { AppStore } from './appStore.ts'
 import { liveRuns } from './liveRun.ts'
 import { clearSessionDraft } from './sessionDrafts.ts'
 import type { SessionsState } from './sessionsReducer.ts'
+import { useStore } from './store.ts'
 
 const StoreContext = createContext<AppStore | null>(null)
 
@@ -44,16 +45,15 @@ export const useSelectedSession = (): SessionSummary | null => useSession(useSel
 
 /** Failures reject with a message for the person. */
 export function useAppActions(): Pick<AppStore, 'select' | 'refresh' | 'create' | 'remove'> {
-  return useStore()
+  return useAppStore()
 }
 
 /** `select` picks something that keeps its identity while it has not changed. */
 function useAppState<Part>(select: (state: SessionsState) => Part): Part {
-  const store = useStore()
-  return useSyncExternalStore(store.subscribe, () => select(store.getState()))
+  return useStore(useAppStore(), select)
 }
 
-function useStore(): AppStore {
+function useAppStore(): AppStore {
   const store = useContext(StoreContext)
   if (!store) throw new Error('useStore must be used within <AppStoreProvider>')
   return store

@@ -2,7 +2,8 @@ import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ChannelInput, EventEnvelope, SessionSummary } from '@loomdesk/ipc'
 import type { invoke as invokeChannel } from '../ipc/index.ts'
 import type { LiveRunsStore } from './liveRuns.ts'
-import { initialSessionsState, type SessionsAction, sessionsReducer, type SessionsState } from './sessionsReducer.ts'
+import { initialSessionsState, type SessionsAction, sessionsReducer } from './sessionsReducer.ts'
+import { Store } from './store.ts'
 
 interface AppStoreNeeds {
   invoke: typeof invokeChannel
@@ -28,21 +29,15 @@ export class SessionCleanupError extends Error {
 /** The page's one list of sessions, and which of them is selected. */
 export class AppStore {
   readonly #needs: AppStoreNeeds
-  readonly #listeners = new Set<() => void>()
-  #state = initialSessionsState
+  readonly #state = new Store(initialSessionsState)
+  readonly getState = this.#state.getState
+  readonly subscribe = this.#state.subscribe
   /** Counts the changes that the page made to the list itself. An older answer must not undo them. */
   #versionRefresh = 0
   #lastRequest = 0
 
   constructor(needs: AppStoreNeeds) {
     this.#needs = needs
-  }
-
-  readonly getState = (): SessionsState => this.#state
-
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener)
-    return () => void this.#listeners.delete(listener)
   }
 
   /** Begins to follow the main process. Answers a function that ends it. */
@@ -104,7 +99,7 @@ export class AppStore {
 
   /** Takes the mark of a finished turn from the session that the person looks at. */
   readonly reviewSelected = (): void => {
-    const { sessions, selectedSessionId } = this.#state
+    const { sessions, selectedSessionId } = this.getState()
     const selected = sessions.find(({ id }) => id === selectedSessionId)
     if (!selected?.pendingReview || !this.#needs.isInView()) return
     // A mark that stays is no harm, and the next look tries again.
@@ -112,11 +107,9 @@ export class AppStore {
   }
 
   #dispatch(action: SessionsAction): void {
-    const state = sessionsReducer(this.#state, action)
-    if (state === this.#state) return
-    this.#state = state
-    for (const listener of this.#listeners) listener()
-    this.reviewSelected()
+    const before = this.getState()
+    this.#state.set(sessionsReducer(before, action))
+    if (this.getState() !== before) this.reviewSelected()
   }
 
   #receive(event: EventEnvelope): void {
@@ -124,10 +117,10 @@ export class AppStore {
     const { sessionId, payload } = event
     if (payload.state === 'closed') {
       this.#close(sessionId)
-    } else if (this.#state.sessions.some(({ id }) => id === sessionId)) {
+    } else if (this.getState().sessions.some(({ id }) => id === sessionId)) {
       const { previous: _, ...patch } = payload
       this.#dispatch({ type: 'session/statePatched', sessionId, patch, now: this.#needs.now() })
-    } else if (this.#state.loaded) {
+    } else if (this.getState().loaded) {
       // It was made elsewhere.
       void this.refresh()
     }

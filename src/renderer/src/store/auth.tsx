@@ -1,7 +1,8 @@
 import type { AuthSessionStatus, ChannelInput } from '@loomdesk/ipc'
-import { createContext, useContext, useMemo, useState, useSyncExternalStore, type ReactNode } from 'react'
+import { createContext, useContext, useMemo, useState, type ReactNode } from 'react'
 import { invoke, onEvent, onReconnect } from '../ipc/index.ts'
 import { SharedReading } from './sharedReading.ts'
+import { useStore } from './store.ts'
 
 interface Auth extends Readonly<ReturnType<typeof describeOperations>> {
   /** Null until it has been read once. */
@@ -14,7 +15,7 @@ const AuthContext = createContext<Auth | null>(null)
 
 export function AuthProvider({ children }: { children: ReactNode }) {
   const [reading] = useState(createReading)
-  const { value, error } = useSyncExternalStore(reading.subscribe, reading.getState)
+  const { value, error } = useStore(reading)
   const operations = useMemo(() => describeOperations(reading), [reading])
   const auth = useMemo(() => ({ status: value ?? null, statusError: error, ...operations }), [value, error, operations])
   return <AuthContext value={auth}>{children}</AuthContext>

@@ -1,9 +1,9 @@
 import type { ChannelAnswer, WorkspaceFolder } from '@loomdesk/ipc'
-import { useSyncExternalStore } from 'react'
 import { invoke, onEvent } from '../ipc/index.ts'
 import { SharedReading } from './sharedReading.ts'
+import { useStore } from './store.ts'
 
-const reading: SharedReading<readonly WorkspaceFolder[]> = new SharedReading({
+const reading: SharedReading<readonly WorkspaceFolder[]> = new SharedReading<readonly WorkspaceFolder[]>({
   read: async () => (await invoke('folder:list')).folders,
   follow: (onChange) =>
     onEvent(({ kind }) => {
@@ -17,7 +17,7 @@ const none: readonly WorkspaceFolder[] = []
 
 /** The folders of the sidebar, the same for everybody who shows them. */
 export function useFolders() {
-  const { value, error } = useSyncExternalStore(reading.subscribe, reading.getState)
+  const { value, error } = useStore(reading)
   return { folders: value ?? none, loading: value === undefined && error === null, error, ...folderActions }
 }
 

@@ -29,7 +29,7 @@ test('two views of one setting show the same, and both go back when it cannot be
   await waitFor(() => expect(shownNames()).toEqual(['stored', 'stored']))
 
   await userEvent.type(screen.getAllByLabelText('name')[0]!, '!')
-  await waitFor(() => expect(toastStore.getSnapshot()[0]?.description).toContain('git.authorName'))
+  await waitFor(() => expect(toastStore.getState()[0]?.description).toContain('git.authorName'))
   expect(shownNames()).toEqual(['stored', 'stored'])
 })
 

@@ -32,5 +32,6 @@ export {
   updateDraft,
 } from './sessionDrafts.ts'
 export { SharedReading } from './sharedReading.ts'
+export { Store, storePerKey, useStore } from './store.ts'
 export { readStorage, readStoredJson, writeStorage } from './storage.ts'
 export { useSessionDraft } from './useSessionDraft.ts'

@@ -1,7 +1,7 @@
-import { useCallback, useSyncExternalStore } from 'react'
 import { onEvent } from '../ipc/index.ts'
 import { LiveRunsStore } from './liveRuns.ts'
 import type { RunRecord } from './runRecord.ts'
+import { useStore } from './store.ts'
 
 /** The page's one record of what the agents are doing. */
 export const liveRuns = new LiveRunsStore({
@@ -16,6 +16,5 @@ export const liveRuns = new LiveRunsStore({
  * its identity while nothing changed in it.
  */
 export function useLiveRun<Part>(sessionId: string, select: (run: RunRecord) => Part): Part {
-  const subscribe = useCallback((listener: () => void) => liveRuns.subscribe(sessionId, listener), [sessionId])
-  return useSyncExternalStore(subscribe, () => select(liveRuns.get(sessionId)))
+  return useStore(liveRuns.storeOf(sessionId), select)
 }

@@ -2,6 +2,7 @@ import type { CoreSessionEvent, SessionStreamEvent } from '@loomdesk/engine-shar
 import type { EventEnvelope, LiveTurn, SessionSnapshot, SessionStateChange, SessionSummary } from '@loomdesk/ipc'
 import { beginLiveTurn, followTurn } from '../../../shared/liveTurn.ts'
 import { IDLE_RUN, isWaitingHumanInteraction, type OpeningPrompt, type RunRecord } from './runRecord.ts'
+import { Store } from './store.ts'
 
 interface LiveRunsNeeds {
   onEvent(listener: (event: EventEnvelope) => void): () => void
@@ -13,10 +14,9 @@ interface LiveRunsNeeds {
 /** Follows the work of all sessions, whichever is on screen. */
 export class LiveRunsStore {
   readonly #needs: LiveRunsNeeds
-  readonly #runs = new Map<string, RunRecord>()
-  readonly #listeners = new Map<string, Set<() => void>>()
-  /** Sessions whose listeners are told with the next picture. */
-  readonly #grouped = new Set<string>()
+  readonly #runs = new Map<string, Store<RunRecord>>()
+  /** Tell the listeners of a session each, with the next picture. */
+  readonly #grouped = new Set<() => void>()
   #isScheduled = false
   #started = false
   /** Messages on their way to the main process, by session. What it says of the session may be older than they are. */
@@ -39,37 +39,30 @@ export class LiveRunsStore {
   }
 
   get(sessionId: string): RunRecord {
-    return this.#runs.get(sessionId) ?? IDLE_RUN
+    return this.#runs.get(sessionId)?.getState() ?? IDLE_RUN
   }
 
-  /** Answers a function that ends the subscription. */
-  subscribe(sessionId: string, listener: () => void): () => void {
-    this.start()
-    if (!sessionId) return () => {}
-    const listeners = this.#listeners.get(sessionId) ?? new Set()
-    this.#listeners.set(sessionId, listeners.add(listener))
-    return () => {
-      listeners.delete(listener)
-      if (listeners.size === 0 && this.#listeners.get(sessionId) === listeners) this.#listeners.delete(sessionId)
-    }
+  /** For whoever wants to hear of the changes. */
+  storeOf(sessionId: string): Store<RunRecord> {
+    const store =
+      this.#runs.get(sessionId) ??
+      new Store(IDLE_RUN, () => {
+        this.start()
+        return () => {}
+      })
+    this.#runs.set(sessionId, store)
+    return store
   }
 
   /** With `batched`, listeners are told once for all changes until the next picture. */
   patch(sessionId: string, patch: Partial<RunRecord>, { batched = false } = {}): void {
-    this.#runs.set(sessionId, this.#merge(this.get(sessionId), patch))
-    if (!batched) {
-      this.#grouped.delete(sessionId)
-      this.#notify(sessionId)
-      return
-    }
-    this.#grouped.add(sessionId)
-    if (this.#isScheduled) return
-    this.#isScheduled = true
-    this.#needs.schedule(() => {
-      this.#isScheduled = false
-      const sessions = [...this.#grouped]
-      this.#grouped.clear()
-      for (const session of sessions) this.#notify(session)
+    this.storeOf(sessionId).set(this.#merge(this.get(sessionId), patch), (tell) => {
+      if (batched) {
+        this.#tellWithNextPicture(tell)
+      } else {
+        this.#grouped.delete(tell)
+        tell()
+      }
     })
   }
 
@@ -140,7 +133,7 @@ export class LiveRunsStore {
   resync(): void {
     // A main process that was started anew counts from the beginning.
     this.#lastEventNumbers.clear()
-    for (const sessionId of new Set([...this.#runs.keys(), ...this.#listeners.keys()])) {
+    for (const sessionId of this.#runs.keys()) {
       this.patch(sessionId, { revision: this.get(sessionId).revision + 1 })
     }
   }
@@ -212,8 +205,16 @@ export class LiveRunsStore {
     return run
   }
 
-  #notify(sessionId: string): void {
-    for (const listener of this.#listeners.get(sessionId) ?? []) listener()
+  #tellWithNextPicture(tell: () => void): void {
+    this.#grouped.add(tell)
+    if (this.#isScheduled) return
+    this.#isScheduled = true
+    this.#needs.schedule(() => {
+      this.#isScheduled = false
+      const grouped = [...this.#grouped]
+      this.#grouped.clear()
+      for (const tell of grouped) tell()
+    })
   }
 
   #receive(event: EventEnvelope): void {

@@ -1,7 +1,7 @@
 import type { ModelOption } from '@loomdesk/ipc'
-import { useSyncExternalStore } from 'react'
 import { invoke, onEvent } from '../ipc/index.ts'
 import { SharedReading } from './sharedReading.ts'
+import { useStore } from './store.ts'
 
 const reading = new SharedReading<readonly ModelOption[]>({
   read: () => invoke('provider:allModelOptions'),
@@ -12,7 +12,7 @@ const none: readonly ModelOption[] = []
 
 /** All models that a session can use. Hidden ones are marked. */
 export function useModelOptions() {
-  const { value, error } = useSyncExternalStore(reading.subscribe, reading.getState)
+  const { value, error } = useStore(reading)
   return { options: value ?? none, loading: value === undefined && error === null, error }
 }
 

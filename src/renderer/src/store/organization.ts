@@ -1,8 +1,8 @@
 import type { ChannelAnswer } from '@loomdesk/ipc'
-import { useSyncExternalStore } from 'react'
 import { useTranslation } from '../i18n/index.ts'
 import { invoke, onEvent } from '../ipc/index.ts'
 import { SharedReading } from './sharedReading.ts'
+import { useStore } from './store.ts'
 
 const reading = new SharedReading<ChannelAnswer<'team:activeOrganization'>>({
   read: () => invoke('team:activeOrganization'),
@@ -21,7 +21,7 @@ const reading = new SharedReading<ChannelAnswer<'team:activeOrganization'>>({
 /** The organisation in which the person works. The last known one stays until another answer is there. */
 export function useOrganizationId() {
   const { t } = useTranslation()
-  const { value, error } = useSyncExternalStore(reading.subscribe, reading.getState)
+  const { value, error } = useStore(reading)
   if (error !== null) return { organizationId: null, loading: false, error, isOffline: false }
   if (!value) return { organizationId: null, loading: true, error: null, isOffline: false }
   if (value.ok) return { organizationId: value.activeOrganizationId, loading: false, error: null, isOffline: false }

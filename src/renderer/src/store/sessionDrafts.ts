@@ -1,5 +1,6 @@
 import { getRendererDeviceId } from './deviceId.ts'
 import { readStoredJson, writeStorage } from './storage.ts'
+import { Store, storePerKey } from './store.ts'
 
 /** What a person is writing to a session. */
 export interface SessionDraft {
@@ -23,18 +24,10 @@ const EMPTY_DRAFT: SessionDraft = Object.freeze({
   updatedAt: 0,
 })
 
-const drafts = new Map<string, SessionDraft>()
-const listeners = new Map<string, Set<() => void>>()
+export const draftOf = storePerKey((sessionId) => new Store(loadDraft(storageKey(sessionId))))
 
 export function readDraft(sessionId: string): SessionDraft {
-  const key = draftKey(sessionId)
-  const draft = drafts.get(key) ?? loadDraft(key)
-  if (draft && Date.now() - draft.updatedAt <= LIFETIME_MS) {
-    drafts.set(key, draft)
-    return draft
-  }
-  if (draft) store(key, null)
-  return EMPTY_DRAFT
+  return draftOf(sessionId).getState()
 }
 
 /** A draft without text and images is none. Every composer of the session hears of the change. */
@@ -50,9 +43,11 @@ export function updateDraft(sessionId: string, patch: DraftPatch): void {
     next.selectionEnd === current.selectionEnd
   if (isUnchanged) return
 
-  const key = draftKey(sessionId)
-  store(key, next.text || next.images.length > 0 ? { ...next, updatedAt: Date.now() } : null)
-  for (const listener of listeners.get(key) ?? []) listener()
+  const draft = next.text || next.images.length > 0 ? { ...next, updatedAt: Date.now() } : EMPTY_DRAFT
+  // Images would soon fill the storage.
+  const stored = draft === EMPTY_DRAFT ? null : JSON.stringify({ ...draft, images: [] })
+  writeStorage(storageKey(sessionId), stored)
+  draftOf(sessionId).set(draft)
 }
 
 export function clearSessionDraft(sessionId: string): void {
@@ -75,35 +70,20 @@ export function moveToSessionComposer(sessionId: string, text: string, images: r
 /** Sent to the window. Its detail names the session whose composer takes the focus. */
 export const COMPOSER_FOCUS_EVENT = 'loomdesk:focus-composer'
 
-export function subscribeToDraft(sessionId: string, listener: () => void): () => void {
-  const key = draftKey(sessionId)
-  const subscribed = listeners.get(key) ?? new Set()
-  listeners.set(key, subscribed.add(listener))
-  return () => void subscribed.delete(listener)
-}
-
 /** Two devices, or two sessions, never share one. */
 export function scopedSessionDraftKey(deviceId: string, sessionId: string): string {
   return `${deviceId}:${sessionId}`
 }
 
-function draftKey(sessionId: string): string {
-  return scopedSessionDraftKey(getRendererDeviceId(), sessionId)
-}
-
-function store(key: string, draft: SessionDraft | null): void {
-  if (draft) drafts.set(key, draft)
-  else drafts.delete(key)
-  writeStorage(storageKey(key), draft && JSON.stringify({ ...draft, images: [] }))
-}
-
-function loadDraft(key: string): SessionDraft | undefined {
-  const stored = readStoredJson(storageKey(key)) as Partial<SessionDraft> | null | undefined
-  if (typeof stored?.text !== 'string' || typeof stored.updatedAt !== 'number') return undefined
+function loadDraft(key: string): SessionDraft {
+  const stored = readStoredJson(key) as Partial<SessionDraft> | null | undefined
+  if (typeof stored?.text !== 'string' || typeof stored.updatedAt !== 'number') return EMPTY_DRAFT
   const { text, updatedAt, selectionStart = 0, selectionEnd = 0 } = stored
-  return { text, updatedAt, selectionStart, selectionEnd, images: [] }
+  if (Date.now() - updatedAt <= LIFETIME_MS) return { text, updatedAt, selectionStart, selectionEnd, images: [] }
+  writeStorage(key, null)
+  return EMPTY_DRAFT
 }
 
-function storageKey(key: string): string {
-  return `loomdesk.draft.${key}`
+function storageKey(sessionId: string): string {
+  return `loomdesk.draft.${scopedSessionDraftKey(getRendererDeviceId(), sessionId)}`
 }

@@ -1,4 +1,6 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
+import { Store } from './store.ts'
+
 export interface ReadingState<Value> {
   /** Undefined until it has been read once. */
   value: Value | undefined
@@ -15,30 +17,20 @@ interface SharedReadingNeeds<Value> {
 /** Something of the main process that several components show: they share one request and one subscription. */
 export class SharedReading<Value> {
   readonly #needs: SharedReadingNeeds<Value>
-  readonly #listeners = new Set<() => void>()
-  #state: ReadingState<Value> = { value: undefined, error: null }
+  /** The first listener has the value read again, since nobody followed it before. */
+  readonly #state = new Store<ReadingState<Value>>({ value: undefined, error: null }, () => {
+    const stop = this.#needs.follow(() => void this.reload())
+    void this.reload()
+    return stop
+  })
+  readonly getState = this.#state.getState
+  readonly subscribe = this.#state.subscribe
   #reading: Promise<void> | undefined
   /** The answer on its way is older than a change. */
   #isOutdated = false
-  #stopFollowing = () => {}
 
   constructor(needs: SharedReadingNeeds<Value>) {
     this.#needs = needs
-  }
-
-  readonly getState = (): ReadingState<Value> => this.#state
-
-  /** The first listener has the value read again, since nobody followed it before. */
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener)
-    if (this.#listeners.size === 1) {
-      this.#stopFollowing = this.#needs.follow(() => void this.reload())
-      void this.reload()
-    }
-    return () => {
-      this.#listeners.delete(listener)
-      if (this.#listeners.size === 0) this.#stopFollowing()
-    }
   }
 
   /** Ends when a value that is no older than this call is there, or could not be read. */
@@ -51,7 +43,7 @@ export class SharedReading<Value> {
   /** Takes the value that the answer to a change has brought. */
   publish(value: Value): void {
     this.#isOutdated = true
-    this.#set({ value, error: null })
+    this.#state.set({ value, error: null })
   }
 
   async #read(): Promise<void> {
@@ -61,14 +53,9 @@ export class SharedReading<Value> {
         this.#isOutdated = false
         value = await this.#needs.read()
       } while (this.#isOutdated)
-      this.#set({ value, error: null })
+      this.#state.set({ value, error: null })
     } catch (error) {
-      this.#set({ ...this.#state, error: formatError(error) })
+      this.#state.set({ ...this.#state.getState(), error: formatError(error) })
     }
-  }
-
-  #set(state: ReadingState<Value>): void {
-    this.#state = state
-    for (const listener of this.#listeners) listener()
   }
 }

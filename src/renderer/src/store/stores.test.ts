@@ -126,7 +126,7 @@ describe('a live turn', () => {
   test('tells its listeners once for all pieces of a picture', () => {
     let calls = 0
     send(status('running'))
-    liveRuns.subscribe('s1', () => (calls += 1))
+    liveRuns.storeOf('s1').subscribe(() => (calls += 1))
     for (const piece of ['a', 'b', 'c']) send(text(piece))
     expect([calls, pictures.length]).toEqual([0, 1])
     pictures[0]?.()
@@ -163,7 +163,7 @@ describe('a live turn', () => {
       () => answer.promise,
       () => shown.push('transcript'),
     )
-    liveRuns.subscribe('s1', () => shown.push('run'))
+    liveRuns.storeOf('s1').subscribe(() => shown.push('run'))
     send(text('two ', 2))
     send(text('three', 3))
     shown.length = 0

@@ -1,10 +1,10 @@
-import { useCallback, useMemo, useSyncExternalStore } from 'react'
-import { clearSessionDraft, readDraft, type SessionDraft, subscribeToDraft, updateDraft } from './sessionDrafts.ts'
+import { useMemo } from 'react'
+import { clearSessionDraft, draftOf, readDraft, type SessionDraft, updateDraft } from './sessionDrafts.ts'
+import { useStore } from './store.ts'
 
 /** What the person is writing to the session, shared by all who show it. */
 export function useSessionDraft(sessionId: string) {
-  const subscribe = useCallback((listener: () => void) => subscribeToDraft(sessionId, listener), [sessionId])
-  const draft = useSyncExternalStore(subscribe, () => readDraft(sessionId))
+  const draft = useStore(draftOf(sessionId))
   const setters = useMemo(() => draftSetters(sessionId), [sessionId])
   return { ...draft, ...setters }
 }

@@ -111,9 +111,9 @@ test('a message that was not taken is told once, and stays the composer’s', as
       throw new Error('disk full')
     },
   })
-  const before = toastStore.getSnapshot().length
+  const before = toastStore.getState().length
   await act(() => expect(host.onSubmit('Hi')).rejects.toThrow('disk full'))
-  expect(toastStore.getSnapshot()).toHaveLength(before + 1)
+  expect(toastStore.getState()).toHaveLength(before + 1)
   expect(screen.queryByText('Hi')).toBeNull()
   act(() => host.onSendError('The disk is full.'))
   expect(screen.getByText('The disk is full.')).toBeTruthy()

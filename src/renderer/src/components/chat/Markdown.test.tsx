@@ -41,7 +41,7 @@ test('nothing in a reply runs, is loaded, or leads the window away', async () =>
   ])
   expect(opened).toEqual(['https://example.org/a', 'https://tracker.example/p.png'])
   expect(documents).toEqual(['docs/guide.md'])
-  await waitFor(() => expect(toastStore.getSnapshot().at(-1)?.description).toContain('https://broken.example'))
+  await waitFor(() => expect(toastStore.getState().at(-1)?.description).toContain('https://broken.example'))
 })
 
 test('what stands between detail tags reads as if they were not there', () => {

@@ -1,4 +1,5 @@
-import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react'
+import { useEffect, useMemo, useRef } from 'react'
+import { Store, useStore } from '../../store/index.ts'
 
 type ChatActionId = 'toggleSummary'
 
@@ -13,22 +14,9 @@ export interface ChatActions {
 
 const none: ChatActions = { sessionId: null, available: [], enabled: {}, summaryOpen: false, run: () => {} }
 
-let published = none
-const listeners = new Set<() => void>()
+const published = new Store(none)
 
-function publish(actions: ChatActions): void {
-  published = actions
-  for (const listener of listeners) listener()
-}
-
-export function useChatActions(): ChatActions {
-  return useSyncExternalStore(subscribe, () => published)
-}
-
-function subscribe(listener: () => void) {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const useChatActions = (): ChatActions => useStore(published)
 
 interface PublishedChat extends Omit<ChatActions, 'run'> {
   handlers: Record<ChatActionId, () => void>
@@ -47,7 +35,7 @@ export function usePublishChatActions({ handlers, ...actions }: PublishedChat): 
     [shown],
   )
   useEffect(() => {
-    publish(value)
-    return () => publish(none)
+    published.set(value)
+    return () => published.set(none)
   }, [value])
 }

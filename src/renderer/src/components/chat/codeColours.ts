@@ -1,31 +1,28 @@
-import { useSyncExternalStore } from 'react'
 import type { Options } from 'react-markdown'
+import { Store, useStore } from '../../store/index.ts'
 
 type Plugins = Options['rehypePlugins']
 
-let plugins: Plugins
+const plugins = new Store<Plugins>(undefined)
 let loading: Promise<void> | undefined
-const listeners = new Set<() => void>()
+
+const whereCodeIs = {
+  getState: plugins.getState,
+  subscribe(listener: () => void) {
+    // Without a connection code stays plain, until there is more of it.
+    loading ??= load().catch(() => (loading = undefined))
+    return plugins.subscribe(listener)
+  },
+}
+const elsewhere = new Store<Plugins>(undefined)
 
 /** The plugins that colour code. They know dozens of languages, so they are loaded when a picture with code stands. */
 export function useCodeColours(hasCode: boolean): Plugins {
-  return useSyncExternalStore(hasCode ? subscribe : subscribeToNothing, () => (hasCode ? plugins : undefined))
-}
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener)
-  // Without a connection code stays plain, until there is more of it.
-  loading ??= load().catch(() => (loading = undefined))
-  return () => void listeners.delete(listener)
-}
-
-function subscribeToNothing(): () => void {
-  return () => {}
+  return useStore(hasCode ? whereCodeIs : elsewhere)
 }
 
 async function load(): Promise<void> {
   const { default: rehypeHighlight } = await import('rehype-highlight')
   const highlight = rehypeHighlight()
-  plugins = [() => highlight]
-  for (const listener of listeners) listener()
+  plugins.set([() => highlight])
 }

@@ -1,7 +1,7 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ApprovalAnswer, ChannelInput, SessionSnapshot } from '@loomdesk/ipc'
 import type { invoke as invokeChannel } from '../../ipc/index.ts'
-import { isWaitingHumanInteraction, type LiveRunsStore, type RunRecord } from '../../store/index.ts'
+import { isWaitingHumanInteraction, type LiveRunsStore, type RunRecord, Store } from '../../store/index.ts'
 import { stabilizeLine, groupTimelineActivity } from './activity.ts'
 import type { ChatEvent } from './chatEvent.ts'
 import { projectRun, withTurnStamps } from './timeline.ts'
@@ -29,8 +29,9 @@ export interface SessionChat {
 /** The conversation of one session. It is read when somebody begins to listen, and again whenever its run says so. */
 export class SessionChatStore {
   readonly #needs: SessionChatNeeds
-  readonly #listeners = new Set<() => void>()
-  #stopFollowing = () => {}
+  readonly #state: Store<SessionChat>
+  readonly getState: () => SessionChat
+  readonly subscribe: Store<SessionChat>['subscribe']
   #isReading = false
   #readRevision = -1
 
@@ -42,27 +43,18 @@ export class SessionChatStore {
   readonly #changingRows = new Map<string, ChatEvent>()
   #knownMessages: ReadonlySet<string | undefined> = new Set()
   #firstRows = new Map<string, string>()
-  #state: SessionChat
 
   constructor(needs: SessionChatNeeds) {
     this.#needs = needs
-    const run = needs.liveRuns.get(needs.sessionId)
-    this.#state = { events: [], timeline: [], run, hydrated: false, readError: null }
-  }
-
-  readonly getState = (): SessionChat => this.#state
-
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener)
-    if (this.#listeners.size === 1) {
-      const { liveRuns, sessionId } = this.#needs
-      this.#stopFollowing = liveRuns.subscribe(sessionId, () => this.#followRun())
+    const run = needs.liveRuns.storeOf(needs.sessionId)
+    const state = { events: [], timeline: [], run: run.getState(), hydrated: false, readError: null }
+    this.#state = new Store<SessionChat>(state, () => {
+      const stop = run.subscribe(() => this.#followRun())
       void this.reload()
-    }
-    return () => {
-      this.#listeners.delete(listener)
-      if (this.#listeners.size === 0) this.#stopFollowing()
-    }
+      return stop
+    })
+    this.getState = this.#state.getState
+    this.subscribe = this.#state.subscribe
   }
 
   /** Reads the conversation again. What is on screen stays until the answer is there. */
@@ -107,7 +99,7 @@ export class SessionChatStore {
 
   readonly reorderQueue = async (order: string[]): Promise<void> => {
     const { invoke, sessionId } = this.#needs
-    const expectedOrder = this.#state.run.queued.map(({ id }) => id)
+    const expectedOrder = this.getState().run.queued.map(({ id }) => id)
     await invoke('session:queueReorder', { sessionId, expectedOrder, order })
   }
 
@@ -124,7 +116,7 @@ export class SessionChatStore {
   /** The place in `events` of the first row that a stored message has. */
   readonly eventIndexForMessageId = (messageId: string): number => {
     const rowId = this.#firstRows.get(messageId)
-    return rowId === undefined ? -1 : this.#state.events.findIndex(({ id }) => id === rowId)
+    return rowId === undefined ? -1 : this.getState().events.findIndex(({ id }) => id === rowId)
   }
 
   /** The card goes once the answer has arrived, or when somebody else was faster. */
@@ -158,7 +150,7 @@ export class SessionChatStore {
     this.#settledTimeline = stabilizeLine(this.#settledRows, settled)
     this.#lastRows = this.#stored.slice(lastPrompt)
     // Its listeners are told together with those of the run.
-    this.#state = { ...this.#state, hydrated: true, readError: null }
+    this.#state.set({ ...this.getState(), hydrated: true, readError: null }, () => {})
   }
 
   #followRun(): void {
@@ -175,7 +167,6 @@ export class SessionChatStore {
   }
 
   #update(change: Partial<SessionChat>): void {
-    this.#state = { ...this.#state, ...change }
-    for (const listener of this.#listeners) listener()
+    this.#state.set({ ...this.getState(), ...change })
   }
 }

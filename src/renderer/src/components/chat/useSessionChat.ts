@@ -1,10 +1,10 @@
-import { useMemo, useSyncExternalStore } from 'react'
+import { useMemo } from 'react'
 import { invoke } from '../../ipc/index.ts'
-import { liveRuns, newId } from '../../store/index.ts'
+import { liveRuns, newId, useStore } from '../../store/index.ts'
 import { type SessionChat, SessionChatStore } from './sessionChatStore.ts'
 
 /** The conversation of a session, and the store that acts on it. Another session starts over. */
 export function useSessionChat(sessionId: string): { chat: SessionChat; store: SessionChatStore } {
   const store = useMemo(() => new SessionChatStore({ sessionId, invoke, liveRuns, newId }), [sessionId])
-  return { chat: useSyncExternalStore(store.subscribe, store.getState), store }
+  return { chat: useStore(store), store }
 }

@@ -1,8 +1,8 @@
 import { type ExecutionEnvironment, formatError } from '@loomdesk/engine-shared/browser'
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { SharedReading, updateDraft, useAppActions, useModelOptions } from '../../store/index.ts'
+import { SharedReading, updateDraft, useAppActions, useModelOptions, useStore } from '../../store/index.ts'
 import { type DraftViewProps, FolderBrowser } from '../../workspace/index.ts'
 import { pushToast } from '../ui/index.ts'
 import { Composer } from './Composer.tsx'
@@ -24,7 +24,7 @@ export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftV
   const { create } = useAppActions()
   const models = useModelOptions()
   const { settings, effortToSet, createFields } = useDraftTurnSettings()
-  const { value: environments } = useSyncExternalStore(environmentList.subscribe, environmentList.getState)
+  const { value: environments } = useStore(environmentList)
   const folder = useNewSessionFolder(beganIn)
   const [isBrowsing, setBrowsing] = useState(false)
   const [leaving, setLeaving] = useState<Prompt>()

@@ -1,6 +1,5 @@
-import { useSyncExternalStore } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { providerList, useModelOptions } from '../../store/index.ts'
+import { providerList, useModelOptions, useStore } from '../../store/index.ts'
 
 /** What has to be done before anything can be sent. */
 export interface MissingStep {
@@ -21,7 +20,7 @@ export function useMissingStep({ hasFolder, openProviders, chooseFolder }: First
   const { t } = useTranslation()
   const { options } = useModelOptions()
   const hasModels = options.some(({ hidden }) => !hidden)
-  const hasProviders = Boolean(useSyncExternalStore(providerList.subscribe, providerList.getState).value?.length)
+  const hasProviders = Boolean(useStore(providerList).value?.length)
 
   if (!hasModels) {
     const step = hasProviders ? 'checkProvider' : 'addProvider'

@@ -1,6 +1,5 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
-import { useSyncExternalStore } from 'react'
-import { readStoredJson, writeStorage } from '../../store/index.ts'
+import { readStoredJson, Store, useStore, writeStorage } from '../../store/index.ts'
 
 /** What was chosen for a session that does not exist yet. */
 interface NewSessionDraft {
@@ -9,30 +8,21 @@ interface NewSessionDraft {
 }
 
 const storageKey = 'loomdesk.new-session'
-const listeners = new Set<() => void>()
-let draft: NewSessionDraft | undefined
+const store = new Store(load())
 
 /** One for the page. It survives a reload, until a session is started from it. */
 export const newSessionDraft = {
-  get: (): NewSessionDraft => (draft ??= load()),
   set(patch: Partial<NewSessionDraft>): void {
-    draft = { ...newSessionDraft.get(), ...patch }
+    const draft = { ...store.getState(), ...patch }
     writeStorage(storageKey, JSON.stringify(draft))
-    for (const listener of listeners) listener()
+    store.set(draft)
   },
   clear: (): void => newSessionDraft.set({ projectPath: '' }),
 }
 
-export function useNewSessionDraft() {
-  return { ...useSyncExternalStore(subscribe, newSessionDraft.get), ...newSessionDraft }
-}
+export const useNewSessionDraft = (): NewSessionDraft => useStore(store)
 
 function load(): NewSessionDraft {
   const stored = readStoredJson(storageKey)
   return { projectPath: isRecord(stored) && typeof stored.projectPath === 'string' ? stored.projectPath : '' }
-}
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
 }

@@ -7,10 +7,17 @@ import {
   SESSION_MODEL_PREFERENCE_KEY,
 } from '@loomdesk/ipc/page'
 import type { EffortSelection, ModelOption, SessionMode } from '@loomdesk/ipc'
-import { useState, useSyncExternalStore } from 'react'
+import { useState } from 'react'
 import { clampSelection } from '../../../../shared/effortScale.ts'
 import { invoke } from '../../ipc/index.ts'
-import { followModels, SharedReading, useConfigValue, useModelOptions, useSession } from '../../store/index.ts'
+import {
+  followModels,
+  SharedReading,
+  useConfigValue,
+  useModelOptions,
+  useSession,
+  useStore,
+} from '../../store/index.ts'
 
 /** How the next turn runs: the same for a session and for one that does not exist yet. */
 export interface ComposerSettings {
@@ -67,7 +74,7 @@ export function useSessionTurnSettings(sessionId: string): ComposerSettings {
  */
 export function useDraftTurnSettings() {
   const { options } = useModelOptions()
-  const automatic = useSyncExternalStore(defaultModel.subscribe, defaultModel.getState)
+  const automatic = useStore(defaultModel)
   const [configuredMode] = useConfigValue<SessionMode>(DEFAULT_MODE_CONFIG_KEY, DEFAULT_SESSION_MODE)
   const [efforts] = useConfigValue<Record<string, EffortSelection>>(SESSION_EFFORT_PREFERENCE_KEY, {})
   const [chosenModel, setChosenModel] = useState<{ providerId: string; modelId: string }>()

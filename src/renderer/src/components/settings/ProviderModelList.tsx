@@ -1,8 +1,9 @@
 import { RefreshCw } from 'lucide-react'
-import { memo, useDeferredValue, useState, useSyncExternalStore } from 'react'
+import { memo, useDeferredValue, useState } from 'react'
 import { formatDateTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { matchesSearch } from '../../i18n/search.ts'
+import { useStore } from '../../store/index.ts'
 import { IconButton, InlineError, SearchInput, Skeleton } from '../ui/index.ts'
 import { ModelRow } from './ModelRow.tsx'
 import { ProviderModels } from './providerModels.ts'
@@ -11,7 +12,7 @@ import { ProviderModels } from './providerModels.ts'
 export function ProviderModelList({ providerId }: { providerId: string }) {
   const { t } = useTranslation()
   const [models] = useState(() => new ProviderModels(providerId))
-  const { cache, error } = useSyncExternalStore(models.subscribe, models.getState)
+  const { cache, error } = useStore(models)
   const [isRefreshing, setRefreshing] = useState(false)
   const [search, setSearch] = useState('')
   const refresh = async () => {
@@ -49,7 +50,7 @@ export function ProviderModelList({ providerId }: { providerId: string }) {
 
 const ModelRows = memo(function ModelRows({ models, search }: { models: ProviderModels; search: string }) {
   const { t } = useTranslation()
-  const { cache, hidden } = useSyncExternalStore(models.subscribe, models.getState)
+  const { cache, hidden } = useStore(models)
   if (!cache) return null
   const { aliases, displayNames, contexts } = cache
   const matches = cache.models.filter((id) => matchesSearch(search, id, own(aliases, id), own(displayNames, id)))

@@ -1,7 +1,7 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ProviderModelCache } from '@loomdesk/ipc'
 import { invoke, onEvent } from '../../ipc/index.ts'
-import { reloadModelOptions, SharedReading } from '../../store/index.ts'
+import { reloadModelOptions, SharedReading, Store } from '../../store/index.ts'
 
 interface ProviderModelsState {
   /** Undefined until it has been read. */
@@ -16,8 +16,11 @@ interface ProviderModelsState {
 export class ProviderModels {
   readonly #id: string
   readonly #reading: SharedReading<ProviderModelCache>
-  readonly #listeners = new Set<() => void>()
-  #state: ProviderModelsState = { hidden: new Set(), error: null }
+  readonly #state = new Store<ProviderModelsState>({ hidden: new Set(), error: null }, () =>
+    this.#reading.subscribe(this.#update),
+  )
+  readonly getState = this.#state.getState
+  readonly subscribe = this.#state.subscribe
   #wantedHidden: readonly string[] | undefined
   #failure: string | null = null
 
@@ -32,19 +35,8 @@ export class ProviderModels {
     })
   }
 
-  readonly getState = (): ProviderModelsState => this.#state
-
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener)
-    const stopReading = this.#reading.subscribe(this.#update)
-    return () => {
-      this.#listeners.delete(listener)
-      stopReading()
-    }
-  }
-
   async setHidden(modelId: string, isHidden: boolean): Promise<void> {
-    const others = [...this.#state.hidden].filter((other) => other !== modelId)
+    const others = [...this.getState().hidden].filter((other) => other !== modelId)
     const hidden = isHidden ? [...others, modelId] : others
     this.#wantedHidden = hidden
     await this.#store(() => invoke('provider:setHiddenModels', { id: this.#id, hidden }))
@@ -90,7 +82,6 @@ export class ProviderModels {
   readonly #update = (): void => {
     const { value: cache, error } = this.#reading.getState()
     const hidden = new Set(this.#wantedHidden ?? cache?.hidden)
-    this.#state = { cache, hidden, error: this.#failure ?? error }
-    for (const listener of this.#listeners) listener()
+    this.#state.set({ cache, hidden, error: this.#failure ?? error })
   }
 }

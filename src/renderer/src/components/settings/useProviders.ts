@@ -1,7 +1,6 @@
 import type { ChannelRequest, ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc'
-import { useSyncExternalStore } from 'react'
 import { invoke } from '../../ipc/index.ts'
-import { providerList, reloadModelOptions, SharedReading } from '../../store/index.ts'
+import { providerList, reloadModelOptions, SharedReading, useStore } from '../../store/index.ts'
 
 const services = new SharedReading<readonly ProviderCatalogEntry[]>({
   read: () => invoke('provider:catalog'),
@@ -14,8 +13,8 @@ const noServices: readonly ProviderCatalogEntry[] = []
 
 /** The configured providers and the services from which more can be made. Each action fails as its request does. */
 export function useProviders() {
-  const providers = useSyncExternalStore(providerList.subscribe, providerList.getState)
-  const catalog = useSyncExternalStore(services.subscribe, services.getState)
+  const providers = useStore(providerList)
+  const catalog = useStore(services)
   return {
     providers: providers.value ?? noProviders,
     loaded: [providers, catalog].every(({ value, error }) => value !== undefined || error !== null),
@@ -26,7 +25,7 @@ export function useProviders() {
 
 /** Why the providers could not be read. */
 export function useProvidersError(): string | null {
-  return useSyncExternalStore(providerList.subscribe, providerList.getState).error
+  return useStore(providerList, ({ error }) => error)
 }
 
 const providerActions = {

@@ -1,6 +1,7 @@
 import { X } from 'lucide-react'
-import { useEffect, useSyncExternalStore } from 'react'
+import { useEffect } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
+import { useStore } from '../../store/store.ts'
 import { IconButton } from './Button.tsx'
 import { dismissToast, toastStore, type Toast } from './toasts.ts'
 
@@ -11,7 +12,7 @@ const maxVisible = 4
  * header strip, where it covers neither the composer nor an approval.
  */
 export function ToastHost() {
-  const toasts = useSyncExternalStore(toastStore.subscribe, toastStore.getSnapshot)
+  const toasts = useStore(toastStore)
   return (
     <div
       // A press here is none beside an open dialog, which would close it.

@@ -1,5 +1,5 @@
-import { useSyncExternalStore } from 'react'
 import { readStoredJson, writeStorage } from '../../store/storage.ts'
+import { Store, useStore } from '../../store/store.ts'
 
 export type Theme = 'dark' | 'light'
 export type ColorVision = 'default' | 'red-green' | 'blue-yellow'
@@ -12,33 +12,28 @@ export interface Appearance {
 
 // Kept by the page itself, so that the first frame has its colours and each device its own.
 const storageKey = 'loomdesk.appearance'
-const listeners = new Set<() => void>()
-let appearance: Appearance = {
+const appearance = new Store<Appearance>({
   theme: 'dark',
   colorVision: 'default',
   ...(readStoredJson(storageKey) as Partial<Appearance> | undefined),
-}
+})
 
 /** Puts the colours on the page. Called once, before anything is drawn. */
 export function applyAppearance(): void {
   const { dataset } = document.documentElement
-  dataset.theme = appearance.theme
-  dataset.colorVision = appearance.colorVision
+  const { theme, colorVision } = appearance.getState()
+  dataset.theme = theme
+  dataset.colorVision = colorVision
 }
 
 /** Changes the colours at once, here and at the next start. */
 export function setAppearance(change: Partial<Appearance>): void {
-  appearance = { ...appearance, ...change }
-  writeStorage(storageKey, JSON.stringify(appearance))
+  const next = { ...appearance.getState(), ...change }
+  writeStorage(storageKey, JSON.stringify(next))
+  appearance.set(next)
   applyAppearance()
-  for (const listener of listeners) listener()
 }
 
 export function useTheme(): Appearance & { setAppearance: typeof setAppearance } {
-  return { ...useSyncExternalStore(subscribe, () => appearance), setAppearance }
-}
-
-function subscribe(listener: () => void) {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
+  return { ...useStore(appearance), setAppearance }
 }

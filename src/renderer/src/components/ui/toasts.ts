@@ -1,4 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
+import { Store } from '../../store/store.ts'
 
 export interface Toast {
   id: number
@@ -8,20 +9,19 @@ export interface Toast {
   durationMs?: number
 }
 
-// One list for the whole page: anything may raise a toast, components or not.
-let toasts: readonly Toast[] = []
+/** One list for the whole page: anything may raise a toast, components or not. */
+export const toastStore = new Store<readonly Toast[]>([])
 let lastId = 0
-const listeners = new Set<() => void>()
 
 /** Shows a short message and answers its id. */
 export function pushToast(toast: Omit<Toast, 'id'>): number {
   const id = ++lastId
-  replace([...toasts, { ...toast, id }])
+  toastStore.set([...toastStore.getState(), { ...toast, id }])
   return id
 }
 
 export function dismissToast(id: number): void {
-  replace(toasts.filter((toast) => toast.id !== id))
+  toastStore.set(toastStore.getState().filter((toast) => toast.id !== id))
 }
 
 /** Tells the person when the work has failed, and why. */
@@ -31,17 +31,4 @@ export async function tellFailure(work: Promise<unknown>, title: string): Promis
   } catch (error) {
     pushToast({ title, description: formatError(error) })
   }
-}
-
-export const toastStore = {
-  getSnapshot: () => toasts,
-  subscribe(listener: () => void) {
-    listeners.add(listener)
-    return () => listeners.delete(listener)
-  },
-}
-
-function replace(next: readonly Toast[]): void {
-  toasts = next
-  for (const listener of listeners) listener()
 }

@@ -1,5 +1,6 @@
-import { useMemo, useSyncExternalStore, type ReactNode } from 'react'
+import { useMemo, type ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
+import { Store, useStore } from '../../store/store.ts'
 import { PromptModal, type PromptModalProps } from './dialogs.tsx'
 
 export type PromptOptions = Pick<
@@ -18,7 +19,7 @@ export function usePromptModal(scope: unknown): {
 } {
   const { t } = useTranslation()
   const queue = useMemo(() => new PromptQueue(scope), [scope])
-  const visible = useSyncExternalStore(queue.subscribe, queue.getFirst)
+  const visible = useStore(queue.requests, ([first]) => first)
 
   const modal = visible && (
     <PromptModal
@@ -46,35 +47,33 @@ let lastId = 0
 /** The requests of one scope. It lives as long as the hook listens to it. */
 class PromptQueue {
   readonly scope: unknown
-  #requests: PromptRequest[] = []
-  #onChange?: () => void
+  readonly requests = new Store<readonly PromptRequest[]>([], () => this.#open())
+  #isOpen = false
 
   constructor(scope: unknown) {
     this.scope = scope
   }
 
-  readonly subscribe = (onChange: () => void) => {
-    this.#onChange = onChange
-    return () => {
-      this.#onChange = undefined
-      for (const request of this.#requests.splice(0)) request.resolve(null)
-    }
-  }
-
-  readonly getFirst = () => this.#requests[0]
-
   readonly ask = (options: PromptOptions): Promise<string | null> => {
-    if (!this.#onChange) return Promise.resolve(null)
+    if (!this.#isOpen) return Promise.resolve(null)
     const { promise, resolve } = Promise.withResolvers<string | null>()
-    this.#requests.push({ id: ++lastId, options, resolve })
-    this.#onChange()
+    this.requests.set([...this.requests.getState(), { id: ++lastId, options, resolve }])
     return promise
   }
 
   finish(request: PromptRequest, text: string | null): void {
-    if (this.#requests[0] !== request) return
-    this.#requests.shift()
-    this.#onChange?.()
+    const [first, ...others] = this.requests.getState()
+    if (first !== request) return
+    this.requests.set(others)
     request.resolve(text)
+  }
+
+  #open(): () => void {
+    this.#isOpen = true
+    return () => {
+      this.#isOpen = false
+      for (const request of this.requests.getState()) request.resolve(null)
+      this.requests.set([])
+    }
   }
 }
