@@ -1,12 +1,37 @@
 import type { DesktopShell } from '@loomdesk/desktop-shell'
 import { killProcessTree, listExecutionEnvironments } from '@loomdesk/engine-core'
+import {
+  allowedCommands,
+  authBaseUrl,
+  defaultMode,
+  deniedCommands,
+  effortPreference,
+  folderProperties,
+  language,
+  lastModel,
+  logLevel,
+  modelContextWindow,
+  organizationPolicySettings,
+  pathRules,
+  primaryAgent,
+  quickScopeName,
+  resetRedirectUrl,
+  type Setting,
+  sidebarGroupOrder,
+  sidebarSections,
+  uiZoom,
+  verifyCallbackUrl,
+  visionAuxiliaryAgent,
+  workspaceKeybindings,
+} from '@loomdesk/ipc'
 import { buildAccountHandlers, openAccount } from './account/index.ts'
-import { ApprovalGate, buildApprovalHandlers } from './approvals/index.ts'
+import { ApprovalGate, buildApprovalHandlers, reviewCommandRules } from './approvals/index.ts'
+import { openConfigChannels } from './config/index.ts'
 import { buildFileHandlers } from './files/index.ts'
 import { buildFolderHandlers, FolderStore } from './folders/index.ts'
 import { broadcastEvent, type HandlerTable } from './ipc/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
-import { getConfig, getDataDir, logger, setConfig } from './platform/index.ts'
+import { ConfigStore, getConfig, getDataDir, getDataPath, logger, setConfig } from './platform/index.ts'
 import { askOnce, buildProviderHandlers, ModelRefresher, ProviderStore } from './providers/index.ts'
 import { createSecretStore } from './secrets/index.ts'
 import {
@@ -39,7 +64,8 @@ export interface Services {
  * starts late or has to close stands at the end.
  */
 export async function openServices({ shell, systemLocale }: ServicesNeeds): Promise<Services> {
-  await chooseFirstLanguage({ getConfig, setConfig, systemLocale })
+  const config = new ConfigStore(getDataPath('config.json'))
+  await chooseFirstLanguage({ config, systemLocale })
   const dataDir = getDataDir()
   const openExternal = (url: string) => shell.openExternal(url)
 
@@ -84,10 +110,13 @@ export async function openServices({ shell, systemLocale }: ServicesNeeds): Prom
   })
   const startingEngine = startEngine({ dataDir, engine, approvals, sessions, log: logger })
   const stopping = new AbortController()
+  const configChannels = openConfigChannels({ config, broadcast: broadcastEvent, listSettings: () => settings })
+  const stopReview = reviewCommandRules({ config, log: logger })
 
   return {
     handlers: {
-      ...buildSystemHandlers({ getConfig, setConfig, version: shell.version, openExternal, logger }),
+      ...configChannels.handlers,
+      ...buildSystemHandlers({ config, version: shell.version, openExternal }),
       ...buildAccountHandlers(account),
       ...buildProviderHandlers({ providers, refresher }),
       ...buildSessionHandlers({ sessions, permissions, folders, broadcastEvent }),
@@ -110,6 +139,32 @@ export async function openServices({ shell, systemLocale }: ServicesNeeds): Prom
         dispose: async () => disposeInOrder([await startingEngine, sessions, approvals]),
       },
       { label: 'account', dispose: () => account.dispose() },
+      { label: 'settings', dispose: () => disposeInOrder([configChannels, { dispose: stopReview }]) },
     ],
   }
 }
+
+/** What people can choose. */
+const settings: readonly Setting[] = [
+  language,
+  uiZoom,
+  logLevel,
+  workspaceKeybindings,
+  sidebarSections,
+  sidebarGroupOrder,
+  folderProperties,
+  authBaseUrl,
+  verifyCallbackUrl,
+  resetRedirectUrl,
+  defaultMode,
+  effortPreference,
+  lastModel,
+  primaryAgent,
+  visionAuxiliaryAgent,
+  modelContextWindow,
+  allowedCommands,
+  deniedCommands,
+  quickScopeName,
+  pathRules,
+  ...organizationPolicySettings,
+]

@@ -1,5 +1,6 @@
 import type { ApprovalEvents } from './areas/approval.ts'
 import type { AuthEvents } from './areas/auth.ts'
+import type { ConfigEvents } from './areas/config.ts'
 import type { FolderEvents } from './areas/folder.ts'
 import type { ProviderEvents } from './areas/provider.ts'
 import type { QuestionEvents } from './areas/question.ts'
@@ -8,7 +9,15 @@ import type { TeamEvents } from './areas/team.ts'
 
 /** Every kind of event that the main process sends, with its payload. */
 export interface EventPayloads
-  extends ApprovalEvents, AuthEvents, FolderEvents, ProviderEvents, QuestionEvents, SessionEvents, TeamEvents {}
+  extends
+    ApprovalEvents,
+    AuthEvents,
+    ConfigEvents,
+    FolderEvents,
+    ProviderEvents,
+    QuestionEvents,
+    SessionEvents,
+    TeamEvents {}
 
 export type EventKind = keyof EventPayloads
 

@@ -1,4 +1,4 @@
 export { ApprovalGate, type GatedSession } from './approvalGate.ts'
 export { buildApprovalHandlers } from './approvalHandlers.ts'
-export { analyzeCommandRules } from './commandRules.ts'
+export { reviewCommandRules } from './reviewCommandRules.ts'
 export { ALWAYS_ASK_TOOL_POLICIES } from './toolPolicy.ts'

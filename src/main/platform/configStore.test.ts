@@ -10,82 +10,109 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { language, maxEffort, safeMode, setting, uiZoom } from '@loomdesk/ipc'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { getConfig, mutateConfig, setConfig } from './configStore.ts'
+import { z } from 'zod'
+import { ConfigStore } from './configStore.ts'
+
+const rules = setting('rules', { schema: z.array(z.string()), default: [] })
 
 let folder: string
 let file: string
+let config: ConfigStore
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'config-'))
   file = join(folder, 'config.json')
-  vi.stubEnv('LOOMDESK_DATA_DIR', folder)
+  config = new ConfigStore(file)
 })
 
-afterEach(() => {
-  vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true })
+afterEach(() => rmSync(folder, { recursive: true }))
+
+const stored = () => JSON.parse(readFileSync(file, 'utf8')) as Record<string, unknown>
+
+test('a setting holds its default, then what was chosen, and unknown settings stay in the file', async () => {
+  writeFileSync(file, '{"fromAnotherBuild":[1]}')
+  expect(config.get(rules)).toEqual([])
+  await config.set(rules, ['rm'])
+  expect(config.get(rules)).toEqual(['rm'])
+  expect(stored()).toEqual({ __loomdeskConfigVersion: 2, fromAnotherBuild: [1], rules: ['rm'] })
+  await config.set(rules, undefined)
+  expect(config.get(rules)).toEqual([])
 })
 
-const stored = () => JSON.parse(readFileSync(file, 'utf8')) as unknown
+test('what the schema refuses is neither stored nor read', async () => {
+  await config.set(uiZoom, 1.234)
+  await expect(config.set(uiZoom, 99)).rejects.toThrow('expected a number between 0.75 and 1.5')
+  await expect(config.set(rules, 'rm' as never)).rejects.toThrow('The setting "rules" cannot have this value.')
+  expect(stored()).toEqual({ __loomdeskConfigVersion: 2, 'ui.zoom': 1.23 })
 
-test('a setting can be read as soon as it is stored, and unknown settings stay', async () => {
-  expect(getConfig('git.authorName')).toBeUndefined()
-  await setConfig('fromAnotherBuild', [1])
-  await setConfig('git.authorName', 'Ana')
-  expect(getConfig('git.authorName')).toBe('Ana')
-  expect(getConfig('toString')).toBeUndefined()
-  expect(stored()).toEqual({ __loomdeskConfigVersion: 2, fromAnotherBuild: [1], 'git.authorName': 'Ana' })
+  writeFileSync(file, '{"ui.zoom":99,"support.safeMode":{"enabled":"yes","isolated":[]}}')
+  expect(config.get(uiZoom)).toBe(1)
+  expect(() => config.get(safeMode)).toThrow('support.safeMode must declare enabled and isolated')
+  await config.set(language, 'es')
+  expect(stored()).toMatchObject({ 'ui.zoom': 99 })
 })
 
-test('settings changed at the same time are all kept', async () => {
-  await Promise.all(Array.from({ length: 10 }, (_, index) => setConfig(`setting${index}`, index)))
-  expect(Object.keys(getConfig())).toHaveLength(11)
+test('changes made at the same time by several processes are all kept', async () => {
+  const others = Array.from({ length: 10 }, (_, index) => [new ConfigStore(file), `rule ${index}`] as const)
+  await Promise.all(others.map(([other, rule]) => other.change(rules, (current) => [...current, rule])))
+  expect(config.get(rules)).toHaveLength(10)
+})
+
+test('a change that fails leaves everything as it was', async () => {
+  await config.set(language, 'es')
+  const failing = config.change(language, () => {
+    throw new Error('no')
+  })
+  await expect(failing).rejects.toThrow('no')
+  expect(config.get(language)).toBe('es')
 })
 
 test('a file replaced by another process is seen at once, even with the same size and time', () => {
   writeFileSync(file, '{"language":"es"}')
-  expect(getConfig('language')).toBe('es')
-  expect(getConfig()).toBe(getConfig())
+  expect(config.get(language)).toBe('es')
 
   const { atime, mtime } = statSync(file)
   writeFileSync(`${file}.new`, '{"language":"en"}')
   utimesSync(`${file}.new`, atime, mtime)
   utimesSync(file, atime, mtime)
-  expect(getConfig('language')).toBe('es')
+  expect(config.get(language)).toBe('es')
   renameSync(`${file}.new`, file)
-  expect(getConfig('language')).toBe('en')
+  expect(config.get(language)).toBe('en')
+})
+
+test('whoever changes a setting, those who follow it hear of it once', async () => {
+  const heard: (readonly string[])[] = []
+  const leave = config.onChange((keys) => void heard.push(keys))
+  await config.set(language, 'es')
+  await config.set(language, 'es')
+  expect(heard).toEqual([['language']])
+
+  const otherProcess = new ConfigStore(file)
+  await otherProcess.set(rules, ['rm'])
+  await vi.waitFor(() => expect(heard).toEqual([['language'], ['rules']]))
+
+  const fields = { 'organization.maxEffort': 'high' }
+  const policy = setting('settingsSync', { schema: z.unknown() })
+  await config.set(policy, { base: { managedPolicy: true, fields } })
+  expect(heard.at(-1)).toEqual(['settingsSync', 'organization.maxEffort'])
+  expect(config.get(maxEffort)).toBe('high')
+  leave()
+  await config.set(language, 'en')
+  expect(heard).toHaveLength(3)
 })
 
 test('nobody changes the shared configuration by accident', async () => {
-  await setConfig('permissions.bashDeny', ['rm'])
-  const denied = getConfig('permissions.bashDeny') as string[]
-  expect(() => denied.pop()).toThrow(TypeError)
-
-  const length = await mutateConfig(async (config) => {
-    await Promise.resolve()
-    return (config['permissions.bashDeny'] as string[]).push('sudo')
-  })
-  expect(length).toBe(2)
-  expect(getConfig('permissions.bashDeny')).toEqual(['rm', 'sudo'])
-})
-
-test('a change that fails leaves everything as it was', async () => {
-  await setConfig('language', 'es')
-  const failing = mutateConfig((config) => {
-    config.language = 'en'
-    throw new Error('no')
-  })
-  await expect(failing).rejects.toThrow('no')
-  expect(getConfig('language')).toBe('es')
-  expect(stored()).toMatchObject({ language: 'es' })
+  await config.set(rules, ['rm'])
+  expect(() => config.get(rules).pop()).toThrow(TypeError)
 })
 
 test('the file of a newer build is neither written nor read as empty', async () => {
-  const content = '{"__loomdeskConfigVersion":3,"permissions.bashDeny":["rm"]}'
+  const content = '{"__loomdeskConfigVersion":3,"rules":["rm"]}'
   writeFileSync(file, content)
-  expect(() => getConfig('permissions.bashDeny')).toThrow('config schema version 3 is newer than supported 2')
-  await expect(setConfig('language', 'es')).rejects.toThrow(
+  expect(() => config.get(rules)).toThrow('config schema version 3 is newer than supported 2')
+  await expect(config.set(language, 'es')).rejects.toThrow(
     `${file} fue escrito por una version mas nueva de loomdesk (esquema 3; esta copia solo entiende hasta 2). No se toca`,
   )
   expect(readFileSync(file, 'utf8')).toBe(content)
@@ -94,17 +121,9 @@ test('the file of a newer build is neither written nor read as empty', async () 
 test.each(['{"language":', '[]'])('a file that holds %s is kept aside, and the person is told', (content) => {
   const warn = vi.spyOn(process, 'emitWarning').mockReturnValue()
   writeFileSync(file, content)
-  expect(getConfig('language')).toBeUndefined()
+  expect(config.get(language)).toBeUndefined()
   expect(readdirSync(folder)).toEqual(['config.json.corrupt-0'])
   expect(readFileSync(`${file}.corrupt-0`, 'utf8')).toBe(content)
   expect(warn).toHaveBeenCalledWith(expect.stringContaining(`${file}.corrupt-0`))
   warn.mockRestore()
-})
-
-test('a setting that the organisation imposes cannot be stored', async () => {
-  await setConfig('settingsSync', { base: { managedPolicy: true, fields: { 'organization.maxEffort': 'high' } } })
-  await expect(setConfig('organization.maxEffort', 'low')).rejects.toThrow('organización')
-  await setConfig('git.authorName', 'Ana')
-  expect(getConfig('git.authorName')).toBe('Ana')
-  expect(getConfig('organization.maxEffort')).toBeUndefined()
 })

@@ -1,113 +1,153 @@
-// The settings that the person and the application chose, in `config.json`. The logger reads its level here while it is
-// being made, so nothing in this module may log.
+import { type FSWatcher, watch } from 'node:fs'
+import { basename, dirname } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import type { JsonObject } from '@loomdesk/engine-shared'
+import { localizedError, type Setting } from '@loomdesk/ipc'
+import { ConfigFile, deepFreeze } from './configFile.ts'
+import { assertNotManaged, getImposedValue, type ImposedValue, listImposedValues } from './managedPolicy.ts'
 
-import { readFileSync, statSync } from 'node:fs'
-import { isRecord, type JsonObject } from '@loomdesk/engine-shared'
-import { type JsonCorruption, readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
-import { CONFIG_VERSION_KEY, CURRENT_CONFIG_VERSION, migrateConfig } from './configMigrations.ts'
-import { getDataPath } from './dataDir.ts'
-import { assertNotManaged } from './managedPolicy.ts'
-
-/**
- * The value of a setting, or the whole configuration. What it answers is frozen, because all callers share it: copy it
- * before changing it.
- */
-export function getConfig(): JsonObject
-export function getConfig(key: string): unknown
-export function getConfig(key?: string): unknown {
-  const config = readMemory()
-  if (key === undefined) return config
-  return Object.hasOwn(config, key) ? config[key] : undefined
-}
-
-/** Stores a setting; `undefined` removes it. Fails when the person's organisation imposes the setting. */
-export async function setConfig(key: string, value: unknown): Promise<void> {
-  await mutateConfig((config) => {
-    assertNotManaged(key, config)
-    config[key] = value
-  })
-}
+type ChangeListener = (keys: readonly string[]) => void
 
 /**
- * Changes the configuration while no other writer of any process can. The mutation gets a copy of its own; when it
- * throws, nothing is written. Answers what the mutation returns.
+ * What people, services and the organisation have chosen. A setting holds the organisation's value, else the stored one, else
+ * its default. The logger reads its level here before there is a log, so nothing in here may log.
  */
-export function mutateConfig<T>(mutation: (config: Record<string, unknown>) => T | Promise<T>): Promise<T> {
-  const file = getConfigPath()
-  return withFileLock(file, async () => {
-    refuseFutureVersion(file)
-    // Not the memory copy: two quick writes of another process can leave a file that looks like the one it was read from.
-    const config = readConfigFile(file)
-    const result = await mutation(config)
-    writeJsonAtomic(file, { ...config, [CONFIG_VERSION_KEY]: CURRENT_CONFIG_VERSION }, 2)
-    return result
-  })
-}
+export class ConfigStore {
+  readonly #path: string
+  readonly #file: ConfigFile
+  readonly #listeners = new Set<ChangeListener>()
+  /** There as long as there are listeners. */
+  #watcher: FSWatcher | undefined
+  /** What the listeners know. */
+  #announced: JsonObject = {}
+  /** What the settings hold, worked out once for each state of the file. */
+  #values = new Map<Setting, unknown>()
+  #valuesOf: JsonObject | undefined
 
-interface MemoryCopy {
-  path: string
-  mtimeMs: number
-  size: number
-  ino: number
-  config: JsonObject
-}
-
-let memoryCopy: MemoryCopy | undefined
-
-/** The current configuration. It is parsed again only when the file has changed, by whichever process. */
-function readMemory(): JsonObject {
-  const path = getConfigPath()
-  const file = statSync(path, { throwIfNoEntry: false })
-  if (!file) {
-    memoryCopy = undefined
-    return deepFreeze(readConfigFile(path))
+  /** Opens `config.json`, which need not exist. */
+  constructor(path: string) {
+    this.#path = path
+    this.#file = new ConfigFile(path)
   }
-  const { mtimeMs, size, ino } = file
-  const current =
-    memoryCopy?.path === path && memoryCopy.mtimeMs === mtimeMs && memoryCopy.size === size && memoryCopy.ino === ino
-  if (!memoryCopy || !current) memoryCopy = { path, mtimeMs, size, ino, config: deepFreeze(readConfigFile(path)) }
-  return memoryCopy.config
-}
 
-/** Throws when a newer build wrote the file: this one would lose what it doesn't understand. */
-function refuseFutureVersion(file: string): void {
-  const version = readVersionOf(file)
-  if (Number.isInteger(version) && Number(version) > CURRENT_CONFIG_VERSION) {
-    throw new Error(
-      `${file} fue escrito por una version mas nueva de loomdesk (esquema ${String(version)}; esta copia solo entiende ` +
-        `hasta ${CURRENT_CONFIG_VERSION}). No se toca el fichero. Actualiza esta instalacion antes de seguir — si ` +
-        'tienes una copia empaquetada vieja en /Applications conviviendo con una de desarrollo mas nueva, esa es la ' +
-        'causa mas probable.',
-    )
+  /** What holds at this moment, whoever wrote it. Lists and objects are frozen, because all callers share them. */
+  get<Value>(setting: Setting<string, Value>): Value {
+    const config = this.#file.read()
+    if (config !== this.#valuesOf) {
+      this.#values.clear()
+      this.#valuesOf = config
+    }
+    if (!this.#values.has(setting)) this.#values.set(setting, resolve(setting, config))
+    return this.#values.get(setting) as Value
+  }
+
+  /** What the organisation imposes, and from which layer of its policy that comes. */
+  getImposed(setting: Setting): ImposedValue | undefined {
+    return getImposedValue(setting, this.#file.read())
+  }
+
+  /** Stores a choice; `undefined` goes back to the default. It fails for what the schema refuses or the organisation imposes. */
+  async set<Value>(setting: Setting<string, Value>, value: Value | undefined): Promise<void> {
+    await this.change(setting, () => value)
+  }
+
+  /** Works the new value out from the present one while no other writer of any process can. */
+  async change<Value>(
+    setting: Setting<string, Value>,
+    change: (current: Value) => Value | undefined | Promise<Value | undefined>,
+  ): Promise<void> {
+    await this.#file.mutate(async (config) => {
+      assertNotManaged(setting, config)
+      const value = await change(resolve(setting, config))
+      config[setting.key] = value === undefined ? undefined : accept(setting, value)
+    })
+    this.#announce()
+  }
+
+  /** Tells of every change of what holds, also by another process. Answers a function that ends it. */
+  onChange(listener: ChangeListener): () => void {
+    if (this.#listeners.size === 0) this.#follow()
+    // Two calls are two subscriptions, also of one function.
+    const own: ChangeListener = (keys) => listener(keys)
+    this.#listeners.add(own)
+    return () => {
+      this.#listeners.delete(own)
+      if (this.#listeners.size === 0) this.#watcher?.close()
+    }
+  }
+
+  #follow(): void {
+    this.#announced = this.#read() ?? {}
+    // A write replaces the file, so only its folder can be watched.
+    this.#watcher = watch(dirname(this.#path), { persistent: false }, (_, name) => {
+      if (name === null || name === basename(this.#path)) this.#announce()
+    })
+    // Changes of this process are told without it.
+    this.#watcher.on('error', (error) => process.emitWarning(error))
+  }
+
+  #announce(): void {
+    const [before, now] = [this.#announced, this.#read()]
+    if (this.#listeners.size === 0 || !now || now === before) return
+    this.#announced = now
+    const keys = [
+      ...new Set([
+        ...listDifferences(before, now),
+        ...listDifferences(listImposedValues(before), listImposedValues(now)),
+      ]),
+    ]
+    if (keys.length === 0) return
+    for (const listener of this.#listeners) {
+      try {
+        listener(keys)
+      } catch (error) {
+        // What is stored is stored, whatever a listener makes of it.
+        process.emitWarning(error instanceof Error ? error : String(error))
+      }
+    }
+  }
+
+  /** Nothing while the file cannot be read: whoever asks for a setting learns why. */
+  #read(): JsonObject | undefined {
+    try {
+      return this.#file.read()
+    } catch {
+      return undefined
+    }
   }
 }
 
-function readVersionOf(file: string): unknown {
+function resolve<Value>(setting: Setting<string, Value>, config: JsonObject): Value {
+  const imposed = readImposed(setting, config)
+  const isStored = setting.changedBy !== 'organization' && Object.hasOwn(config, setting.key)
+  const value = imposed ? imposed.value : isStored ? config[setting.key] : undefined
+  if (value === undefined) return setting.default
+  const { success, data, error } = check(setting, value)
+  if (!success && setting.mustBeValid) throw new Error(error.issues[0]?.message, { cause: error })
+  return success ? deepFreeze(data) : setting.default
+}
+
+/** A malformed policy leaves a person their own choices, so that the application starts and can get another policy. */
+function readImposed(setting: Setting, config: JsonObject): ImposedValue | undefined {
   try {
-    const content: unknown = JSON.parse(readFileSync(file, 'utf8'))
-    return isRecord(content) ? content[CONFIG_VERSION_KEY] : undefined
-  } catch {
+    return getImposedValue(setting, config)
+  } catch (error) {
+    if (setting.changedBy === 'organization') throw error
     return undefined
   }
 }
 
-function getConfigPath(): string {
-  return getDataPath('config.json')
+function accept<Value>(setting: Setting<string, Value>, value: Value): Value {
+  const { success, data, error } = check(setting, value)
+  if (success) return data
+  throw localizedError(error.issues[0]?.message ?? '', 'config.refused', { key: setting.key }, error)
 }
 
-function readConfigFile(path: string): Record<string, unknown> {
-  const content = readJsonFile(path, { fallback: {}, validate: isRecord, onCorrupt: warnOfCorruption })
-  return migrateConfig(content)
+function check<Value>({ key, schema }: Setting<string, Value>, value: unknown) {
+  // For schemas that have no message of their own.
+  return schema.safeParse(value, { error: () => `The setting "${key}" cannot have this value.` })
 }
 
-function warnOfCorruption({ preservedPath }: JsonCorruption): void {
-  // A file that could not be kept makes the reading itself fail.
-  if (preservedPath === null) return
-  process.emitWarning(`The settings were damaged and start anew. What the file held is kept in ${preservedPath}.`)
-}
-
-function deepFreeze<T>(value: T): T {
-  if (typeof value !== 'object' || value === null) return value
-  for (const member of Object.values(value)) deepFreeze(member)
-  return Object.freeze(value)
+function listDifferences(before: JsonObject, now: JsonObject): string[] {
+  return Object.keys({ ...before, ...now }).filter((key) => !isDeepStrictEqual(before[key], now[key]))
 }

@@ -3,7 +3,7 @@
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import { getConfig } from './configStore.ts'
+import { getConfig } from './untypedConfig.ts'
 import { getDataPath } from './dataDir.ts'
 
 const severity = { debug: 0, info: 1, warn: 2, error: 3 }

@@ -1,103 +1,112 @@
-import { expect, test } from 'vitest'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import {
-  assertNotManaged,
-  effectiveManagedGatewayPolicy,
-  effectiveManagedIdentityGrants,
-  effectiveManagedPluginTrustPolicy,
-  effectiveManagedSettings,
-  effectiveMcpServerPolicy,
-  managedSettings,
-  resolveManagedModelRoute,
-} from './managedPolicy.ts'
+  allowedMcpServers,
+  gatewayPolicy,
+  identityGrants,
+  language,
+  maxEffort,
+  pluginMaxVersions,
+  pluginMinVersions,
+  type Setting,
+  trustedPluginPublicKeys,
+  uiZoom,
+} from '@loomdesk/ipc'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { ConfigStore } from './configStore.ts'
+import { resolveManagedModelRoute } from './managedModelRoute.ts'
 
-const configWith = (fields: unknown, managedPolicy = true) => ({ settingsSync: { base: { managedPolicy, fields } } })
+let folder: string
 
-test('the strongest layer decides a setting, and what the organisation sets directly wins over all layers', () => {
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'policy-'))
+})
+
+afterEach(() => rmSync(folder, { recursive: true }))
+
+function configWith(fields: unknown, { managedPolicy = true, ...settings }: Record<string, unknown> = {}) {
+  const file = join(folder, 'config.json')
+  writeFileSync(file, JSON.stringify({ ...settings, settingsSync: { base: { managedPolicy, fields } } }))
+  return new ConfigStore(file)
+}
+
+test('what the organisation imposes wins over what the person chose, and stays', async () => {
   const layers = {
     server: { language: 'es', 'organization.maxEffort': 'low' },
-    user: { language: 'en', 'git.authorName': 'Ana', unheardOf: 1 },
+    user: { language: 'en', 'ui.zoom': 1.5 },
   }
-  const config = configWith({ 'organization.policyLayers': layers, 'organization.maxEffort': 'high', language: 'fr' })
-  expect(effectiveManagedSettings(config)).toEqual({
-    language: { value: 'es', source: 'server' },
-    'git.authorName': { value: 'Ana', source: 'user' },
-    'organization.maxEffort': { value: 'high', source: 'organization' },
-  })
-  expect(managedSettings(config)).toEqual({ language: 'es', 'git.authorName': 'Ana', 'organization.maxEffort': 'high' })
+  const config = configWith(
+    { 'organization.policyLayers': layers, 'organization.maxEffort': 'high', language: 'en' },
+    { language: 'en', 'organization.maxEffort': 'none' },
+  )
+  expect(config.getImposed(language)).toEqual({ value: 'es', source: 'server' })
+  expect(config.getImposed(maxEffort)).toEqual({ value: 'high', source: 'organization' })
+  expect([config.get(language), config.get(maxEffort)]).toEqual(['es', 'high'])
+  await expect(config.set(language, 'en')).rejects.toThrow('organización')
+  await expect(config.set(maxEffort, 'low')).rejects.toThrow('organización')
+
+  // It says nothing about settings of one computer.
+  expect(config.get(uiZoom)).toBe(1)
+  await config.set(uiZoom, 1.25)
+  expect(config.get(uiZoom)).toBe(1.25)
 })
 
 test('without a managed policy nothing is imposed, and no model is granted', () => {
-  for (const config of [{}, { settingsSync: {} }, configWith({ 'organization.maxEffort': 'high' }, false)]) {
-    expect(effectiveManagedSettings(config)).toEqual({})
-    expect(effectiveManagedIdentityGrants(config)).toBeUndefined()
-    expect(effectiveMcpServerPolicy(config)).toEqual({})
-    expect(effectiveManagedPluginTrustPolicy(config)).toBeUndefined()
-    expect(effectiveManagedGatewayPolicy(config)).toBeUndefined()
-    expect(() => resolveManagedModelRoute('p', 'm', config)).toThrow('Managed model grants are unavailable.')
-  }
+  const config = configWith({ 'organization.maxEffort': 'high' }, { managedPolicy: false })
+  expect(config.get(maxEffort)).toBeUndefined()
+  expect(() => resolveManagedModelRoute('p', 'm', config)).toThrow('Managed model grants are unavailable.')
 })
 
-test('the policies are read with their texts trimmed', () => {
+test('the texts of a policy are read trimmed', () => {
   const config = configWith({
     'organization.allowedMCPServers': [' files '],
-    'organization.deniedMCPServers': ['shell'],
-    'organization.pluginMinVersions': { acme: '>=1.2.0' },
     'organization.pluginMaxVersions': { ' acme': '<2.0.0 ' },
-    'organization.trustedPluginPublicKeys': ['key'],
   })
-  expect(effectiveMcpServerPolicy(config)).toEqual({ allowedNames: ['files'], deniedNames: ['shell'] })
-  expect(effectiveManagedPluginTrustPolicy(config)).toEqual({
-    minVersions: { acme: '>=1.2.0' },
-    maxVersions: { acme: '<2.0.0' },
-    trustedPublicKeys: ['key'],
-  })
+  expect(config.get(allowedMcpServers)).toEqual(['files'])
+  expect(config.get(pluginMaxVersions)).toEqual({ acme: '<2.0.0' })
 })
 
 const gateway = { credentialRefs: {}, discoveryEndpoints: [], routes: [], maxTokens: 0, maxCostUsd: 0 }
 const grants = { tools: [], environments: [], modes: [], roles: [], groups: [] }
 
 // A malformed policy that reads as no policy would lift the organisation's restriction.
-test.each([
-  [effectiveManagedSettings, null, 'Managed policy fields must be an object.'],
-  [effectiveManagedSettings, { 'organization.policyLayers': [] }, 'Managed policy layers must be an object.'],
+test.each<[Setting, unknown, string]>([
+  [maxEffort, null, 'Managed policy fields must be an object.'],
+  [maxEffort, { 'organization.policyLayers': [] }, 'Managed policy layers must be an object.'],
+  [maxEffort, { 'organization.policyLayers': { user: null } }, 'Managed policy layer "user" must be an object.'],
+  [identityGrants, { 'organization.identityGrants': null }, 'Managed identity grants must be an object.'],
   [
-    effectiveManagedSettings,
-    { 'organization.policyLayers': { user: null } },
-    'Managed policy layer "user" must be an object.',
-  ],
-  [
-    effectiveManagedIdentityGrants,
-    { 'organization.identityGrants': null },
-    'Managed identity grants must be an object.',
-  ],
-  [
-    effectiveManagedIdentityGrants,
+    identityGrants,
     { 'organization.identityGrants': { ...grants, modes: [' '] } },
     'Managed identity grants field "modes" must be a string list.',
   ],
   [
-    effectiveMcpServerPolicy,
+    allowedMcpServers,
     { 'organization.allowedMCPServers': ['files', ''] },
     'Managed MCP policy field "organization.allowedMCPServers" must be a string list without blank entries.',
   ],
   [
-    effectiveManagedPluginTrustPolicy,
+    pluginMinVersions,
     { 'organization.pluginMinVersions': { acme: '' } },
     'Managed plugin policy field "organization.pluginMinVersions" must be a non-empty string map.',
   ],
   [
-    effectiveManagedPluginTrustPolicy,
+    trustedPluginPublicKeys,
     { 'organization.trustedPluginPublicKeys': 'key' },
     'Managed plugin policy field "organization.trustedPluginPublicKeys" must be a string list without blank entries.',
   ],
-  [effectiveManagedGatewayPolicy, { 'organization.gatewayPolicy': [] }, 'Managed gateway policy must be an object.'],
+  [gatewayPolicy, { 'organization.gatewayPolicy': [] }, 'Managed gateway policy must be an object.'],
   [
-    effectiveManagedGatewayPolicy,
+    gatewayPolicy,
     { 'organization.gatewayPolicy': { ...gateway, routes: [{ model: 'fast', providerId: 'corp' }] } },
     'Managed gateway policy is incomplete.',
   ],
-])('%o refuses %j', (read, fields, message) => {
-  expect(() => read(configWith(fields))).toThrow(new Error(message))
+])('%o is refused in %j', (setting, fields, message) => {
+  const config = configWith(fields, { language: 'es' })
+  expect(() => config.get(setting)).toThrow(message)
+  // The application must start, or nobody could get another policy.
+  expect(config.get(language)).toBe('es')
 })
 
 test('a granted model is answered by the provider of its route, if that has a credential', () => {
@@ -115,14 +124,4 @@ test('a granted model is answered by the provider of its route, if that has a cr
   expect(() => resolveManagedModelRoute('mine', 'fast', withoutCredential)).toThrow(
     'Managed gateway route for "fast" has no credential reference.',
   )
-})
-
-test('only imposed settings are refused, and a malformed policy can still be replaced', () => {
-  const config = configWith({ 'organization.maxEffort': 'high' })
-  expect(() => assertNotManaged('organization.maxEffort', config)).toThrow('organización')
-  expect(() => assertNotManaged('git.authorName', config)).not.toThrow()
-
-  const malformed = configWith({ 'organization.policyLayers': 'none' })
-  expect(() => assertNotManaged('git.authorName', malformed)).toThrow('Managed policy layers must be an object.')
-  expect(() => assertNotManaged('settingsSync', malformed)).not.toThrow()
 })

@@ -1,11 +1,13 @@
+import { language } from '@loomdesk/ipc'
+import type { ConfigStore } from '../platform/index.ts'
+
 interface LanguageNeeds {
-  getConfig(key: string): unknown
-  setConfig(key: string, value: unknown): Promise<void>
+  config: ConfigStore
   /** As "es-MX". */
   systemLocale: string
 }
 
 /** Lets the interface speak the system's language from the first start on. */
-export async function chooseFirstLanguage({ getConfig, setConfig, systemLocale }: LanguageNeeds): Promise<void> {
-  if (getConfig('language') === undefined) await setConfig('language', systemLocale.startsWith('es') ? 'es' : 'en')
+export async function chooseFirstLanguage({ config, systemLocale }: LanguageNeeds): Promise<void> {
+  if (config.get(language) === undefined) await config.set(language, systemLocale.startsWith('es') ? 'es' : 'en')
 }

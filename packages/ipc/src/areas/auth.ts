@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import { setting, type SettingValues } from '../setting.ts'
 
 export interface AccountUser {
   id: string
@@ -47,6 +48,17 @@ export type AuthFailure =
 
 /** Expected refusals are answers, not errors. */
 export type AuthResult<Success = unknown> = ({ ok: true } & Success) | { ok: false; error: AuthFailure }
+
+/** Where the account service is. Without an address it is part of the application. A change counts from the next start. */
+export const authBaseUrl = setting('auth.baseUrl', { schema: z.string() })
+
+/** The pages that the links in the service's mails open, in place of its own. */
+export const verifyCallbackUrl = setting('auth.verifyCallbackUrl', { schema: z.string() })
+export const resetRedirectUrl = setting('auth.resetRedirectUrl', { schema: z.string() })
+
+declare module '../setting.ts' {
+  interface Settings extends SettingValues<typeof authBaseUrl | typeof verifyCallbackUrl | typeof resetRedirectUrl> {}
+}
 
 const EmailInput = z.strictObject({ email: z.string() })
 const ProfileInput = z.strictObject({ name: z.string(), lastName: z.string(), country: z.string().nullable() })

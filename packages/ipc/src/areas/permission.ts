@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import { setting, type SettingValues, textList } from '../setting.ts'
 
 /** A tool that may run unasked in a project. With a pattern, only that very command. */
 export interface AlwaysAllowEntry {
@@ -32,6 +33,24 @@ export interface ScopeSnapshot extends AccessDescription {
    * very content.
    */
   projectRules?: AccessDescription & { projectPath: string; sha256: string; trusted: boolean }
+}
+
+/** Commands that run unasked, and commands that never run. */
+export const allowedCommands = setting('permissions.bashAllow', { schema: textList, default: [] })
+export const deniedCommands = setting('permissions.bashDeny', { schema: textList, default: [] })
+
+export const QUICK_SCOPES = ['estricto', 'normal', 'confiado'] as const
+
+/** The preset for what agents may touch. */
+export const quickScopeName = setting('permissions.quickScope', { schema: z.enum(QUICK_SCOPES), default: 'normal' })
+
+/** The person's own rules for paths, which come on top of the preset. */
+export const pathRules = setting('permissions.pathRules', { schema: textList, default: [] })
+
+declare module '../setting.ts' {
+  interface Settings extends SettingValues<
+    typeof allowedCommands | typeof deniedCommands | typeof quickScopeName | typeof pathRules
+  > {}
 }
 
 const ProjectInput = z.strictObject({ projectPath: z.string().min(1) })

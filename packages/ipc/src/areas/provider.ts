@@ -1,6 +1,7 @@
 import type { ModelPricing } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import { setting, type SettingValues } from '../setting.ts'
 import { PROVIDER_TYPES, type SessionMode } from '../constants.ts'
 
 export const ProviderType = z.enum(PROVIDER_TYPES)
@@ -91,6 +92,42 @@ export interface ModelCapabilities {
   contextWindow?: number
   effortLevels?: string[]
   canDisableThinking?: boolean
+}
+
+const ModelChoice = z.object({ providerId: z.string().min(1), modelId: z.string().min(1) })
+
+/** How the model of a new session is chosen. */
+export const primaryAgent = setting('models.primaryAgent', {
+  schema: z.union(
+    [
+      ModelChoice.extend({ mode: z.literal('fixed') }),
+      z.object({ mode: z.enum(['most_used', 'most_recent']) }),
+      // What "most_used" was called.
+      z.object({ mode: z.literal('last_used') }).transform(() => ({ mode: 'most_used' as const })),
+    ],
+    'Invalid models.primaryAgent configuration; choose the main agent again in Profiles.',
+  ),
+  default: { mode: 'most_used' },
+  mustBeValid: true,
+})
+
+/** The model last chosen by hand for a session. */
+export const lastModel = setting('chat.lastModel', { schema: ModelChoice })
+
+/** Describes images to models that take none. */
+export const visionAuxiliaryAgent = setting('models.visionAuxiliaryAgent', {
+  schema: ModelChoice.nullable(),
+  default: null,
+  mustBeValid: true,
+})
+
+/** In tokens, for models whose provider declares none. */
+export const modelContextWindow = setting('models.contextWindow', { schema: z.number().positive() })
+
+declare module '../setting.ts' {
+  interface Settings extends SettingValues<
+    typeof primaryAgent | typeof lastModel | typeof visionAuxiliaryAgent | typeof modelContextWindow
+  > {}
 }
 
 const ProviderInput = z.strictObject({ id: z.string().min(1) })

@@ -1,7 +1,8 @@
 import type { CoreSessionEvent, PendingPrompt, ProviderMessage } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../channel.ts'
-import { SESSION_MODES, type SessionMode } from '../constants.ts'
+import { setting, type SettingValues } from '../setting.ts'
+import { DEFAULT_SESSION_MODE, SESSION_MODES, type SessionMode } from '../constants.ts'
 import type { ApprovalRequest } from './approval.ts'
 import type { ModelOption } from './provider.ts'
 import type { AgentQuestion } from './question.ts'
@@ -28,6 +29,23 @@ export const EffortSelection = z.strictObject({
   reasoningEffort: z.string().min(1).optional(),
 })
 export type EffortSelection = z.infer<typeof EffortSelection>
+
+/** The mode of new sessions, unless their provider has one. A mistyped one must not let agents do more than was meant. */
+export const defaultMode = setting('defaultMode', {
+  schema: z.enum(SESSION_MODES, `The setting "defaultMode" must be one of ${SESSION_MODES.join(', ')}.`),
+  default: DEFAULT_SESSION_MODE,
+  mustBeValid: true,
+})
+
+/** The effort last chosen with each provider. */
+export const effortPreference = setting('session.effortPreference', {
+  schema: z.record(z.string(), EffortSelection),
+  default: {},
+})
+
+declare module '../setting.ts' {
+  interface Settings extends SettingValues<typeof defaultMode | typeof effortPreference> {}
+}
 
 /** What decides how the next turns of a session run. */
 export interface SessionTurnSettings extends EffortSelection {

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import { setting, type SettingValues } from '../setting.ts'
 
 /**
  * Only web addresses: a link from an agent or a page must not start another program of the machine. The normal form holds
@@ -21,9 +22,55 @@ export type SystemCapabilities = z.infer<typeof SystemCapabilities>
 /** What can be kept out of new sessions while something goes wrong. */
 export const SAFE_MODE_COMPONENTS = ['project', 'plugins'] as const
 
-export interface SafeModeState {
-  enabled: boolean
-  isolated: (typeof SAFE_MODE_COMPONENTS)[number][]
+const undeclaredSafeMode = 'support.safeMode must declare enabled and isolated'
+
+const SafeModeState = z
+  .object(
+    {
+      enabled: z.boolean(undeclaredSafeMode),
+      isolated: z
+        .array(
+          z.enum(SAFE_MODE_COMPONENTS, { error: ({ input }) => `Unknown safe-mode component: ${String(input)}` }),
+          undeclaredSafeMode,
+        )
+        .transform((components) => [...new Set(components)]),
+    },
+    'support.safeMode must be an object',
+  )
+  .refine(
+    ({ enabled, isolated }) => enabled || isolated.length === 0,
+    'Disabled safe mode cannot retain isolated components',
+  )
+export type SafeModeState = z.infer<typeof SafeModeState>
+
+/** Which contributions stay out of new sessions. */
+export const safeMode = setting('support.safeMode', {
+  schema: SafeModeState,
+  default: { enabled: false, isolated: [] },
+  changedBy: 'service',
+  mustBeValid: true,
+})
+
+/** Chosen at the first start, after the system's. */
+export const language = setting('language', { schema: z.enum(['en', 'es']), travels: 'value' })
+
+const [minZoom, maxZoom] = [0.75, 1.5]
+const wrongZoom = `Invalid UI zoom factor: expected a number between ${minZoom} and ${maxZoom}`
+
+export const uiZoom = setting('ui.zoom', {
+  schema: z
+    .number(wrongZoom)
+    .min(minZoom, wrongZoom)
+    .max(maxZoom, wrongZoom)
+    .transform((factor) => Math.round(factor * 100) / 100),
+  default: 1,
+})
+
+/** Counts from the next start. */
+export const logLevel = setting('logLevel', { schema: z.enum(['debug', 'info', 'warn', 'error']), default: 'info' })
+
+declare module '../setting.ts' {
+  interface Settings extends SettingValues<typeof language | typeof logLevel | typeof uiZoom> {}
 }
 
 export interface UpdateStatus {

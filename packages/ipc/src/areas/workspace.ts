@@ -1,0 +1,41 @@
+import { z } from 'zod'
+import { setting, type SettingValues } from '../setting.ts'
+
+/** The shortcuts that the person has changed, by the command's id. Null turns one off. */
+export const workspaceKeybindings = setting('workspace.keybindings', {
+  // One that is no binding is off, and the settings say so.
+  schema: z.record(z.string(), z.unknown()),
+  default: {},
+  travels: 'value',
+})
+
+/** A group that the person made. */
+const SidebarSection = z.object({ id: z.string(), name: z.string(), color: z.string() })
+export type SidebarSection = z.infer<typeof SidebarSection>
+
+export const sidebarSections = setting('sidebar.sections', {
+  schema: z.object({
+    list: z.array(SidebarSection),
+    /** The section's id, by the session's. */
+    assigned: z.record(z.string(), z.string()),
+  }),
+  default: { list: [], assigned: {} },
+})
+
+/** The ids of sections and the paths of folders, as the person has sorted them. */
+export const sidebarGroupOrder = setting('sidebar.groupOrder', { schema: z.array(z.string()), default: [] })
+
+const FolderProperties = z.object({ name: z.string().optional(), color: z.string().optional() })
+export type FolderProperties = z.infer<typeof FolderProperties>
+
+/** By the folder's path. */
+export const folderProperties = setting('sidebar.folderProperties', {
+  schema: z.record(z.string(), FolderProperties),
+  default: {},
+})
+
+declare module '../setting.ts' {
+  interface Settings extends SettingValues<
+    typeof workspaceKeybindings | typeof sidebarSections | typeof sidebarGroupOrder | typeof folderProperties
+  > {}
+}

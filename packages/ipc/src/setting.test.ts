@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { pathRules, primaryAgent, safeMode, type Setting, uiZoom } from './index.ts'
+
+test.each<[Setting, unknown, unknown]>([
+  [uiZoom, 0.75, 0.75],
+  [uiZoom, 1.005001, 1.01],
+  [primaryAgent, { mode: 'last_used' }, { mode: 'most_used' }],
+  [pathRules, ['a', 1, null, 'b'], ['a', 'b']],
+  [safeMode, { enabled: true, isolated: ['plugins', 'plugins'] }, { enabled: true, isolated: ['plugins'] }],
+])('%o takes %j as %j', ({ schema }, value, taken) => {
+  expect(schema.parse(value)).toEqual(taken)
+})
+
+test.each<[Setting, unknown, string]>([
+  [uiZoom, Number.NaN, 'expected a number between 0.75 and 1.5'],
+  [primaryAgent, { mode: 'fixed' }, 'choose the main agent again in Profiles'],
+  [safeMode, [], 'support.safeMode must be an object'],
+  [safeMode, { enabled: true }, 'support.safeMode must declare enabled and isolated'],
+  [safeMode, { enabled: false, isolated: ['plugins'] }, 'Disabled safe mode cannot retain isolated components'],
+  [safeMode, { enabled: true, isolated: ['x'] }, 'Unknown safe-mode component: x'],
+])('%o refuses %j', ({ schema }, value, message) => {
+  expect(schema.safeParse(value).error?.issues[0]?.message).toContain(message)
+})

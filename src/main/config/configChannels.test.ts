@@ -1,0 +1,39 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type EventEnvelope, language, safeMode, uiZoom } from '@loomdesk/ipc'
+import { expect, onTestFinished, test } from 'vitest'
+import { dispatch, LOCAL_DEVICE_ID } from '../ipc/index.ts'
+import { ConfigStore } from '../platform/index.ts'
+import { openConfigChannels } from './index.ts'
+
+function open() {
+  const folder = mkdtempSync(join(tmpdir(), 'config-'))
+  const events: EventEnvelope[] = []
+  const { handlers, dispose } = openConfigChannels({
+    config: new ConfigStore(join(folder, 'config.json')),
+    broadcast: (event) => void events.push(event),
+    listSettings: () => [language, safeMode, uiZoom],
+  })
+  onTestFinished(() => {
+    dispose()
+    rmSync(folder, { recursive: true })
+  })
+  const invoke = (channel: string, input: object) => dispatch(handlers, channel, input, { deviceId: LOCAL_DEVICE_ID })
+  return { invoke, events }
+}
+
+test('a setting that one interface changes is told to all, and a value that it cannot have is refused', async () => {
+  const { invoke, events } = open()
+  expect(await invoke('config:get', { key: 'ui.zoom' })).toBe(1)
+  await invoke('config:set', { key: 'ui.zoom', value: 1.25 })
+  expect(events).toEqual([{ kind: 'config-changed', payload: { keys: ['ui.zoom'] } }])
+  await expect(invoke('config:set', { key: 'ui.zoom', value: 99 })).rejects.toThrow('between 0.75 and 1.5')
+  expect(await invoke('config:get', { key: 'ui.zoom' })).toBe(1.25)
+})
+
+test.each(['support.safeMode', 'providers', '__loomdeskConfigVersion'])('no interface reaches "%s"', async (key) => {
+  const { invoke } = open()
+  await expect(invoke('config:get', { key })).rejects.toThrow(key)
+  await expect(invoke('config:set', { key, value: {} })).rejects.toThrow(key)
+})

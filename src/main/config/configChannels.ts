@@ -1,0 +1,30 @@
+import type { EventEnvelope, Setting } from '@loomdesk/ipc'
+import type { HandlerTable } from '../ipc/index.ts'
+import type { ConfigStore } from '../platform/index.ts'
+
+interface Needs {
+  config: ConfigStore
+  broadcast(event: EventEnvelope): void
+  /** The settings of all services. An interface reaches no other. */
+  listSettings(): readonly Setting[]
+}
+
+/** Shows people their settings and lets them choose, and tells every interface what has changed. */
+export function openConfigChannels({ config, broadcast, listSettings }: Needs) {
+  function find(key: string): Setting {
+    const setting = listSettings().find((declared) => declared.key === key)
+    if (!setting) throw new Error(`There is no setting "${key}".`)
+    // It may hold what nobody should see, such as the headers of a provider.
+    if (setting.changedBy === 'service')
+      throw new Error(`The setting "${key}" belongs to a service of the application.`)
+    return setting
+  }
+
+  return {
+    handlers: {
+      'config:get': ({ key }) => config.get(find(key)),
+      'config:set': ({ key, value }) => config.set(find(key), value),
+    } satisfies HandlerTable,
+    dispose: config.onChange((keys) => broadcast({ kind: 'config-changed', payload: { keys } })),
+  }
+}

@@ -1,0 +1,1 @@
+export { openConfigChannels } from './configChannels.ts'
