@@ -1,4 +1,4 @@
-import { cleanup } from '@testing-library/react'
+import { cleanup, configure } from '@testing-library/react'
 import { afterEach } from 'vitest'
 import { bridge } from './bridge.ts'
 
@@ -10,3 +10,6 @@ afterEach(() => {
   bridge.reset()
   localStorage.clear()
 })
+
+// Pieces of the page are fetched when they are first shown, which takes a busy machine a while.
+configure({ asyncUtilTimeout: 20_000 })

@@ -1,9 +1,10 @@
 import { DraftView } from './components/composer/index.ts'
 import { SettingsPage, SettingsSidebar } from './components/settings/index.ts'
-import { ToastHost } from './components/ui/index.ts'
+import { RenderErrorBoundary, ToastHost } from './components/ui/index.ts'
+import './contributions/all.ts'
 import { ConversationMenuItems, SessionView } from './SessionView.tsx'
 import { AppStoreProvider, AuthProvider, useLanguage } from './store/index.ts'
-import { AuthGate, RenderErrorBoundary, Workspace, type WorkspaceViews } from './workspace/index.ts'
+import { AuthGate, Workspace, type WorkspaceViews } from './workspace/index.ts'
 
 const views: WorkspaceViews = {
   Session: SessionView,

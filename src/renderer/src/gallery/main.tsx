@@ -8,6 +8,7 @@ import {
   ToastHost,
   useTheme,
 } from '../components/ui/index.ts'
+import '../contributions/all.ts'
 import { i18n, languages, setLanguage, useTranslation, type Language } from '../i18n/index.ts'
 import type { Gallery } from './gallery.ts'
 import '../styles/index.css'

@@ -24,7 +24,11 @@ export function useOrganizationId() {
   const { value, error } = useStore(reading)
   if (error !== null) return { organizationId: null, loading: false, error, isOffline: false }
   if (!value) return { organizationId: null, loading: true, error: null, isOffline: false }
-  if (value.ok) return { organizationId: value.activeOrganizationId, loading: false, error: null, isOffline: false }
+  if (value.ok) {
+    const { activeOrganizationId: organizationId, organizations } = value
+    const role = organizations.find(({ id }) => id === organizationId)?.role
+    return { organizationId, role, loading: false, error: null, isOffline: false }
+  }
   return {
     organizationId: null,
     loading: false,

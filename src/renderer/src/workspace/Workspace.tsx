@@ -1,14 +1,14 @@
 import type { SessionSummary } from '@loomdesk/ipc'
-import { useEffect, useState } from 'react'
-import { Sheet, usePromptModal } from '../components/ui/index.ts'
-import { useFolders } from '../store/index.ts'
+import { useEffect, useMemo, useState } from 'react'
+import { RenderErrorBoundary, Sheet, usePromptModal } from '../components/ui/index.ts'
+import { CircumstancesContext } from '../contributions/index.ts'
+import { useAuth, useFolders, useOrganizationId } from '../store/index.ts'
 import { AppShell } from './AppShell.tsx'
 import { CenterPage, SettingsCenter } from './CenterPage.tsx'
 import { CommandIconButton } from './CommandControls.tsx'
 import { DeleteSessionModal } from './DeleteSessionModal.tsx'
 import { FolderBrowser } from './FolderBrowser.tsx'
 import { PanelCard } from './PanelCard.tsx'
-import { RenderErrorBoundary } from './RenderErrorBoundary.tsx'
 import { SessionSidebar } from './sidebar/SessionSidebar.tsx'
 import { useCommands } from './useCommands.ts'
 import { useNavigation } from './useNavigation.ts'
@@ -23,6 +23,9 @@ export function Workspace({ views }: { views: WorkspaceViews }) {
   const { commands, isPhone, isFocusMode, hasSidebar, showsArchived, dialog, closeDialog } = useCommands(navigation)
   const { session, settings, openSession } = navigation
   const folders = useFolders()
+  const { status } = useAuth()
+  const { role } = useOrganizationId()
+  const circumstances = useMemo(() => ({ role, hasAccountService: status?.local !== true }), [role, status?.local])
   const { ask, modal } = usePromptModal(null)
   const [sessionToDelete, setSessionToDelete] = useState<SessionSummary>()
   const area = useRescuedFocus(settings ? 'settings' : 'sessions')
@@ -71,41 +74,43 @@ export function Workspace({ views }: { views: WorkspaceViews }) {
   )
 
   return (
-    <AskContext value={ask}>
-      <DeleteContext value={setSessionToDelete}>
-        <div ref={area} className="h-dvh">
-          <AppShell sidebar={!isPhone && (settingsSidebar ?? sidebarPanel)}>
-            <main className="h-full">
-              {/* A view that cannot be drawn leaves the way to the others. */}
-              <RenderErrorBoundary key={settings ? 'settings' : (session?.id ?? 'draft')}>
-                {isPhone && settings && !settings.section
-                  ? settingsSidebar
-                  : (settingsPage ?? <CenterPage {...{ views, navigation, commands, wayBack }} />)}
-              </RenderErrorBoundary>
-            </main>
-          </AppShell>
-        </div>
-        <Sheet
-          open={isPhone && navigation.isSheetOpen}
-          onOpenChange={navigation.setSheetOpen}
-          title="LoomDesk"
-          side="left"
-        >
-          {sidebar}
-        </Sheet>
-        <WorkspacePalette
-          open={dialog === 'palette'}
-          onOpenChange={closeDialog}
-          commands={commands}
-          openedSession={session}
-          onSelectSession={openSession}
-        />
-        <FolderBrowser open={dialog === 'addFolder'} onOpenChange={closeDialog} onSelect={folders.add} />
-        {modal}
-        {sessionToDelete && (
-          <DeleteSessionModal session={sessionToDelete} onClose={() => setSessionToDelete(undefined)} />
-        )}
-      </DeleteContext>
-    </AskContext>
+    <CircumstancesContext value={circumstances}>
+      <AskContext value={ask}>
+        <DeleteContext value={setSessionToDelete}>
+          <div ref={area} className="h-dvh">
+            <AppShell sidebar={!isPhone && (settingsSidebar ?? sidebarPanel)}>
+              <main className="h-full">
+                {/* A view that cannot be drawn leaves the way to the others. */}
+                <RenderErrorBoundary key={settings ? 'settings' : (session?.id ?? 'draft')}>
+                  {isPhone && settings && !settings.section
+                    ? settingsSidebar
+                    : (settingsPage ?? <CenterPage {...{ views, navigation, commands, wayBack }} />)}
+                </RenderErrorBoundary>
+              </main>
+            </AppShell>
+          </div>
+          <Sheet
+            open={isPhone && navigation.isSheetOpen}
+            onOpenChange={navigation.setSheetOpen}
+            title="LoomDesk"
+            side="left"
+          >
+            {sidebar}
+          </Sheet>
+          <WorkspacePalette
+            open={dialog === 'palette'}
+            onOpenChange={closeDialog}
+            commands={commands}
+            openedSession={session}
+            onSelectSession={openSession}
+          />
+          <FolderBrowser open={dialog === 'addFolder'} onOpenChange={closeDialog} onSelect={folders.add} />
+          {modal}
+          {sessionToDelete && (
+            <DeleteSessionModal session={sessionToDelete} onClose={() => setSessionToDelete(undefined)} />
+          )}
+        </DeleteContext>
+      </AskContext>
+    </CircumstancesContext>
   )
 }

@@ -1,7 +1,6 @@
 export { AuthGate } from './auth/AuthGate.tsx'
 export { FolderBrowser } from './FolderBrowser.tsx'
 export * from './keybindings.ts'
-export { RenderErrorBoundary } from './RenderErrorBoundary.tsx'
 export { useWorkspaceKeybindings } from './useWorkspaceKeybindings.ts'
 export type * from './views.ts'
 export { Workspace } from './Workspace.tsx'

@@ -113,6 +113,7 @@ const en = {
   renderError: {
     title: 'This page could not be shown',
     description: 'Your sessions go on and nothing is lost. Reload the window to see them again.',
+    part: 'This part could not be shown. ({{error}})',
     details: 'Details',
     reload: 'Reload',
   },
@@ -244,6 +245,7 @@ const es: typeof en = {
   renderError: {
     title: 'Esta página no se ha podido mostrar',
     description: 'Tus sesiones siguen y no se ha perdido nada. Recarga la ventana para volver a verlas.',
+    part: 'Esta parte no se ha podido mostrar. ({{error}})',
     details: 'Detalles',
     reload: 'Recargar',
   },

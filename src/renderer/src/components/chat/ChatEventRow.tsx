@@ -16,7 +16,7 @@ import {
   UserRow,
 } from './messageRows.tsx'
 import { QuestionCard } from './QuestionCard.tsx'
-import type { ToolCategory } from './toolPresenter.ts'
+import { presenterOfKind } from './toolPresenter.ts'
 import { SubagentRow, ToolBashRow, ToolCatalogRow, ToolEditRow, ToolSearchRow } from './toolRows.tsx'
 
 /** What rows can ask for. It keeps its identity, so that rows are drawn again only for what they show. */
@@ -104,7 +104,7 @@ const ActivityRow = memo(function ActivityRow({ event, handlers }: { event: Acti
 
 /** For work that the agent did without a word: "Read files, ran 2 commands". */
 function describeWork(calls: readonly ToolEvent[], t: TFunction): string {
-  const counts = new Map<ToolCategory, number>()
+  const counts = new Map<string, number>()
   const files = new Set<string>()
   for (const call of calls) {
     const category = categoryOf(call)
@@ -112,7 +112,7 @@ function describeWork(calls: readonly ToolEvent[], t: TFunction): string {
     if (call.kind === 'tool-edit') files.add(call.file)
   }
   const parts = [...counts].map(([category, count]) => {
-    if (category !== 'edit' || files.size === 0) return t(`work.${category}`, { count })
+    if (category !== 'edit' || files.size === 0) return t(presenterOfKind(category).done, { count })
     return t('work.edit', { count: files.size, file: [...files][0]?.split('/').at(-1) })
   })
   const text = parts.join(', ')
@@ -126,6 +126,6 @@ const categories = {
   subagent: 'subagent',
 } as const
 
-function categoryOf(call: ToolEvent): ToolCategory {
+function categoryOf(call: ToolEvent): string {
   return call.kind === 'tool-bash' ? call.category : categories[call.kind]
 }

@@ -1,5 +1,4 @@
 import type { AgentQuestion, ApprovalRequest } from '@loomdesk/ipc'
-import type { ToolCategory } from './toolPresenter.ts'
 
 /** "orphaned" is a call whose turn is over and which never got a result. */
 export type ToolState = 'running' | 'queued' | 'ok' | 'error' | 'cancelled' | 'rejected' | 'orphaned'
@@ -72,7 +71,8 @@ export interface BashEvent extends ToolCall {
   kind: 'tool-bash'
   command: string
   output: string
-  category: ToolCategory
+  /** The kind of work, as it was contributed. */
+  category: string
 }
 
 export interface EditEvent extends ToolCall, FileEdit {

@@ -1,51 +1,52 @@
+import { Wrench } from 'lucide-react'
+import { contributed, type ToolAction, type ToolKind } from '../../contributions/index.ts'
 import type { ToolState } from './chatEvent.ts'
 
-export type ToolCategory = 'read' | 'search' | 'command' | 'edit' | 'browser' | 'mcp' | 'subagent' | 'generic'
-
-export interface ToolPresenter {
-  category: ToolCategory
-  labelKey: ActionKey
+export interface ToolPresenter extends Omit<ToolKind, 'names'> {
+  /** The kind of work that the tool does. */
+  category: string
   /** A short preview of what the call was given. */
   summarize(input: unknown): string | undefined
 }
 
-type ActionKey =
-  | 'chat.actionReadFiles'
-  | 'chat.actionSearchFiles'
-  | 'chat.actionRunCommand'
-  | 'chat.actionEditFiles'
-  | 'chat.actionBrowse'
-  | 'chat.actionMcp'
-  | 'chat.actionSubagent'
-  | 'chat.actionUnknownTool'
-
-/** What the agent does right now, as a text of the interface. */
-export interface LiveAction {
-  key: ActionKey | 'chat.actionAsk' | 'chat.actionOpenPage' | 'chat.actionOpening'
-  values?: Record<string, string>
-}
-
 const PREVIEW_LENGTH = 160
-
-/** The first pattern that fits a tool's name counts. */
-const presenters: [pattern: RegExp, presenter: ToolPresenter][] = [
-  [/^(?:read|read_files|view_file)$/i, present('read', 'chat.actionReadFiles')],
-  [/^(?:search|search_codebase|glob)$/i, present('search', 'chat.actionSearchFiles')],
-  [/^(?:run_commands|bash|execute_command)$/i, present('command', 'chat.actionRunCommand')],
-  [/^(?:editor|apply_patch|edit_file)$/i, present('edit', 'chat.actionEditFiles')],
-  [/^(?:browser_|WebFetch)/i, present('browser', 'chat.actionBrowse')],
-  [/^mcp__/i, present('mcp', 'chat.actionMcp')],
-  [/^(?:spawn_agent|subagent_|task_)/i, present('subagent', 'chat.actionSubagent')],
-]
 
 const genericPresenter: ToolPresenter = {
   category: 'generic',
-  labelKey: 'chat.actionUnknownTool',
+  icon: Wrench,
+  action: (tool) => ({ key: 'chat.actionUnknownTool', values: { tool } }),
+  done: 'work.generic',
   summarize: () => undefined,
 }
 
 export function getToolPresenter(toolName: string): ToolPresenter {
-  return presenters.find(([pattern]) => pattern.test(toolName))?.[1] ?? genericPresenter
+  const { presenters, byTool } = readPresenters()
+  const presenter =
+    byTool.get(toolName) ?? presenters.find(({ names }) => names.test(toolName))?.presenter ?? genericPresenter
+  byTool.set(toolName, presenter)
+  return presenter
+}
+
+/** How work of a kind is shown, whichever tool did it. */
+export function presenterOfKind(category: string): ToolPresenter {
+  const { presenters } = readPresenters()
+  return presenters.find(({ presenter }) => presenter.category === category)?.presenter ?? genericPresenter
+}
+
+let known: ReturnType<typeof describePresenters> | undefined
+
+/** A long conversation asks thousands of times. */
+function readPresenters() {
+  const contributions = contributed()
+  if (known?.contributions !== contributions) known = describePresenters(contributions)
+  return known
+}
+
+function describePresenters(contributions: ReturnType<typeof contributed>) {
+  const presenters = contributions
+    .flatMap(({ tools }) => Object.entries(tools ?? {}))
+    .map(([category, { names, ...look }]) => ({ names, presenter: { ...look, category, summarize: previewInput } }))
+  return { contributions, presenters, byTool: new Map<string, ToolPresenter>() }
 }
 
 /** The state that a row shows for any status that a tool reports. */
@@ -55,19 +56,10 @@ export function normalizeToolStatus(status: string, orphaned = false): ToolState
 }
 
 /** Names the running call. The detail is what the tool works on, where that is known. */
-export function describeProviderTool(toolName: string, detail?: string): LiveAction {
+export function describeProviderTool(toolName: string, detail?: string): ToolAction {
   const name = toolName.split('__').at(-1) || toolName
-  if (name === 'browser_navigate') {
-    if (!detail) return { key: 'chat.actionOpenPage' }
-    return { key: 'chat.actionOpening', values: { target: URL.parse(detail)?.host || detail } }
-  }
-  if (name === 'ask_question' || name === 'ask_questions') return { key: 'chat.actionAsk' }
-  const { category, labelKey } = getToolPresenter(name)
-  return category === 'generic' ? { key: labelKey, values: { tool: name } } : { key: labelKey }
-}
-
-function present(category: ToolCategory, labelKey: ActionKey): ToolPresenter {
-  return { category, labelKey, summarize: previewInput }
+  const { action } = getToolPresenter(name)
+  return typeof action === 'function' ? action(name, detail) : { key: action }
 }
 
 function previewInput(input: unknown): string | undefined {

@@ -1,19 +1,4 @@
-import {
-  Ban,
-  Bot,
-  Check,
-  CircleAlert,
-  CircleDot,
-  FileText,
-  Globe,
-  ListChecks,
-  Pencil,
-  Plug,
-  Search,
-  Terminal,
-  Wrench,
-  type LucideIcon,
-} from 'lucide-react'
+import { Ban, Bot, Check, CircleAlert, CircleDot, ListChecks, Pencil, Search, type LucideIcon } from 'lucide-react'
 import { memo, useState, type ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, cn, Icon, Pill, ScrollArea, StatusMark } from '../ui/index.ts'
@@ -21,20 +6,9 @@ import type { BashEvent, CatalogEvent, EditEvent, SearchEvent, SubagentEvent, To
 import { Collapsible } from './Collapsible.tsx'
 import { DiffBlock } from './DiffBlock.tsx'
 import { openWebLink } from './Markdown.tsx'
-import type { ToolCategory } from './toolPresenter.ts'
+import { presenterOfKind } from './toolPresenter.ts'
 import { readToolOperations, type ToolOperation } from './toolResults.ts'
 import { translateCatalogError } from './translateCatalogError.ts'
-
-const categoryIcons: Record<ToolCategory, LucideIcon> = {
-  read: FileText,
-  search: Search,
-  command: Terminal,
-  edit: Pencil,
-  browser: Globe,
-  mcp: Plug,
-  subagent: Bot,
-  generic: Wrench,
-}
 
 const stateMarks = {
   running: { tone: 'accent', icon: CircleDot, label: 'tool.running' },
@@ -80,7 +54,7 @@ export const ToolBashRow = memo(function ToolBashRow({ event }: { event: BashEve
     <Collapsible
       id={toolCallId}
       header={
-        <RowHeader icon={categoryIcons[category]} state={state} isMono>
+        <RowHeader icon={presenterOfKind(category).icon} state={state} isMono>
           {command}
         </RowHeader>
       }

@@ -1,13 +1,26 @@
+import { Suspense } from 'react'
 import type { SettingsViewProps } from '../../workspace/index.ts'
-import { SECTIONS } from './sections.ts'
+import { useSections } from './useSections.ts'
 
 /** One section of the settings, which scrolls by itself. */
 export function SettingsPage({ section }: Pick<SettingsViewProps, 'section'>) {
-  const { id, View } = SECTIONS.find(({ id }) => id === section) ?? SECTIONS[0]!
+  const sections = useSections()
+  const shown = sections.find(({ id }) => id === section) ?? sections[0]
   return (
-    <div key={id} className="h-full overflow-y-auto">
-      <div className="mx-auto flex w-full max-w-188 flex-col gap-4 p-4 sm:py-6">
-        <View />
+    <div key={shown?.id} className="h-full overflow-y-auto">
+      <div className="group/cards mx-auto flex w-full max-w-188 flex-col gap-4 p-4 sm:py-6">
+        <Suspense>
+          {shown?.cards.map(({ Card }, index) => (
+            // A page within one of them takes the whole section.
+            <div
+              // oxlint-disable-next-line react/no-array-index-key -- they are the same as long as the page is there
+              key={index}
+              className="flex flex-col gap-4 group-has-data-sub-page/cards:not-has-data-sub-page:hidden"
+            >
+              <Card />
+            </div>
+          ))}
+        </Suspense>
       </div>
     </div>
   )

@@ -2,11 +2,12 @@ import { ArrowLeft } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
 import type { SettingsSidebarProps } from '../../workspace/index.ts'
 import { Button, Icon, ListRow } from '../ui/index.ts'
-import { SECTIONS } from './sections.ts'
+import { useSections } from './useSections.ts'
 
 /** The way through the settings. On a phone it is their first page. */
 export function SettingsSidebar({ section, onSectionChange, onBack }: SettingsSidebarProps) {
   const { t } = useTranslation()
+  const sections = useSections()
   return (
     <div className="flex h-full flex-col gap-2 p-2">
       <Button variant="ghost" className="justify-start gap-2 px-2" onClick={onBack}>
@@ -15,7 +16,7 @@ export function SettingsSidebar({ section, onSectionChange, onBack }: SettingsSi
       </Button>
       <nav aria-label={t('settings.navigation')} className="min-h-0 flex-1 overflow-y-auto">
         <ul>
-          {SECTIONS.map(({ id, icon }) => (
+          {sections.map(({ id, icon }) => (
             <li key={id}>
               <ListRow
                 aria-current={id === section ? 'page' : undefined}

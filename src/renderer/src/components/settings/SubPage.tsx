@@ -17,7 +17,7 @@ export function SubPage({ title, hint, onBack, action, children }: SubPageProps)
   const { t } = useTranslation()
   const view = useFocusOnShow()
   return (
-    <div ref={view} className="contents">
+    <div ref={view} data-sub-page={onBack && true} className="contents">
       {onBack && (
         <Button variant="ghost" className="-ml-2 self-start px-2" onClick={onBack}>
           <Icon icon={ArrowLeft} />

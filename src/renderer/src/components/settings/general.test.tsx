@@ -2,6 +2,7 @@ import { render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
+import '../../contributions/all.ts'
 import { SettingsPage } from './index.ts'
 
 let config: Record<string, unknown>
@@ -16,7 +17,7 @@ beforeEach(() => {
 test('a row says what it is for, and a card stays folded', async () => {
   const user = userEvent.setup()
   const { unmount } = render(<SettingsPage section="general" />)
-  expect(screen.getByRole('region', { name: 'Accessibility' })).toBeTruthy()
+  expect(await screen.findByRole('region', { name: 'Accessibility' })).toBeTruthy()
   const row = screen.getByRole('group', { name: 'Colour vision' })
   expect(document.getElementById(row.getAttribute('aria-describedby')!)?.textContent).toContain('tell apart')
   expect(screen.getByRole('group', { name: 'Theme' }).hasAttribute('aria-describedby')).toBe(false)
@@ -24,14 +25,14 @@ test('a row says what it is for, and a card stays folded', async () => {
   await user.click(screen.getByRole('button', { name: 'Accessibility', expanded: true }))
   unmount()
   render(<SettingsPage section="general" />)
-  expect(screen.getByRole('button', { name: 'Accessibility', expanded: false })).toBeTruthy()
+  expect(await screen.findByRole('button', { name: 'Accessibility', expanded: false })).toBeTruthy()
   expect(screen.getByRole('button', { name: 'Display', expanded: true })).toBeTruthy()
 })
 
 test('another language shows at once, and goes back when it cannot be kept', async () => {
   const user = userEvent.setup()
   render(<SettingsPage section="general" />)
-  await user.click(screen.getByRole('radio', { name: 'Español' }))
+  await user.click(await screen.findByRole('radio', { name: 'Español' }))
   await screen.findByRole('region', { name: 'Accesibilidad' })
   await waitFor(() => expect(config.language).toBe('es'))
   bridge.answer({

@@ -5,6 +5,7 @@ import { bridge } from '../../../../../test/support/bridge.ts'
 import { serve, startProviderService } from '../../../../../test/support/providerService.ts'
 import { setLanguage } from '../../i18n/index.ts'
 import { useModelOptions } from '../../store/index.ts'
+import '../../contributions/all.ts'
 import { SettingsPage } from './index.ts'
 
 const KEY = 'sk-pretend-0123456789'

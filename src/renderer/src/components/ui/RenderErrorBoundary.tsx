@@ -1,10 +1,12 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import { Component, type ReactNode } from 'react'
-import { Button } from '../components/ui/index.ts'
-import { useTranslation } from '../i18n/index.ts'
+import { Component, type ComponentType, type ReactNode } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { Button } from './Button.tsx'
 
 interface RenderErrorBoundaryProps {
   children: ReactNode
+  /** For a part of a page. Without it the message stands for the whole page. */
+  Fallback?: ComponentType<{ error: unknown }>
 }
 
 /** When something inside cannot be drawn, says so and offers a way out, in place of an empty page. */
@@ -17,7 +19,8 @@ export class RenderErrorBoundary extends Component<RenderErrorBoundaryProps, { f
 
   override render() {
     const { failure } = this.state
-    return failure ? <RenderError error={failure.error} /> : this.props.children
+    const { children, Fallback = RenderError } = this.props
+    return failure ? <Fallback error={failure.error} /> : children
   }
 }
 

@@ -1,0 +1,54 @@
+import { Bot, FileText, Globe, MessageCircleQuestionMark, Pencil, Plug, Search, Terminal } from 'lucide-react'
+import { contribute } from '../../contributions/index.ts'
+
+contribute('chat', {
+  tools: {
+    read: {
+      names: /^(?:read|read_files|view_file)$/i,
+      icon: FileText,
+      action: 'chat.actionReadFiles',
+      done: 'work.read',
+    },
+    search: {
+      names: /^(?:search|search_codebase|glob)$/i,
+      icon: Search,
+      action: 'chat.actionSearchFiles',
+      done: 'work.search',
+    },
+    command: {
+      names: /^(?:run_commands|bash|execute_command)$/i,
+      icon: Terminal,
+      action: 'chat.actionRunCommand',
+      done: 'work.command',
+    },
+    edit: {
+      names: /^(?:editor|apply_patch|edit_file)$/i,
+      icon: Pencil,
+      action: 'chat.actionEditFiles',
+      done: 'work.edit',
+    },
+    browser: {
+      names: /^(?:browser_|WebFetch)/i,
+      icon: Globe,
+      action(tool, target) {
+        if (tool !== 'browser_navigate') return { key: 'chat.actionBrowse' }
+        if (!target) return { key: 'chat.actionOpenPage' }
+        return { key: 'chat.actionOpening', values: { target: URL.parse(target)?.host || target } }
+      },
+      done: 'work.browser',
+    },
+    mcp: { names: /^mcp__/i, icon: Plug, action: 'chat.actionMcp', done: 'work.mcp' },
+    subagent: {
+      names: /^(?:spawn_agent|subagent_|task_)/i,
+      icon: Bot,
+      action: 'chat.actionSubagent',
+      done: 'work.subagent',
+    },
+    question: {
+      names: /^ask_questions?$/,
+      icon: MessageCircleQuestionMark,
+      action: 'chat.actionAsk',
+      done: 'work.question',
+    },
+  },
+})
