@@ -73,6 +73,21 @@ test('whoever reads a session when its turn ends learns what the turn took, also
   await expect(snapshot).resolves.toMatchObject({ turns: [{ messageCount: 2 }], messages: [{}, {}] })
 })
 
+test('a search that the provider runs on its own side is shown, and needs no answer', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play([['I look it up.', { search: 'news' }, 'Nothing new.']])
+  const connection = { providerId: 'anthropic', authMode: 'api-key', baseUrl: server.url, apiKey: 'any' } as const
+  const { sessions, create, event, events, readTexts } = await start({
+    providers: { resolveProvider: () => connection },
+  })
+  const { id: sessionId } = create(project)
+  await sessions.send({ sessionId, text: 'What is new?' })
+  await event(isTurnEnd)
+  const searches = events.filter(({ kind }) => kind === 'provider-tool')
+  expect(searches.map(({ payload }) => payload)).toEqual([{ sessionId, toolName: 'web_search', detail: 'news' }])
+  await expect(readTexts(sessionId)).resolves.toEqual(['What is new?', 'I look it up.Nothing new.'])
+})
+
 test('model and effort change in the middle of a conversation, and only to what there is', async () => {
   const { server, project, start } = await prepareWorld()
   server.play([HARMLESS_COMMAND, 'One.', 'Two.'])

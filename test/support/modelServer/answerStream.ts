@@ -75,6 +75,8 @@ export class AnswerStream {
       this.#open().call(`call_${this.#id}_${this.#callCount}`, part.call)
       const input = typeof part.input === 'string' ? part.input : JSON.stringify(part.input ?? {})
       await this.#write(input, SNIPPETS, this.#open().callInput)
+    } else if ('search' in part) {
+      this.#open().search?.(`search_${this.#id}`, part.search)
     } else if ('wait' in part) {
       await this.#wait(part.wait)
     } else if ('pace' in part) {

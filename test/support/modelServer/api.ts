@@ -33,6 +33,7 @@ export interface AnswerWriter {
   call(id: string, name: string): void
   /** The next piece of the call's JSON text. */
   callInput(piece: string): void
+  search?(id: string, query: string): void
   finish(reason: 'stop' | 'tool-calls' | 'max-tokens', usage: TokenUsage): void
   fail(type: string, message: string): void
 }

@@ -69,6 +69,11 @@ export const messages: ModelApi = {
       },
       call: (callId, name) => open({ type: 'tool_use', id: callId, name, input: {} }),
       callInput: (piece) => sendDelta({ type: 'input_json_delta', partial_json: piece }),
+      search(searchId, query) {
+        open({ type: 'server_tool_use', id: searchId, name: 'web_search', input: {} })
+        sendDelta({ type: 'input_json_delta', partial_json: JSON.stringify({ query }) })
+        open({ type: 'web_search_tool_result', tool_use_id: searchId, content: [] })
+      },
       finish(reason, usage) {
         close()
         const delta = { stop_reason: STOP_REASONS[reason], stop_sequence: null }

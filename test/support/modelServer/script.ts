@@ -25,6 +25,8 @@ export type AnswerPart =
   | { think: string }
   /** A tool call, streamed in pieces. An input that is text is sent as it stands, broken JSON included. */
   | { call: string; input?: unknown }
+  /** A search of the web that the provider runs on its own side. Only Anthropic's API knows it here. */
+  | { search: string }
   /** Milliseconds before the next part. `Infinity` waits until the client hangs up. */
   | { wait: number }
   /** Milliseconds between the pieces from here on. */

@@ -6,7 +6,6 @@ import {
   type DoneChunk,
   type FinishEvent,
   type FinishReason,
-  type HandlerStream,
   type HandlerStreamChunk,
   type ModelHandler,
   type ReasoningChunk,
@@ -33,14 +32,9 @@ export function createAgentModelFromApiHandler(source: ModelHandlerSource): Requ
     }
   }
 
-  async function openAnswer(request: AgentModelRequest): Promise<HandlerStream> {
+  async function openAnswer(request: AgentModelRequest): Promise<AsyncIterable<AgentModelEvent>> {
     const opened = await openHandler()
-    opened.setAbortSignal?.(request.signal)
-    return opened.createMessage(
-      request.systemPrompt ?? '',
-      agentMessagesToMessages(request.messages),
-      request.tools.map(({ name, description, inputSchema }) => ({ name, description, inputSchema })),
-    )
+    return opened.stream ? opened.stream(request) : streamMessage(opened, request)
   }
 
   return {
@@ -50,13 +44,11 @@ export function createAgentModelFromApiHandler(source: ModelHandlerSource): Requ
       let hasToolCall = false
       let finish: FinishEvent | undefined
       try {
-        for await (const chunk of await openAnswer(request)) {
-          const [event] = toAgentModelEvents(chunk)
-          if (event?.type === 'finish') {
+        for await (const event of await openAnswer(request)) {
+          if (event.type === 'finish') {
             finish = event
             break
           }
-          if (!event) continue
           if (event.type === 'usage' && !hasAnswered) {
             earlyUsage.push(event)
             continue
@@ -82,6 +74,17 @@ export function createAgentModelFromApiHandler(source: ModelHandlerSource): Requ
       await opened?.dispose?.()
     },
   }
+}
+
+/** For a handler that knows provider messages only. */
+async function* streamMessage(handler: ModelHandler, request: AgentModelRequest): AsyncGenerator<AgentModelEvent> {
+  handler.setAbortSignal?.(request.signal)
+  const answer = handler.createMessage(
+    request.systemPrompt ?? '',
+    agentMessagesToMessages(request.messages),
+    request.tools.map(({ name, description, inputSchema }) => ({ name, description, inputSchema })),
+  )
+  for await (const chunk of answer) yield* toAgentModelEvents(chunk)
 }
 
 /** What a piece of a handler's answer means to the agent loop: one event or none. */

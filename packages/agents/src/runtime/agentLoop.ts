@@ -224,6 +224,7 @@ export class AgentLoop {
         break
       }
       case 'provider-tool':
+        await scope.emit({ ...piece, iteration })
         break
     }
   }

@@ -36,6 +36,8 @@ function buildEventMetadata(event: AgentRuntimeEvent): Record<string, unknown> {
       return { ...metadata, messageId: event.message.id, finishReason: event.finishReason }
     case 'message-added':
       return { ...metadata, messageId: event.message.id, role: event.message.role }
+    case 'provider-tool':
+      return { ...metadata, toolName: event.toolName }
     case 'tool-started':
       return { ...metadata, toolCallId: event.toolCall.toolCallId, toolName: event.toolCall.toolName }
     case 'tool-finished': {

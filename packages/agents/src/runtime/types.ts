@@ -133,6 +133,7 @@ export type AgentRuntimeEvent =
   | UsageUpdatedEvent
   | AssistantMessageEvent
   | MessageAddedEvent
+  | ProviderToolUsedEvent
   | ToolStartedEvent
   | ToolFinishedEvent
   | IterationFinishedEvent
@@ -187,6 +188,13 @@ export interface AssistantMessageEvent extends EventOf<'assistant-message'> {
 /** Every message that joins the conversation is announced once, tool results too. Those join in the order of the calls. */
 export interface MessageAddedEvent extends EventOf<'message-added'> {
   message: AgentMessage
+}
+
+/** The provider ran a tool on its own side. The conversation holds neither call nor result. */
+export interface ProviderToolUsedEvent extends EventOf<'provider-tool'> {
+  iteration: number
+  toolName: string
+  input?: unknown
 }
 
 export interface ToolStartedEvent extends EventOf<'tool-started'> {

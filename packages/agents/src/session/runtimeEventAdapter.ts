@@ -49,6 +49,8 @@ export class RuntimeEventAdapter {
         return [{ type: 'message_added' }]
       case 'assistant-message':
         return this.translateAssistantMessage(event.message)
+      case 'provider-tool':
+        return [{ type: 'provider_tool', toolName: event.toolName, input: event.input }]
       case 'tool-started':
         return this.translateToolStarted(event)
       case 'tool-finished':

@@ -1,4 +1,4 @@
-import type { AgentModelEvent, ProviderConfig } from '@loomdesk/engine-shared'
+import type { AgentModelEvent, AgentModelOptions, ProviderConfig } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
 import type { GatewayRequest } from '../request/index.ts'
 import { createHandlerAsync, GatewayApiHandler, toApiStreamChunk } from './apiHandler.ts'
@@ -43,6 +43,13 @@ test('the choices of a configuration reach the request, and nothing that was not
     reasoning: { enabled: false },
   })
   expect(readRequest({ reasoningEffort: 'xhigh' }).reasoning).toEqual({ effort: 'xhigh' })
+
+  const config = { thinking: true, reasoningEffort: 'high', temperature: 1, maxOutputTokens: 9 }
+  expect(readRequest(config, { reasoningEffort: 'low', temperature: 0 })).toMatchObject({
+    reasoning: { enabled: true, effort: 'low' },
+    temperature: 0,
+    maxTokens: 9,
+  })
 })
 
 test('what a session says of a model is filled up from the catalogue, but its window and price count', () => {
@@ -73,7 +80,7 @@ test('an extension may speak to a provider itself, or leave it to the gateway', 
   expect(withNormalizedProviderId(normal)).toBe(normal)
 })
 
-function readRequest(config: Partial<ProviderConfig>): GatewayRequest {
+function readRequest(config: Partial<ProviderConfig>, options?: AgentModelOptions): GatewayRequest {
   const full = { providerId: 'openai', modelId: 'm', ...config }
-  return buildGatewayRequest(full, 'system', [{ role: 'user', content: 'Hi' }], undefined, undefined)
+  return buildGatewayRequest(full, { messages: [], options })
 }

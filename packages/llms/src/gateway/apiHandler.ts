@@ -1,16 +1,18 @@
 import { randomBytes } from 'node:crypto'
-import type {
-  AgentModelEvent,
-  FinishEvent,
-  HandlerStream,
-  HandlerStreamChunk,
-  ModelHandler,
-  ModelInfo,
-  ProviderConfig,
-  ProviderMessage,
-  ReasoningDeltaEvent,
-  ToolCallDeltaEvent,
-  ToolDescription,
+import {
+  type AgentModelEvent,
+  type AgentModelRequest,
+  type FinishEvent,
+  type HandlerStream,
+  type HandlerStreamChunk,
+  messagesToAgentMessages,
+  type ModelHandler,
+  type ModelInfo,
+  type ProviderConfig,
+  type ProviderMessage,
+  type ReasoningDeltaEvent,
+  type ToolCallDeltaEvent,
+  type ToolDescription,
 } from '@loomdesk/engine-shared'
 import { getRegisteredHandlerAsync, hasRegisteredHandler } from './customHandlers.ts'
 import { createGateway, type Gateway } from './gateway.ts'
@@ -53,7 +55,12 @@ export class GatewayApiHandler implements Required<ModelHandler> {
     messages: readonly ProviderMessage[],
     tools?: readonly ToolDescription[],
   ): HandlerStream {
-    const request = buildGatewayRequest(this.#config, systemPrompt, messages, tools, this.#signal)
+    const request = buildGatewayRequest(this.#config, {
+      systemPrompt,
+      messages: messagesToAgentMessages(messages),
+      tools,
+      signal: this.#signal,
+    })
     const id = `gw_${randomBytes(8).toString('base64url').slice(0, 10)}`
     const gateway = this.#gateway
     return {
@@ -65,6 +72,10 @@ export class GatewayApiHandler implements Required<ModelHandler> {
         }
       },
     }
+  }
+
+  stream(request: AgentModelRequest): AsyncIterable<AgentModelEvent> {
+    return this.#gateway.stream(buildGatewayRequest(this.#config, request))
   }
 
   getModel(): { id: string; info: ModelInfo } {

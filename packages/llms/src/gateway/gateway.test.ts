@@ -243,15 +243,16 @@ const FAILURES = [
   {
     name: 'a provider that falls silent',
     script: ['Half an', { wait: Infinity }],
+    timeoutMs: 100,
     finish: { reason: 'error', error: 'The request timed out: the provider said nothing for 0.1 seconds.' },
   },
 ] as const
 
-test.for(APIS.flatMap((api) => FAILURES.map((failure) => ({ ...api, ...failure }))))(
+test.for(APIS.flatMap((api) => FAILURES.map((failure) => ({ timeoutMs: undefined, ...api, ...failure }))))(
   '$name is no success over $api',
-  async ({ model, script, finish }) => {
+  async ({ model, script, timeoutMs, finish }) => {
     server.play([script])
-    const events = await ask(model, { timeoutMs: 100 })
+    const events = await ask(model, { timeoutMs })
     expect(events.at(-1)).toMatchObject({ type: 'finish', ...finish })
     expect(await server.requests[0]?.ended).toBeDefined()
   },

@@ -1,11 +1,8 @@
 import {
-  type AgentMessage,
-  messagesToAgentMessages,
+  type AgentModelRequest,
   type ModelInfo,
   type ProviderConfig,
-  type ProviderMessage,
   type ReasoningRequest,
-  type ToolDescription,
   withoutUndefined,
 } from '@loomdesk/engine-shared'
 import { getProviderCollectionSync } from '../providers/index.ts'
@@ -39,27 +36,33 @@ export function buildGatewayConfig(config: ProviderConfig): GatewayProviderConfi
   }
 }
 
-/** One call of a model handler, as the gateway takes it. */
+/** A request to the configured model, as the gateway takes it. Its own options count before those of the configuration. */
 export function buildGatewayRequest(
   config: ProviderConfig,
-  systemPrompt: string,
-  messages: readonly ProviderMessage[],
-  tools: readonly ToolDescription[] | undefined,
-  signal: AbortSignal | undefined,
+  {
+    systemPrompt,
+    messages,
+    tools,
+    options = {},
+    signal,
+  }: Omit<AgentModelRequest, 'tools'> & Pick<GatewayRequest, 'tools'>,
 ): GatewayRequest {
-  const { modelId = '', maxOutputTokens, temperature, responseFormat, fastMode, cacheScopeId } = config
+  const { modelId = '', responseFormat, cacheScopeId } = config
+  const { maxTokens = config.maxOutputTokens, temperature = config.temperature, fastMode = config.fastMode } = options
+  const scope = cacheScopeId ? { sessionId: cacheScopeId } : undefined
   return {
     providerId: normalizeProviderId(config.providerId),
     modelId,
     systemPrompt,
-    messages: toGatewayRequestMessages(messages),
+    messages,
     tools: tools?.map(({ name, description, inputSchema }) => ({ name, description, inputSchema })),
-    maxTokens: maxOutputTokens,
+    maxTokens,
     temperature,
     responseFormat,
     fastMode,
-    metadata: cacheScopeId ? { sessionId: cacheScopeId } : undefined,
-    reasoning: readReasoning(config),
+    metadata: options.metadata ? { ...scope, ...options.metadata } : scope,
+    attribution: options.attribution,
+    reasoning: options.reasoning ?? readReasoning({ ...config, ...withoutUndefined(options) }),
     signal,
   }
 }
@@ -78,15 +81,11 @@ function completeModelInfo(providerId: string, known: ModelInfo): ModelInfo {
   return { ...listed, ...withoutUndefined(known), ...price, id: known.id }
 }
 
-function toGatewayRequestMessages(messages: readonly ProviderMessage[]): AgentMessage[] {
-  return messagesToAgentMessages(messages)
-}
-
 function readReasoning({
   thinking,
   reasoningEffort,
   thinkingBudgetTokens,
-}: ProviderConfig): ReasoningRequest | undefined {
+}: Pick<ProviderConfig, 'thinking' | 'reasoningEffort' | 'thinkingBudgetTokens'>): ReasoningRequest | undefined {
   if (thinking === undefined && !reasoningEffort && thinkingBudgetTokens === undefined) return undefined
   return { enabled: thinking, effort: reasoningEffort, budgetTokens: thinkingBudgetTokens }
 }

@@ -110,7 +110,7 @@ export interface SessionErrorEvent {
   iteration: number
 }
 
-/** A tool that a command-line agent ran on its own side. */
+/** A tool that the provider ran on its own side, such as a search of the web. */
 export interface SessionProviderToolEvent {
   type: 'provider_tool'
   toolName: string

@@ -91,7 +91,7 @@ export interface UsageEvent {
 /** A tool that the provider ran on its own side. */
 export interface ProviderToolEvent {
   type: 'provider-tool'
-  toolName?: string
+  toolName: string
   input?: unknown
 }
 

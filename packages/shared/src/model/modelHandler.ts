@@ -1,4 +1,4 @@
-import type { ProviderMessage, ToolDescription } from '../messages/index.ts'
+import type { AgentModel, ProviderMessage, ToolDescription } from '../messages/index.ts'
 import type { ModelInfo } from './modelInfo.ts'
 
 /**
@@ -12,6 +12,11 @@ export interface ModelHandler {
     messages: readonly ProviderMessage[],
     tools?: readonly ToolDescription[],
   ): HandlerStream
+  /**
+   * Answers the agent loop directly. Without it, every request translates the whole conversation for `createMessage`, and
+   * the answer back.
+   */
+  stream?: AgentModel['stream']
   getModel?(): { id: string; info: ModelInfo }
   /** Readies the provider, for example by starting its command-line agent. */
   prepare?(): Promise<void>
