@@ -20,7 +20,7 @@ export async function bench(): Promise<Measurement[]> {
     const sessions = Array.from({ length: SESSIONS }, createRecord)
     const contents = Buffer.from(JSON.stringify({ version: 1, revision: 1, sessions }))
     writeFileSync(file, contents)
-    const openStore = () => new SessionStore({ dataDir, broadcastEvent() {}, now: Date.now, log: logger })
+    const openStore = () => new SessionStore({ dataDir, broadcast() {}, now: Date.now, log: logger })
 
     const store = openStore()
     const changes = await timeByTurns(ROUNDS, {

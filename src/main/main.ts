@@ -1,12 +1,15 @@
 // The start file of the desktop application. `services.ts` builds what serves the window.
 
 import { readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { startShell } from '@loomdesk/desktop-shell'
 import { formatError } from '@loomdesk/engine-shared'
+import { language } from '@loomdesk/ipc'
 import manifest from '../../package.json' with { type: 'json' }
-import { addEventSink, dispatch, LOCAL_DEVICE_ID } from './ipc/index.ts'
-import { getConfig, getDataPath, logger, prepareDataDir } from './platform/index.ts'
+import { LOCAL_DEVICE_ID } from './ipc/index.ts'
+import { getDataDir, logger, prepareDataDir } from './platform/index.ts'
+import { openBase } from './service/index.ts'
 import { openServices, type Services } from './services.ts'
 import { runShutdown } from './shutdown.ts'
 import { openMainWindow } from './window/index.ts'
@@ -21,13 +24,19 @@ process.on('warning', (warning) => logger.warn({ err: warning }, 'The applicatio
 process.on('uncaughtExceptionMonitor', (error) => logger.error({ err: error }, 'The application has failed'))
 
 await prepareDataDir().catch(giveUp)
+const base = openBase({
+  dataDir: getDataDir(),
+  homeDir: join(homedir(), '.tarvo'),
+  host: 'desktop',
+  log: logger,
+})
 
 const shell = await startShell({
   applicationName: 'LoomDesk',
   version: manifest.version,
   launchArguments,
   headless: launchArguments.includes('--headless'),
-  crashDumpsDir: getDataPath('crash-dumps'),
+  crashDumpsDir: join(base.dataDir, 'crash-dumps'),
   log: logger,
 }).catch(giveUp)
 if (!shell) {
@@ -53,7 +62,14 @@ process.on('SIGTERM', quit)
 // The terminal that it was started from has been closed.
 process.on('SIGHUP', quit)
 
-services = await openServices({ shell, systemLocale: Intl.DateTimeFormat().resolvedOptions().locale }).catch(giveUp)
+services = await openServices({
+  base,
+  version: shell.version,
+  systemLocale: Intl.DateTimeFormat().resolvedOptions().locale,
+  encryption: shell.encryption,
+  openExternal: (url) => shell.openExternal(url),
+}).catch(giveUp)
+const { dispatch, start } = services
 
 const openedWindow = openMainWindow({
   shell,
@@ -61,8 +77,8 @@ const openedWindow = openMainWindow({
   projectRoot,
   page: devServer ? { devServer } : { folder: join(projectRoot, 'dist', 'page') },
   bridgeScript: readFileSync(join(projectRoot, 'dist', 'bridge', 'bridge.js'), 'utf8'),
-  onRequest: (channel, input) => dispatch(services.handlers, channel, input, { deviceId: LOCAL_DEVICE_ID }),
-  getConfig,
+  onRequest: (channel, input) => dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID }),
+  getLanguage: () => base.config.get(language),
   isQuitting: () => isQuitting,
 })
 
@@ -74,8 +90,8 @@ shell.onSecondInstance(async () => {
 
 const mainWindow = await openedWindow.catch(giveUp)
 mainWindow.on('closed', quit)
-addEventSink((event) => mainWindow.send(event))
-services.startBehindWindow()
+base.onEvent((event) => mainWindow.send(event))
+start()
 
 /** Without its window there is no application. The person reads why in one line. */
 function giveUp(error: unknown): never {

@@ -1,42 +1,38 @@
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { CHANNEL_PERMISSIONS, LOCAL } from '@loomdesk/ipc'
+import { TarvoCore } from '@loomdesk/engine-core'
+import { CHANNEL_PERMISSIONS, channelContracts, LOCAL } from '@loomdesk/ipc'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { dispatch, LOCAL_DEVICE_ID } from './ipc/index.ts'
+import { openTestBase } from '../../test/support/serviceBase.ts'
+import { LOCAL_DEVICE_ID } from './ipc/index.ts'
+import { openServices } from './services.ts'
 
-/** Opens all services on a data directory of their own. The settings in it are read when the modules load. */
-async function open(config: object) {
-  const dataDir = mkdtempSync(join(tmpdir(), 'services-'))
-  mkdirSync(dataDir, { recursive: true })
-  writeFileSync(join(dataDir, 'config.json'), JSON.stringify(config))
-  vi.stubEnv('LOOMDESK_DATA_DIR', dataDir)
-  const { openServices } = await import('./services.ts')
-  const services = await openServices({
-    shell: {
-      encryption: { isAvailable: () => false, encrypt: () => Buffer.alloc(0), decrypt: () => '' },
-      openExternal: async () => {},
-      version: '0',
-    },
+/** Opens all services as a server without a window does. */
+async function open(settings: object) {
+  const base = { ...openTestBase({ settings }), host: 'headless' as const }
+  const { dispatch, start, disposers } = await openServices({
+    base,
+    version: '0',
     systemLocale: 'es-MX',
+    openExternal: async () => {},
   })
   onTestFinished(async () => {
-    for (const { dispose } of services.disposers) await dispose()
-    vi.unstubAllEnvs()
-    rmSync(dataDir, { recursive: true })
+    for (const { dispose } of disposers) await dispose()
   })
-  return {
-    invoke: (channel: string, input?: unknown) =>
-      dispatch(services.handlers, channel, input, { deviceId: LOCAL_DEVICE_ID }),
-    startBehindWindow: () => services.startBehindWindow(),
-  }
+  const invoke = (channel: string, input?: unknown) => dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID })
+  return { invoke, start }
 }
 
+test('no channel is without somebody who answers', async () => {
+  const { invoke } = await open({})
+  for (const channel of Object.keys(channelContracts)) {
+    // What no channel takes is refused before anything happens.
+    await expect(invoke(channel, 7)).rejects.not.toThrow('No handler answers')
+  }
+})
+
 test('without an engine, requests about sessions say why, instead of waiting', async () => {
-  const { TarvoCore } = await import('@loomdesk/engine-core')
   vi.spyOn(TarvoCore, 'create').mockRejectedValueOnce(new Error('boom'))
   const { invoke } = await open({})
   await expect(invoke('session:list')).rejects.toThrow('LoomDesk could not initialize sessions: boom')
@@ -57,8 +53,8 @@ test('nothing waits for a provider that never answers, and only one is asked at 
     { ...provider, id: 'a' },
     { ...provider, id: 'b' },
   ]
-  const { invoke, startBehindWindow } = await open({ providers })
-  startBehindWindow()
+  const { invoke, start } = await open({ providers })
+  start()
   await vi.waitUntil(() => asked > 0)
   expect(await invoke('session:list')).toEqual([])
   expect(await invoke('provider:modelOptions')).toHaveLength(2)

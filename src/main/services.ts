@@ -1,4 +1,4 @@
-import type { DesktopShell } from '@loomdesk/desktop-shell'
+import type { EncryptionService } from '@loomdesk/desktop-shell'
 import { killProcessTree, listExecutionEnvironments } from '@loomdesk/engine-core'
 import {
   allowedCommands,
@@ -16,7 +16,6 @@ import {
   primaryAgent,
   quickScopeName,
   resetRedirectUrl,
-  type Setting,
   sidebarGroupOrder,
   sidebarSections,
   uiZoom,
@@ -29,47 +28,54 @@ import { ApprovalGate, buildApprovalHandlers, reviewCommandRules } from './appro
 import { openConfigChannels } from './config/index.ts'
 import { buildFileHandlers } from './files/index.ts'
 import { buildFolderHandlers, FolderStore } from './folders/index.ts'
-import { broadcastEvent, type HandlerTable } from './ipc/index.ts'
+import { dispatch, type HandlerTable } from './ipc/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
-import { ConfigStore, getConfig, getDataDir, getDataPath, logger, setConfig } from './platform/index.ts'
+import { getConfig, setConfig } from './platform/index.ts'
 import { askOnce, buildProviderHandlers, ModelRefresher, ProviderStore } from './providers/index.ts'
 import { createSecretStore } from './secrets/index.ts'
+import type { Dispatch, Service, ServiceBase } from './service/index.ts'
 import {
   buildSessionHandlers,
   EnginePort,
   SessionManager,
+  type SessionModule,
   SessionSurfaceRegistry,
   startEngine,
 } from './sessions/index.ts'
 import { type Disposer, disposeInOrder } from './shutdown.ts'
 import { buildSystemHandlers, chooseFirstLanguage } from './system/index.ts'
 
-interface ServicesNeeds {
-  shell: Pick<DesktopShell, 'encryption' | 'openExternal' | 'version'>
+/** What depends on where the application runs. */
+interface HostNeeds {
+  base: ServiceBase
+  version: string
+  /** As "es-MX". */
   systemLocale: string
+  /** Encrypts with a key of the operating system's. */
+  encryption?: EncryptionService
+  /** Shows a web address in the person's own browser. */
+  openExternal(url: string): Promise<void>
 }
 
 export interface Services {
-  /** Serves every interface. Its type makes sure that no channel is forgotten. */
-  handlers: Required<HandlerTable>
+  dispatch: Dispatch
   /** Begins what the window does not wait for. */
-  startBehindWindow(): void
+  start(): void
   disposers: readonly Disposer[]
 }
 
 /**
  * Builds every service of the application and hands each one what it needs. Nothing here waits for a network.
  *
- * A new service is built below those that it uses, and reaches those below it through functions. Whatever it answers,
- * starts late or has to close stands at the end.
+ * A new service is opened below those that it uses, reaches those below it through functions, and gets its line in the
+ * list at the end, where its name is the one that the log calls it by.
  */
-export async function openServices({ shell, systemLocale }: ServicesNeeds): Promise<Services> {
-  const config = new ConfigStore(getDataPath('config.json'))
+export async function openServices({ base, version, systemLocale, ...host }: HostNeeds): Promise<Services> {
+  const { encryption, openExternal } = host
+  const { dataDir, config, log, now, broadcast } = base
   await chooseFirstLanguage({ config, systemLocale })
-  const dataDir = getDataDir()
-  const openExternal = (url: string) => shell.openExternal(url)
 
-  const secrets = createSecretStore({ encryption: shell.encryption, log: logger })
+  const secrets = createSecretStore({ encryption, log })
   const permissions = new PermissionGate({
     accessLog: new AccessLog({ dataDir }),
     resolveActorId: () => account.auth.status().user?.id,
@@ -79,92 +85,96 @@ export async function openServices({ shell, systemLocale }: ServicesNeeds): Prom
     setConfig,
     secrets,
     gate: permissions,
-    broadcastEvent,
+    broadcast,
     openExternal,
-    logger,
+    logger: log,
   })
 
   const folders = new FolderStore({ dataDir })
   const providers = new ProviderStore({ secrets })
-  const refresher = new ModelRefresher({ providers, broadcastEvent, log: logger })
+  const refresher = new ModelRefresher({ providers, broadcast, log })
 
   const approvals = new ApprovalGate({
     dataDir,
-    broadcastEvent,
+    broadcast,
     sessions: {
       getSession: (sessionId) => sessions.getRecord(sessionId),
       setPendingApproval: (sessionId, pending) => sessions.setPendingApproval(sessionId, pending),
     },
   })
   const engine = new EnginePort()
+  const modules: SessionModule[] = []
   const sessions = new SessionManager({
     dataDir,
-    log: logger,
-    now: Date.now,
-    broadcastEvent,
+    log,
+    now,
+    broadcast,
     engine,
     sessionSurfaceRegistration: new SessionSurfaceRegistry({ dataDir, terminateProcess: killProcessTree }),
     providers,
     approvals,
     askOnce: (question) => askOnce(providers, question),
+    modules,
   })
-  const startingEngine = startEngine({ dataDir, engine, approvals, sessions, log: logger })
   const stopping = new AbortController()
-  const configChannels = openConfigChannels({ config, broadcast: broadcastEvent, listSettings: () => settings })
-  const stopReview = reviewCommandRules({ config, log: logger })
 
-  return {
-    handlers: {
-      ...configChannels.handlers,
-      ...buildSystemHandlers({ config, version: shell.version, openExternal }),
-      ...buildAccountHandlers(account),
-      ...buildProviderHandlers({ providers, refresher }),
-      ...buildSessionHandlers({ sessions, permissions, folders, broadcastEvent }),
-      ...buildApprovalHandlers({ gate: approvals }),
-      ...buildFolderHandlers({ folders, listSessionFolders: () => sessions.listProjectPaths() }),
-      ...buildFileHandlers({
+  const services: Record<string, Service> = {
+    config: openConfigChannels({ ...base, listSettings: () => Object.values(services).flatMap(listSettingsOf) }),
+    system: {
+      settings: [language, uiZoom, logLevel, ...organizationPolicySettings],
+      handlers: buildSystemHandlers({ config, version, openExternal }),
+    },
+    workspace: { settings: [workspaceKeybindings, sidebarSections, sidebarGroupOrder, folderProperties] },
+    account: {
+      settings: [authBaseUrl, verifyCallbackUrl, resetRedirectUrl],
+      handlers: buildAccountHandlers(account),
+      dispose: () => account.dispose(),
+    },
+    providers: {
+      settings: [lastModel, primaryAgent, visionAuxiliaryAgent],
+      handlers: buildProviderHandlers({ providers, refresher }),
+      start: () => void refresher.refreshAllProviders(stopping.signal),
+      dispose: () => stopping.abort(),
+    },
+    sessions: {
+      settings: [defaultMode, effortPreference, modelContextWindow],
+      handlers: buildSessionHandlers({ sessions, permissions, folders, broadcast }),
+      // The sessions record what the engine says in the end.
+      dispose: async () => disposeInOrder([await startingEngine, sessions]),
+    },
+    approvals: {
+      settings: [allowedCommands, deniedCommands, quickScopeName, pathRules],
+      handlers: buildApprovalHandlers({ gate: approvals }),
+      // They record what becomes of the last cards.
+      sessionModule: { dispose: () => approvals.dispose() },
+      dispose: reviewCommandRules({ config, log }),
+    },
+    folders: { handlers: buildFolderHandlers({ folders, listSessionFolders: () => sessions.listProjectPaths() }) },
+    files: {
+      handlers: buildFileHandlers({
         resolveCwd: (sessionId) => sessions.resolveCwd(sessionId),
         listKnownFolders: () => [...folders.list().map(({ path }) => path), ...sessions.listProjectPaths()],
       }),
-      'executionEnvironment:list': () => listExecutionEnvironments(),
     },
-    startBehindWindow() {
-      void refresher.refreshAllProviders(stopping.signal)
-    },
-    disposers: [
-      { label: 'background work', dispose: () => stopping.abort() },
-      {
-        label: 'engine',
-        // The sessions record what the engine says in the end, and the approvals what becomes of the last cards.
-        dispose: async () => disposeInOrder([await startingEngine, sessions, approvals]),
-      },
-      { label: 'account', dispose: () => account.dispose() },
-      { label: 'settings', dispose: () => disposeInOrder([configChannels, { dispose: stopReview }]) },
-    ],
+    environments: { handlers: { 'executionEnvironment:list': () => listExecutionEnvironments() } },
   }
+
+  modules.push(...Object.values(services).flatMap(({ sessionModule }) => sessionModule ?? []))
+  const startingEngine = startEngine({ dataDir, engine, approvals, sessions, log })
+  return composeServices(services)
 }
 
-/** What people can choose. */
-const settings: readonly Setting[] = [
-  language,
-  uiZoom,
-  logLevel,
-  workspaceKeybindings,
-  sidebarSections,
-  sidebarGroupOrder,
-  folderProperties,
-  authBaseUrl,
-  verifyCallbackUrl,
-  resetRedirectUrl,
-  defaultMode,
-  effortPreference,
-  lastModel,
-  primaryAgent,
-  visionAuxiliaryAgent,
-  modelContextWindow,
-  allowedCommands,
-  deniedCommands,
-  quickScopeName,
-  pathRules,
-  ...organizationPolicySettings,
-]
+const listSettingsOf = ({ settings = [] }: Service) => settings
+
+function composeServices(services: Readonly<Record<string, Service>>): Services {
+  const all = Object.entries(services)
+  const handlers: HandlerTable = Object.assign({}, ...all.map(([, service]) => service.handlers))
+  const answer: Dispatch = (channel, input, context) => dispatch(handlers, channel, input, context)
+  return {
+    dispatch: answer,
+    start() {
+      for (const [, service] of all) service.start?.({ dispatch: answer })
+    },
+    disposers: all.flatMap(([label, { dispose }]) => (dispose ? [{ label, dispose }] : [])),
+  }
+}

@@ -22,7 +22,7 @@ export function startProviderService(): ProviderStore {
   // The service asks servers as the main process does, without a page around it.
   happyDOM.settings.fetch.disableSameOriginPolicy = true
   const providers = new ProviderStore({ secrets: createMemorySecretStore() })
-  const refresher = new ModelRefresher({ providers, broadcastEvent: bridge.play, log: { warn() {} } })
+  const refresher = new ModelRefresher({ providers, broadcast: bridge.play, log: { warn() {} } })
   bridge.answer(buildProviderHandlers({ providers, refresher }))
   return providers
 }

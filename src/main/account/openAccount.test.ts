@@ -24,7 +24,7 @@ function standIns() {
   return {
     gate: new PermissionGate({ accessLog: { record: async () => {} }, resolveActorId: () => undefined }),
     setConfig: async () => {},
-    broadcastEvent() {},
+    broadcast() {},
     openExternal: async () => {},
     logger,
   }

@@ -37,7 +37,7 @@ export interface OpenAccount {
  * counts from the next start.
  */
 export async function openAccount(needs: Needs): Promise<OpenAccount> {
-  const { getConfig, gate, broadcastEvent, secrets, openExternal, logger } = needs
+  const { getConfig, gate, broadcast, secrets, openExternal, logger } = needs
   const baseUrl = getConfig(BASE_URL_SETTING)
   const local = usesLocalService(baseUrl) ? openLocalAccount(logger) : undefined
   const fetch = local?.fetch ?? globalThis.fetch
@@ -62,7 +62,7 @@ export async function openAccount(needs: Needs): Promise<OpenAccount> {
   /** Nobody hears of a sign-in before their role counts. */
   async function announceSignIn(status: AuthSessionStatus): Promise<void> {
     if (status.signedIn) await tryToActivateOrganization()
-    broadcastEvent({ kind: 'auth-status', payload: status })
+    broadcast({ kind: 'auth-status', payload: status })
   }
 
   async function tryToActivateOrganization(): Promise<void> {

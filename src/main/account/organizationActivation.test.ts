@@ -31,7 +31,7 @@ function start(organizations: Organization[], settings: Record<string, unknown> 
       gate,
       getConfig: (key) => stored.get(key),
       setConfig: async (key, value) => void stored.set(key, value),
-      broadcastEvent: (event) => void events.push(event),
+      broadcast: (event) => void events.push(event),
     }),
   }
 }

@@ -8,7 +8,7 @@ export interface ActivationNeeds {
   gate: Pick<PermissionGate, 'setRole' | 'setCustomRoles'>
   getConfig(key: string): unknown
   setConfig(key: string, value: unknown): Promise<void>
-  broadcastEvent(event: EventEnvelope): void
+  broadcast(event: EventEnvelope): void
 }
 
 type ActiveOrganization = ChannelAnswer<'team:activeOrganization'>
@@ -19,7 +19,7 @@ export type ActivateOrganization = () => Promise<ActiveOrganization>
  * belong to it, else chooses one, and gives the permission gate their present role there.
  */
 export function createOrganizationActivation(needs: ActivationNeeds): ActivateOrganization {
-  const { auth, gate, getConfig, setConfig, broadcastEvent } = needs
+  const { auth, gate, getConfig, setConfig, broadcast } = needs
   let pending: Promise<ActiveOrganization> | undefined
 
   async function findActive(): Promise<ActiveOrganization> {
@@ -39,7 +39,7 @@ export function createOrganizationActivation(needs: ActivationNeeds): ActivateOr
     }
     if (!isRoleCode(active.role)) await refreshCustomRoles(active.id)
     // Screens ask again when they hear of a change, so nobody hears of none.
-    if (isChanged) broadcastEvent({ kind: 'organization-changed', payload: { organizationId: active.id } })
+    if (isChanged) broadcast({ kind: 'organization-changed', payload: { organizationId: active.id } })
     return { ok: true, activeOrganizationId: active.id, organizations }
   }
 

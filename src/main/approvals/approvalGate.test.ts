@@ -32,7 +32,7 @@ beforeEach(() => {
   events = []
   gate = new ApprovalGate({
     dataDir: join(root, 'data'),
-    broadcastEvent: (event) => events.push(event),
+    broadcast: (event) => events.push(event),
     sessions: {
       getSession: (sessionId) => (sessionId === 's1' ? session : undefined),
       setPendingApproval: (_sessionId, pending) => void (session.isWaiting = pending),

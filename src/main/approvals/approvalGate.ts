@@ -18,7 +18,7 @@ export interface GatedSession extends SessionFolders {
 
 interface Needs {
   dataDir: string
-  broadcastEvent: (event: EventEnvelope) => void
+  broadcast: (event: EventEnvelope) => void
   sessions: {
     getSession: (sessionId: string) => GatedSession | undefined
     /** Shows, before it returns, whether the session waits for a person. When it throws, nobody is asked. */
@@ -38,16 +38,16 @@ export class ApprovalGate {
   readonly #scopes: AccessScopes
   readonly #now: () => Date
 
-  constructor({ dataDir, broadcastEvent, sessions, memory, now = () => new Date() }: Needs) {
+  constructor({ dataDir, broadcast, sessions, memory, now = () => new Date() }: Needs) {
     this.#sessions = sessions
     this.#memory = memory
     this.#now = now
     this.#scopes = new AccessScopes({ memory, now })
     this.audit = new PermissionAudit({ dataDir })
     const waiting = new WaitingSessions((sessionId, pending) => sessions.setPendingApproval(sessionId, pending))
-    this.questions = new QuestionService({ broadcastEvent, waiting })
+    this.questions = new QuestionService({ broadcast, waiting })
     this.approvals = new ApprovalService({
-      broadcastEvent,
+      broadcast,
       waiting,
       getPolicy: (sessionId) => this.#getPolicy(sessionId),
       grantScope: (sessionId, grant) => this.#scopes.addSessionGrant(sessionId, grant),

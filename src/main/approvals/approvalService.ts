@@ -28,7 +28,7 @@ export interface ApprovalAudit {
 }
 
 interface Needs {
-  broadcastEvent: (event: EventEnvelope) => void
+  broadcast: (event: EventEnvelope) => void
   waiting: WaitingSessions
   getPolicy: (sessionId: string) => Omit<ApprovalPolicy, 'isGranted'>
   /** Opens a path to the session. */
@@ -149,7 +149,7 @@ export class ApprovalService {
       this.#parked.delete(request.approvalId)
       throw error
     }
-    this.#needs.broadcastEvent(approvalEnvelope(parked))
+    this.#needs.broadcast(approvalEnvelope(parked))
     return answer.promise
   }
 
@@ -158,7 +158,7 @@ export class ApprovalService {
     this.#settle(parked, given)
     const { sessionId, request } = parked
     const { approvalId } = request
-    this.#needs.broadcastEvent({ kind: 'approval-resolved', sessionId, payload: { approvalId } })
+    this.#needs.broadcast({ kind: 'approval-resolved', sessionId, payload: { approvalId } })
   }
 
   #settle(

@@ -12,7 +12,7 @@ beforeEach(() => {
   events = []
   waiting = []
   questions = new QuestionService({
-    broadcastEvent: (event) => events.push(event),
+    broadcast: (event) => events.push(event),
     waiting: new WaitingSessions((_sessionId, pending) => waiting.push(pending)),
   })
 })

@@ -5,7 +5,7 @@ import { findRootSession } from './findRootSession.ts'
 import type { WaitingSessions } from './waitingSessions.ts'
 
 interface Needs {
-  broadcastEvent: (event: EventEnvelope) => void
+  broadcast: (event: EventEnvelope) => void
   waiting: WaitingSessions
 }
 
@@ -111,7 +111,7 @@ export class QuestionService {
       return { questionId, answer: open.answer.promise }
     }
     this.#open.set(questionId, open)
-    this.#needs.broadcastEvent(questionEnvelope(open))
+    this.#needs.broadcast(questionEnvelope(open))
     this.#watch(questionId, open, signal)
     return { questionId, answer: open.answer.promise }
   }
@@ -147,7 +147,7 @@ export class QuestionService {
     this.#open.delete(questionId)
     release.abort()
     this.#needs.waiting.end(sessionId)
-    if (kind) this.#needs.broadcastEvent({ kind, sessionId, payload: { questionId, sessionId } })
+    if (kind) this.#needs.broadcast({ kind, sessionId, payload: { questionId, sessionId } })
   }
 }
 

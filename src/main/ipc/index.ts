@@ -1,2 +1,2 @@
-export { addEventSink, broadcastEvent } from './broadcast.ts'
-export { dispatch, LOCAL_DEVICE_ID, type HandlerTable } from './dispatch.ts'
+export { dispatch, LOCAL_DEVICE_ID, type HandlerTable, type RequestContext } from './dispatch.ts'
+export { createEvents, type Events } from './events.ts'

@@ -11,7 +11,7 @@ type RefreshNotice = ProviderEvents['provider-models-updated']
 
 interface Needs {
   providers: ProviderStore
-  broadcastEvent(event: EventEnvelope<'provider-models-updated'>): void
+  broadcast(event: EventEnvelope<'provider-models-updated'>): void
   log: Pick<Logger, 'warn'>
 }
 
@@ -70,7 +70,7 @@ export class ModelRefresher {
   }
 
   #broadcast(payload: RefreshNotice): void {
-    this.#needs.broadcastEvent({ kind: 'provider-models-updated', payload })
+    this.#needs.broadcast({ kind: 'provider-models-updated', payload })
   }
 
   /** Refreshes of one provider follow one another, so that a slow early answer never replaces a later one. */

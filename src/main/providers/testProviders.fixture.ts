@@ -24,7 +24,7 @@ export function openProviders(secrets: SecretStore = createMemorySecretStore()) 
   const providers = new ProviderStore({ secrets })
   const refresher = new ModelRefresher({
     providers,
-    broadcastEvent: ({ payload }) => void notices.push(payload),
+    broadcast: ({ payload }) => void notices.push(payload),
     log: { warn: (context) => void warnings.push(context) },
   })
   const handlers = buildProviderHandlers({ providers, refresher })

@@ -9,7 +9,7 @@ import type { SessionServices } from './sessionServices.ts'
 import type { SessionFields, SessionStore } from './sessionStore.ts'
 import type { TurnRest } from './turnRest.ts'
 
-interface Needs extends Pick<SessionServices, 'broadcastEvent' | 'log' | 'modules' | 'now'> {
+interface Needs extends Pick<SessionServices, 'broadcast' | 'log' | 'modules' | 'now'> {
   store: SessionStore
   changes: SessionChanges
   fences: SessionFences
@@ -70,17 +70,17 @@ export class EngineEvents {
   }
 
   #forward(sessionId: string, event: CoreSessionEvent): void {
-    const { broadcastEvent } = this.#needs
+    const { broadcast } = this.#needs
     // It repeats an event of the agent.
     if (event.type === 'chunk' && event.payload.stream === 'agent') return
     const eventNumber = this.getEventNumber(sessionId) + 1
     this.#eventNumbers.set(sessionId, eventNumber)
-    broadcastEvent({ kind: 'session-event', sessionId, payload: event, eventNumber })
+    broadcast({ kind: 'session-event', sessionId, payload: event, eventNumber })
     if (event.type === 'agent_event' && event.payload.event.type === 'provider_tool') {
       const { toolName, input } = event.payload.event
       const detail = findTellingArgument(input)
       const payload = { sessionId, toolName, ...(detail !== undefined && { detail }) }
-      broadcastEvent({ kind: 'provider-tool', sessionId, payload })
+      broadcast({ kind: 'provider-tool', sessionId, payload })
     }
   }
 

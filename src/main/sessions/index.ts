@@ -1,4 +1,5 @@
 export { EnginePort, startEngine } from './engine.ts'
 export { buildSessionHandlers } from './sessionHandlers.ts'
 export { SessionManager } from './sessionManager.ts'
+export type { SessionModule } from './sessionModule.ts'
 export { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'

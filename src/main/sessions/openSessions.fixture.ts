@@ -54,7 +54,7 @@ export async function openSessions(options: OpenSessionsOptions) {
 export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOptions) {
   const events: EventEnvelope[] = []
   const listeners = new Set<() => void>()
-  const broadcastEvent = (event: EventEnvelope) => {
+  const broadcast = (event: EventEnvelope) => {
     events.push(event)
     for (const listener of listeners) listener()
   }
@@ -79,7 +79,7 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
 
   const gate = new ApprovalGate({
     dataDir,
-    broadcastEvent,
+    broadcast,
     sessions: {
       getSession: (sessionId) => sessions.getRecord(sessionId),
       setPendingApproval: (sessionId, pending) => sessions.setPendingApproval(sessionId, pending),
@@ -90,7 +90,7 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
     dataDir,
     log,
     now: Date.now,
-    broadcastEvent,
+    broadcast,
     engine,
     sessionSurfaceRegistration: new SessionSurfaceRegistry({ dataDir, terminateProcess() {} }),
     approvals: gate,

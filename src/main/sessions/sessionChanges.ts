@@ -3,7 +3,7 @@ import { type SessionRecord, toSummary } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionFields, SessionStore } from './sessionStore.ts'
 
-interface Needs extends Pick<SessionServices, 'broadcastEvent' | 'now'> {
+interface Needs extends Pick<SessionServices, 'broadcast' | 'now'> {
   store: SessionStore
 }
 
@@ -38,6 +38,6 @@ export class SessionChanges {
   /** `previous` tells a finished turn from a change of other fields. */
   #announce(record: SessionRecord, previous: SessionState): void {
     const { id: sessionId, ...summary } = toSummary(record)
-    this.#needs.broadcastEvent({ kind: 'session-state', sessionId, payload: { previous, ...summary } })
+    this.#needs.broadcast({ kind: 'session-state', sessionId, payload: { previous, ...summary } })
   }
 }

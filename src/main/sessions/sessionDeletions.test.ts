@@ -36,7 +36,7 @@ function startApplication(run = 'first') {
     steps.push(name)
     if (broken.has(name)) throw new Error(`${name} is busy`)
   }
-  const store = new SessionStore({ dataDir, broadcastEvent() {}, now: () => 1, log })
+  const store = new SessionStore({ dataDir, broadcast() {}, now: () => 1, log })
   const surfaces = new SessionSurfaceRegistry({
     dataDir,
     owner: { pid: process.pid, processIdentity: run, token: run },

@@ -10,7 +10,7 @@ import type { SessionManager } from './sessionManager.ts'
 function openChannels(sessions: SessionManager, dataDir: string) {
   const permissions = new PermissionGate({ accessLog: { async record() {} }, resolveActorId: () => undefined })
   const folders = new FolderStore({ dataDir })
-  const handlers = buildSessionHandlers({ sessions, permissions, folders, broadcastEvent() {} })
+  const handlers = buildSessionHandlers({ sessions, permissions, folders, broadcast() {} })
   const invoke = (channel: string, input?: unknown) => dispatch(handlers, channel, input, { deviceId: LOCAL_DEVICE_ID })
   return { permissions, folders, invoke }
 }

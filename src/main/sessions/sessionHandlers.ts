@@ -10,10 +10,10 @@ interface SessionHandlerNeeds {
   sessions: SessionManager
   permissions: PermissionGate
   folders: FolderStore
-  broadcastEvent(event: EventEnvelope<'folders-updated'>): void
+  broadcast(event: EventEnvelope<'folders-updated'>): void
 }
 
-export function buildSessionHandlers({ sessions, permissions, folders, broadcastEvent }: SessionHandlerNeeds) {
+export function buildSessionHandlers({ sessions, permissions, folders, broadcast }: SessionHandlerNeeds) {
   return waitFor(() => sessions.waitUntilReady(), {
     'session:list': (input) => sessions.list(input?.includeArchived),
     'session:create': async (input) => {
@@ -21,7 +21,7 @@ export function buildSessionHandlers({ sessions, permissions, folders, broadcast
       const session = sessions.createSession(input)
       // No session lives in a folder that the sidebar does not show.
       await folders.add(input.projectPath)
-      broadcastEvent({ kind: 'folders-updated', payload: { folderPath: input.projectPath } })
+      broadcast({ kind: 'folders-updated', payload: { folderPath: input.projectPath } })
       return session
     },
     'session:get': ({ sessionId }) => sessions.get(sessionId),

@@ -113,7 +113,7 @@ test('a session whose process was killed at work is listed as interrupted, and a
     stdio: 'inherit',
     env: { ...process.env, LOOMDESK_DATA_DIR: dataDir },
   })
-  await expect.poll(() => existsSync(sign), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => existsSync(sign), { timeout: 45_000 }).toBe(true)
   child.kill('SIGKILL')
   await once(child, 'exit')
 

@@ -13,7 +13,7 @@ export interface SessionServices extends Pick<SessionCleanupNeeds, 'clearPartiti
   log: Logger
   /** Milliseconds since the epoch. */
   now(): number
-  broadcastEvent(event: EventEnvelope): void
+  broadcast(event: EventEnvelope): void
   engine: EnginePort
   sessionSurfaceRegistration: SessionSurfaceRegistry
 

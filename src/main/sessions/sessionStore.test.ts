@@ -19,7 +19,7 @@ beforeEach(() => {
 afterEach(() => rmSync(dataDir, { recursive: true }))
 
 function openStore(events: EventEnvelope<'session-state'>[] = []): SessionStore {
-  return new SessionStore({ dataDir, broadcastEvent: (event) => events.push(event), now: () => 5_000, log })
+  return new SessionStore({ dataDir, broadcast: (event) => events.push(event), now: () => 5_000, log })
 }
 
 const errors: string[] = []
@@ -72,7 +72,7 @@ describe('Two processes on one data directory', () => {
     const change = `
       const [modulePath, dataDir] = process.argv.slice(1)
       const { SessionStore } = await import(modulePath)
-      const store = new SessionStore({ dataDir, broadcastEvent() {}, now: () => 1, log: console })
+      const store = new SessionStore({ dataDir, broadcast() {}, now: () => 1, log: console })
       for (let turn = 0; turn < 25; turn++) {
         store.update('a', ({ spentUsd }) => ({ spentUsd: spentUsd + 1 }))
         store.setSessionMetadata('a', { [process.pid]: turn })

@@ -34,7 +34,7 @@ export type SessionFields = Partial<Omit<SessionRecord, 'id'>>
 export interface SessionStoreNeeds {
   dataDir: string
   /** Told of every change that another process has made. Changes made here are for the caller to announce. */
-  broadcastEvent(event: EventEnvelope<'session-state'>): void
+  broadcast(event: EventEnvelope<'session-state'>): void
   now(): number
   log: Logger
 }
@@ -215,7 +215,7 @@ export class SessionStore {
       const previous = before.get(sessionId)
       if (session === previous) continue
       const { id: _, ...summary } = toSummary(session.record)
-      this.#needs.broadcastEvent({
+      this.#needs.broadcast({
         kind: 'session-state',
         sessionId,
         payload: { previous: previous?.record.state ?? summary.state, ...summary },
@@ -225,7 +225,7 @@ export class SessionStore {
   }
 
   #announceClosed({ id, state, title }: SessionRecord): void {
-    this.#needs.broadcastEvent({
+    this.#needs.broadcast({
       kind: 'session-state',
       sessionId: id,
       payload: { previous: state, state: 'closed', pendingApproval: false, title },

@@ -5,7 +5,7 @@ import type { RunningTurn } from './runningTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionServices } from './sessionServices.ts'
 
-interface Needs extends Pick<SessionServices, 'broadcastEvent' | 'engine' | 'log' | 'modules' | 'now' | 'providers'> {
+interface Needs extends Pick<SessionServices, 'broadcast' | 'engine' | 'log' | 'modules' | 'now' | 'providers'> {
   changes: SessionChanges
 }
 
@@ -21,14 +21,14 @@ export class TurnRest {
 
   /** Call it in the moment in which the turn ends, because the stamp names the length of the transcript. It never fails. */
   async begin(sessionId: string, turn: RunningTurn): Promise<void> {
-    const { engine, broadcastEvent, modules = [] } = this.#needs
+    const { engine, broadcast, modules = [] } = this.#needs
     const endedAt = this.#needs.now()
     const transcript = engine.engine.readMessages(sessionId)
     const provider = this.#resolveEngineProviderId(turn.providerId)
     const stamping = this.#attempt(sessionId, 'Failed to log the finished turn', async () => {
       const stamp = describeTurn(turn, { provider, endedAt, messageCount: (await transcript).length })
       await appendTurn(sessionId, stamp)
-      broadcastEvent({ kind: 'session-turn', sessionId, payload: stamp })
+      broadcast({ kind: 'session-turn', sessionId, payload: stamp })
     })
     this.#stamping.set(sessionId, stamping)
     await stamping

@@ -25,7 +25,7 @@ async function open(language = 'en') {
     page: { folder: 'dist/page' },
     bridgeScript: '',
     onRequest: async () => undefined,
-    getConfig: (key) => (key === 'language' ? language : undefined),
+    getLanguage: () => language,
     isQuitting: () => false,
   })
   return shell.opened[0]!

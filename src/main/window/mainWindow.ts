@@ -10,13 +10,13 @@ export interface MainWindowNeeds extends Pick<WindowOptions, 'page' | 'bridgeScr
   log: Pick<Logger, 'warn' | 'error'>
   /** The folder of the project's sources. */
   projectRoot: string
-  getConfig(key: string): unknown
+  getLanguage(): string | undefined
   isQuitting(): boolean
 }
 
 /** Opens the application's window where it was last time. It saves its place and brings its page back by itself. */
 export async function openMainWindow(needs: MainWindowNeeds): Promise<ShellWindow> {
-  const { shell, log, page, bridgeScript, onRequest, getConfig, isQuitting } = needs
+  const { shell, log, page, bridgeScript, onRequest, getLanguage, isQuitting } = needs
   const { isMaximized = false, ...bounds } = await loadWindowState(needs)
   const window = await shell.openWindow({
     title: 'LoomDesk',
@@ -30,8 +30,7 @@ export async function openMainWindow(needs: MainWindowNeeds): Promise<ShellWindo
   })
   keepWindowState(window, needs)
 
-  const ask = (state: 'crashed' | 'unresponsive') =>
-    window.ask(buildRendererRecoveryDialog(state, getConfig('language')))
+  const ask = (state: 'crashed' | 'unresponsive') => window.ask(buildRendererRecoveryDialog(state, getLanguage()))
   installRendererRecovery(window, {
     reload: () => window.page.reload(),
     confirmReload: () => ask('crashed'),

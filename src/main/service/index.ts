@@ -1,0 +1,2 @@
+export { openBase } from './openBase.ts'
+export type { Dispatch, Service, ServiceBase } from './service.ts'

@@ -1,0 +1,38 @@
+import type { Setting } from '@loomdesk/ipc'
+import type { Events, HandlerTable, RequestContext } from '../ipc/index.ts'
+import type { ConfigStore, Logger } from '../platform/index.ts'
+import type { SessionModule } from '../sessions/index.ts'
+
+/**
+ * What every service is opened with, besides the other services that it needs. It reads settings, log, time and folders
+ * nowhere else, so several can run in one process, each in a world of its own.
+ */
+export interface ServiceBase extends Events {
+  /** The folder that holds everything the application keeps. */
+  dataDir: string
+  /** The engine's `.tarvo` folder in the person's home. It need not exist. */
+  homeDir: string
+  /** With a window, or as a server without one. */
+  host: 'desktop' | 'headless'
+  config: ConfigStore
+  log: Logger
+  /** Milliseconds since the epoch. */
+  now(): number
+}
+
+/** What a service adds to the application. It opens whole, or its opening fails. */
+export interface Service {
+  /** What people, organisations and the service itself can choose. Interfaces reach no setting that is not listed here. */
+  settings?: readonly Setting[]
+  /** Answers the channels of its area. */
+  handlers?: HandlerTable
+  /** Takes part in the life of every session. */
+  sessionModule?: SessionModule
+  /** Begins what neither the window nor the first requests wait for. */
+  start?(application: { dispatch: Dispatch }): void
+  /** Closes what the service has opened. All services close at once; see `SessionModule` for what outlives the sessions. */
+  dispose?(): unknown
+}
+
+/** Answers a request to any channel, as the interfaces send it. */
+export type Dispatch = (channel: string, input: unknown, context: RequestContext) => Promise<unknown>

@@ -1,0 +1,41 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { EventEnvelope } from '@loomdesk/ipc'
+import { onTestFinished, vi } from 'vitest'
+import { openBase, type ServiceBase } from '../../src/main/service/index.ts'
+
+export interface TestBase extends ServiceBase {
+  /** Holds the data directory, and is there for whatever else a test puts on the disk. */
+  root: string
+  /** What the services have told the interfaces. */
+  events: EventEnvelope[]
+  /** What the services have written into the log from warnings on. */
+  logged: { level: 'warn' | 'error'; message: string; context: object }[]
+}
+
+/** What services are opened with, in an empty world of its own that is gone when the test ends. */
+export function openTestBase({ settings = {}, now }: { settings?: object; now?: () => number } = {}): TestBase {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'services-')))
+  const [dataDir, homeDir] = [join(root, 'data'), join(root, 'home', '.tarvo')]
+  for (const folder of [dataDir, homeDir]) mkdirSync(folder, { recursive: true })
+  writeFileSync(join(dataDir, 'config.json'), JSON.stringify(settings))
+  vi.stubEnv('LOOMDESK_DATA_DIR', dataDir)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    rmSync(root, { recursive: true })
+  })
+
+  const logged: TestBase['logged'] = []
+  const log = {
+    debug() {},
+    info() {},
+    warn: (context: object, message: string) => void logged.push({ level: 'warn', message, context }),
+    error: (context: object, message: string) => void logged.push({ level: 'error', message, context }),
+    isLevelEnabled: () => true,
+  }
+  const base = openBase({ dataDir, homeDir, host: 'desktop', log, now })
+  const events: EventEnvelope[] = []
+  base.onEvent((event) => void events.push(event))
+  return { ...base, root, events, logged }
+}
