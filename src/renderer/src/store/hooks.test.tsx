@@ -5,8 +5,8 @@ import { bridge } from '../../../../test/support/bridge.ts'
 import { toastStore } from '../components/ui/toasts.ts'
 import { useConfigValue, useFolders } from './index.ts'
 
-function AuthorName() {
-  const [value, setValue] = useConfigValue('git.authorName', 'fallback')
+function ServiceAddress() {
+  const [value, setValue] = useConfigValue('auth.baseUrl', 'fallback')
   return <input aria-label="name" value={value} onChange={(event) => setValue(event.target.value)} />
 }
 
@@ -21,15 +21,15 @@ test('two views of one setting show the same, and both go back when it cannot be
   })
   render(
     <>
-      <AuthorName />
-      <AuthorName />
+      <ServiceAddress />
+      <ServiceAddress />
     </>,
   )
   expect(shownNames()).toEqual(['fallback', 'fallback'])
   await waitFor(() => expect(shownNames()).toEqual(['stored', 'stored']))
 
   await userEvent.type(screen.getAllByLabelText('name')[0]!, '!')
-  await waitFor(() => expect(toastStore.getState()[0]?.description).toContain('git.authorName'))
+  await waitFor(() => expect(toastStore.getState()[0]?.description).toContain('auth.baseUrl'))
   expect(shownNames()).toEqual(['stored', 'stored'])
 })
 

@@ -1,11 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import {
-  DEFAULT_MODE_CONFIG_KEY,
-  DEFAULT_SESSION_MODE,
-  resolveNewSessionMode,
-  SESSION_EFFORT_PREFERENCE_KEY,
-  SESSION_MODEL_PREFERENCE_KEY,
-} from '@loomdesk/ipc/page'
+import { DEFAULT_SESSION_MODE, resolveNewSessionMode } from '@loomdesk/ipc/page'
 import type { EffortSelection, ModelOption, SessionMode } from '@loomdesk/ipc'
 import { useState } from 'react'
 import { clampSelection } from '../../../../shared/effortScale.ts'
@@ -75,8 +69,8 @@ export function useSessionTurnSettings(sessionId: string): ComposerSettings {
 export function useDraftTurnSettings() {
   const { options } = useModelOptions()
   const automatic = useStore(defaultModel)
-  const [configuredMode] = useConfigValue<SessionMode>(DEFAULT_MODE_CONFIG_KEY, DEFAULT_SESSION_MODE)
-  const [efforts] = useConfigValue<Record<string, EffortSelection>>(SESSION_EFFORT_PREFERENCE_KEY, {})
+  const [configuredMode] = useConfigValue('defaultMode', DEFAULT_SESSION_MODE)
+  const [efforts] = useConfigValue('session.effortPreference', {})
   const [chosenModel, setChosenModel] = useState<{ providerId: string; modelId: string }>()
   const [chosenMode, setChosenMode] = useState<SessionMode>()
   const [chosenEffort, setChosenEffort] = useState<EffortSelection>()
@@ -99,7 +93,7 @@ export function useDraftTurnSettings() {
       const support = findModel(options, providerId, modelId)?.reasoning
       if (chosenEffort && support) setChosenEffort(clampSelection(chosenEffort, support))
       // Only a suggestion for the next time, which a phone may not change.
-      invoke('config:set', { key: SESSION_MODEL_PREFERENCE_KEY, value: { providerId, modelId } }).catch(() => {})
+      invoke('config:set', { key: 'chat.lastModel', value: { providerId, modelId } }).catch(() => {})
     },
     setEffort: setChosenEffort,
   }

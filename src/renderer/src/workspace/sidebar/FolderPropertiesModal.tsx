@@ -1,9 +1,8 @@
-import type { WorkspaceFolder } from '@loomdesk/ipc'
+import type { FolderProperties, WorkspaceFolder } from '@loomdesk/ipc'
 import { useState } from 'react'
 import { Button, Field, Input, Modal } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { ColorSwatchPicker } from './ColorSwatchPicker.tsx'
-import type { FolderProperties } from './useArrangement.ts'
 
 interface FolderPropertiesModalProps {
   folder: WorkspaceFolder

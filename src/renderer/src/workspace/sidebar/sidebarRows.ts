@@ -1,6 +1,5 @@
-import type { SessionSummary, WorkspaceFolder } from '@loomdesk/ipc'
+import type { FolderProperties, SessionSummary, SidebarSection, WorkspaceFolder } from '@loomdesk/ipc'
 import { samePath } from '../../store/index.ts'
-import type { FolderProperties, SidebarSection } from './useArrangement.ts'
 
 /** A group of sessions: a folder, a section that the person made, or what is in neither. */
 export type SidebarGroup = {

@@ -1,28 +1,11 @@
+import type { FolderProperties, Settings, SidebarSection } from '@loomdesk/ipc'
 import { useMemo } from 'react'
 import { newId, useConfigValue } from '../../store/index.ts'
 import { DEFAULT_SECTION_COLOR } from './sectionColors.ts'
 
-/** A group that the person made. */
-export interface SidebarSection {
-  id: string
-  name: string
-  color: string
-}
-
-export interface FolderProperties {
-  name?: string
-  color?: string
-}
-
-interface Sections {
-  list: readonly SidebarSection[]
-  /** The section's id, by the session's. */
-  assigned: Readonly<Record<string, string>>
-}
-
-const noSections: Sections = { list: [], assigned: {} }
-const noOrder: readonly string[] = []
-const noProperties: Readonly<Record<string, FolderProperties>> = {}
+const noSections: Settings['sidebar.sections'] = { list: [], assigned: {} }
+const noOrder: Settings['sidebar.groupOrder'] = []
+const noProperties: Settings['sidebar.folderProperties'] = {}
 
 /** How the person has arranged the sidebar. It is a setting of the desktop, the same on every device. */
 export function useArrangement() {
