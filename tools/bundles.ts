@@ -1,4 +1,5 @@
-import { join } from 'node:path'
+import { globSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { build, type InlineConfig } from 'vite'
 import { projectRoot } from './process.ts'
 
@@ -15,14 +16,18 @@ export const mainProcess: InlineConfig = {
     emptyOutDir: true,
     sourcemap: true,
     rolldownOptions: {
-      // Worker threads start from files beside the main one.
-      input: {
-        main: 'src/main/main.ts',
-        fileIndexWorker: 'packages/engine-core/src/workspace-index/fileIndexWorker.ts',
-      },
+      input: { main: 'src/main/main.ts', ...findPrograms() },
       output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
     },
   },
+}
+
+/** What the main process starts as worker threads and child processes, by the name of the file beside the main one. */
+function findPrograms(): Record<string, string> {
+  const files = globSync(['src/main/**/*.process.ts', 'packages/*/src/**/*.process.ts'], { cwd: projectRoot })
+  const programs = Object.fromEntries(files.map((file) => [basename(file, '.ts'), file]))
+  if (Object.keys(programs).length < files.length) throw new Error(`Two programs have one name: ${files.join(', ')}`)
+  return programs
 }
 
 /** What runs in the window before the page: one classic script. */

@@ -1,10 +1,8 @@
 import { Worker } from 'node:worker_threads'
-import type { IndexRequest, IndexResponse } from './fileIndexWorker.ts'
+import { locateProgram } from '@loomdesk/engine-shared'
+import type { IndexRequest, IndexResponse } from './fileIndex.process.ts'
 
 const WORKER_INDEX_REQUEST_TIMEOUT_MS = 30_000
-
-// The build puts the worker beside the main process, under the same name.
-const workerFile = import.meta.url.endsWith('.ts') ? './fileIndexWorker.ts' : './fileIndexWorker.js'
 
 interface PendingRequest {
   resolve: (files: string[] | undefined) => void
@@ -14,7 +12,7 @@ interface PendingRequest {
 
 /** Lists files in a thread of its own, which does not keep the process alive. */
 export class FileIndexWorkerClient {
-  readonly #worker = new Worker(new URL(workerFile, import.meta.url))
+  readonly #worker = new Worker(locateProgram('fileIndex', import.meta.url))
   readonly #pending = new Map<number, PendingRequest>()
   #lastRequestId = 0
 
