@@ -18,9 +18,10 @@ export default defineConfig({
           name: 'unit',
           include: ['{packages,src,tools,test/engine}/**/*.test.ts'],
           exclude: ['src/renderer/**', '**/node_modules/**'],
-          // Tests that start processes take seconds on a busy machine.
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          // Tests that start processes take long on a busy machine. These limits only end what hangs.
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
+          expect: { poll: { timeout: 60_000 } },
         },
       },
       {

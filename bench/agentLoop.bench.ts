@@ -1,6 +1,6 @@
 import { AgentRuntime } from '@loomdesk/engine-agents'
 import type { AgentMessage, AgentModel } from '@loomdesk/engine-shared'
-import { callTool, ScriptedModel, type ScriptedAnswer } from '../packages/agents/src/testing/scriptedModel.ts'
+import { callTool, ScriptedModel, type ScriptedAnswer } from '../test/support/scriptedModel.ts'
 import { type Measurement, timeByTurns } from './measure.ts'
 
 const PIECES = 20_000

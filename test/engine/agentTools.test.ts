@@ -1,21 +1,19 @@
-import { mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AgentRuntime } from '@loomdesk/engine-agents'
 import { createBuiltinToolsList, decideToolAccess, extractToolTargets, quickScope } from '@loomdesk/engine-core'
 import type { RequestToolApproval } from '@loomdesk/engine-shared'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { callTool, ScriptedModel } from '../../packages/agents/src/testing/scriptedModel.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { callTool, ScriptedModel } from '../support/scriptedModel.ts'
+import { useFolder } from '../support/folder.ts'
 
 let folder: string
 
 beforeEach(async () => {
-  folder = await realpath(await mkdtemp(join(tmpdir(), 'agent-')))
+  folder = useFolder()
   await writeFile(join(folder, 'greet.mjs'), "const name = 'World'\r\nconsole.log('Helo ' + name)\r\n")
   await writeFile(join(folder, 'keep.txt'), 'as it is')
 })
-
-afterEach(() => rm(folder, { recursive: true }))
 
 test.each([
   {

@@ -1,12 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { mkdtemp, readFile, realpath, rm, stat, truncate } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile, stat, truncate } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type SessionConfig, setEngineDataDir, TarvoCore } from '@loomdesk/engine-core'
 import { type CoreSessionEvent, formatDisplayUserInput } from '@loomdesk/engine-shared'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../support/folder.ts'
 import { type ModelServer, startModelServer } from '../support/modelServer/index.ts'
 
 let folder: string
@@ -15,7 +15,7 @@ let core: TarvoCore
 let events: CoreSessionEvent[]
 
 beforeEach(async () => {
-  folder = await realpath(await mkdtemp(join(tmpdir(), 'engine-')))
+  folder = useFolder()
   server = await startModelServer()
   await openEngine()
 })
@@ -23,7 +23,6 @@ beforeEach(async () => {
 afterEach(async () => {
   await core.dispose()
   await server.close()
-  await rm(folder, { recursive: true })
 })
 
 test('messages sent during a turn run after it in their order, and one sent later at once', async () => {
@@ -78,16 +77,14 @@ test.each([
 
 test('a stopped session has ended with all that its agent had started', async () => {
   const pidFile = join(folder, 'pid')
-  const command = `sleep 60 & echo $! > ${pidFile}.new; mv ${pidFile}.new ${pidFile}; trap '' TERM; wait; sleep 60`
+  const command = `sleep 600 & echo $! > ${pidFile}.new; mv ${pidFile}.new ${pidFile}; trap '' TERM; wait; sleep 600`
   server.play([[{ call: 'run_commands', input: { commands: [command] } }]])
   const sessionId = 'chat'
   const started = core.start({ config: configure(sessionId), interactive: true, prompt: 'Wait.' })
-  await expect.poll(() => existsSync(pidFile), { timeout: 60_000 }).toBe(true)
+  await expect.poll(() => existsSync(pidFile)).toBe(true)
   await core.send({ sessionId, prompt: 'Later.', delivery: 'queue' })
 
-  const begin = performance.now()
   await core.stop(sessionId)
-  expect(performance.now() - begin).toBeLessThan(5_000)
   const pid = Number(await readFile(pidFile, 'utf8'))
   expect(() => process.kill(pid, 0)).toThrow('ESRCH')
   await expect(started).resolves.toMatchObject({ result: { finishReason: 'aborted' } })

@@ -1,18 +1,18 @@
-import { mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AgentRuntime, type SessionPrepareTurn, SessionRuntime } from '@loomdesk/engine-agents'
 import { createBuiltinToolsList } from '@loomdesk/engine-core'
 import { createHandlerAsync } from '@loomdesk/engine-llms'
 import type { SessionStreamEvent } from '@loomdesk/engine-shared'
 import { expect, onTestFinished, test } from 'vitest'
+import { useFolder } from '../support/folder.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 
 test.each([
   { providerId: 'openai-compatible', modelId: 'pretend-large' },
   { providerId: 'anthropic', modelId: 'claude-opus-5-5' },
 ])('a session works on files through $providerId, and goes on after a stop', async ({ providerId, modelId }) => {
-  const folder = await realpath(await mkdtemp(join(tmpdir(), 'session-')))
+  const folder = useFolder()
   const server = await startModelServer()
   const session = new SessionRuntime(
     {
@@ -29,7 +29,6 @@ test.each([
   onTestFinished(async () => {
     await session.shutdown()
     await server.close()
-    await rm(folder, { recursive: true })
   })
   await writeFile(join(folder, 'a.txt'), 'one')
 

@@ -1,7 +1,7 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 import { type AccountServer, type AccountService, openAccountService, serveAccounts } from './index.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
@@ -27,15 +27,12 @@ const open = () =>
   })
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'accounts-'))
+  folder = useFolder()
   now = Date.parse('2027-01-01T12:00:00Z')
   service = open()
 })
 
-afterEach(() => {
-  service.close()
-  rmSync(folder, { recursive: true })
-})
+afterEach(() => service.close())
 
 async function call(path: string, body?: object, token?: string) {
   const response = await service.handle(

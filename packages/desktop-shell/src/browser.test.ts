@@ -1,10 +1,10 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { chmodSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 import { findBrowser } from './browser.ts'
 
-const folder = mkdtempSync(join(tmpdir(), 'browser-'))
+const folder = useFolder(afterAll)
 const install = (name: string, script = '') => {
   writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`)
   chmodSync(join(folder, name), 0o755)
@@ -17,7 +17,6 @@ beforeAll(() => {
   install('my-browser')
   writeFileSync(join(folder, 'no-program'), '')
 })
-afterAll(() => rmSync(folder, { recursive: true }))
 
 test.skipIf(process.platform !== 'linux').each([
   [undefined, 'google-chrome'],

@@ -1,21 +1,18 @@
 import { execFile } from 'node:child_process'
-import { chmodSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { chmodSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 import { createEncryptionService, type EncryptionOptions } from './encryption.ts'
 
 let folder: string
 const log = { warn: vi.fn<() => void>(), error: vi.fn<() => void>() }
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'encryption-'))
+  folder = useFolder()
   vi.clearAllMocks()
 })
-afterEach(() => {
-  vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true })
-})
+afterEach(() => vi.unstubAllEnvs())
 
 /** As the application has it after a start. */
 const start = (options: Partial<EncryptionOptions> = {}) =>

@@ -1,19 +1,16 @@
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 import { openExternal } from './openExternal.ts'
 
 let folder: string
 const opened = () => join(folder, 'opened')
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'open-external-'))
+  folder = useFolder()
   vi.stubEnv('PATH', folder)
 })
-afterEach(() => {
-  vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true })
-})
+afterEach(() => vi.unstubAllEnvs())
 
 /** What opens the default browser on Linux. */
 function installOpener(lastLine: string): void {

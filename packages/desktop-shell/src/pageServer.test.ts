@@ -1,15 +1,15 @@
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { createServer, request, type IncomingMessage, type RequestOptions } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 import { PageServer, type ServedPage } from './pageServer.ts'
 
-const folder = mkdtempSync(join(tmpdir(), 'page-server-'))
+const folder = useFolder(afterAll)
 const page = join(folder, 'page')
 const shown: ServedPage = { source: { folder: page }, icon: undefined, acceptBridge: () => false }
 let server: PageServer
@@ -24,10 +24,7 @@ beforeAll(async () => {
   server = await PageServer.start()
 })
 
-afterAll(() => {
-  server.close()
-  rmSync(folder, { recursive: true })
-})
+afterAll(() => server.close())
 
 /** Asks as the window does: the server is its proxy, so the path is a whole address. */
 async function get(path: string, options: RequestOptions = {}, port = server.port) {

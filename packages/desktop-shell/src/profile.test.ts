@@ -1,17 +1,16 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 import { prepareProfile, readPlacement, writePlacement } from './profile.ts'
 
 const placement = { normal: { x: -1200, y: 40, width: 1000, height: 700 }, maximized: true }
 let folder: string
 const preferences = () => join(folder, 'Default', 'Preferences')
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'profile-'))
+  folder = useFolder()
   mkdirSync(join(folder, 'Default'))
 })
-afterEach(() => rmSync(folder, { recursive: true }))
 
 test('the window keeps its place, and the browser every other setting to the letter', async () => {
   await prepareProfile(folder)

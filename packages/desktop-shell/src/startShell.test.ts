@@ -1,15 +1,15 @@
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 import type { DesktopShell, ShellWindow, WindowOptions } from './index.ts'
 import { startShell } from './index.ts'
 
 // One browser serves all tests, in this order: the last ones crash its page and close its window.
-const folder = mkdtempSync(join(tmpdir(), 'shell-'))
+const folder = useFolder(afterAll)
 const log = { warn: vi.fn<() => void>(), error: vi.fn<() => void>() }
 const requests: unknown[][] = []
 const asked: string[] = []
@@ -92,7 +92,6 @@ afterAll(async () => {
   await tester.close()
   await shell.dispose()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true })
 })
 
 function connect(): Promise<Browser> {
@@ -170,7 +169,7 @@ test('links lead out of the window, and the page stays', async () => {
   await page.frames()[2]!.click('a')
   await page.evaluate(() => open('https://example.com/script'))
   await page.goto('file:///etc/hosts').catch(() => {})
-  await vi.waitFor(() => expect(asked).toHaveLength(5))
+  await expect.poll(() => asked).toHaveLength(5)
   expect(asked).toEqual([
     'https://example.com/link',
     'https://example.com/link',
@@ -178,7 +177,7 @@ test('links lead out of the window, and the page stays', async () => {
     'https://example.com/script',
     'file:///etc/hosts',
   ])
-  await vi.waitFor(() => expect(tester.contexts()[0]!.pages()).toEqual([page]))
+  await expect.poll(() => tester.contexts()[0]!.pages()).toEqual([page])
   expect(await page.evaluate(() => loomDesk.invoke('echo', location.href))).toBe('http://loomdesk.localhost/')
 })
 
@@ -186,9 +185,7 @@ test('while the page is dead, a window of its own asks, and a reload brings the 
   const gone = vi.fn<(details: unknown) => void>()
   window.page.on('render-process-gone', gone)
   window.page.forceCrash()
-  await vi.waitFor(() =>
-    expect(gone).toHaveBeenCalledExactlyOnceWith({ reason: 'crashed', exitCode: expect.any(Number) }),
-  )
+  await expect.poll(() => gone).toHaveBeenCalledExactlyOnceWith({ reason: 'crashed', exitCode: expect.any(Number) })
 
   for (const answer of ['Reload', 'Not now']) {
     const opened = tester.contexts()[0]!.waitForEvent('page')
@@ -205,7 +202,7 @@ test('while the page is dead, a window of its own asks, and a reload brings the 
 
 test('the next start opens the window as it was, and un-maximising gives the earlier size', async () => {
   window.maximize()
-  await vi.waitFor(() => expect(window.isMaximized()).toBe(true))
+  await expect.poll(() => window.isMaximized()).toBe(true)
   expect(window.normalBounds()).toEqual(windowOptions.bounds)
   expect(window.bounds()).not.toEqual(windowOptions.bounds)
   const closed = vi.fn<() => void>()
@@ -222,6 +219,6 @@ test('the next start opens the window as it was, and un-maximising gives the ear
   window = await shell.openWindow({ ...windowOptions, maximized: true })
   expect(window.isMaximized()).toBe(true)
   window.restore()
-  await vi.waitFor(() => expect(window.isMaximized()).toBe(false))
+  await expect.poll(() => window.isMaximized()).toBe(false)
   expect(window.bounds()).toEqual(windowOptions.bounds)
 })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ScriptedModel } from '../testing/scriptedModel.ts'
+import { ScriptedModel } from '../../../../test/support/scriptedModel.ts'
 import {
   buildGatewayProviderOptions,
   resolveRuntimeConfig,

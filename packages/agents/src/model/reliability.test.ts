@@ -5,7 +5,7 @@ import {
   type StructuredError,
 } from '@loomdesk/engine-shared'
 import { describe, expect, test } from 'vitest'
-import { ScriptedModel } from '../testing/scriptedModel.ts'
+import { ScriptedModel } from '../../../../test/support/scriptedModel.ts'
 import {
   AuthRefreshCoordinator,
   computeRetryDelay,

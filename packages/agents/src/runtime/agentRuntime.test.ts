@@ -1,6 +1,6 @@
 import { agentMessagesToMessages, type AgentMessage, type AgentTool } from '@loomdesk/engine-shared'
 import { expect, test, vi } from 'vitest'
-import { callTool, ScriptedModel, type ScriptedAnswer } from '../testing/scriptedModel.ts'
+import { callTool, ScriptedModel, type ScriptedAnswer } from '../../../../test/support/scriptedModel.ts'
 import { AgentRuntime } from './agentRuntime.ts'
 import type { AgentRuntimeConfig, PrepareTurn } from './types.ts'
 

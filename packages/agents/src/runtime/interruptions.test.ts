@@ -1,6 +1,6 @@
 import type { AgentMessage, AgentTool } from '@loomdesk/engine-shared'
 import { afterEach, expect, test, vi } from 'vitest'
-import { callTool, ScriptedModel } from '../testing/scriptedModel.ts'
+import { callTool, ScriptedModel } from '../../../../test/support/scriptedModel.ts'
 import { AgentRuntime } from './agentRuntime.ts'
 import type { AgentRuntimeConfig, AgentRuntimeEvent, AgentRuntimeHooks } from './types.ts'
 
@@ -156,9 +156,9 @@ test('approvals are asked one after the other, and one that comes after a stop s
     requestToolApproval: () => new Promise((resolve) => answers.push(resolve)),
   })
   const run = agent.run()
-  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  await expect.poll(() => answers).toHaveLength(1)
   answers[0]?.({ approved: true })
-  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  await expect.poll(() => answers).toHaveLength(2)
   agent.abort()
   const { status, messages } = await run
   answers[1]?.({ approved: true })

@@ -1,6 +1,6 @@
 import type { AgentTool, RequestToolApproval, ToolResultPart } from '@loomdesk/engine-shared'
 import { afterEach, expect, test, vi } from 'vitest'
-import { callTool, ScriptedModel, type ScriptedAnswer } from '../testing/scriptedModel.ts'
+import { callTool, ScriptedModel, type ScriptedAnswer } from '../../../../test/support/scriptedModel.ts'
 import { AgentRuntime } from './agentRuntime.ts'
 import type { AgentRuntimeConfig } from './types.ts'
 

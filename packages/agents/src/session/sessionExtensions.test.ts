@@ -1,8 +1,8 @@
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { expect, test, vi } from 'vitest'
 import type { MessageBuilderContribution, SessionExtension } from '../extensions/types.ts'
-import { openSession, outline, tool } from '../testing/openSession.ts'
-import { requestTool } from '../testing/scriptedHandler.ts'
+import { openSession, outline, tool } from './openSession.fixture.ts'
+import { requestTool } from './scriptedHandler.fixture.ts'
 import type { SessionPrepareTurn } from './agentConfig.ts'
 import { VISION_IMAGE_DESCRIPTION_EXTENSION_NAME } from './sessionExtensions.ts'
 

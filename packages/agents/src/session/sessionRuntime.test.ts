@@ -3,8 +3,8 @@ import { expect, test, vi } from 'vitest'
 import type { SessionExtension } from '../extensions/types.ts'
 import { ReliabilityExecutor } from '../model/index.ts'
 import type { AgentRuntimeHooks } from '../runtime/types.ts'
-import { openSession, outline, tool } from '../testing/openSession.ts'
-import { fail, requestTool, type ScriptedChunks, ScriptedHandler } from '../testing/scriptedHandler.ts'
+import { openSession, outline, tool } from './openSession.fixture.ts'
+import { fail, requestTool, type ScriptedChunks, ScriptedHandler } from './scriptedHandler.fixture.ts'
 import type { DecideOnMistakes } from './mistakeTracker.ts'
 import type { SessionStreamListener } from './sessionRuntime.ts'
 
@@ -72,7 +72,7 @@ test('a tool that outlives its run does not bring the old conversation back', as
   const slow = tool('slow', () => work.promise)
   const { session, handler } = openSession([[answer.promise, 'One'], ['Two']], { tools: [slow] })
   const run = session.run('First')
-  await vi.waitFor(() => expect(handler.requests).toHaveLength(1))
+  await expect.poll(() => handler.requests).toHaveLength(1)
   const result = session.executeExternalTool('slow', {})
   await new Promise(setImmediate)
   answer.resolve()
@@ -97,9 +97,9 @@ test('approvals are asked one after the other, and one that comes after a stop s
   })
   const run = session.run('Write')
 
-  await vi.waitFor(() => expect(asked.map(({ toolName }) => toolName)).toEqual(['first']))
+  await expect.poll(() => asked.map(({ toolName }) => toolName)).toEqual(['first'])
   asked[0]?.answer(true)
-  await vi.waitFor(() => expect(asked).toHaveLength(2))
+  await expect.poll(() => asked).toHaveLength(2)
   session.abort()
   await expect(run).resolves.toMatchObject({ finishReason: 'aborted' })
   asked[1]?.answer(true)
@@ -234,7 +234,7 @@ test('a run begins a new conversation, a further message goes on with the old on
 test('another conversation stops the run, which then adds nothing to it', async () => {
   const { session, handler } = openSession([['Half an ', forever], ['Fine.']])
   const run = session.run('Write')
-  await vi.waitFor(() => expect(handler.requests).toHaveLength(1))
+  await expect.poll(() => handler.requests).toHaveLength(1)
   session.restore([{ role: 'user', content: 'Another task' }])
   await expect(run).resolves.toMatchObject({ finishReason: 'aborted' })
   await session.continue('Begin')
@@ -250,7 +250,7 @@ test('a session has one run at a time and closes once, after a stopped run', asy
   const run = session.run('Hi')
   await expect(session.run('Hi')).rejects.toThrow('SessionRuntime state is "running"; call canStartRun() first')
   await expect(session.shutdown()).rejects.toThrow('SessionRuntime.shutdown called while a run is in progress')
-  await vi.waitFor(() => expect(handler.requests).toHaveLength(1))
+  await expect.poll(() => handler.requests).toHaveLength(1)
   session.abort()
   await expect(session.shutdown()).rejects.toThrow('Still busy')
   await expect(run).resolves.toMatchObject({ finishReason: 'aborted' })
@@ -268,7 +268,7 @@ test('an agent stops with its parent, whose extensions it leaves alone', async (
   const config = { abortSignal: parent.signal, extensions: [extension] }
   const { session, handler } = openSession([[forever]], config, { ownsExtensions: false })
   const run = session.run('Task')
-  await vi.waitFor(() => expect(handler.requests).toHaveLength(1))
+  await expect.poll(() => handler.requests).toHaveLength(1)
   parent.abort()
   await expect(run).resolves.toMatchObject({ finishReason: 'aborted' })
   const another = { userMessage: 'Another', userImages: ['AAAA'], userFiles: ['a.txt'] }

@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, rm, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import {
   decidePathAccess,
   explainDecision,
@@ -20,14 +20,12 @@ let root: string
 let app: string
 
 beforeEach(async () => {
-  root = await realpath(await mkdtemp(join(tmpdir(), 'access-')))
+  root = useFolder()
   app = join(root, 'app')
   await mkdir(join(app, 'src'), { recursive: true })
   await mkdir(join(root, 'app2'))
   await writeFile(join(root, 'secret'), '')
 })
-
-afterEach(() => rm(root, { recursive: true }))
 
 test.each<[string, AccessAction]>([
   ['', 'allow'],

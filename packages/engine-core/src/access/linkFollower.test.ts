@@ -1,18 +1,16 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { decidePathAccess, parsePathRules, quickScope, resolveRealPath } from './index.ts'
 import { createLinkFollower } from './linkFollower.ts'
 
 let root: string
 
 beforeEach(() => {
-  root = realpathSync(mkdtempSync(join(tmpdir(), 'links-')))
+  root = useFolder()
   for (let index = 0; index < 30; index += 1) mkdirSync(join(root, `folder${index}`, 'inner'), { recursive: true })
 })
-
-afterEach(() => rmSync(root, { recursive: true }))
 
 test('many paths are resolved as each of them would be alone', () => {
   symlinkSync('folder1', join(root, 'link'))

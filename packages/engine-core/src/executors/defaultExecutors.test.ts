@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { quickScope } from '../access/index.ts'
 import { createDefaultExecutors } from './defaultExecutors.ts'
 
@@ -9,12 +9,10 @@ const context = { sessionId: 's', agentId: 'a', iteration: 1 }
 let root: string
 
 beforeEach(async () => {
-  root = await realpath(await mkdtemp(join(tmpdir(), 'executors-')))
+  root = useFolder()
   await mkdir(join(root, 'app'))
   await writeFile(join(root, 'secret'), 'secret')
 })
-
-afterEach(() => rm(root, { recursive: true }))
 
 test('no executor leaves the scope of the session', async () => {
   const scope = quickScope('normal', join(root, 'app'))

@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, readdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { quickScope } from '../access/index.ts'
 import { createEditorExecutor, type EditorInput, type EditorOptions } from './index.ts'
 
@@ -9,12 +9,10 @@ let root: string
 let cwd: string
 
 beforeEach(async () => {
-  root = await realpath(await mkdtemp(join(tmpdir(), 'editor-')))
+  root = useFolder()
   cwd = join(root, 'app')
   await mkdir(cwd)
 })
-
-afterEach(() => rm(root, { recursive: true }))
 
 function edit(input: EditorInput, options: EditorOptions = {}, approvalGranted = false): Promise<string> {
   return createEditorExecutor(options)(input, cwd, { sessionId: 's', agentId: 'a', iteration: 1, approvalGranted })

@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { quickScope } from '../access/index.ts'
 import { createFileReadExecutor, resolveReadableFile, type FileReadOptions, type FileReadRequest } from './index.ts'
 
@@ -9,12 +9,10 @@ let root: string
 let cwd: string
 
 beforeEach(async () => {
-  root = await realpath(await mkdtemp(join(tmpdir(), 'read-')))
+  root = useFolder()
   cwd = join(root, 'app')
   await mkdir(cwd)
 })
-
-afterEach(() => rm(root, { recursive: true }))
 
 function read(request: FileReadRequest, options?: FileReadOptions, modelSupportsImages = true): Promise<unknown> {
   const context = { sessionId: 's', agentId: 'a', iteration: 1, metadata: { modelSupportsImages } }

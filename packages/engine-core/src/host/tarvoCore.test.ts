@@ -1,5 +1,4 @@
-import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import {
   type CoreSessionEvent,
@@ -8,6 +7,7 @@ import {
   type ProviderMessage,
 } from '@loomdesk/engine-shared'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { type ModelServer, startModelServer } from '../../../../test/support/modelServer/index.ts'
 import { MemorySessionService } from '../sessions/memorySessionService.ts'
 import { TarvoCore } from './tarvoCore.ts'
@@ -23,7 +23,7 @@ let events: CoreSessionEvent[]
 let config: SessionConfig
 
 beforeEach(async () => {
-  cwd = await realpath(await mkdtemp(join(tmpdir(), 'host-')))
+  cwd = useFolder()
   server = await startModelServer()
   service = new MemorySessionService()
   core = await TarvoCore.create({ sessionService: service })
@@ -36,7 +36,6 @@ beforeEach(async () => {
 afterEach(async () => {
   await core.dispose()
   await server.close()
-  await rm(cwd, { recursive: true })
 })
 
 test('messages for a working agent reach it at its next step or run after it, each once', async () => {

@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { loadUserFileContent, prepareTurnInput } from './turnInput.ts'
 
 test('a message brings the files that it mentions and those that are attached, each once', async () => {
@@ -26,8 +26,7 @@ test('an attached file is text of a readable size', async () => {
 })
 
 async function createFolder(files: Record<string, string>): Promise<string> {
-  const folder = await realpath(await mkdtemp(join(tmpdir(), 'turn-')))
-  onTestFinished(() => rm(folder, { recursive: true }))
+  const folder = useFolder()
   for (const [path, text] of Object.entries(files)) {
     await mkdir(join(folder, path, '..'), { recursive: true })
     await writeFile(join(folder, path), text)

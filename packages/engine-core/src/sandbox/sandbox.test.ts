@@ -1,8 +1,8 @@
-import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import {
   buildSandboxEnv,
   buildSubprocessSandboxCommand,
@@ -23,12 +23,11 @@ import {
 let folder: string
 
 beforeEach(() => {
-  folder = realpathSync(mkdtempSync(join(tmpdir(), 'sandbox-')))
+  folder = useFolder()
 })
 
 afterEach(() => {
   configureManagedProcessNetworkPolicy()
-  rmSync(folder, { recursive: true })
 })
 
 function writeProgram(path: string, script = ''): string {

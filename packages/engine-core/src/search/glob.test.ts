@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { quickScope } from '../access/index.ts'
 import { globToRegExp } from './globPattern.ts'
 import { createGlobExecutor } from './index.ts'
@@ -20,11 +20,9 @@ const context = { sessionId: 'session', agentId: 'agent', iteration: 1 }
 
 let root: string
 
-beforeEach(async () => {
-  root = await realpath(await mkdtemp(join(tmpdir(), 'glob-')))
+beforeEach(() => {
+  root = useFolder()
 })
-
-afterEach(() => rm(root, { recursive: true }))
 
 test.each([
   ['src/**/*.md', ['src/a.md', 'src/x/y/a.md'], ['a.md', 'lib/src/a.md', 'src/a.mdx']],

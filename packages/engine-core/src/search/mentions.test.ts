@@ -1,19 +1,17 @@
-import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { enrichPromptWithMentions } from './index.ts'
 
 let root: string
 
 beforeEach(async () => {
-  root = await realpath(await mkdtemp(join(tmpdir(), 'mentions-')))
+  root = useFolder()
   await mkdir(join(root, 'app', '(shop)'), { recursive: true })
   for (const name of ['a.ts', 'b.ts', 'c.ts', '..notes', '(shop)/[id].ts']) await writeFile(join(root, 'app', name), '')
   await writeFile(join(root, 'outside'), '')
 })
-
-afterEach(() => rm(root, { recursive: true }))
 
 test.each([
   ['@a.ts and (see\n@b.ts), "again" @a.ts!', ['a.ts', 'b.ts'], []],

@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { createGlobExecutor, createSearchExecutor } from './index.ts'
 
 // A machine for which there is no ripgrep.
@@ -15,14 +15,12 @@ const context = { sessionId: 'session', agentId: 'agent', iteration: 1 }
 let root: string
 
 beforeEach(async () => {
-  root = await realpath(await mkdtemp(join(tmpdir(), 'plain-search-')))
+  root = useFolder()
   for (const path of ['src/A.TS', 'Makefile', '.env', 'photo.png', 'node_modules/a.js', `${'deep/'.repeat(21)}a.ts`]) {
     await mkdir(dirname(join(root, path)), { recursive: true })
     await writeFile(join(root, path), `one\nneedle ${'a'.repeat(50)}\n`)
   }
 })
-
-afterEach(() => rm(root, { recursive: true }))
 
 test('an agent still finds files and texts', async () => {
   expect(await createGlobExecutor()('**/*.{TS,js}', root, context)).toContain('Found 1 file ')

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { quickScope } from '../access/index.ts'
 import { explainRipgrepFailure } from '../ripgrep/index.ts'
 import { createSearchExecutor } from './index.ts'
@@ -12,16 +12,13 @@ const context = { sessionId: 'session', agentId: 'agent', iteration: 1, toolCall
 let root: string
 
 beforeEach(async () => {
-  root = await realpath(await mkdtemp(join(tmpdir(), 'search-')))
+  root = useFolder()
   await mkdir(join(root, 'src'))
   await writeFile(join(root, 'src', 'b.ts'), 'const needle = 1\r\n\r\n  needle()\r\n')
   await writeFile(join(root, 'a.md'), 'A Needle.\nThe needle\nin the hay.\n')
 })
 
-afterEach(async () => {
-  vi.unstubAllEnvs()
-  await rm(root, { recursive: true })
-})
+afterEach(() => vi.unstubAllEnvs())
 
 test.each([
   [

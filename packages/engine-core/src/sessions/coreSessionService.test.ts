@@ -1,11 +1,11 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { loadSqliteDb } from '@loomdesk/engine-shared/db'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { CoreSessionService } from './coreSessionService.ts'
 import type { RootSessionInput } from './types.ts'
 
@@ -14,13 +14,12 @@ let sessionsDir: string
 let service: CoreSessionService
 
 beforeEach(() => {
-  databaseDir = mkdtempSync(join(tmpdir(), 'session-service-'))
+  databaseDir = useFolder()
   sessionsDir = join(databaseDir, 'sessions')
   service = openService()
 })
 afterEach(() => {
   service.dispose()
-  rmSync(databaseDir, { recursive: true })
 })
 
 function openService(): CoreSessionService {

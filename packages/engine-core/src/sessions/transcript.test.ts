@@ -1,8 +1,8 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { readPersistedMessagesFile } from './messagesFile.ts'
 import { Transcript } from './transcript.ts'
 
@@ -10,12 +10,10 @@ let folder: string
 let path: string
 let transcript: Transcript
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'transcript-'))
+  folder = useFolder()
   path = join(folder, 's1', 's1.messages.json')
   transcript = new Transcript('s1', path)
 })
-afterEach(() => rmSync(folder, { recursive: true }))
-
 function say(id: string, kind?: string): ProviderMessage {
   return { id, role: 'user', content: `“${id}”`, ...(kind && { metadata: { kind } }) }
 }

@@ -1,7 +1,7 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { chmodSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { compatiblePowerShell, resolvePowerShellRuntime } from './index.ts'
 
 const programs = 'C:\\Program Files'
@@ -22,7 +22,7 @@ test.each([
 })
 
 test.skipIf(process.platform === 'win32')('only a PowerShell of a known version counts', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'powershell-'))
+  const folder = useFolder()
   const answers = ['LOOM|Core|7|4', 'LOOM|Desktop|5|1', 'LOOM|Core|6|2', 'LOOM|Desktop|4|0', 'nothing']
   const verdicts = answers.map((answer, index) => {
     const path = join(folder, String(index))
@@ -30,6 +30,5 @@ test.skipIf(process.platform === 'win32')('only a PowerShell of a known version 
     chmodSync(path, 0o755)
     return compatiblePowerShell(path)
   })
-  rmSync(folder, { recursive: true })
   expect(verdicts).toEqual([true, true, false, false, false])
 })

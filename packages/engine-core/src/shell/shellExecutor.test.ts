@@ -1,9 +1,9 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, realpathSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { beforeEach, describe, expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { quickScope } from '../access/index.ts'
 import { SandboxPolicyError } from '../sandbox/index.ts'
 import { createShellExecutor, executeShellCommands, type OutputStore } from './index.ts'
@@ -16,10 +16,8 @@ const nap = `sleep 9${process.pid}`
 let cwd: string
 
 beforeEach(() => {
-  cwd = realpathSync(mkdtempSync(join(tmpdir(), 'shell-')))
+  cwd = useFolder()
 })
-
-afterEach(() => rmSync(cwd, { recursive: true, force: true }))
 
 function countNaps(): number {
   const running = execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).split('\n')
@@ -54,7 +52,7 @@ describe.skipIf(process.platform === 'win32')('a command', () => {
       { result: 'ok\n', success: true },
     ])
     expect(readFileSync(join(cwd, 'n'), 'utf8')).toBe('x\n')
-    expect(countNaps()).toBe(0)
+    await expect.poll(countNaps).toBe(0)
   })
 
   test('shows its last line, however much comes before, and the rest is kept within limits', async () => {
@@ -88,7 +86,7 @@ describe.skipIf(process.platform === 'win32')('a command', () => {
       expect(output).toBe(
         'started\n[The command left processes running in the background. They were stopped. Start a server in the same command that uses it.]',
       )
-      expect(countNaps()).toBe(0)
+      await expect.poll(countNaps).toBe(0)
     },
   )
 
@@ -108,7 +106,7 @@ describe.skipIf(process.platform === 'win32')('a command', () => {
     await expect.poll(countNaps).toBeGreaterThan(0)
     stop.abort(new Error('stopped'))
     await expect(run).rejects.toThrow('stopped')
-    expect(countNaps()).toBe(0)
+    await expect.poll(countNaps).toBe(0)
     await expect(executor('touch late', cwd, { ...context, signal: stop.signal })).rejects.toThrow('stopped')
     await expect(executor('ls', cwd, context)).resolves.toBe('started\n')
   })
@@ -118,10 +116,10 @@ describe.skipIf(process.platform === 'win32')('a command', () => {
       import { createShellExecutor } from ${JSON.stringify(import.meta.resolve('./index.ts'))}
       await createShellExecutor()(${JSON.stringify(`timeout 300 ${nap}`)}, '/', ${JSON.stringify(context)})`
     const application = spawn(process.execPath, ['--input-type=module', '-e', start], { stdio: 'ignore' })
-    await expect.poll(countNaps, { timeout: 4_000 }).toBeGreaterThan(2)
+    await expect.poll(countNaps).toBeGreaterThan(2)
     application.kill('SIGKILL')
     await once(application, 'exit')
-    await expect.poll(countNaps, { timeout: 4_000 }).toBe(0)
+    await expect.poll(countNaps).toBe(0)
   })
 
   test('does not run where it may not', async () => {

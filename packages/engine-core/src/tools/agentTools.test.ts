@@ -1,8 +1,9 @@
-import { mkdir, mkdtemp, rm, symlink } from 'node:fs/promises'
+import { mkdir, symlink } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { AgentTool } from '@loomdesk/engine-shared'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { filterToolsForConfiguredAgent, scopeAgentTools } from './agentTools.ts'
 
 const createTestTool = (name: string): AgentTool => ({
@@ -17,13 +18,11 @@ const namesOf = (list: readonly AgentTool[]) => list.map((tool) => tool.name)
 let root: string
 
 beforeEach(async () => {
-  root = await mkdtemp(join(tmpdir(), 'scope-'))
+  root = useFolder()
   await mkdir(join(root, 'src'))
   await symlink(tmpdir(), join(root, 'out'))
   await symlink(tmpdir(), join(root, 'src', 'out'))
 })
-
-afterEach(() => rm(root, { recursive: true }))
 
 test('a sub-agent writes only what it owns', async () => {
   const scoped = scopeAgentTools(tools, { ownedPaths: ['src'] }, root)

@@ -1,17 +1,15 @@
-import { mkdir, mkdtemp, realpath, rm, symlink, unlink, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, symlink, unlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { FileIndexWorkerClient } from './fileIndexWorkerClient.ts'
 import { getFileIndex } from './index.ts'
 
 let root: string
 
-beforeEach(async () => {
-  root = await realpath(await mkdtemp(join(tmpdir(), 'file-index-')))
+beforeEach(() => {
+  root = useFolder()
 })
-
-afterEach(() => rm(root, { recursive: true }))
 
 async function write(...paths: string[]): Promise<void> {
   for (const path of paths) {

@@ -9,7 +9,7 @@ import type {
   ToolResultPart,
 } from '@loomdesk/engine-shared'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
-import { type ModelServer, startModelServer } from '../../../../test/support/modelServer/index.ts'
+import { type AnswerPart, type ModelServer, startModelServer } from '../../../../test/support/modelServer/index.ts'
 import type { GatewayProviderConfig, GatewayRequest } from '../request/index.ts'
 import { createGateway } from './gateway.ts'
 
@@ -214,7 +214,7 @@ test('the agent loop gets a model that takes its options and throws nothing', as
   expect(rest).toEqual([])
 })
 
-const FAILURES = [
+const FAILURES: { name: string; script: readonly AnswerPart[]; timeoutMs?: number; finish: object }[] = [
   {
     name: 'a broken connection',
     script: ['Half an', { end: 'broken' }],
@@ -246,7 +246,7 @@ const FAILURES = [
     timeoutMs: 100,
     finish: { reason: 'error', error: 'The request timed out: the provider said nothing for 0.1 seconds.' },
   },
-] as const
+]
 
 test.for(APIS.flatMap((api) => FAILURES.map((failure) => ({ timeoutMs: undefined, ...api, ...failure }))))(
   '$name is no success over $api',

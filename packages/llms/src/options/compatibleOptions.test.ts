@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createAnthropicRoutingMetadata } from '../reasoning/index.ts'
-import { testCall } from '../testing/testCall.ts'
+import { testCall } from '../request/testCall.fixture.ts'
 import { buildCompatibleProviderOptions } from './compatibleOptions.ts'
 import { buildGeminiThinkingConfig } from './geminiThinking.ts'
 

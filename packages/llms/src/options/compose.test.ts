@@ -6,7 +6,7 @@ import { isRecord } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
 import { BUILTIN_PROVIDER_MAP, type ProviderClient } from '../providers/index.ts'
 import type { GatewayRequest } from '../request/index.ts'
-import { testCall } from '../testing/testCall.ts'
+import { testCall } from '../request/testCall.fixture.ts'
 import { composeAiSdkProviderOptions } from './index.ts'
 
 type Call = Parameters<typeof testCall>[0]

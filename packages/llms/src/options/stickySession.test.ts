@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { testCall } from '../testing/testCall.ts'
+import { testCall } from '../request/testCall.fixture.ts'
 import { wrapFetchForStickySession } from './index.ts'
 
 type Sent = { body: unknown; header: string | null }

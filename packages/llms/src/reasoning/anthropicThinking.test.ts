@@ -7,7 +7,7 @@ import {
   resolveClaudeVersion,
   supportsAnthropicAdaptiveThinkingPolicy,
 } from './index.ts'
-import { testCall } from '../testing/testCall.ts'
+import { testCall } from '../request/testCall.fixture.ts'
 
 const provider = { metadata: createAnthropicRoutingMetadata({ promptCacheRoutes: [] }) }
 

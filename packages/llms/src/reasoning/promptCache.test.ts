@@ -2,7 +2,7 @@ import type { AgentMessage } from '@loomdesk/engine-shared'
 import type { ModelMessage } from 'ai'
 import { expect, test } from 'vitest'
 import { applyPromptCacheToLastTextPart, buildRequestMessages } from './index.ts'
-import { testCall } from '../testing/testCall.ts'
+import { testCall } from '../request/testCall.fixture.ts'
 
 const mark = { cache_control: { type: 'ephemeral' } }
 const space = { type: 'text', text: ' ' }

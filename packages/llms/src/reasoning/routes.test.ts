@@ -8,7 +8,7 @@ import {
   resolvePromptCacheRoute,
   resolveReasoningRoute,
 } from './index.ts'
-import { testCall } from '../testing/testCall.ts'
+import { testCall } from '../request/testCall.fixture.ts'
 
 const claude = { modelId: 'claude-sonnet-5' }
 const qwenRoute: ModelRoute = { matcher: 'model-family', family: 'qwen' }

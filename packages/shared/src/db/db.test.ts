@@ -1,14 +1,12 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { inTransaction, isSqliteBusyError, loadSqliteDb, withSqliteBusyRetry } from './index.ts'
 
 let folder: string
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'sqlite-'))
+  folder = useFolder()
 })
-afterEach(() => rmSync(folder, { recursive: true }))
 
 test('a database is made with its folders, and a failed transaction leaves nothing of itself', () => {
   const path = join(folder, 'new', 'folder', 'notes.db')

@@ -1,7 +1,8 @@
-import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import {
   isPathInside,
   assertSafePathSegment,
@@ -12,11 +13,9 @@ import {
 
 let root: string
 
-beforeEach(async () => {
-  root = await realpath(await mkdtemp(join(tmpdir(), 'paths-')))
+beforeEach(() => {
+  root = useFolder()
 })
-
-afterEach(() => rm(root, { recursive: true }))
 
 test('a name is trimmed, and refused when it is more than one name', () => {
   expect(assertSafePathSegment(' ..notes ')).toBe('..notes')

@@ -5,7 +5,6 @@ import {
   linkSync,
   lstatSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -16,11 +15,11 @@ import {
   writeFileSync,
   writeSync,
 } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { LOCK_STALE_MS, withFileLock, withFileLockSync } from './fileLock.ts'
 import { getCurrentProcessIdentity } from './processIdentity.ts'
 
@@ -32,15 +31,12 @@ let file: string
 let lock: string
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'file-lock-'))
+  folder = useFolder()
   file = join(folder, 'config.json')
   lock = `${file}.lock`
 })
 
-afterEach(() => {
-  vi.resetAllMocks()
-  rmSync(folder, { recursive: true })
-})
+afterEach(() => vi.resetAllMocks())
 
 const deadPid = spawnSync(process.execPath, ['--version']).pid
 const livePid = process.ppid
@@ -90,7 +86,7 @@ function count(times: number, isKilledInNext = false): Promise<NodeJS.Signals | 
         await null
         if (isKilled) process.kill(process.pid, 'SIGKILL')
         fs.writeFileSync(file, JSON.stringify({ count: count + 1 }))
-      })
+      }, { timeoutMs: 60_000 })
     for (let i = 0; i < ${times}; i++) await increment(false)
     if (${isKilledInNext}) await increment(true)`)
 }
@@ -124,7 +120,7 @@ describe('between processes', () => {
       const owner = join(`${path}.lock`, 'owner.json')
       // As if it had happened a while ago, for an owner might still be writing its record.
       if (existsSync(owner)) utimesSync(owner, 0, 0)
-      await withFileLock(path, () => {}, { timeoutMs: 1_000 })
+      await withFileLock(path, () => {}, { timeoutMs: 30_000 })
       return signal
     }
     const signals = await Promise.all(Array.from({ length: 11 }, (_, step) => runUntilStep(step)))
@@ -180,7 +176,7 @@ describe('a lock that is already there', () => {
     for (const take of [withFileLock, withFileLockSync]) {
       leaveLock(left)
       if (age) utimesSync(join(lock, 'owner.json'), new Date(), new Date(Date.now() - age))
-      await take(file, () => expect(readLock()).toHaveProperty(['owner.json']), { timeoutMs: 1_000 })
+      await take(file, () => expect(readLock()).toHaveProperty(['owner.json']), { timeoutMs: 30_000 })
       expect(readdirSync(folder)).toEqual([])
     }
   })
@@ -198,6 +194,9 @@ describe('a lock that is already there', () => {
     ['an older build that does not say who it is', 'not-json', 'legacy LoomDesk process'],
   ])('is left to %s', async (_, left, holder) => {
     leaveLock(left)
+    // However long the attempts take here, no time passes for the record.
+    vi.setSystemTime(Date.now())
+    onTestFinished(() => void vi.useRealTimers())
     const before = lstatSync(lock).ino
     const section = vi.fn<() => void>()
     const expected = expect.stringContaining(holder)

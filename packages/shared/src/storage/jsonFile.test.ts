@@ -4,20 +4,18 @@ import {
   chmodSync,
   fstatSync,
   fsyncSync,
-  mkdtempSync,
   openSync,
   readdirSync,
   readFileSync,
   renameSync,
-  rmSync,
   statSync,
   utimesSync,
   writeFileSync,
   writeSync,
 } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { isRecord } from '../json/index.ts'
 import {
   AtomicWriteDurabilityError,
@@ -35,14 +33,11 @@ let folder: string
 let file: string
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'json-file-'))
+  folder = useFolder()
   file = join(folder, 'config.json')
 })
 
-afterEach(() => {
-  vi.resetAllMocks()
-  rmSync(folder, { recursive: true })
-})
+afterEach(() => vi.resetAllMocks())
 
 function fail(code: string): () => never {
   return () => {

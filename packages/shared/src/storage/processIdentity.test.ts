@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { copyFileSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { copyFileSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, describe, expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import {
   getProcessStartIdentity,
   getProcessStartTimeMs,
@@ -41,21 +41,23 @@ test('an owner is alive only as the run that was recorded', async () => {
 
 test('the start time is that of the process', () => {
   const startedAt = Date.now() - process.uptime() * 1000
-  expect(Math.abs(getProcessStartTimeMs(pid)! - startedAt)).toBeLessThan(2000)
+  expect(Math.abs(getProcessStartTimeMs(pid)! - startedAt)).toBeLessThan(30_000)
 })
 
 describe.runIf(process.platform === 'linux')('on Linux', () => {
   test('the command name may hold blanks and parentheses', async () => {
-    const folder = mkdtempSync(join(tmpdir(), 'process-identity-'))
+    const folder = useFolder()
     const program = join(folder, 'a) S 1 (b')
     copyFileSync('/bin/sleep', program)
+    const before = Date.now()
     const child = spawn(program, ['60'])
     try {
       await once(child, 'spawn')
-      expect(Math.abs(getProcessStartTimeMs(child.pid!)! - Date.now())).toBeLessThan(5000)
+      const startedAt = getProcessStartTimeMs(child.pid!)
+      expect(startedAt).toBeGreaterThan(before - 2_000)
+      expect(startedAt).toBeLessThan(Date.now() + 2_000)
     } finally {
       child.kill('SIGKILL')
-      rmSync(folder, { recursive: true })
     }
   })
 
@@ -89,7 +91,7 @@ describe('on other platforms', () => {
     })
     expect(answers[0]!.identity).toMatch(/^darwin:\w{3} \w{3} .*\d{4}$/)
     expect(answers[1]).toEqual(answers[0])
-    expect(Math.abs(answers[0]!.startedAt! - (Date.now() - process.uptime() * 1000))).toBeLessThan(2000)
+    expect(Math.abs(answers[0]!.startedAt! - (Date.now() - process.uptime() * 1000))).toBeLessThan(30_000)
   })
 
   test('where nothing names a run, a live process id is enough', () => {

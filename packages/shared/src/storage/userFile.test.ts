@@ -2,18 +2,16 @@ import {
   chmodSync,
   ftruncateSync,
   linkSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
   writeSync,
 } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { writeFileAtomicPreservingMode } from './index.ts'
 
 // The real functions, each of which a test can make fail.
@@ -23,14 +21,11 @@ let folder: string
 let file: string
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'user-file-'))
+  folder = useFolder()
   file = join(folder, 'config.json')
 })
 
-afterEach(() => {
-  vi.resetAllMocks()
-  rmSync(folder, { recursive: true })
-})
+afterEach(() => vi.resetAllMocks())
 
 function fail(code: string): () => never {
   return () => {

@@ -1,8 +1,8 @@
 import { chmodSync } from 'node:fs'
-import { mkdir, mkdtemp, readdir, readFile, realpath, rm, stat, symlink, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../../../test/support/folder.ts'
 import { quickScope } from '../../access/index.ts'
 import { createApplyPatchExecutor } from '../index.ts'
 
@@ -10,12 +10,10 @@ let root: string
 let cwd: string
 
 beforeEach(async () => {
-  root = await realpath(await mkdtemp(join(tmpdir(), 'patch-')))
+  root = useFolder()
   cwd = join(root, 'app')
   await mkdir(cwd)
 })
-
-afterEach(() => rm(root, { recursive: true }))
 
 async function writeFiles(files: Record<string, string>): Promise<void> {
   for (const [name, contents] of Object.entries(files)) {

@@ -1,7 +1,7 @@
 import { type AgentTool, createTool, type ProviderMessage, type SessionStreamEvent } from '@loomdesk/engine-shared'
-import type { AgentConfig } from '../session/agentConfig.ts'
-import { SessionRuntime, type SessionRuntimeOptions } from '../session/sessionRuntime.ts'
-import { type ScriptedChunks, ScriptedHandler } from './scriptedHandler.ts'
+import type { AgentConfig } from './agentConfig.ts'
+import { SessionRuntime, type SessionRuntimeOptions } from './sessionRuntime.ts'
+import { type ScriptedChunks, ScriptedHandler } from './scriptedHandler.fixture.ts'
 
 export interface OpenSession {
   session: SessionRuntime

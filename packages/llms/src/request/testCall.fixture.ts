@@ -1,4 +1,4 @@
-import type { GatewayRequest, ProviderCallContext, ProviderManifest } from '../request/index.ts'
+import type { GatewayRequest, ProviderCallContext, ProviderManifest } from './index.ts'
 
 /** A request and its context, for tests: what matters is given, the rest is empty. */
 export function testCall({
