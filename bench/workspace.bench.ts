@@ -1,4 +1,5 @@
-import type { EventEnvelope, SessionSummary } from '@loomdesk/ipc'
+import type { EventEnvelope } from '@loomdesk/ipc'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { Page } from 'playwright-core'
 import { localAccount, sessionOf, snapshotOf } from '../src/renderer/src/store/sessions.fixture.ts'
 import { bridge } from '../test/support/bridge.ts'

@@ -5,7 +5,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { startShell } from '@loomdesk/desktop-shell'
 import { formatError } from '@loomdesk/engine-shared'
-import { language } from '@loomdesk/ipc'
+import { language } from '@loomdesk/ipc/areas/system'
 import manifest from '../../package.json' with { type: 'json' }
 import { LOCAL_DEVICE_ID } from './ipc/index.ts'
 import { getDataDir, logger, prepareDataDir } from './platform/index.ts'

@@ -2,8 +2,8 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { TarvoCore } from '@loomdesk/engine-core'
-import { CHANNEL_PERMISSIONS, channelContracts, LOCAL } from '@loomdesk/ipc'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { contracts } from '../../test/support/contracts.ts'
 import { openTestBase } from '../../test/support/serviceBase.ts'
 import { LOCAL_DEVICE_ID } from './ipc/index.ts'
 import { openServices } from './services.ts'
@@ -26,7 +26,7 @@ async function open(settings: object) {
 
 test('no channel is without somebody who answers', async () => {
   const { invoke } = await open({})
-  for (const channel of Object.keys(channelContracts)) {
+  for (const channel of Object.keys(contracts)) {
     // What no channel takes is refused before anything happens.
     await expect(invoke(channel, 7)).rejects.not.toThrow('No handler answers')
   }
@@ -64,14 +64,9 @@ test('nothing waits for a provider that never answers, and only one is asked at 
 test('somebody without a role is refused whatever needs a permission', async () => {
   // Until that service answers, nobody has a role.
   const { invoke } = await open({ 'auth.baseUrl': 'http://127.0.0.1:1' })
-  const requests: Record<string, object> = {
-    'session:create': { projectPath: '/work', environmentId: 'local' },
-    'session:delete': { sessionId: 's1' },
-  }
-  const guarded = [...CHANNEL_PERMISSIONS].filter(([, permission]) => permission !== LOCAL).map(([channel]) => channel)
-  expect(guarded.toSorted()).toEqual(Object.keys(requests))
-  for (const channel of guarded) {
-    await expect(invoke(channel, requests[channel])).rejects.toThrow('No tienes permiso para')
-  }
+  const create = invoke('session:create', { projectPath: '/work', environmentId: 'local' })
+  await expect(create).rejects.toThrow('No tienes permiso para: "project:launch".')
+  const remove = invoke('session:delete', { sessionId: 's1' })
+  await expect(remove).rejects.toThrow('No tienes permiso para: "project:archive".')
   expect(await invoke('config:get', { key: 'language' })).toBe('es')
 })

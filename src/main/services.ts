@@ -1,39 +1,29 @@
 import type { EncryptionService } from '@loomdesk/desktop-shell'
 import { killProcessTree, listExecutionEnvironments } from '@loomdesk/engine-core'
+import { authBaseUrl, resetRedirectUrl, verifyCallbackUrl } from '@loomdesk/ipc/areas/auth'
+import { executionEnvironmentChannels } from '@loomdesk/ipc/areas/executionEnvironment'
+import { organizationPolicySettings } from '@loomdesk/ipc/areas/organizationPolicy'
+import { allowedCommands, deniedCommands, pathRules, quickScopeName } from '@loomdesk/ipc/areas/permission'
+import { lastModel, modelContextWindow, primaryAgent, visionAuxiliaryAgent } from '@loomdesk/ipc/areas/provider'
+import { defaultMode, effortPreference } from '@loomdesk/ipc/areas/session'
+import { language, logLevel, uiZoom } from '@loomdesk/ipc/areas/system'
 import {
-  allowedCommands,
-  authBaseUrl,
-  defaultMode,
-  deniedCommands,
-  effortPreference,
   folderProperties,
-  language,
-  lastModel,
-  logLevel,
-  modelContextWindow,
-  organizationPolicySettings,
-  pathRules,
-  primaryAgent,
-  quickScopeName,
-  resetRedirectUrl,
   sidebarGroupOrder,
   sidebarSections,
-  uiZoom,
-  verifyCallbackUrl,
-  visionAuxiliaryAgent,
   workspaceKeybindings,
-} from '@loomdesk/ipc'
+} from '@loomdesk/ipc/areas/workspace'
 import { buildAccountHandlers, openAccount } from './account/index.ts'
 import { ApprovalGate, buildApprovalHandlers, reviewCommandRules } from './approvals/index.ts'
 import { openConfigChannels } from './config/index.ts'
 import { buildFileHandlers } from './files/index.ts'
 import { buildFolderHandlers, FolderStore } from './folders/index.ts'
-import { dispatch, type HandlerTable } from './ipc/index.ts'
+import { createDispatch, type Dispatch, serve, type ServedChannel } from './ipc/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
 import { getConfig, setConfig } from './platform/index.ts'
 import { askOnce, buildProviderHandlers, ModelRefresher, ProviderStore } from './providers/index.ts'
 import { createSecretStore } from './secrets/index.ts'
-import type { Dispatch, Service, ServiceBase } from './service/index.ts'
+import type { Service, ServiceBase } from './service/index.ts'
 import {
   buildSessionHandlers,
   EnginePort,
@@ -122,58 +112,60 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     config: openConfigChannels({ ...base, listSettings: () => Object.values(services).flatMap(listSettingsOf) }),
     system: {
       settings: [language, uiZoom, logLevel, ...organizationPolicySettings],
-      handlers: buildSystemHandlers({ config, version, openExternal }),
+      channels: buildSystemHandlers({ config, version, openExternal }),
     },
     workspace: { settings: [workspaceKeybindings, sidebarSections, sidebarGroupOrder, folderProperties] },
     account: {
       settings: [authBaseUrl, verifyCallbackUrl, resetRedirectUrl],
-      handlers: buildAccountHandlers(account),
+      channels: buildAccountHandlers(account),
       dispose: () => account.dispose(),
     },
     providers: {
       settings: [lastModel, primaryAgent, visionAuxiliaryAgent],
-      handlers: buildProviderHandlers({ providers, refresher }),
+      channels: buildProviderHandlers({ providers, refresher }),
       start: () => void refresher.refreshAllProviders(stopping.signal),
       dispose: () => stopping.abort(),
     },
     sessions: {
       settings: [defaultMode, effortPreference, modelContextWindow],
-      handlers: buildSessionHandlers({ sessions, permissions, folders, broadcast }),
+      channels: buildSessionHandlers({ sessions, folders, broadcast }),
       // The sessions record what the engine says in the end.
       dispose: async () => disposeInOrder([await startingEngine, sessions]),
     },
     approvals: {
       settings: [allowedCommands, deniedCommands, quickScopeName, pathRules],
-      handlers: buildApprovalHandlers({ gate: approvals }),
+      channels: buildApprovalHandlers({ gate: approvals }),
       // They record what becomes of the last cards.
       sessionModule: { dispose: () => approvals.dispose() },
       dispose: reviewCommandRules({ config, log }),
     },
-    folders: { handlers: buildFolderHandlers({ folders, listSessionFolders: () => sessions.listProjectPaths() }) },
+    folders: { channels: buildFolderHandlers({ folders, listSessionFolders: () => sessions.listProjectPaths() }) },
     files: {
-      handlers: buildFileHandlers({
+      channels: buildFileHandlers({
         resolveCwd: (sessionId) => sessions.resolveCwd(sessionId),
         listKnownFolders: () => [...folders.list().map(({ path }) => path), ...sessions.listProjectPaths()],
       }),
     },
-    environments: { handlers: { 'executionEnvironment:list': () => listExecutionEnvironments() } },
+    environments: {
+      channels: serve(executionEnvironmentChannels, { 'executionEnvironment:list': () => listExecutionEnvironments() }),
+    },
   }
 
   modules.push(...Object.values(services).flatMap(({ sessionModule }) => sessionModule ?? []))
   const startingEngine = startEngine({ dataDir, engine, approvals, sessions, log })
-  return composeServices(services)
+  return composeServices(services, permissions)
 }
 
 const listSettingsOf = ({ settings = [] }: Service) => settings
 
-function composeServices(services: Readonly<Record<string, Service>>): Services {
+function composeServices(services: Readonly<Record<string, Service>>, permissions: PermissionGate): Services {
   const all = Object.entries(services)
-  const handlers: HandlerTable = Object.assign({}, ...all.map(([, service]) => service.handlers))
-  const answer: Dispatch = (channel, input, context) => dispatch(handlers, channel, input, context)
+  const channels: Record<string, ServedChannel> = Object.assign({}, ...all.map(([, service]) => service.channels))
+  const dispatch = createDispatch({ channels, permissions })
   return {
-    dispatch: answer,
+    dispatch,
     start() {
-      for (const [, service] of all) service.start?.({ dispatch: answer })
+      for (const [, service] of all) service.start?.({ dispatch })
     },
     disposers: all.flatMap(([label, { dispose }]) => (dispose ? [{ label, dispose }] : [])),
   }

@@ -1,4 +1,5 @@
-import type { EffortSelection, ReasoningSupport } from '@loomdesk/ipc'
+import type { ReasoningSupport } from '@loomdesk/ipc/areas/provider'
+import type { EffortSelection } from '@loomdesk/ipc/areas/session'
 
 /** The known levels in rising order. Providers may publish others, which have no rank. */
 const EFFORT_RANK: readonly string[] = ['low', 'medium', 'high', 'xhigh', 'max']

@@ -1,5 +1,5 @@
 import type { CoreSessionEvent, SessionStreamEvent } from '@loomdesk/engine-shared/browser'
-import type { LiveBlock, LiveToolBlock, LiveTurn } from '@loomdesk/ipc'
+import type { LiveBlock, LiveToolBlock, LiveTurn } from '@loomdesk/ipc/areas/session'
 
 export function beginLiveTurn(startedAt: number): LiveTurn {
   return { startedAt, tokensIn: 0, tokensOut: 0, blocks: [] }

@@ -7,6 +7,7 @@ import {
   type EventEnvelope,
 } from '@loomdesk/ipc'
 import type { LoomDesk } from '../../src/preload/loomDesk.ts'
+import { contracts } from './contracts.ts'
 
 /** For each channel what it answers, or how. A function may throw what the main process would refuse. */
 export type ChannelAnswers = {
@@ -58,9 +59,8 @@ Object.assign(globalThis, { loomDesk })
 
 async function answerRequest(channel: string, argument: unknown): Promise<unknown> {
   if (!Object.hasOwn(table, channel)) throw new Error(`The stand-in bridge has no answer for "${channel}"`)
-  const name = channel as ChannelName
-  const request = parseChannelInput(name, argument)
-  const answer: unknown = table[name]
+  const request = parseChannelInput(channel, contracts[channel]!, argument)
+  const answer: unknown = table[channel as ChannelName]
   // As over the real bridge, both sides hold copies.
   return structuredClone(typeof answer === 'function' ? await answer(request) : answer)
 }

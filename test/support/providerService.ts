@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
+import { LOCAL_DEVICE_ID } from '../../src/main/ipc/index.ts'
 import { buildProviderHandlers, ModelRefresher, ProviderStore } from '../../src/main/providers/index.ts'
 import { createMemorySecretStore } from '../../src/main/secrets/index.ts'
 import { bridge } from './bridge.ts'
@@ -23,6 +24,10 @@ export function startProviderService(): ProviderStore {
   happyDOM.settings.fetch.disableSameOriginPolicy = true
   const providers = new ProviderStore({ secrets: createMemorySecretStore() })
   const refresher = new ModelRefresher({ providers, broadcast: bridge.play, log: { warn() {} } })
-  bridge.answer(buildProviderHandlers({ providers, refresher }))
+  const channels = Object.entries(buildProviderHandlers({ providers, refresher }))
+  const context = { deviceId: LOCAL_DEVICE_ID }
+  bridge.answer(
+    Object.fromEntries(channels.map(([name, { handle }]) => [name, (request: unknown) => handle(request, context)])),
+  )
   return providers
 }

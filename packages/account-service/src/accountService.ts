@@ -1,5 +1,5 @@
 import { loadSqliteDb } from '@loomdesk/engine-shared/db'
-import type { AccountUser } from '@loomdesk/ipc'
+import type { AccountUser } from '@loomdesk/ipc/areas/auth'
 import { AccountStore } from './accountStore.ts'
 import { AttemptLimit } from './attemptLimit.ts'
 import { accountRoutes } from './accountRoutes.ts'

@@ -1,6 +1,7 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import { inTransaction, type SqliteDb, type SqliteRow } from '@loomdesk/engine-shared/db'
-import type { AccountUser, Organization } from '@loomdesk/ipc'
+import type { AccountUser } from '@loomdesk/ipc/areas/auth'
+import type { Organization } from '@loomdesk/ipc/areas/team'
 import type { LocalSession } from './accountService.ts'
 
 export type Account = Omit<AccountUser, 'lastLoginAt'>

@@ -1,24 +1,10 @@
-export * from './areas/approval.ts'
-export * from './areas/auth.ts'
-export * from './areas/config.ts'
-export * from './areas/executionEnvironment.ts'
-export * from './areas/folder.ts'
-export * from './areas/fs.ts'
-export * from './areas/organizationPolicy.ts'
-export * from './areas/permission.ts'
-export * from './areas/provider.ts'
-export * from './areas/question.ts'
-export * from './areas/session.ts'
-export * from './areas/system.ts'
-export * from './areas/team.ts'
-export * from './areas/workspace.ts'
-export * from './authorization.ts'
-export { LOCAL, type ChannelPermission } from './channel.ts'
-export * from './channels.ts'
+// What every area shares. An area's own types and schemas come from `@loomdesk/ipc/areas/<area>`.
+
 export * from './constants.ts'
-export * from './events.ts'
+export * from './contract.ts'
 export * from './localizedError.ts'
 export * from './setting.ts'
+export type * from './types.ts'
 
 /** What host and clients of one release speak; the one with the lower number must be updated. */
 export const GATEWAY_PROTOCOL_VERSION = 3

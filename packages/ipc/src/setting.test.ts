@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest'
-import { pathRules, primaryAgent, safeMode, type Setting, uiZoom } from './index.ts'
+import { pathRules } from './areas/permission.ts'
+import { primaryAgent } from './areas/provider.ts'
+import { safeMode, uiZoom } from './areas/system.ts'
+import type { Setting } from './index.ts'
 
 test.each<[Setting, unknown, unknown]>([
   [uiZoom, 0.75, 0.75],

@@ -1,13 +1,9 @@
 import { z } from 'zod'
-
-/**
- * The type of every setting that interfaces see, by its key. Each area adds its own, so that the page knows them without
- * loading a schema: `interface Settings extends SettingValues<typeof signCommits | typeof commitTemplate> {}`.
- */
-export interface Settings {}
+import type { Settings } from './contract.ts'
 
 export type SettingKey = keyof Settings
 
+/** What an area's settings add: `interface Settings extends SettingValues<typeof signCommits | typeof template> {}`. */
 export type SettingValues<Declared extends Setting> = {
   [One in Declared as One['key']]: One extends Setting<string, infer Value> ? Value : never
 }

@@ -1,4 +1,4 @@
-import type { AuthFailure } from '@loomdesk/ipc'
+import type { AuthFailure } from '@loomdesk/ipc/areas/auth'
 
 const failuresByCode = new Map<string | null, AuthFailure>([
   ['INVALID_EMAIL', 'invalid_email'],

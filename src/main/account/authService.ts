@@ -1,5 +1,5 @@
 import { isRecord } from '@loomdesk/engine-shared'
-import type { AuthFailure, AuthResult, AuthSessionStatus } from '@loomdesk/ipc'
+import type { AuthFailure, AuthResult, AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
 import type { Logger } from '../platform/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
 import { mapAuthFailure } from './authFailures.ts'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { startLocalOAuthServer } from '@loomdesk/engine-llms'
-import type { AuthFailure } from '@loomdesk/ipc'
+import type { AuthFailure } from '@loomdesk/ipc/areas/auth'
 import type { Logger } from '../platform/index.ts'
 import { mapGoogleCallbackError } from './authFailures.ts'
 

@@ -1,4 +1,6 @@
-import type { HandlerTable } from '../ipc/index.ts'
+import { authChannels } from '@loomdesk/ipc/areas/auth'
+import { teamChannels } from '@loomdesk/ipc/areas/team'
+import { serve } from '../ipc/index.ts'
 import type { OpenAccount } from './openAccount.ts'
 
 export function buildAccountHandlers({ auth, activateOrganization }: OpenAccount) {
@@ -10,18 +12,21 @@ export function buildAccountHandlers({ auth, activateOrganization }: OpenAccount
     }
   }
 
-  return {
-    'auth:status': () => auth.status(),
-    'auth:socialProviders': () => auth.socialProviders(),
-    'auth:updateProfile': (profile) => auth.updateProfile(profile),
-    'auth:signIn': ofOtherService(({ email, password }) => auth.signIn(email, password)),
-    'auth:signUp': ofOtherService((person) => auth.signUp(person)),
-    'auth:resendVerification': ofOtherService(({ email }) => auth.resendVerification(email)),
-    'auth:requestPasswordReset': ofOtherService(({ email }) => auth.requestPasswordReset(email)),
-    'auth:signInWithGoogle': ofOtherService(() => auth.signInWithGoogle()),
-    'auth:signOut': ofOtherService(() => auth.signOut()),
-    'auth:deleteAccount': ofOtherService(({ password }) => auth.deleteAccount(password)),
-    'team:organizations': () => auth.listOrganizations(),
-    'team:activeOrganization': activateOrganization,
-  } satisfies HandlerTable
+  return serve(
+    { ...authChannels, ...teamChannels },
+    {
+      'auth:status': () => auth.status(),
+      'auth:socialProviders': () => auth.socialProviders(),
+      'auth:updateProfile': (profile) => auth.updateProfile(profile),
+      'auth:signIn': ofOtherService(({ email, password }) => auth.signIn(email, password)),
+      'auth:signUp': ofOtherService((person) => auth.signUp(person)),
+      'auth:resendVerification': ofOtherService(({ email }) => auth.resendVerification(email)),
+      'auth:requestPasswordReset': ofOtherService(({ email }) => auth.requestPasswordReset(email)),
+      'auth:signInWithGoogle': ofOtherService(() => auth.signInWithGoogle()),
+      'auth:signOut': ofOtherService(() => auth.signOut()),
+      'auth:deleteAccount': ofOtherService(({ password }) => auth.deleteAccount(password)),
+      'team:organizations': () => auth.listOrganizations(),
+      'team:activeOrganization': activateOrganization,
+    },
+  )
 }

@@ -2,11 +2,12 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { openAccountService, serveAccounts } from '@loomdesk/account-service'
+import type { ChannelName } from '@loomdesk/ipc'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { dispatch, LOCAL_DEVICE_ID } from '../ipc/index.ts'
 import { logger } from '../platform/index.ts'
 import { createMemorySecretStore, createSecretStore } from '../secrets/index.ts'
 import { PermissionGate } from '../permissions/index.ts'
+import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { buildAccountHandlers, openAccount } from './index.ts'
 
 let folder: string
@@ -31,17 +32,16 @@ function standIns() {
 }
 
 /** Starts the application's account, asks it over its channels, and closes it. */
-async function run(calls: [channel: string, input?: unknown][]) {
+async function run(calls: [channel: ChannelName, input?: object][]) {
   const needs = standIns()
   const secrets = createSecretStore({ log: logger })
   const account = await openAccount({ ...needs, getConfig: () => undefined, secrets })
   // Whoever opens the workspace can begin a session at once.
   await needs.gate.requirePermission('project:launch')
   try {
-    const handlers = buildAccountHandlers(account)
-    const context = { deviceId: LOCAL_DEVICE_ID }
+    const invoke: (channel: ChannelName, input?: object) => unknown = connectWindow(buildAccountHandlers(account))
     const answers: unknown[] = []
-    for (const [channel, input] of calls) answers.push(await dispatch(handlers, channel, input, context))
+    for (const [channel, input] of calls) answers.push(await invoke(channel, input))
     return { answers, token: account.auth.sessionToken() }
   } finally {
     account.dispose()

@@ -1,7 +1,7 @@
 import { openAccountService } from '@loomdesk/account-service'
 import { isSqliteDamageError } from '@loomdesk/engine-shared/db'
 import { preserveCorruptFile } from '@loomdesk/engine-shared/storage'
-import type { AuthSessionStatus } from '@loomdesk/ipc'
+import type { AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
 import { restoreActiveRole } from '../permissions/index.ts'
 import { getDataPath, type Logger } from '../platform/index.ts'
 import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'

@@ -1,4 +1,4 @@
-import type { Organization } from '@loomdesk/ipc'
+import type { Organization } from '@loomdesk/ipc/areas/team'
 import { expect, test } from 'vitest'
 import { PermissionGate } from '../permissions/index.ts'
 import { createOrganizationActivation } from './organizationActivation.ts'

@@ -1,5 +1,5 @@
 import { isRecord } from '@loomdesk/engine-shared'
-import type { Organization, TeamFailure, TeamResult } from '@loomdesk/ipc'
+import type { Organization, TeamFailure, TeamResult } from '@loomdesk/ipc/areas/team'
 import type { AccountsAnswer } from './callAccountsService.ts'
 
 /** A role that an organization has made, as the service describes it. Its permissions may be unknown here. */

@@ -1,5 +1,6 @@
 import { isRecord, parseJson } from '@loomdesk/engine-shared'
-import { type AccountUser, type AuthSessionStatus, COUNTRY_CODES } from '@loomdesk/ipc'
+import { COUNTRY_CODES } from '@loomdesk/ipc'
+import type { AccountUser, AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
 
 export const AUTH_SESSION_SECRET_ID = 'auth.session'
 

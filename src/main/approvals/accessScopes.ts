@@ -7,7 +7,8 @@ import {
   type ScopeRoot,
 } from '@loomdesk/engine-core'
 import { isPathInside } from '@loomdesk/engine-shared'
-import type { PathGrant, ScopeError, ScopeSnapshot } from '@loomdesk/ipc'
+import type { PathGrant } from '@loomdesk/ipc/areas/approval'
+import type { ScopeError, ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
 import { getConfig, getDataPath } from '../platform/index.ts'
 import { areProjectRulesTrusted, PROJECT_RULES_FILE } from './projectRules.ts'
 import { readStringArrayConfig } from './readStringArrayConfig.ts'

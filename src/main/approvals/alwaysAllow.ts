@@ -1,5 +1,5 @@
 import { isRecord } from '@loomdesk/engine-shared'
-import type { AlwaysAllowEntry } from '@loomdesk/ipc'
+import type { AlwaysAllowEntry } from '@loomdesk/ipc/areas/permission'
 import { getConfig, mutateConfig } from '../platform/index.ts'
 
 /** Holds an object with the list of each project, by the project's path. */

@@ -11,9 +11,11 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createBuiltinToolsList } from '@loomdesk/engine-core'
-import type { ApprovalAnswer, EventEnvelope, SessionMode } from '@loomdesk/ipc'
+import type { EventEnvelope, SessionMode } from '@loomdesk/ipc'
+import type { ApprovalAnswer } from '@loomdesk/ipc/areas/approval'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { setConfig } from '../platform/index.ts'
+import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { ApprovalGate, buildApprovalHandlers, type GatedSession } from './index.ts'
 
 let root: string
@@ -287,12 +289,12 @@ test('"always" holds for the commands as they were shown, in the project and its
   await run({ command: 'git', args: ['--version'] })
   expect(listCards()).toHaveLength(1)
 
-  const handlers = buildApprovalHandlers({ gate })
-  const entries = handlers['permission:alwaysAllowList']({ projectPath: project })
+  const invoke = connectWindow(buildApprovalHandlers({ gate }))
+  const entries = await invoke('permission:alwaysAllowList', { projectPath: project })
   expect(entries).toContainEqual({ toolName: 'run_commands', commandPattern: 'git --version' })
   const revoked = { projectPath: project, toolName: 'run_commands', command: 'git --version' }
-  expect(await handlers['permission:alwaysAllowRevoke'](revoked)).toBe(true)
-  expect(await handlers['permission:alwaysAllowRevoke'](revoked)).toBe(false)
+  expect(await invoke('permission:alwaysAllowRevoke', revoked)).toBe(true)
+  expect(await invoke('permission:alwaysAllowRevoke', revoked)).toBe(false)
   const again = run('git --version')
   expect(listCards()).toHaveLength(2)
   await answer('deny')

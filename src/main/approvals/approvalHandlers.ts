@@ -1,16 +1,22 @@
-import type { HandlerTable } from '../ipc/index.ts'
+import { approvalChannels } from '@loomdesk/ipc/areas/approval'
+import { permissionChannels } from '@loomdesk/ipc/areas/permission'
+import { questionChannels } from '@loomdesk/ipc/areas/question'
+import { serve } from '../ipc/index.ts'
 import { listAlwaysAllowed, removeAlwaysAllow } from './alwaysAllow.ts'
 import type { ApprovalGate } from './approvalGate.ts'
 import { trustProjectRules } from './projectRules.ts'
 
 export function buildApprovalHandlers({ gate }: { gate: ApprovalGate }) {
-  return {
-    'approval:resolve': (answer) => gate.approvals.resolve(answer),
-    'question:resolve': (answer) => gate.questions.resolve(answer),
-    'permission:scopeGet': ({ sessionId }) => gate.scopeSnapshotFor(sessionId),
-    'permission:alwaysAllowList': ({ projectPath }) => listAlwaysAllowed(projectPath),
-    'permission:alwaysAllowRevoke': ({ projectPath, toolName, command }) =>
-      removeAlwaysAllow(projectPath, toolName, command),
-    'permission:trustProjectRules': ({ projectPath, sha256 }) => trustProjectRules(projectPath, sha256),
-  } satisfies HandlerTable
+  return serve(
+    { ...approvalChannels, ...questionChannels, ...permissionChannels },
+    {
+      'approval:resolve': (answer) => gate.approvals.resolve(answer),
+      'question:resolve': (answer) => gate.questions.resolve(answer),
+      'permission:scopeGet': ({ sessionId }) => gate.scopeSnapshotFor(sessionId),
+      'permission:alwaysAllowList': ({ projectPath }) => listAlwaysAllowed(projectPath),
+      'permission:alwaysAllowRevoke': ({ projectPath, toolName, command }) =>
+        removeAlwaysAllow(projectPath, toolName, command),
+      'permission:trustProjectRules': ({ projectPath, sha256 }) => trustProjectRules(projectPath, sha256),
+    },
+  )
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ToolApprovalDecision } from '@loomdesk/engine-shared'
-import type { ApprovalAnswer, ApprovalExplanation, ApprovalRequest, EventEnvelope, PathGrant } from '@loomdesk/ipc'
+import type { EventEnvelope } from '@loomdesk/ipc'
+import type { ApprovalAnswer, ApprovalExplanation, ApprovalRequest, PathGrant } from '@loomdesk/ipc/areas/approval'
 import { findRootSession } from './findRootSession.ts'
 import { isAlwaysAsked, judgeToolCall, type ApprovalPolicy } from './judgeToolCall.ts'
 import { extractToolCommands, listSubjects } from './toolCommands.ts'

@@ -1,7 +1,8 @@
 import { dirname } from 'node:path'
 import type { PathScope } from '@loomdesk/engine-core'
 import { isRecord } from '@loomdesk/engine-shared'
-import type { ApprovalExplanation, SessionMode } from '@loomdesk/ipc'
+import type { SessionMode } from '@loomdesk/ipc'
+import type { ApprovalExplanation } from '@loomdesk/ipc/areas/approval'
 import { classifyShellCommands, type CommandRules } from './commandRules.ts'
 import { listSubjects, type CommandCandidate } from './toolCommands.ts'
 import {

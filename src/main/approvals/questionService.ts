@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Question } from '@loomdesk/engine-core'
-import type { AgentQuestion, EventEnvelope, QuestionAnswer } from '@loomdesk/ipc'
+import type { EventEnvelope } from '@loomdesk/ipc'
+import type { AgentQuestion, QuestionAnswer } from '@loomdesk/ipc/areas/question'
 import { findRootSession } from './findRootSession.ts'
 import type { WaitingSessions } from './waitingSessions.ts'
 

@@ -1,5 +1,6 @@
 import { mergeRuleLayers, parsePathRules, quickScope, type PathScope, type ScopeRoot } from '@loomdesk/engine-core'
-import type { PathGrant, ScopeError } from '@loomdesk/ipc'
+import type { PathGrant } from '@loomdesk/ipc/areas/approval'
+import type { ScopeError } from '@loomdesk/ipc/areas/permission'
 import { PROJECT_RULES_FILE, readProjectRules } from './projectRules.ts'
 
 export interface SessionGrant {

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { allowedCommands, deniedCommands } from '@loomdesk/ipc'
+import { allowedCommands, deniedCommands } from '@loomdesk/ipc/areas/permission'
 import { expect, onTestFinished, test } from 'vitest'
 import { ConfigStore } from '../platform/index.ts'
 import { reviewCommandRules } from './index.ts'

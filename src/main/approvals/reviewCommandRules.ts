@@ -1,4 +1,4 @@
-import { allowedCommands, deniedCommands } from '@loomdesk/ipc'
+import { allowedCommands, deniedCommands } from '@loomdesk/ipc/areas/permission'
 import type { ConfigStore, Logger } from '../platform/index.ts'
 import { analyzeCommandRules } from './commandRules.ts'
 

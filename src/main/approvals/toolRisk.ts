@@ -1,5 +1,5 @@
 import { extractToolTargets } from '@loomdesk/engine-core'
-import type { ApprovalExplanation } from '@loomdesk/ipc'
+import type { ApprovalExplanation } from '@loomdesk/ipc/areas/approval'
 import { isFileWriteTool, toolReadsOnly } from './toolPolicy.ts'
 
 interface ToolRisk {

@@ -1,16 +1,17 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type EventEnvelope, language, safeMode, uiZoom } from '@loomdesk/ipc'
+import type { EventEnvelope } from '@loomdesk/ipc'
+import { language, safeMode, uiZoom } from '@loomdesk/ipc/areas/system'
 import { expect, onTestFinished, test } from 'vitest'
-import { dispatch, LOCAL_DEVICE_ID } from '../ipc/index.ts'
+import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { ConfigStore } from '../platform/index.ts'
 import { openConfigChannels } from './index.ts'
 
 function open() {
   const folder = mkdtempSync(join(tmpdir(), 'config-'))
   const events: EventEnvelope[] = []
-  const { handlers, dispose } = openConfigChannels({
+  const { channels, dispose } = openConfigChannels({
     config: new ConfigStore(join(folder, 'config.json')),
     broadcast: (event) => void events.push(event),
     listSettings: () => [language, safeMode, uiZoom],
@@ -19,8 +20,7 @@ function open() {
     dispose()
     rmSync(folder, { recursive: true })
   })
-  const invoke = (channel: string, input: object) => dispatch(handlers, channel, input, { deviceId: LOCAL_DEVICE_ID })
-  return { invoke, events }
+  return { invoke: connectWindow(channels), events }
 }
 
 test('a setting that one interface changes is told to all, and a value that it cannot have is refused', async () => {

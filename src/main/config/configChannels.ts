@@ -1,5 +1,6 @@
 import type { EventEnvelope, Setting } from '@loomdesk/ipc'
-import type { HandlerTable } from '../ipc/index.ts'
+import { configChannels } from '@loomdesk/ipc/areas/config'
+import { serve } from '../ipc/index.ts'
 import type { ConfigStore } from '../platform/index.ts'
 
 interface Needs {
@@ -21,10 +22,10 @@ export function openConfigChannels({ config, broadcast, listSettings }: Needs) {
   }
 
   return {
-    handlers: {
+    channels: serve(configChannels, {
       'config:get': ({ key }) => config.get(find(key)),
       'config:set': ({ key, value }) => config.set(find(key), value),
-    } satisfies HandlerTable,
+    }),
     dispose: config.onChange((keys) => broadcast({ kind: 'config-changed', payload: { keys } })),
   }
 }

@@ -2,7 +2,8 @@ import { readdir, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, parse, resolve } from 'node:path'
 import { formatError, isPathInside, isRecord } from '@loomdesk/engine-shared'
-import { localizedError, type FolderListing } from '@loomdesk/ipc'
+import { localizedError } from '@loomdesk/ipc'
+import type { FolderListing } from '@loomdesk/ipc/areas/folder'
 import { IGNORED_NAMES } from './ignoredNames.ts'
 
 /** Lists the folders in a folder, for a person who looks for one. It must lie in one of the roots, also behind links. */

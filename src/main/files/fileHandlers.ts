@@ -1,6 +1,6 @@
-import { homedir } from 'node:os'
-import { type HandlerTable, LOCAL_DEVICE_ID } from '../ipc/index.ts'
-import { browseFolders, driveOf, resolveBrowsableDirectory } from './browseFolders.ts'
+import { fsChannels } from '@loomdesk/ipc/areas/fs'
+import { LOCAL_DEVICE_ID, serve } from '../ipc/index.ts'
+import { driveOf, resolveBrowsableDirectory } from './browseFolders.ts'
 import { globFiles } from './globFiles.ts'
 
 interface FileHandlerNeeds {
@@ -11,7 +11,7 @@ interface FileHandlerNeeds {
 }
 
 export function buildFileHandlers({ resolveCwd, listKnownFolders }: FileHandlerNeeds) {
-  return {
+  return serve(fsChannels, {
     'fs:glob': async ({ query, limit, ...place }, { deviceId }) => {
       if ('sessionId' in place) return globFiles(resolveCwd(place.sessionId), query, limit)
       const { folder } = place
@@ -20,9 +20,5 @@ export function buildFileHandlers({ resolveCwd, listKnownFolders }: FileHandlerN
       const { resolved } = await resolveBrowsableDirectory(folder, roots)
       return globFiles(resolved, query, limit)
     },
-    'folder:browse': (input, { deviceId }) => {
-      const path = input?.path
-      return browseFolders(path, deviceId === LOCAL_DEVICE_ID ? [driveOf(path)] : [homedir(), ...listKnownFolders()])
-    },
-  } satisfies HandlerTable
+  })
 }

@@ -49,11 +49,11 @@ test('files of a workspace are found by any part of their path, none of other fo
 })
 
 test('before there is a session, the window finds files in any folder, another device only in those in use', async () => {
-  const { 'fs:glob': glob } = buildFileHandlers({
+  const channels = buildFileHandlers({
     resolveCwd: () => at('user'),
     listKnownFolders: () => [at('user/Projects')],
   })
-  const find = (folder: string, deviceId: string) => glob({ folder, query: 'main' }, { deviceId })
+  const find = (folder: string, deviceId: string) => channels['fs:glob'].handle({ folder, query: 'main' }, { deviceId })
   expect(await find(at('user-evil'), LOCAL_DEVICE_ID)).toEqual(['secrets/main.key'])
   expect(await find(at('user/Projects'), 'phone')).toEqual(['src/Main.ts'])
   for (const folder of [at('user'), at('user/Projects/../../user-evil')]) {

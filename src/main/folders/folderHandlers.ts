@@ -1,4 +1,7 @@
-import type { HandlerTable } from '../ipc/index.ts'
+import { homedir } from 'node:os'
+import { folderChannels } from '@loomdesk/ipc/areas/folder'
+import { browseFolders, driveOf } from '../files/index.ts'
+import { LOCAL_DEVICE_ID, serve } from '../ipc/index.ts'
 import type { FolderStore } from './folderStore.ts'
 
 interface FolderHandlerNeeds {
@@ -9,7 +12,7 @@ interface FolderHandlerNeeds {
 
 export function buildFolderHandlers({ folders, listSessionFolders }: FolderHandlerNeeds) {
   const answer = () => ({ folders: folders.describe() })
-  return {
+  return serve(folderChannels, {
     'folder:list': async () => {
       await folders.seedOnce(listSessionFolders())
       return answer()
@@ -30,5 +33,11 @@ export function buildFolderHandlers({ folders, listSessionFolders }: FolderHandl
       await folders.setWorktreesPath(path, worktreesPath)
       return answer()
     },
-  } satisfies HandlerTable
+    'folder:browse': (input, { deviceId }) => {
+      const path = input?.path
+      // Another device than the window sees the person's home and the folders in use.
+      const known = [homedir(), ...folders.list().map((folder) => folder.path), ...listSessionFolders()]
+      return browseFolders(path, deviceId === LOCAL_DEVICE_ID ? [driveOf(path)] : known)
+    },
+  })
 }

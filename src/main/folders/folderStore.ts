@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { basename, isAbsolute, join, posix, resolve, sep } from 'node:path'
-import type { WorkspaceFolder } from '@loomdesk/ipc'
+import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import { isRecord } from '@loomdesk/engine-shared'
 import { readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
 import { logger } from '../platform/index.ts'

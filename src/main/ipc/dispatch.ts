@@ -1,27 +1,37 @@
-import { type ChannelHandlers, type ChannelName, isChannelName, parseChannelInput } from '@loomdesk/ipc'
+import { LOCAL, parseChannelInput } from '@loomdesk/ipc'
+import { isRecord } from '@loomdesk/engine-shared'
+import type { PermissionGate } from '../permissions/index.ts'
 import { withReadableError } from './readableError.ts'
-
-/** Who asks. The window is the device "local-desktop". */
-export interface RequestContext {
-  deviceId: string
-}
+import type { RequestContext, ServedChannel } from './serve.ts'
 
 export const LOCAL_DEVICE_ID = 'local-desktop'
 
-/** One table serves every interface, so that a check in a handler holds for all of them. */
-export type HandlerTable = Partial<ChannelHandlers<RequestContext>>
+interface DispatchNeeds {
+  channels: Readonly<Record<string, ServedChannel>>
+  permissions: Pick<PermissionGate, 'requirePermission'>
+}
 
-type AnyHandler = (request: unknown, context: RequestContext) => unknown
+/** Answers a request to any channel, as the interfaces send it. */
+export type Dispatch = (channel: string, input: unknown, context: RequestContext) => Promise<unknown>
 
-/** Answers one request. No handler sees an input that its channel's schema refuses. */
-export async function dispatch(
-  handlers: HandlerTable,
-  channel: string,
-  input: unknown,
-  context: RequestContext,
-): Promise<unknown> {
-  const handler = isChannelName(channel) ? handlers[channel] : undefined
-  if (!handler) throw new Error(`No handler answers the channel "${channel}".`)
-  const request = parseChannelInput(channel as ChannelName, input)
-  return withReadableError(() => (handler as AnyHandler)(request, context))
+/**
+ * The one way into the services, for every interface. What a channel's contract declares holds here: no handler sees an
+ * input that the schema refuses, or a person whose role lacks the permission.
+ */
+export function createDispatch({ channels, permissions }: DispatchNeeds): Dispatch {
+  return async (channel, input, context) => {
+    // The name comes from outside and may be anything, "toString" included.
+    const served = Object.hasOwn(channels, channel) ? channels[channel] : undefined
+    if (!served) throw new Error(`No handler answers the channel "${channel}".`)
+    const { contract, handle } = served
+    const request = parseChannelInput(channel, contract, input)
+    return withReadableError(async () => {
+      if (contract.permission !== LOCAL) await permissions.requirePermission(contract.permission, sessionOf(request))
+      return handle(request, context)
+    })
+  }
+}
+
+function sessionOf(request: unknown): string | undefined {
+  return isRecord(request) && typeof request.sessionId === 'string' ? request.sessionId : undefined
 }

@@ -1,2 +1,3 @@
-export { dispatch, LOCAL_DEVICE_ID, type HandlerTable, type RequestContext } from './dispatch.ts'
+export { createDispatch, LOCAL_DEVICE_ID, type Dispatch } from './dispatch.ts'
 export { createEvents, type Events } from './events.ts'
+export { serve, type ServedChannel } from './serve.ts'

@@ -1,4 +1,5 @@
-import { type ModelOption, SESSION_MODEL_PREFERENCE_KEY } from '@loomdesk/ipc'
+import { SESSION_MODEL_PREFERENCE_KEY } from '@loomdesk/ipc'
+import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import { z } from 'zod'
 import { getConfig } from '../platform/index.ts'
 import type { ProviderStore } from '../providers/index.ts'

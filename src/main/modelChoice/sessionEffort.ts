@@ -1,4 +1,6 @@
-import { EffortSelection, type ReasoningSupport, SESSION_EFFORT_PREFERENCE_KEY } from '@loomdesk/ipc'
+import { SESSION_EFFORT_PREFERENCE_KEY } from '@loomdesk/ipc'
+import type { ReasoningSupport } from '@loomdesk/ipc/areas/provider'
+import { EffortSelection } from '@loomdesk/ipc/areas/session'
 import { z } from 'zod'
 import { clampSelection } from '../../shared/effortScale.ts'
 import { getConfig, mutateConfig } from '../platform/index.ts'

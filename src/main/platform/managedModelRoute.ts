@@ -1,4 +1,4 @@
-import { allowedModels, gatewayPolicy } from '@loomdesk/ipc'
+import { allowedModels, gatewayPolicy } from '@loomdesk/ipc/areas/organizationPolicy'
 import type { ConfigStore } from './configStore.ts'
 
 /** The provider and model that really answer for a model of the organisation. Without a list of models none does. */

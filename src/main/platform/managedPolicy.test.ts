@@ -1,18 +1,17 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Setting } from '@loomdesk/ipc'
 import {
   allowedMcpServers,
   gatewayPolicy,
   identityGrants,
-  language,
   maxEffort,
   pluginMaxVersions,
   pluginMinVersions,
-  type Setting,
   trustedPluginPublicKeys,
-  uiZoom,
-} from '@loomdesk/ipc'
+} from '@loomdesk/ipc/areas/organizationPolicy'
+import { language, uiZoom } from '@loomdesk/ipc/areas/system'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { ConfigStore } from './configStore.ts'
 import { resolveManagedModelRoute } from './managedModelRoute.ts'

@@ -1,6 +1,6 @@
 import { getBuiltinProviderModels, getGeneratedProviderModels, getImmutableModelContext } from '@loomdesk/engine-llms'
 import type { ModelInfo } from '@loomdesk/engine-shared'
-import type { ModelCapabilities, ReasoningSupport } from '@loomdesk/ipc'
+import type { ModelCapabilities, ReasoningSupport } from '@loomdesk/ipc/areas/provider'
 
 type ModelsByProvider = Readonly<Record<string, Readonly<Record<string, ModelInfo>>>>
 

@@ -1,6 +1,6 @@
 import { type ModelPricing, type PricingWindow, resolvePricingAt } from '@loomdesk/engine-shared'
 import { getImmutableModelContext } from '@loomdesk/engine-llms'
-import type { ModelContextResolution, ReasoningSupport } from '@loomdesk/ipc'
+import type { ModelContextResolution, ReasoningSupport } from '@loomdesk/ipc/areas/provider'
 import { findCatalogModel, lookupStableModelReasoning } from './knownModels.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 

@@ -1,4 +1,4 @@
-import type { ModelOption, ProviderModelCache } from '@loomdesk/ipc'
+import type { ModelOption, ProviderModelCache } from '@loomdesk/ipc/areas/provider'
 import { describePriceAt, resolveModelContext, resolveModelReasoning, valueFor, withoutUltra } from './modelFacts.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 

@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
-import type { ProviderType } from '@loomdesk/ipc'
+import type { ProviderType } from '@loomdesk/ipc/areas/provider'
 import { expect, test } from 'vitest'
 import type { ProviderRecord } from './providerRecord.ts'
 import { openProviders, serve } from './testProviders.fixture.ts'

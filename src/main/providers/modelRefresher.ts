@@ -1,5 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared'
-import type { EventEnvelope, ProviderEvents } from '@loomdesk/ipc'
+import type { EventEnvelope, EventPayloads } from '@loomdesk/ipc'
 import type { Logger } from '../platform/index.ts'
 import { enrichContextFromCatalog } from './discovery/catalogModels.ts'
 import type { DiscoveredModel } from './discovery/discoveredModel.ts'
@@ -7,7 +7,7 @@ import { discoverModels } from './discovery/discoverModels.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 import type { ProviderStore } from './providerStore.ts'
 
-type RefreshNotice = ProviderEvents['provider-models-updated']
+type RefreshNotice = EventPayloads['provider-models-updated']
 
 interface Needs {
   providers: ProviderStore

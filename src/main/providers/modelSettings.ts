@@ -1,4 +1,4 @@
-import type { ProviderModelCache } from '@loomdesk/ipc'
+import type { ProviderModelCache } from '@loomdesk/ipc/areas/provider'
 import { describeModelCache } from './modelOptions.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 import type { ProviderStore } from './providerStore.ts'

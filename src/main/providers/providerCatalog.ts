@@ -1,5 +1,6 @@
 import { BUILTIN_SPECS } from '@loomdesk/engine-llms'
-import { PROVIDER_TYPES, type ProviderCatalogEntry, type ProviderCatalogPick, type ProviderType } from '@loomdesk/ipc'
+import { PROVIDER_TYPES } from '@loomdesk/ipc'
+import type { ProviderCatalogEntry, ProviderCatalogPick, ProviderType } from '@loomdesk/ipc/areas/provider'
 import type { ProviderInput } from './providerRecord.ts'
 
 /** The services that the engine knows and from which a provider can be made. */

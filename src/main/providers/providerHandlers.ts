@@ -1,4 +1,5 @@
-import type { HandlerTable } from '../ipc/index.ts'
+import { modelChannels, providerChannels } from '@loomdesk/ipc/areas/provider'
+import { serve } from '../ipc/index.ts'
 import { describeModelCache } from './modelOptions.ts'
 import type { ModelRefresher } from './modelRefresher.ts'
 import { setHiddenModels, setModelAlias, setModelContext } from './modelSettings.ts'
@@ -11,24 +12,27 @@ interface ProviderHandlerNeeds {
 }
 
 export function buildProviderHandlers({ providers, refresher }: ProviderHandlerNeeds) {
-  return {
-    'provider:list': () => providers.listProviders().map((record) => providers.summarize(record)),
-    'provider:catalog': () => providerCatalog(),
-    'provider:upsert': async (input) => {
-      const summary = await providers.upsertProvider('catalogId' in input ? catalogEntryToUpsert(input) : input)
-      refresher.refreshSavedProvider(summary.id)
-      return summary
+  return serve(
+    { ...providerChannels, ...modelChannels },
+    {
+      'provider:list': () => providers.listProviders().map((record) => providers.summarize(record)),
+      'provider:catalog': () => providerCatalog(),
+      'provider:upsert': async (input) => {
+        const summary = await providers.upsertProvider('catalogId' in input ? catalogEntryToUpsert(input) : input)
+        refresher.refreshSavedProvider(summary.id)
+        return summary
+      },
+      'provider:delete': ({ id }) => providers.deleteProvider(id),
+      'provider:test': ({ id }) => refresher.testConnection(id),
+      'provider:refreshModels': ({ id }) => refresher.refreshProviderModels(id),
+      'provider:cachedModels': ({ id }) => describeModelCache(providers.requireRecord(id)),
+      'provider:modelOptions': () => providers.listModelOptions(),
+      'provider:allModelOptions': () => providers.listModelOptions({ includeHidden: true }),
+      'provider:setHiddenModels': ({ id, hidden }) => setHiddenModels(providers, id, hidden),
+      'provider:setModelAlias': ({ id, modelId, alias }) => setModelAlias(providers, id, modelId, alias),
+      'provider:setModelContext': ({ id, modelId, contextWindow }) =>
+        setModelContext(providers, id, modelId, contextWindow),
+      'model:capabilities': ({ modelId, providerId = '' }) => providers.resolveModelCapabilities(providerId, modelId),
     },
-    'provider:delete': ({ id }) => providers.deleteProvider(id),
-    'provider:test': ({ id }) => refresher.testConnection(id),
-    'provider:refreshModels': ({ id }) => refresher.refreshProviderModels(id),
-    'provider:cachedModels': ({ id }) => describeModelCache(providers.requireRecord(id)),
-    'provider:modelOptions': () => providers.listModelOptions(),
-    'provider:allModelOptions': () => providers.listModelOptions({ includeHidden: true }),
-    'provider:setHiddenModels': ({ id, hidden }) => setHiddenModels(providers, id, hidden),
-    'provider:setModelAlias': ({ id, modelId, alias }) => setModelAlias(providers, id, modelId, alias),
-    'provider:setModelContext': ({ id, modelId, contextWindow }) =>
-      setModelContext(providers, id, modelId, contextWindow),
-    'model:capabilities': ({ modelId, providerId = '' }) => providers.resolveModelCapabilities(providerId, modelId),
-  } satisfies HandlerTable
+  )
 }

@@ -1,5 +1,6 @@
 import { isRecord, type ModelPricing, type PricingWindow } from '@loomdesk/engine-shared'
-import { PROVIDER_TYPES, type ProviderSummary, type ProviderUpsertInput, type ReasoningSupport } from '@loomdesk/ipc'
+import { PROVIDER_TYPES } from '@loomdesk/ipc'
+import type { ProviderSummary, ProviderUpsertInput, ReasoningSupport } from '@loomdesk/ipc/areas/provider'
 import { suggestProviderAlias } from './providerAlias.ts'
 
 /** A configured account of a model service, as it stands in the setting "providers". Its key is kept elsewhere. */

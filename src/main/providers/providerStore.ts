@@ -6,7 +6,7 @@ import type {
   ProviderAuthMode,
   ProviderSummary,
   ReasoningSupport,
-} from '@loomdesk/ipc'
+} from '@loomdesk/ipc/areas/provider'
 import { getConfig, mutateConfig } from '../platform/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
 import { resolveModelCapabilities } from './knownModels.ts'

@@ -1,4 +1,4 @@
-import type { ProviderSummary } from '@loomdesk/ipc'
+import type { ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { expect, test } from 'vitest'
 import { mutateConfig } from '../platform/index.ts'
 import { createMemorySecretStore } from '../secrets/index.ts'

@@ -1,4 +1,5 @@
-import { localizedError, type ProviderRefusal } from '@loomdesk/ipc'
+import { localizedError } from '@loomdesk/ipc'
+import type { ProviderRefusal } from '@loomdesk/ipc/areas/provider'
 
 /** An error that the interface shows in the person's language, at the field that it is about. */
 export function refuse(

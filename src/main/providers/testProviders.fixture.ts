@@ -5,9 +5,9 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import type { ChannelAnswer, ChannelArguments, ChannelName, EventPayloads } from '@loomdesk/ipc'
+import type { EventPayloads } from '@loomdesk/ipc'
 import { onTestFinished, vi } from 'vitest'
-import { dispatch, LOCAL_DEVICE_ID } from '../ipc/index.ts'
+import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
 import { buildProviderHandlers, ModelRefresher, ProviderStore } from './index.ts'
 
@@ -27,7 +27,6 @@ export function openProviders(secrets: SecretStore = createMemorySecretStore()) 
     broadcast: ({ payload }) => void notices.push(payload),
     log: { warn: (context) => void warnings.push(context) },
   })
-  const handlers = buildProviderHandlers({ providers, refresher })
   return {
     providers,
     refresher,
@@ -36,8 +35,7 @@ export function openProviders(secrets: SecretStore = createMemorySecretStore()) 
     /** Resolves with the notice of the next refresh that nobody waits for. */
     nextNotice: () => vi.waitUntil(() => notices.shift()),
     readConfig: () => readFileSync(join(folder, 'config.json'), 'utf8'),
-    invoke: <C extends ChannelName>(channel: C, ...[input]: ChannelArguments<C>) =>
-      dispatch(handlers, channel, input, { deviceId: LOCAL_DEVICE_ID }) as Promise<ChannelAnswer<C>>,
+    invoke: connectWindow(buildProviderHandlers({ providers, refresher })),
   }
 }
 

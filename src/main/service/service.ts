@@ -1,5 +1,5 @@
 import type { Setting } from '@loomdesk/ipc'
-import type { Events, HandlerTable, RequestContext } from '../ipc/index.ts'
+import type { Dispatch, Events, ServedChannel } from '../ipc/index.ts'
 import type { ConfigStore, Logger } from '../platform/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
 
@@ -24,8 +24,8 @@ export interface ServiceBase extends Events {
 export interface Service {
   /** What people, organisations and the service itself can choose. Interfaces reach no setting that is not listed here. */
   settings?: readonly Setting[]
-  /** Answers the channels of its area. */
-  handlers?: HandlerTable
+  /** Answers the channels of its area: `serve(folderChannels, { … })`. */
+  channels?: Readonly<Record<string, ServedChannel>>
   /** Takes part in the life of every session. */
   sessionModule?: SessionModule
   /** Begins what neither the window nor the first requests wait for. */
@@ -33,6 +33,3 @@ export interface Service {
   /** Closes what the service has opened. All services close at once; see `SessionModule` for what outlives the sessions. */
   dispose?(): unknown
 }
-
-/** Answers a request to any channel, as the interfaces send it. */
-export type Dispatch = (channel: string, input: unknown, context: RequestContext) => Promise<unknown>

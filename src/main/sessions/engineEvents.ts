@@ -1,5 +1,5 @@
 import { type CoreSessionEvent, isRecord, type SessionStatus, type SessionStreamEvent } from '@loomdesk/engine-shared'
-import type { SessionRecovery, SessionState } from '@loomdesk/ipc'
+import type { SessionRecovery, SessionState } from '@loomdesk/ipc/areas/session'
 import type { RunningTurns } from './runningTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionEngines } from './sessionEngines.ts'

@@ -1,4 +1,6 @@
-import type { EventEnvelope, ModelOption, SessionSummary } from '@loomdesk/ipc'
+import type { EventEnvelope } from '@loomdesk/ipc'
+import type { ModelOption } from '@loomdesk/ipc/areas/provider'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { ApprovalGate } from '../approvals/index.ts'
 import type { Logger } from '../platform/index.ts'
 import { EnginePort, SessionManager, SessionSurfaceRegistry, startEngine } from './index.ts'

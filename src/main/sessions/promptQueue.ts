@@ -1,5 +1,6 @@
 import type { PendingPrompt } from '@loomdesk/engine-shared'
-import type { ChannelAnswer, ChannelRequest, QueuedPrompt } from '@loomdesk/ipc'
+import type { ChannelAnswer, ChannelRequest } from '@loomdesk/ipc'
+import type { QueuedPrompt } from '@loomdesk/ipc/areas/session'
 import type { SessionFences } from './sessionFences.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'

@@ -1,5 +1,5 @@
 import type { CoreSessionEvent, SessionUsageEvent } from '@loomdesk/engine-shared'
-import type { LiveTurn } from '@loomdesk/ipc'
+import type { LiveTurn } from '@loomdesk/ipc/areas/session'
 import { beginLiveTurn, followTurn } from '../../shared/liveTurn.ts'
 
 /** A turn that the engine of this process runs. */

@@ -1,4 +1,4 @@
-import type { SessionState } from '@loomdesk/ipc'
+import type { SessionState } from '@loomdesk/ipc/areas/session'
 import { type SessionRecord, toSummary } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionFields, SessionStore } from './sessionStore.ts'

@@ -3,12 +3,12 @@ import { basename } from 'node:path'
 import {
   type ChannelRequest,
   DEFAULT_MODE_CONFIG_KEY,
-  type EffortSelection,
-  type ModelOption,
   resolveNewSessionMode,
   SESSION_MODES,
   type SessionMode,
 } from '@loomdesk/ipc'
+import type { ModelOption } from '@loomdesk/ipc/areas/provider'
+import type { EffortSelection } from '@loomdesk/ipc/areas/session'
 import { getPreferredModel, getSessionEffort } from '../modelChoice/index.ts'
 import { getConfig } from '../platform/index.ts'
 import type { SessionRecord } from './sessionRecord.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { FolderStore } from '../folders/index.ts'
-import { dispatch, LOCAL_DEVICE_ID } from '../ipc/index.ts'
+import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { PermissionGate } from '../permissions/index.ts'
 import { buildSessionHandlers } from './index.ts'
 import { assembleSessions } from './openSessions.fixture.ts'
@@ -10,8 +10,7 @@ import type { SessionManager } from './sessionManager.ts'
 function openChannels(sessions: SessionManager, dataDir: string) {
   const permissions = new PermissionGate({ accessLog: { async record() {} }, resolveActorId: () => undefined })
   const folders = new FolderStore({ dataDir })
-  const handlers = buildSessionHandlers({ sessions, permissions, folders, broadcast() {} })
-  const invoke = (channel: string, input?: unknown) => dispatch(handlers, channel, input, { deviceId: LOCAL_DEVICE_ID })
+  const invoke = connectWindow(buildSessionHandlers({ sessions, folders, broadcast() {} }), permissions)
   return { permissions, folders, invoke }
 }
 

@@ -1,23 +1,21 @@
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { FolderStore } from '../folders/index.ts'
-import type { HandlerTable } from '../ipc/index.ts'
+import { sessionChannels } from '@loomdesk/ipc/areas/session'
+import { serve, type ServedChannel } from '../ipc/index.ts'
 import { setSessionEffort } from '../modelChoice/index.ts'
-import type { PermissionGate } from '../permissions/index.ts'
 import { readTurns } from '../turns/index.ts'
 import type { SessionManager } from './sessionManager.ts'
 
 interface SessionHandlerNeeds {
   sessions: SessionManager
-  permissions: PermissionGate
   folders: FolderStore
   broadcast(event: EventEnvelope<'folders-updated'>): void
 }
 
-export function buildSessionHandlers({ sessions, permissions, folders, broadcast }: SessionHandlerNeeds) {
-  return waitFor(() => sessions.waitUntilReady(), {
+export function buildSessionHandlers({ sessions, folders, broadcast }: SessionHandlerNeeds) {
+  const channels = serve(sessionChannels, {
     'session:list': (input) => sessions.list(input?.includeArchived),
     'session:create': async (input) => {
-      await permissions.requirePermission('project:launch')
       const session = sessions.createSession(input)
       // No session lives in a folder that the sidebar does not show.
       await folders.add(input.projectPath)
@@ -32,7 +30,6 @@ export function buildSessionHandlers({ sessions, permissions, folders, broadcast
     'session:send': (message) => sessions.send(message),
     'session:stop': ({ sessionId }) => sessions.stop(sessionId),
     'session:delete': async ({ sessionId, removeWorktree }) => {
-      await permissions.requirePermission('project:archive', sessionId)
       const { failures } = await sessions.deleteSession(sessionId, removeWorktree)
       return { failures }
     },
@@ -53,17 +50,15 @@ export function buildSessionHandlers({ sessions, permissions, folders, broadcast
     'session:queueSteer': (reference) => sessions.queue.steerPendingPrompt(reference),
     'session:queueReorder': ({ sessionId, expectedOrder, order }) =>
       sessions.queue.reorderPendingPrompts(sessionId, expectedOrder, order),
-  } satisfies HandlerTable)
+  })
+  return waitFor(() => sessions.waitUntilReady(), channels)
 }
 
 /** Lets every request wait, so that none meets a session that is being repaired. */
-function waitFor<Table extends HandlerTable>(ready: () => Promise<void>, handlers: Table): Table {
-  const waiting = Object.entries(handlers).map(([channel, handle]) => [
-    channel,
-    async (...request: unknown[]) => {
-      await ready()
-      return (handle as (...request: unknown[]) => unknown)(...request)
-    },
+function waitFor<Channels extends Record<string, ServedChannel>>(ready: () => Promise<void>, channels: Channels) {
+  const waiting = Object.entries(channels).map(([name, channel]): [string, ServedChannel] => [
+    name,
+    { ...channel, handle: async (request, context) => (await ready(), channel.handle(request, context)) },
   ])
-  return Object.fromEntries(waiting) as Table
+  return Object.fromEntries(waiting) as Channels
 }

@@ -1,5 +1,7 @@
 import { formatError, type ProviderMessage } from '@loomdesk/engine-shared'
-import type { ChannelRequest, ModelOption, SessionMode, SessionSnapshot, SessionSummary } from '@loomdesk/ipc'
+import type { ChannelRequest, SessionMode } from '@loomdesk/ipc'
+import type { ModelOption } from '@loomdesk/ipc/areas/provider'
+import type { SessionSnapshot, SessionSummary } from '@loomdesk/ipc/areas/session'
 import { deleteTurns, sweepOrphanTurns } from '../turns/index.ts'
 import { ClientMessages } from './clientMessages.ts'
 import { EngineEvents } from './engineEvents.ts'

@@ -1,4 +1,5 @@
-import { SESSION_MODES, type SessionMode, type SessionSummary } from '@loomdesk/ipc'
+import { SESSION_MODES, type SessionMode } from '@loomdesk/ipc'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 
 /**
  * A session in `sessions.json`. Records are never changed in place: the store replaces them, so whoever keeps one keeps

@@ -1,5 +1,5 @@
 import type { ProviderMessage } from '@loomdesk/engine-shared'
-import type { QueuedPrompt, SessionSnapshot, SessionSummary, TurnStamp } from '@loomdesk/ipc'
+import type { QueuedPrompt, SessionSnapshot, SessionSummary, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { readTurns } from '../turns/index.ts'
 import type { EngineEvents } from './engineEvents.ts'
 import { listQueue } from './promptQueue.ts'

@@ -1,4 +1,4 @@
-import type { TurnStamp } from '@loomdesk/ipc'
+import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import { costApplies } from '../providers/index.ts'
 import { appendTurn } from '../turns/index.ts'
 import type { RunningTurn } from './runningTurns.ts'

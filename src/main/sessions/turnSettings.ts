@@ -1,4 +1,6 @@
-import type { ChannelRequest, EffortSelection, ModelOption } from '@loomdesk/ipc'
+import type { ChannelRequest } from '@loomdesk/ipc'
+import type { ModelOption } from '@loomdesk/ipc/areas/provider'
+import type { EffortSelection } from '@loomdesk/ipc/areas/session'
 import { clampSelection } from '../../shared/effortScale.ts'
 import { buildConfig } from './engineStart.ts'
 import type { SessionChanges } from './sessionChanges.ts'

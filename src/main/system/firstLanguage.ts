@@ -1,4 +1,4 @@
-import { language } from '@loomdesk/ipc'
+import { language } from '@loomdesk/ipc/areas/system'
 import type { ConfigStore } from '../platform/index.ts'
 
 interface LanguageNeeds {

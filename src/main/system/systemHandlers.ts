@@ -1,5 +1,5 @@
-import { safeMode, type SystemCapabilities } from '@loomdesk/ipc'
-import type { HandlerTable } from '../ipc/index.ts'
+import { safeMode, type SystemCapabilities, systemChannels } from '@loomdesk/ipc/areas/system'
+import { serve } from '../ipc/index.ts'
 import type { ConfigStore } from '../platform/index.ts'
 import { unsupportedUpdater } from './updater.ts'
 
@@ -20,7 +20,7 @@ const capabilities: SystemCapabilities = {
 
 export function buildSystemHandlers({ config, version, openExternal }: SystemHandlerNeeds) {
   const updater = unsupportedUpdater(version)
-  return {
+  return serve(systemChannels, {
     'system:capabilities': () => capabilities,
     'system:openExternal': ({ url }) => openExternal(url),
     'system:selectFolder': () => {
@@ -30,5 +30,5 @@ export function buildSystemHandlers({ config, version, openExternal }: SystemHan
     'system:updateStatus': () => updater.status(),
     'system:checkUpdate': () => updater.check(),
     'system:installUpdate': () => updater.installNow(),
-  } satisfies HandlerTable
+  })
 }

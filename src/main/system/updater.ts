@@ -1,4 +1,4 @@
-import type { UpdateStatus } from '@loomdesk/ipc'
+import type { UpdateStatus } from '@loomdesk/ipc/areas/system'
 
 interface Updater {
   status(): UpdateStatus

@@ -3,7 +3,7 @@
 import { readdirSync, rmSync, statSync } from 'node:fs'
 import { hasErrorCode, readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
 import { isRecord } from '@loomdesk/engine-shared'
-import type { TurnStamp } from '@loomdesk/ipc'
+import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import { getDataPath, logger } from '../platform/index.ts'
 
 const MAX_TURNS_PER_SESSION = 1000

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 
 /** "allow" counts for this call, "allow_session" for the session, "allow_always" for the project. */
 export const ApprovalDecision = z.enum(['allow', 'allow_session', 'allow_always', 'deny'])
@@ -62,11 +62,14 @@ export const ApprovalResolveInput = z.strictObject({
 export type ApprovalAnswer = z.infer<typeof ApprovalResolveInput>
 
 export const approvalChannels = {
-  'approval:resolve': channel(LOCAL, ApprovalResolveInput).answers<void>(),
+  'approval:resolve': channel({ permission: LOCAL }, ApprovalResolveInput).answers<void>(),
 } satisfies ChannelArea<'approval'>
 
-export interface ApprovalEvents {
-  'approval-requested': ApprovalRequest
-  /** A person has answered. */
-  'approval-resolved': { approvalId: string }
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof approvalChannels> {}
+  interface EventPayloads {
+    'approval-requested': ApprovalRequest
+    /** A person has answered. */
+    'approval-resolved': { approvalId: string }
+  }
 }

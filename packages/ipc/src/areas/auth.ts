@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
 
 export interface AccountUser {
@@ -56,34 +56,42 @@ export const authBaseUrl = setting('auth.baseUrl', { schema: z.string() })
 export const verifyCallbackUrl = setting('auth.verifyCallbackUrl', { schema: z.string() })
 export const resetRedirectUrl = setting('auth.resetRedirectUrl', { schema: z.string() })
 
-declare module '../setting.ts' {
-  interface Settings extends SettingValues<typeof authBaseUrl | typeof verifyCallbackUrl | typeof resetRedirectUrl> {}
-}
-
 const EmailInput = z.strictObject({ email: z.string() })
 const ProfileInput = z.strictObject({ name: z.string(), lastName: z.string(), country: z.string().nullable() })
 
 export const authChannels = {
-  'auth:status': channel(LOCAL, z.undefined()).answers<AuthSessionStatus>(),
-  'auth:signIn': channel(LOCAL, EmailInput.extend({ password: z.string() })).answers<
+  'auth:status': channel({ permission: LOCAL }, z.undefined()).answers<AuthSessionStatus>(),
+  'auth:signIn': channel({ permission: LOCAL }, EmailInput.extend({ password: z.string() })).answers<
     AuthResult<{ status: AuthSessionStatus }>
   >(),
   /** The account can be used once the person has opened the link in the mail. */
-  'auth:signUp': channel(LOCAL, ProfileInput.extend({ email: z.string(), password: z.string() })).answers<
-    AuthResult<{ email: string }>
-  >(),
-  'auth:resendVerification': channel(LOCAL, EmailInput).answers<AuthResult>(),
-  'auth:requestPasswordReset': channel(LOCAL, EmailInput).answers<AuthResult>(),
+  'auth:signUp': channel(
+    { permission: LOCAL },
+    ProfileInput.extend({ email: z.string(), password: z.string() }),
+  ).answers<AuthResult<{ email: string }>>(),
+  'auth:resendVerification': channel({ permission: LOCAL }, EmailInput).answers<AuthResult>(),
+  'auth:requestPasswordReset': channel({ permission: LOCAL }, EmailInput).answers<AuthResult>(),
   /** Which other sign-ins the service offers. */
-  'auth:socialProviders': channel(LOCAL, z.undefined()).answers<{ google: boolean }>(),
-  'auth:signInWithGoogle': channel(LOCAL, z.undefined()).answers<AuthResult<{ status: AuthSessionStatus }>>(),
+  'auth:socialProviders': channel({ permission: LOCAL }, z.undefined()).answers<{ google: boolean }>(),
+  'auth:signInWithGoogle': channel({ permission: LOCAL }, z.undefined()).answers<
+    AuthResult<{ status: AuthSessionStatus }>
+  >(),
   /** Always ends the session here, also when the service cannot be told. */
-  'auth:signOut': channel(LOCAL, z.undefined()).answers<AuthSessionStatus>(),
+  'auth:signOut': channel({ permission: LOCAL }, z.undefined()).answers<AuthSessionStatus>(),
   /** An account that has a password is deleted only with it. */
-  'auth:deleteAccount': channel(LOCAL, z.strictObject({ password: z.string().optional() })).answers<AuthResult>(),
-  'auth:updateProfile': channel(LOCAL, ProfileInput).answers<AuthResult<{ status: AuthSessionStatus }>>(),
+  'auth:deleteAccount': channel(
+    { permission: LOCAL },
+    z.strictObject({ password: z.string().optional() }),
+  ).answers<AuthResult>(),
+  'auth:updateProfile': channel({ permission: LOCAL }, ProfileInput).answers<
+    AuthResult<{ status: AuthSessionStatus }>
+  >(),
 } satisfies ChannelArea<'auth'>
 
-export interface AuthEvents {
-  'auth-status': AuthSessionStatus
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof authChannels> {}
+  interface EventPayloads {
+    'auth-status': AuthSessionStatus
+  }
+  interface Settings extends SettingValues<typeof authBaseUrl | typeof verifyCallbackUrl | typeof resetRedirectUrl> {}
 }

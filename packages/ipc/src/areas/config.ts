@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 
 export const ConfigGetInput = z.strictObject({ key: z.string().min(1) })
 
@@ -7,12 +7,15 @@ export const ConfigSetInput = z.strictObject({ key: z.string().min(1), value: z.
 
 export const configChannels = {
   /** Answers what holds: the organisation's value, the stored one or the default. */
-  'config:get': channel(LOCAL, ConfigGetInput).answers<unknown>(),
+  'config:get': channel({ permission: LOCAL }, ConfigGetInput).answers<unknown>(),
   /** Without a value the default holds again. */
-  'config:set': channel(LOCAL, ConfigSetInput).answers<void>(),
+  'config:set': channel({ permission: LOCAL }, ConfigSetInput).answers<void>(),
 } satisfies ChannelArea<'config'>
 
-export interface ConfigEvents {
-  /** Settings hold something else now, whoever changed them: an interface, the application, or another process. */
-  'config-changed': { keys: readonly string[] }
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof configChannels> {}
+  interface EventPayloads {
+    /** Settings hold something else now, whoever changed them: an interface, the application, or another process. */
+    'config-changed': { keys: readonly string[] }
+  }
 }

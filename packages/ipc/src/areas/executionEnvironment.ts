@@ -1,7 +1,11 @@
 import type { ExecutionEnvironment } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 
 export const executionEnvironmentChannels = {
-  'executionEnvironment:list': channel(LOCAL, z.undefined()).answers<ExecutionEnvironment[]>(),
+  'executionEnvironment:list': channel({ permission: LOCAL }, z.undefined()).answers<ExecutionEnvironment[]>(),
 } satisfies ChannelArea<'executionEnvironment'>
+
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof executionEnvironmentChannels> {}
+}

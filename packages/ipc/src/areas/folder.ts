@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 
 /** A folder of the sidebar. */
 export interface WorkspaceFolder {
@@ -30,21 +30,30 @@ interface Folders {
 }
 
 export const folderChannels = {
-  'folder:list': channel(LOCAL, z.undefined()).answers<Folders>(),
-  'folder:add': channel(LOCAL, FolderInput).answers<Folders>(),
+  'folder:list': channel({ permission: LOCAL }, z.undefined()).answers<Folders>(),
+  'folder:add': channel({ permission: LOCAL }, FolderInput).answers<Folders>(),
   /** Takes it off the list. Nothing on the disk is touched. */
-  'folder:remove': channel(LOCAL, FolderInput).answers<Folders>(),
+  'folder:remove': channel({ permission: LOCAL }, FolderInput).answers<Folders>(),
   /** Null stands for the usual place. */
-  'folder:setDocsPath': channel(LOCAL, FolderInput.extend({ docsPath: z.string().nullable() })).answers<Folders>(),
+  'folder:setDocsPath': channel(
+    { permission: LOCAL },
+    FolderInput.extend({ docsPath: z.string().nullable() }),
+  ).answers<Folders>(),
   'folder:setWorktreesPath': channel(
-    LOCAL,
+    { permission: LOCAL },
     FolderInput.extend({ worktreesPath: z.string().nullable() }),
   ).answers<Folders>(),
   /** Begins at the person's home when no path is given. */
-  'folder:browse': channel(LOCAL, z.strictObject({ path: z.string().optional() }).optional()).answers<FolderListing>(),
+  'folder:browse': channel(
+    { permission: LOCAL },
+    z.strictObject({ path: z.string().optional() }).optional(),
+  ).answers<FolderListing>(),
 } satisfies ChannelArea<'folder'>
 
-export interface FolderEvents {
-  /** The folders of the sidebar changed without a request of the interface. */
-  'folders-updated': { folderPath: string }
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof folderChannels> {}
+  interface EventPayloads {
+    /** The folders of the sidebar changed without a request of the interface. */
+    'folders-updated': { folderPath: string }
+  }
 }

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 
 const search = {
   query: z.string(),
@@ -9,10 +9,14 @@ const search = {
 export const fsChannels = {
   /** Finds files by name in a session's workspace, or in the folder of a session to be. Answers paths relative to it. */
   'fs:glob': channel(
-    LOCAL,
+    { permission: LOCAL },
     z.union([
       z.strictObject({ sessionId: z.string().min(1), ...search }),
       z.strictObject({ folder: z.string().min(1), ...search }),
     ]),
   ).answers<string[]>(),
 } satisfies ChannelArea<'fs'>
+
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof fsChannels> {}
+}

@@ -81,10 +81,6 @@ export const organizationPolicySettings = [
   dataHandling,
 ]
 
-declare module '../setting.ts' {
-  interface Settings extends SettingValues<(typeof organizationPolicySettings)[number]> {}
-}
-
 /** A malformed policy fails whoever asks, because skipping it would lift the restriction. */
 function imposed<Name extends string, Schema extends z.ZodType>(key: `organization.${Name}`, schema: Schema) {
   return setting(key, { schema, changedBy: 'organization', mustBeValid: true })
@@ -111,4 +107,8 @@ function versionRanges(field: string) {
   const message = `Managed plugin policy field "organization.${field}" must be a non-empty string map.`
   const text = z.string(message).trim().min(1, message)
   return z.record(text, text, message)
+}
+
+declare module '../contract.ts' {
+  interface Settings extends SettingValues<(typeof organizationPolicySettings)[number]> {}
 }

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues, textList } from '../setting.ts'
 
 /** A tool that may run unasked in a project. With a pattern, only that very command. */
@@ -47,24 +47,28 @@ export const quickScopeName = setting('permissions.quickScope', { schema: z.enum
 /** The person's own rules for paths, which come on top of the preset. */
 export const pathRules = setting('permissions.pathRules', { schema: textList, default: [] })
 
-declare module '../setting.ts' {
+const ProjectInput = z.strictObject({ projectPath: z.string().min(1) })
+
+export const permissionChannels = {
+  'permission:scopeGet': channel(
+    { permission: LOCAL },
+    z.strictObject({ sessionId: z.string().min(1) }),
+  ).answers<ScopeSnapshot>(),
+  'permission:alwaysAllowList': channel({ permission: LOCAL }, ProjectInput).answers<AlwaysAllowEntry[]>(),
+  /** Answers whether there was such an entry. */
+  'permission:alwaysAllowRevoke': channel(
+    { permission: LOCAL },
+    ProjectInput.extend({ toolName: z.string().min(1), command: z.string().optional() }),
+  ).answers<boolean>(),
+  'permission:trustProjectRules': channel(
+    { permission: LOCAL },
+    ProjectInput.extend({ sha256: z.string().regex(/^[0-9a-f]{64}$/) }),
+  ).answers<void>(),
+} satisfies ChannelArea<'permission'>
+
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof permissionChannels> {}
   interface Settings extends SettingValues<
     typeof allowedCommands | typeof deniedCommands | typeof quickScopeName | typeof pathRules
   > {}
 }
-
-const ProjectInput = z.strictObject({ projectPath: z.string().min(1) })
-
-export const permissionChannels = {
-  'permission:scopeGet': channel(LOCAL, z.strictObject({ sessionId: z.string().min(1) })).answers<ScopeSnapshot>(),
-  'permission:alwaysAllowList': channel(LOCAL, ProjectInput).answers<AlwaysAllowEntry[]>(),
-  /** Answers whether there was such an entry. */
-  'permission:alwaysAllowRevoke': channel(
-    LOCAL,
-    ProjectInput.extend({ toolName: z.string().min(1), command: z.string().optional() }),
-  ).answers<boolean>(),
-  'permission:trustProjectRules': channel(
-    LOCAL,
-    ProjectInput.extend({ sha256: z.string().regex(/^[0-9a-f]{64}$/) }),
-  ).answers<void>(),
-} satisfies ChannelArea<'permission'>

@@ -1,6 +1,6 @@
 import type { ModelPricing } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
 import { PROVIDER_TYPES, type SessionMode } from '../constants.ts'
 
@@ -124,12 +124,6 @@ export const visionAuxiliaryAgent = setting('models.visionAuxiliaryAgent', {
 /** In tokens, for models whose provider declares none. */
 export const modelContextWindow = setting('models.contextWindow', { schema: z.number().positive() })
 
-declare module '../setting.ts' {
-  interface Settings extends SettingValues<
-    typeof primaryAgent | typeof lastModel | typeof visionAuxiliaryAgent | typeof modelContextWindow
-  > {}
-}
-
 const ProviderInput = z.strictObject({ id: z.string().min(1) })
 const ModelInput = ProviderInput.extend({ modelId: z.string().min(1) })
 
@@ -181,39 +175,54 @@ export type ProviderRefusal =
   | 'alias-taken'
 
 export const providerChannels = {
-  'provider:list': channel(LOCAL, z.undefined()).answers<ProviderSummary[]>(),
-  'provider:catalog': channel(LOCAL, z.undefined()).answers<ProviderCatalogEntry[]>(),
+  'provider:list': channel({ permission: LOCAL }, z.undefined()).answers<ProviderSummary[]>(),
+  'provider:catalog': channel({ permission: LOCAL }, z.undefined()).answers<ProviderCatalogEntry[]>(),
   /** Answers at once. The models follow with "provider-models-updated". */
-  'provider:upsert': channel(LOCAL, z.union([ProviderUpsertInput, ProviderCatalogPick])).answers<ProviderSummary>(),
-  'provider:delete': channel(LOCAL, ProviderInput).answers<void>(),
+  'provider:upsert': channel(
+    { permission: LOCAL },
+    z.union([ProviderUpsertInput, ProviderCatalogPick]),
+  ).answers<ProviderSummary>(),
+  'provider:delete': channel({ permission: LOCAL }, ProviderInput).answers<void>(),
   /** Asks the provider for its models, stores nothing, and fails with what is wrong with address or key. */
-  'provider:test': channel(LOCAL, ProviderInput).answers<{ ok: true; models: number }>(),
-  'provider:refreshModels': channel(LOCAL, ProviderInput).answers<{ models: string[]; refreshedAt: number }>(),
-  'provider:cachedModels': channel(LOCAL, ProviderInput).answers<ProviderModelCache>(),
-  'provider:modelOptions': channel(LOCAL, z.undefined()).answers<ModelOption[]>(),
+  'provider:test': channel({ permission: LOCAL }, ProviderInput).answers<{ ok: true; models: number }>(),
+  'provider:refreshModels': channel({ permission: LOCAL }, ProviderInput).answers<{
+    models: string[]
+    refreshedAt: number
+  }>(),
+  'provider:cachedModels': channel({ permission: LOCAL }, ProviderInput).answers<ProviderModelCache>(),
+  'provider:modelOptions': channel({ permission: LOCAL }, z.undefined()).answers<ModelOption[]>(),
   /** Hidden models included. */
-  'provider:allModelOptions': channel(LOCAL, z.undefined()).answers<ModelOption[]>(),
+  'provider:allModelOptions': channel({ permission: LOCAL }, z.undefined()).answers<ModelOption[]>(),
   'provider:setHiddenModels': channel(
-    LOCAL,
+    { permission: LOCAL },
     ProviderInput.extend({ hidden: z.array(z.string()) }),
   ).answers<ProviderModelCache>(),
   /** Empty text gives the model its own name back. */
-  'provider:setModelAlias': channel(LOCAL, ModelInput.extend({ alias: z.string() })).answers<ProviderModelCache>(),
+  'provider:setModelAlias': channel(
+    { permission: LOCAL },
+    ModelInput.extend({ alias: z.string() }),
+  ).answers<ProviderModelCache>(),
   'provider:setModelContext': channel(
-    LOCAL,
+    { permission: LOCAL },
     ModelInput.extend({ contextWindow: z.number().nullable() }),
   ).answers<ProviderModelCache>(),
 } satisfies ChannelArea<'provider'>
 
 export const modelChannels = {
   'model:capabilities': channel(
-    LOCAL,
+    { permission: LOCAL },
     z.strictObject({ modelId: z.string().min(1), providerId: z.string().optional() }),
   ).answers<ModelCapabilities>(),
 } satisfies ChannelArea<'model'>
 
-export interface ProviderEvents {
-  'provider-models-updated':
-    | { ok: true; providerId: string; models: string[] }
-    | { ok: false; providerId: string; error: string }
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof providerChannels & typeof modelChannels> {}
+  interface EventPayloads {
+    'provider-models-updated':
+      | { ok: true; providerId: string; models: string[] }
+      | { ok: false; providerId: string; error: string }
+  }
+  interface Settings extends SettingValues<
+    typeof primaryAgent | typeof lastModel | typeof visionAuxiliaryAgent | typeof modelContextWindow
+  > {}
 }

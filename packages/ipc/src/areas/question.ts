@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 
 /** A question of an agent whose turn waits for the answer. */
 export interface AgentQuestion {
@@ -22,13 +22,16 @@ export const QuestionResolveInput = z.strictObject({
 export type QuestionAnswer = z.infer<typeof QuestionResolveInput>
 
 export const questionChannels = {
-  'question:resolve': channel(LOCAL, QuestionResolveInput).answers<void>(),
+  'question:resolve': channel({ permission: LOCAL }, QuestionResolveInput).answers<void>(),
 } satisfies ChannelArea<'question'>
 
-export interface QuestionEvents {
-  'question-asked': AgentQuestion & { sessionId: string }
-  /** Somebody answered, or the agent no longer waits. */
-  'question-resolved': { questionId: string; sessionId: string }
-  /** Nobody answered in time. */
-  'question-expired': { questionId: string; sessionId: string }
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof questionChannels> {}
+  interface EventPayloads {
+    'question-asked': AgentQuestion & { sessionId: string }
+    /** Somebody answered, or the agent no longer waits. */
+    'question-resolved': { questionId: string; sessionId: string }
+    /** Nobody answered in time. */
+    'question-expired': { questionId: string; sessionId: string }
+  }
 }

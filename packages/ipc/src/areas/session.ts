@@ -1,6 +1,6 @@
 import type { CoreSessionEvent, PendingPrompt, ProviderMessage } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
 import { DEFAULT_SESSION_MODE, SESSION_MODES, type SessionMode } from '../constants.ts'
 import type { ApprovalRequest } from './approval.ts'
@@ -42,10 +42,6 @@ export const effortPreference = setting('session.effortPreference', {
   schema: z.record(z.string(), EffortSelection),
   default: {},
 })
-
-declare module '../setting.ts' {
-  interface Settings extends SettingValues<typeof defaultMode | typeof effortPreference> {}
-}
 
 /** What decides how the next turns of a session run. */
 export interface SessionTurnSettings extends EffortSelection {
@@ -195,66 +191,78 @@ const QueueInput = SessionInput.extend({
 })
 
 export const sessionChannels = {
-  'session:list': channel(LOCAL, SessionListInput).answers<SessionSummary[]>(),
-  'session:create': channel('project:launch', SessionCreateInput).answers<SessionSummary>(),
+  'session:list': channel({ permission: LOCAL }, SessionListInput).answers<SessionSummary[]>(),
+  'session:create': channel({ permission: 'project:launch' }, SessionCreateInput).answers<SessionSummary>(),
   /** Answers null for an unknown session. */
-  'session:get': channel(LOCAL, SessionInput).answers<SessionSummary | null>(),
-  'session:snapshot': channel(LOCAL, SessionInput).answers<SessionSnapshot>(),
-  'session:readMessages': channel(LOCAL, SessionInput).answers<ProviderMessage[]>(),
-  'session:readTurns': channel(LOCAL, SessionInput).answers<TurnStamp[]>(),
+  'session:get': channel({ permission: LOCAL }, SessionInput).answers<SessionSummary | null>(),
+  'session:snapshot': channel({ permission: LOCAL }, SessionInput).answers<SessionSnapshot>(),
+  'session:readMessages': channel({ permission: LOCAL }, SessionInput).answers<ProviderMessage[]>(),
+  'session:readTurns': channel({ permission: LOCAL }, SessionInput).answers<TurnStamp[]>(),
   /** The model of a new session for which nobody chose one. */
-  'session:defaultModel': channel(LOCAL, z.undefined()).answers<ModelOption | null>(),
+  'session:defaultModel': channel({ permission: LOCAL }, z.undefined()).answers<ModelOption | null>(),
   /** Answers once the message is accepted. What becomes of it is told by events. */
-  'session:send': channel(LOCAL, SessionSendInput).answers<void>(),
-  'session:stop': channel(LOCAL, SessionInput).answers<void>(),
+  'session:send': channel({ permission: LOCAL }, SessionSendInput).answers<void>(),
+  'session:stop': channel({ permission: LOCAL }, SessionInput).answers<void>(),
   'session:delete': channel(
-    'project:archive',
+    { permission: 'project:archive' },
     SessionInput.extend({ removeWorktree: z.boolean().optional() }),
   ).answers<{
     /** What could not be cleaned up yet. It is tried again at the next start. */
     failures: { resource: string; error: string }[]
   }>(),
-  'session:rename': channel(LOCAL, SessionInput.extend({ title: z.string().trim().min(1) })).answers<void>(),
-  'session:archive': channel(LOCAL, SessionInput.extend({ archived: z.boolean() })).answers<void>(),
+  'session:rename': channel(
+    { permission: LOCAL },
+    SessionInput.extend({ title: z.string().trim().min(1) }),
+  ).answers<void>(),
+  'session:archive': channel({ permission: LOCAL }, SessionInput.extend({ archived: z.boolean() })).answers<void>(),
   /** The person has seen how the last turn ended. */
-  'session:markReviewed': channel(LOCAL, SessionInput).answers<void>(),
-  'session:setMode': channel(LOCAL, SessionInput.extend({ mode: z.enum(SESSION_MODES) })).answers<void>(),
+  'session:markReviewed': channel({ permission: LOCAL }, SessionInput).answers<void>(),
+  'session:setMode': channel(
+    { permission: LOCAL },
+    SessionInput.extend({ mode: z.enum(SESSION_MODES) }),
+  ).answers<void>(),
   'session:setModel': channel(
-    LOCAL,
+    { permission: LOCAL },
     SessionInput.extend({ providerId: z.string().min(1), modelId: z.string().min(1) }),
   ).answers<void>(),
-  'session:setEffort': channel(LOCAL, SessionInput.extend(EffortSelection.shape)).answers<void>(),
+  'session:setEffort': channel({ permission: LOCAL }, SessionInput.extend(EffortSelection.shape)).answers<void>(),
   /** Without an amount there is no limit. */
   'session:setSpendLimit': channel(
-    LOCAL,
+    { permission: LOCAL },
     SessionInput.extend({ spendLimitUsd: z.number().optional() }),
   ).answers<void>(),
-  'session:queueUpdate': channel(LOCAL, QueueInput.extend({ prompt: z.string().min(1) })).answers<QueuedPrompt[]>(),
-  'session:queueDelete': channel(LOCAL, QueueInput).answers<{
+  'session:queueUpdate': channel({ permission: LOCAL }, QueueInput.extend({ prompt: z.string().min(1) })).answers<
+    QueuedPrompt[]
+  >(),
+  'session:queueDelete': channel({ permission: LOCAL }, QueueInput).answers<{
     queue: QueuedPrompt[]
     /** Null when the message was no longer waiting. */
     removed: { id: string; prompt: string; images?: string[] } | null
   }>(),
   /** Gives a waiting message to the agent at its next step. */
-  'session:queueSteer': channel(LOCAL, QueueInput).answers<QueuedPrompt[]>(),
+  'session:queueSteer': channel({ permission: LOCAL }, QueueInput).answers<QueuedPrompt[]>(),
   'session:queueReorder': channel(
-    LOCAL,
+    { permission: LOCAL },
     SessionInput.extend({ expectedOrder: z.array(z.string()), order: z.array(z.string()) }),
   ).answers<QueuedPrompt[]>(),
 } satisfies ChannelArea<'session'>
 
-export interface SessionEvents {
-  /** What the engine reports of the session, unchanged. */
-  'session-event': CoreSessionEvent
-  /**
-   * What has changed, or with `updatedAt` all of the session: then a missing field has no value. A turn has ended when
-   * `previous` is "running" and `state` is a state of rest.
-   */
-  'session-state': SessionStateChange
-  /** A turn has ended and its stamp is written. */
-  'session-turn': TurnStamp
-  /** A command-line agent has used a tool of its own. */
-  'provider-tool': { sessionId: string; toolName: string; detail?: string }
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof sessionChannels> {}
+  interface EventPayloads {
+    /** What the engine reports of the session, unchanged. */
+    'session-event': CoreSessionEvent
+    /**
+     * What has changed, or with `updatedAt` all of the session: then a missing field has no value. A turn has ended when
+     * `previous` is "running" and `state` is a state of rest.
+     */
+    'session-state': SessionStateChange
+    /** A turn has ended and its stamp is written. */
+    'session-turn': TurnStamp
+    /** A command-line agent has used a tool of its own. */
+    'provider-tool': { sessionId: string; toolName: string; detail?: string }
+  }
+  interface Settings extends SettingValues<typeof defaultMode | typeof effortPreference> {}
 }
 
 export interface SessionStateChange extends Partial<Omit<SessionSummary, 'id' | 'state'>> {

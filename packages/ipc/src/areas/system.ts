@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
 
 /**
@@ -69,10 +69,6 @@ export const uiZoom = setting('ui.zoom', {
 /** Counts from the next start. */
 export const logLevel = setting('logLevel', { schema: z.enum(['debug', 'info', 'warn', 'error']), default: 'info' })
 
-declare module '../setting.ts' {
-  interface Settings extends SettingValues<typeof language | typeof logLevel | typeof uiZoom> {}
-}
-
 export interface UpdateStatus {
   state: 'unsupported' | 'idle' | 'checking' | 'available' | 'downloading' | 'downloaded' | 'error'
   current: string
@@ -86,13 +82,18 @@ export interface UpdateStatus {
 }
 
 export const systemChannels = {
-  'system:capabilities': channel(LOCAL, z.undefined()).answers<SystemCapabilities>(),
+  'system:capabilities': channel({ permission: LOCAL }, z.undefined()).answers<SystemCapabilities>(),
   /** Opens the address in the person's browser. */
-  'system:openExternal': channel(LOCAL, SystemOpenExternalInput).answers<void>(),
+  'system:openExternal': channel({ permission: LOCAL }, SystemOpenExternalInput).answers<void>(),
   /** Opens the system's own dialog, where `selectFolderDialog` says that there is one. */
-  'system:selectFolder': channel(LOCAL, z.undefined()).answers<{ canceled: boolean; path?: string }>(),
-  'system:safeModeGet': channel(LOCAL, z.undefined()).answers<SafeModeState>(),
-  'system:updateStatus': channel(LOCAL, z.undefined()).answers<UpdateStatus>(),
-  'system:checkUpdate': channel(LOCAL, z.undefined()).answers<UpdateStatus>(),
-  'system:installUpdate': channel(LOCAL, z.undefined()).answers<void>(),
+  'system:selectFolder': channel({ permission: LOCAL }, z.undefined()).answers<{ canceled: boolean; path?: string }>(),
+  'system:safeModeGet': channel({ permission: LOCAL }, z.undefined()).answers<SafeModeState>(),
+  'system:updateStatus': channel({ permission: LOCAL }, z.undefined()).answers<UpdateStatus>(),
+  'system:checkUpdate': channel({ permission: LOCAL }, z.undefined()).answers<UpdateStatus>(),
+  'system:installUpdate': channel({ permission: LOCAL }, z.undefined()).answers<void>(),
 } satisfies ChannelArea<'system'>
+
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof systemChannels> {}
+  interface Settings extends SettingValues<typeof language | typeof logLevel | typeof uiZoom> {}
+}

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../channel.ts'
+import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 
 export interface Organization {
   id: string
@@ -23,14 +23,19 @@ export type TeamFailure =
 export type TeamResult<Success> = ({ ok: true } & Success) | { ok: false; error: TeamFailure }
 
 export const teamChannels = {
-  'team:organizations': channel(LOCAL, z.undefined()).answers<TeamResult<{ organizations: Organization[] }>>(),
+  'team:organizations': channel({ permission: LOCAL }, z.undefined()).answers<
+    TeamResult<{ organizations: Organization[] }>
+  >(),
   /** Chooses one when none is active or the person has left it. */
-  'team:activeOrganization': channel(LOCAL, z.undefined()).answers<
+  'team:activeOrganization': channel({ permission: LOCAL }, z.undefined()).answers<
     TeamResult<{ activeOrganizationId: string; organizations: Organization[] }>
   >(),
 } satisfies ChannelArea<'team'>
 
-export interface TeamEvents {
-  /** Another organization is active now, or the person has another role in it. */
-  'organization-changed': { organizationId: string }
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof teamChannels> {}
+  interface EventPayloads {
+    /** Another organization is active now, or the person has another role in it. */
+    'organization-changed': { organizationId: string }
+  }
 }

@@ -34,7 +34,7 @@ export const folderProperties = setting('sidebar.folderProperties', {
   default: {},
 })
 
-declare module '../setting.ts' {
+declare module '../contract.ts' {
   interface Settings extends SettingValues<
     typeof workspaceKeybindings | typeof sidebarSections | typeof sidebarGroupOrder | typeof folderProperties
   > {}

@@ -1,5 +1,5 @@
 import { isRecord } from '@loomdesk/engine-shared'
-import type { ReasoningSupport } from '@loomdesk/ipc'
+import type { ReasoningSupport } from '@loomdesk/ipc/areas/provider'
 import { fetchJson } from '../fetchJson.ts'
 import { getDefaultBaseUrl } from '../providerCatalog.ts'
 import { discoverFromCatalog } from './catalogModels.ts'

@@ -1,4 +1,4 @@
-import type { ProviderType } from '@loomdesk/ipc'
+import type { ProviderType } from '@loomdesk/ipc/areas/provider'
 import { fetchJson } from '../fetchJson.ts'
 import { getDefaultBaseUrl } from '../providerCatalog.ts'
 import { refuse } from '../refuse.ts'

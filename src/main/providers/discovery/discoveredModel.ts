@@ -1,4 +1,4 @@
-import type { ReasoningSupport } from '@loomdesk/ipc'
+import type { ReasoningSupport } from '@loomdesk/ipc/areas/provider'
 import type { ProviderRecord } from '../providerRecord.ts'
 
 /** A model as its provider describes it now. */

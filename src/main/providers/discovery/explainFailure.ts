@@ -1,5 +1,5 @@
 import { formatRequestError } from '@loomdesk/engine-shared'
-import type { ProviderRefusal } from '@loomdesk/ipc'
+import type { ProviderRefusal } from '@loomdesk/ipc/areas/provider'
 import { HttpStatusError } from '../fetchJson.ts'
 import { refuse } from '../refuse.ts'
 

@@ -1,7 +1,7 @@
 // First, since modules look for the main process and for developer tools as soon as they are loaded.
 import { bridge } from '../../../../test/support/bridge.ts'
 import { drawnRows } from './drawnRows.ts'
-import type { SessionSnapshot } from '@loomdesk/ipc'
+import type { SessionSnapshot } from '@loomdesk/ipc/areas/session'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { ChatView, type ComposerHost } from '../components/chat/index.ts'

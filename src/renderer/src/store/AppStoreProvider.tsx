@@ -1,4 +1,4 @@
-import type { SessionSummary } from '@loomdesk/ipc'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { createContext, useContext, useEffect, useState, type ReactNode } from 'react'
 import { invoke, onEvent, onReconnect } from '../ipc/index.ts'
 import { AppStore } from './appStore.ts'

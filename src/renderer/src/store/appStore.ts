@@ -1,5 +1,6 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import type { ChannelInput, EventEnvelope, SessionSummary } from '@loomdesk/ipc'
+import type { ChannelInput, EventEnvelope } from '@loomdesk/ipc'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { invoke as invokeChannel } from '../ipc/index.ts'
 import type { LiveRunsStore } from './liveRuns.ts'
 import { initialSessionsState, type SessionsAction, sessionsReducer } from './sessionsReducer.ts'

@@ -1,4 +1,5 @@
-import type { AuthSessionStatus, ChannelInput } from '@loomdesk/ipc'
+import type { ChannelInput } from '@loomdesk/ipc'
+import type { AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
 import { createContext, useContext, useMemo, useState, type ReactNode } from 'react'
 import { invoke, onEvent, onReconnect } from '../ipc/index.ts'
 import { SharedReading } from './sharedReading.ts'

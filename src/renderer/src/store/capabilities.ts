@@ -1,4 +1,4 @@
-import type { SystemCapabilities } from '@loomdesk/ipc'
+import type { SystemCapabilities } from '@loomdesk/ipc/areas/system'
 import { useEffect, useState } from 'react'
 import { invoke, isRemoteClient } from '../ipc/index.ts'
 

@@ -1,4 +1,5 @@
-import type { ChannelAnswer, WorkspaceFolder } from '@loomdesk/ipc'
+import type { ChannelAnswer } from '@loomdesk/ipc'
+import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import { invoke, onEvent } from '../ipc/index.ts'
 import { SharedReading } from './sharedReading.ts'
 import { useStore } from './store.ts'

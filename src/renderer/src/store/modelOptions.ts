@@ -1,4 +1,4 @@
-import type { ModelOption } from '@loomdesk/ipc'
+import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import { invoke, onEvent } from '../ipc/index.ts'
 import { SharedReading } from './sharedReading.ts'
 import { useStore } from './store.ts'

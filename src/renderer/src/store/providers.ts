@@ -1,4 +1,4 @@
-import type { ProviderSummary } from '@loomdesk/ipc'
+import type { ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { invoke } from '../ipc/index.ts'
 import { followModels } from './modelOptions.ts'
 import { SharedReading } from './sharedReading.ts'

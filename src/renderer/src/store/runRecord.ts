@@ -1,4 +1,6 @@
-import type { AgentQuestion, ApprovalRequest, LiveTurn, QueuedPrompt } from '@loomdesk/ipc'
+import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
+import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
+import type { LiveTurn, QueuedPrompt } from '@loomdesk/ipc/areas/session'
 
 /** What is known of a session's work beyond its transcript. A record is replaced, never changed. */
 export interface RunRecord {

@@ -1,4 +1,5 @@
-import type { AuthSessionStatus, SessionSnapshot, SessionSummary } from '@loomdesk/ipc'
+import type { AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
+import type { SessionSnapshot, SessionSummary } from '@loomdesk/ipc/areas/session'
 
 /** A session at rest, called by its id. */
 export function sessionOf(id: string, fields: Partial<SessionSummary> = {}): SessionSummary {

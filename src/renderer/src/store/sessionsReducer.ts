@@ -1,4 +1,4 @@
-import type { SessionStateChange, SessionSummary } from '@loomdesk/ipc'
+import type { SessionStateChange, SessionSummary } from '@loomdesk/ipc/areas/session'
 
 export interface SessionsState {
   /** In the order of the main process. What the page adds stands first. */

@@ -1,5 +1,6 @@
 import type { SessionStreamEvent, SessionStatus } from '@loomdesk/engine-shared/browser'
-import type { EventEnvelope, SessionSnapshot, SessionSummary } from '@loomdesk/ipc'
+import type { EventEnvelope } from '@loomdesk/ipc'
+import type { SessionSnapshot, SessionSummary } from '@loomdesk/ipc/areas/session'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { AppStore } from './appStore.ts'
 import { LiveRunsStore } from './liveRuns.ts'

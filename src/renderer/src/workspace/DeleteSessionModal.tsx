@@ -1,4 +1,4 @@
-import type { SessionSummary } from '@loomdesk/ipc'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { ConfirmModal, tellFailure } from '../components/ui/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { useAppActions } from '../store/index.ts'

@@ -1,5 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import type { FolderListing } from '@loomdesk/ipc'
+import type { FolderListing } from '@loomdesk/ipc/areas/folder'
 import { ChevronRight, CornerLeftUp, Folder, HardDrive, House } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { Button, cn, Icon, IconButton, InlineError, ListRow, Modal, Skeleton } from '../components/ui/index.ts'

@@ -1,4 +1,4 @@
-import type { SessionSummary } from '@loomdesk/ipc'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { Ellipsis } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger, IconButton } from '../components/ui/index.ts'

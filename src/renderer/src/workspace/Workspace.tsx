@@ -1,4 +1,4 @@
-import type { SessionSummary } from '@loomdesk/ipc'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { useEffect, useMemo, useState } from 'react'
 import { RenderErrorBoundary, Sheet, usePromptModal } from '../components/ui/index.ts'
 import { CircumstancesContext } from '../contributions/index.ts'

@@ -1,4 +1,4 @@
-import type { SessionSummary } from '@loomdesk/ipc'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { MessageSquare } from 'lucide-react'
 import { useTranslation } from '../i18n/index.ts'
 import { folderNameOf, useSessions } from '../store/index.ts'

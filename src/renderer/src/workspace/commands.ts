@@ -16,7 +16,7 @@ import {
   Trash2,
   type LucideIcon,
 } from 'lucide-react'
-import type { SessionSummary } from '@loomdesk/ipc'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { TFunction } from 'i18next'
 import type { Theme } from '../components/ui/index.ts'
 import type { Language } from '../i18n/index.ts'

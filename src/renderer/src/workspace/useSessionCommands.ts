@@ -1,4 +1,4 @@
-import type { SessionSummary } from '@loomdesk/ipc'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { createContext, useContext, useMemo } from 'react'
 import { tellFailure, type PromptOptions } from '../components/ui/index.ts'
 import { i18n, useTranslation } from '../i18n/index.ts'

@@ -1,4 +1,10 @@
-import type { ApprovalAnswer, ApprovalDecision, ApprovalExplanation, ApprovalRequest, PathGrant } from '@loomdesk/ipc'
+import type {
+  ApprovalAnswer,
+  ApprovalDecision,
+  ApprovalExplanation,
+  ApprovalRequest,
+  PathGrant,
+} from '@loomdesk/ipc/areas/approval'
 import { isRecord } from '@loomdesk/engine-shared/browser'
 import { useId, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'

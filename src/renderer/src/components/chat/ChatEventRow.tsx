@@ -1,4 +1,4 @@
-import type { ApprovalAnswer } from '@loomdesk/ipc'
+import type { ApprovalAnswer } from '@loomdesk/ipc/areas/approval'
 import type { TFunction } from 'i18next'
 import { memo } from 'react'
 import { useTranslation } from '../../i18n/index.ts'

@@ -1,4 +1,4 @@
-import type { AgentQuestion } from '@loomdesk/ipc'
+import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
 import { useId } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useSessionDraft } from '../../store/index.ts'

@@ -1,4 +1,4 @@
-import type { QueuedPrompt } from '@loomdesk/ipc'
+import type { QueuedPrompt } from '@loomdesk/ipc/areas/session'
 import { GripVertical, Pencil, X } from 'lucide-react'
 import { useState, type DragEvent, type KeyboardEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'

@@ -1,4 +1,4 @@
-import type { ApprovalAnswer, ApprovalExplanation } from '@loomdesk/ipc'
+import type { ApprovalAnswer, ApprovalExplanation } from '@loomdesk/ipc/areas/approval'
 import { render, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'

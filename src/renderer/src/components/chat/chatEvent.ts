@@ -1,4 +1,5 @@
-import type { AgentQuestion, ApprovalRequest } from '@loomdesk/ipc'
+import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
+import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
 
 /** "orphaned" is a call whose turn is over and which never got a result. */
 export type ToolState = 'running' | 'queued' | 'ok' | 'error' | 'cancelled' | 'rejected' | 'orphaned'

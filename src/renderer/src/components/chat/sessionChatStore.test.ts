@@ -1,5 +1,6 @@
 import type { ProviderMessage, SessionStreamEvent, SessionStatus } from '@loomdesk/engine-shared/browser'
-import type { EventEnvelope, SessionSnapshot, TurnStamp } from '@loomdesk/ipc'
+import type { EventEnvelope } from '@loomdesk/ipc'
+import type { SessionSnapshot, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { beforeEach, expect, test } from 'vitest'
 import { LiveRunsStore } from '../../store/liveRuns.ts'
 import type { ChatEvent } from './chatEvent.ts'

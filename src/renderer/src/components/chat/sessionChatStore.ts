@@ -1,5 +1,7 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import type { ApprovalAnswer, ChannelInput, SessionSnapshot } from '@loomdesk/ipc'
+import type { ChannelInput } from '@loomdesk/ipc'
+import type { ApprovalAnswer } from '@loomdesk/ipc/areas/approval'
+import type { SessionSnapshot } from '@loomdesk/ipc/areas/session'
 import type { invoke as invokeChannel } from '../../ipc/index.ts'
 import { isWaitingHumanInteraction, type LiveRunsStore, type RunRecord, Store } from '../../store/index.ts'
 import { stabilizeLine, groupTimelineActivity } from './activity.ts'

@@ -1,4 +1,4 @@
-import type { LiveBlock, LiveTurn, TurnStamp } from '@loomdesk/ipc'
+import type { LiveBlock, LiveTurn, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import type { RunRecord } from '../../store/index.ts'
 import type { ChatEvent, TurnStampEvent } from './chatEvent.ts'

@@ -1,4 +1,4 @@
-import type { ModelOption } from '@loomdesk/ipc'
+import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import { useState } from 'react'
 import type { Gallery } from '../../gallery/gallery.ts'
 import { updateDraft } from '../../store/index.ts'

@@ -1,4 +1,5 @@
-import type { ChannelInput, ModelOption } from '@loomdesk/ipc'
+import type { ChannelInput } from '@loomdesk/ipc'
+import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import { fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { useState } from 'react'

@@ -1,4 +1,4 @@
-import type { EffortSelection } from '@loomdesk/ipc'
+import type { EffortSelection } from '@loomdesk/ipc/areas/session'
 import { buildEffortSteps, toEffortSelection, toEffortStep, type EffortStep } from '../../../../shared/effortScale.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useModelOptions } from '../../store/index.ts'

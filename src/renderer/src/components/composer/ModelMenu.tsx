@@ -1,4 +1,4 @@
-import type { ModelOption } from '@loomdesk/ipc'
+import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import { Command } from 'cmdk'
 import { Check, ChevronDown } from 'lucide-react'
 import { useState } from 'react'

@@ -1,4 +1,4 @@
-import type { WorkspaceFolder } from '@loomdesk/ipc'
+import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import { ChevronDown, Folder } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
 import { folderNameOf, samePath } from '../../store/index.ts'

@@ -1,4 +1,4 @@
-import type { ModelContextResolution } from '@loomdesk/ipc'
+import type { ModelContextResolution } from '@loomdesk/ipc/areas/provider'
 import { Eye, EyeOff, Pencil } from 'lucide-react'
 import { memo, useRef, useState, type SubmitEvent } from 'react'
 import { formatTokens } from '../../i18n/format.ts'

@@ -1,5 +1,6 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import type { ChannelRequest, ProviderSummary } from '@loomdesk/ipc'
+import type { ChannelRequest } from '@loomdesk/ipc'
+import type { ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { SESSION_MODES } from '@loomdesk/ipc/page'
 import { CircleCheck, TriangleAlert } from 'lucide-react'
 import { useRef, useState, type SubmitEvent } from 'react'

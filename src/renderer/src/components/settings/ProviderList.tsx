@@ -1,4 +1,4 @@
-import type { ProviderSummary } from '@loomdesk/ipc'
+import type { ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { ChevronRight, Plus, RefreshCw } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useModelOptions } from '../../store/index.ts'

@@ -1,4 +1,4 @@
-import type { ProviderCatalogEntry } from '@loomdesk/ipc'
+import type { ProviderCatalogEntry } from '@loomdesk/ipc/areas/provider'
 import { ChevronRight } from 'lucide-react'
 import { useRef, useState, type KeyboardEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'

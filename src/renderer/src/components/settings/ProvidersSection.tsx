@@ -1,4 +1,4 @@
-import type { ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc'
+import type { ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, InlineError, Skeleton } from '../ui/index.ts'

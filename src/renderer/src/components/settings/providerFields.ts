@@ -1,4 +1,5 @@
-import type { ChannelRequest, ProviderCatalogEntry, ProviderSummary, SessionMode } from '@loomdesk/ipc'
+import type { ChannelRequest, SessionMode } from '@loomdesk/ipc'
+import type { ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { Refusal } from '../../ipc/index.ts'
 
 /** What a person enters about a provider. */

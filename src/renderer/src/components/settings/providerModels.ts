@@ -1,5 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import type { ProviderModelCache } from '@loomdesk/ipc'
+import type { ProviderModelCache } from '@loomdesk/ipc/areas/provider'
 import { invoke, onEvent } from '../../ipc/index.ts'
 import { reloadModelOptions, SharedReading, Store } from '../../store/index.ts'
 

@@ -1,4 +1,4 @@
-import type { ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc'
+import type { ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { useEffect, useRef, type ReactNode } from 'react'
 import type { Gallery } from '../../gallery/gallery.ts'
 import { Refusal } from '../../ipc/index.ts'

@@ -1,4 +1,4 @@
-import type { ProviderRefusal } from '@loomdesk/ipc'
+import type { ProviderRefusal } from '@loomdesk/ipc/areas/provider'
 
 const en = {
   settings: {

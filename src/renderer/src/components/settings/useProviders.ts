@@ -1,4 +1,5 @@
-import type { ChannelRequest, ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc'
+import type { ChannelRequest } from '@loomdesk/ipc'
+import type { ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { invoke } from '../../ipc/index.ts'
 import { providerList, reloadModelOptions, SharedReading, useStore } from '../../store/index.ts'
 

@@ -1,4 +1,4 @@
-import type { AuthFailure } from '@loomdesk/ipc'
+import type { AuthFailure } from '@loomdesk/ipc/areas/auth'
 import { useEffect, useState } from 'react'
 import { Button, InlineError } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'

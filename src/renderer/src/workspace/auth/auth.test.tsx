@@ -1,4 +1,4 @@
-import type { AccountUser } from '@loomdesk/ipc'
+import type { AccountUser } from '@loomdesk/ipc/areas/auth'
 import { act, render, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'

@@ -1,4 +1,4 @@
-import type { AuthFailure, AuthSessionStatus } from '@loomdesk/ipc'
+import type { AuthFailure, AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
 import { AUTH_PASSWORD_MAX_LENGTH, AUTH_PASSWORD_MIN_LENGTH, COUNTRY_CODES } from '@loomdesk/ipc/page'
 
 export interface AuthFormState {

@@ -1,4 +1,5 @@
-import type { FolderProperties, WorkspaceFolder } from '@loomdesk/ipc'
+import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
+import type { FolderProperties } from '@loomdesk/ipc/areas/workspace'
 import { useState } from 'react'
 import { Button, Field, Input, Modal } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'

@@ -1,4 +1,4 @@
-import type { WorkspaceFolder } from '@loomdesk/ipc'
+import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import { ConfirmModal } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { samePath, useSessions } from '../../store/index.ts'

@@ -1,4 +1,4 @@
-import type { SessionSummary } from '@loomdesk/ipc'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { Check, FolderTree, Plus } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
 import {

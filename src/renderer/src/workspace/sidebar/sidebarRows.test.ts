@@ -1,4 +1,4 @@
-import type { SessionSummary } from '@loomdesk/ipc'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { expect, test } from 'vitest'
 import { groupSessions, listRows, reorderKeys } from './sidebarRows.ts'
 import { mostPressing, uiStatus } from './sidebarStatus.ts'

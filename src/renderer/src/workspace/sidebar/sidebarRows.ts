@@ -1,4 +1,6 @@
-import type { FolderProperties, SessionSummary, SidebarSection, WorkspaceFolder } from '@loomdesk/ipc'
+import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import type { FolderProperties, SidebarSection } from '@loomdesk/ipc/areas/workspace'
 import { samePath } from '../../store/index.ts'
 
 /** A group of sessions: a folder, a section that the person made, or what is in neither. */

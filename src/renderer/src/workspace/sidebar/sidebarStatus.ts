@@ -1,4 +1,4 @@
-import type { SessionSummary } from '@loomdesk/ipc'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 
 /** How the sidebar shows a session, the most pressing first. */
 const sidebarStatuses = [

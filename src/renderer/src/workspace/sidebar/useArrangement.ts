@@ -1,4 +1,5 @@
-import type { FolderProperties, Settings, SidebarSection } from '@loomdesk/ipc'
+import type { Settings } from '@loomdesk/ipc'
+import type { FolderProperties, SidebarSection } from '@loomdesk/ipc/areas/workspace'
 import { useMemo } from 'react'
 import { newId, useConfigValue } from '../../store/index.ts'
 import { DEFAULT_SECTION_COLOR } from './sectionColors.ts'

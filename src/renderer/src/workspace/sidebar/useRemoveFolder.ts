@@ -1,4 +1,5 @@
-import type { SessionSummary, WorkspaceFolder } from '@loomdesk/ipc'
+import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { pushToast, tellFailure } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { SessionCleanupError, useAppActions, useFolders } from '../../store/index.ts'

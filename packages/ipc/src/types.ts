@@ -1,0 +1,38 @@
+import type { z } from 'zod'
+import type { ChannelContract, ChannelContracts, EventPayloads } from './contract.ts'
+
+export type ChannelName = keyof ChannelContracts
+
+/** What a caller passes. */
+export type ChannelInput<C extends ChannelName> = z.input<ChannelContracts[C]['input']>
+
+/** What the handler gets: the input once it is checked, with its defaults filled in. */
+export type ChannelRequest<C extends ChannelName> = z.output<ChannelContracts[C]['input']>
+
+export type ChannelAnswer<C extends ChannelName> = ChannelContracts[C]['answer']
+
+/** The parameters of a typed `invoke` behind the channel's name: none for a channel without input. */
+export type ChannelArguments<C extends ChannelName> =
+  undefined extends ChannelInput<C> ? [input?: ChannelInput<C>] : [input: ChannelInput<C>]
+
+/** One handler for each channel of an area. `Context` says who asks. */
+export type ChannelHandlers<Channels extends Record<string, ChannelContract>, Context> = {
+  [C in keyof Channels]: (
+    request: z.output<Channels[C]['input']>,
+    context: Context,
+  ) => Channels[C]['answer'] | Promise<Channels[C]['answer']>
+}
+
+export type EventKind = keyof EventPayloads
+
+/** An event on its way to the interfaces. A check of `kind` tells which payload it carries. */
+export type EventEnvelope<Kind extends EventKind = EventKind> = {
+  [K in Kind]: {
+    kind: K
+    /** Absent or empty for an event that belongs to no session. */
+    sessionId?: string
+    payload: EventPayloads[K]
+    /** Counts the engine's events of a session, so that an interface takes each one once. */
+    eventNumber?: number
+  }
+}[Kind]
