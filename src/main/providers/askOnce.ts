@@ -1,6 +1,6 @@
 import { createHandlerAsync } from '@loomdesk/engine-llms'
 import { formatError, type ProviderConfig } from '@loomdesk/engine-shared'
-import type { ProviderConnection, ProviderStore } from './providerStore.ts'
+import type { ModelConnection, ProviderStore } from './providerStore.ts'
 
 const DEFAULT_TIMEOUT_MS = 90_000
 
@@ -28,13 +28,12 @@ class AskOnceError extends Error {
 
 /** Asks a model one question outside any session. Answers the whole text, never a part of it. */
 export async function askOnce(providers: ProviderStore, question: Question): Promise<string> {
-  const { providerId, modelId, thinking, timeoutMs = DEFAULT_TIMEOUT_MS, signal } = question
-  const { apiKey, baseUrl, headers, ...connection } = connect(providers, providerId)
+  const { thinking, timeoutMs = DEFAULT_TIMEOUT_MS, signal } = question
+  const { capabilities: _, ...connection } = connect(providers, question)
   const limit = AbortSignal.timeout(timeoutMs)
   const abortSignal = signal ? AbortSignal.any([signal, limit]) : limit
-  const model = { providerId: connection.providerId, modelId, apiKey: apiKey ?? undefined, baseUrl, headers, thinking }
   try {
-    const answer = await readAnswer({ ...model, abortSignal }, question)
+    const answer = await readAnswer({ ...connection, thinking, abortSignal }, question)
     abortSignal.throwIfAborted()
     if (answer.trim() === '') throw new Error('The model answered nothing.')
     return answer
@@ -47,9 +46,9 @@ export async function askOnce(providers: ProviderStore, question: Question): Pro
   }
 }
 
-function connect(providers: ProviderStore, id: string): ProviderConnection {
+function connect(providers: ProviderStore, { providerId, modelId }: Question): ModelConnection {
   try {
-    return providers.resolveProvider(id)
+    return providers.connect({ providerId, modelId })
   } catch (error) {
     throw new AskOnceError('provider-unavailable', formatError(error), { cause: error })
   }

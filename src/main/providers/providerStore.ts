@@ -1,23 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import type {
-  ModelCapabilities,
-  ModelContextResolution,
-  ModelOption,
-  ProviderAuthMode,
-  ProviderSummary,
-  ReasoningSupport,
-} from '@loomdesk/ipc/areas/provider'
+import type { ModelInfo } from '@loomdesk/engine-shared'
+import type { ModelCapabilities, ModelOption, ProviderSummary, ReasoningSupport } from '@loomdesk/ipc/areas/provider'
 import { getConfig, mutateConfig } from '../platform/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
 import { resolveModelCapabilities } from './knownModels.ts'
 import { buildModelOptions } from './modelOptions.ts'
-import {
-  type ModelPrice,
-  resolveModelContext,
-  resolveModelPricing,
-  resolveModelReasoning,
-  valueFor,
-} from './modelFacts.ts'
+import { resolveModelContext, resolveModelPricing, resolveModelReasoning, valueFor } from './modelFacts.ts'
 import { checkAlias, suggestProviderAlias } from './providerAlias.ts'
 import { getDefaultBaseUrl } from './providerCatalog.ts'
 import { parseProviders, type ProviderInput, type ProviderRecord } from './providerRecord.ts'
@@ -25,15 +13,26 @@ import { refuse } from './refuse.ts'
 
 const DEFAULT_MAX_SUBAGENTS = 4
 
-/** How the engine reaches a provider. */
-export interface ProviderConnection {
-  /** The engine's id of the provider, where a session names the record's. */
+/** A model and the provider record that pays for it. */
+interface ModelChoice {
   providerId: string
-  authMode: ProviderAuthMode
+  modelId: string
+  /** In place of the model's own. */
+  contextWindow?: number
+}
+
+/** All that the engine needs to talk to a model. */
+export interface ModelConnection {
+  /** The engine's id of the provider, not the record's. */
+  providerId: string
+  modelId: string
   baseUrl?: string
   headers?: Record<string, string>
-  /** Null for a provider that gets none. */
-  apiKey: string | null
+  apiKey?: string
+  /** Takes the place of the engine's own knowledge, so window and price always go together. */
+  knownModels?: Record<string, ModelInfo>
+  /** What the model can do, such as "images". */
+  capabilities: readonly string[]
 }
 
 /**
@@ -105,26 +104,40 @@ export class ProviderStore {
     })
   }
 
-  resolveProvider(id: string): ProviderConnection {
-    const { type, authMode, baseUrl, headers } = this.requireRecord(id)
+  /** The way to a model, for sessions and single questions alike. Throws when there is no such provider. */
+  connect({ providerId: id, modelId, contextWindow: chosenWindow }: ModelChoice): ModelConnection {
+    const record = this.requireRecord(id)
+    const { type, baseUrl, headers } = record
+    const windows = [
+      chosenWindow,
+      resolveModelContext(record, modelId).contextWindow,
+      getConfig('models.contextWindow'),
+    ]
+    const contextWindow = windows.find(isWindow)
+    const { pricing, pricingWindows } = resolveModelPricing(record, modelId)
+    const isKnown = contextWindow !== undefined || pricing !== undefined
     return {
       providerId: type,
-      authMode,
+      modelId,
       baseUrl: baseUrl ?? (type === 'openai' ? getDefaultBaseUrl('openai-native') : undefined),
       headers,
       // Its server needs no key, but its clients refuse an empty one.
-      apiKey: this.getProviderApiKey(id) ?? (type === 'ollama' ? 'ollama' : null),
+      apiKey: this.getProviderApiKey(id) ?? (type === 'ollama' ? 'ollama' : undefined),
+      knownModels: isKnown
+        ? { [modelId]: { id: modelId, name: modelId, contextWindow, pricing, pricingWindows } }
+        : undefined,
+      capabilities: this.resolveModelCapabilities(id, modelId).capabilities,
     }
+  }
+
+  /** The engine's id of a provider, if it is still there. */
+  getEngineProviderId(id: string): string | undefined {
+    return this.getProviderRecord(id)?.type
   }
 
   /** What the model pickers offer. */
   listModelOptions({ includeHidden = false } = {}): ModelOption[] {
     return buildModelOptions(this.listProviders(), { includeHidden, at: new Date() })
-  }
-
-  resolveModelContext(providerId: string, modelId: string): ModelContextResolution | undefined {
-    const record = this.getProviderRecord(providerId)
-    return record && resolveModelContext(record, modelId)
   }
 
   resolveModelReasoning(providerId: string, modelId: string): ReasoningSupport | undefined {
@@ -136,12 +149,6 @@ export class ProviderStore {
     const record = this.getProviderRecord(providerId)
     const reported = valueFor(record?.reportedModelCapabilities, modelId)
     return resolveModelCapabilities(modelId, reported, valueFor(record?.modelVision, modelId))
-  }
-
-  /** What a model costs, with the hours in which it costs something else. */
-  resolveModelPricing(providerId: string, modelId: string): ModelPrice | undefined {
-    const record = this.getProviderRecord(providerId)
-    return record && resolveModelPricing(record, modelId)
   }
 
   /** How many sub-agents a model may run at once. */
@@ -158,6 +165,10 @@ export class ProviderStore {
       return false
     }
   }
+}
+
+function isWindow(value: unknown): value is number {
+  return typeof value === 'number' && Number.isFinite(value) && value > 0
 }
 
 /** Every change of the records goes through here, and starts from what they are at that moment. */

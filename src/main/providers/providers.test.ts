@@ -1,6 +1,6 @@
 import type { ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { expect, test } from 'vitest'
-import { mutateConfig } from '../platform/index.ts'
+import { mutateConfig, setConfig } from '../platform/index.ts'
 import { createMemorySecretStore } from '../secrets/index.ts'
 import { catalogEntryToUpsert } from './providerCatalog.ts'
 import { openProviders, serve } from './testProviders.fixture.ts'
@@ -74,17 +74,39 @@ test('an edit changes what it names, and the key only when it holds one', async 
   expect(renamed).toMatchObject({ name: 'Other', alias: 'clau1', defaultMode: 'yolo', costCurrency: 'EUR' })
   expect(providers.requireRecord(id)).toMatchObject({ models: ['m'], modelMaxSubagents: { m: 0 } })
   expect([providers.getModelMaxSubagents(id, 'm'), providers.getModelMaxSubagents(id, 'n')]).toEqual([0, 4])
-  expect(providers.resolveProvider(id)).toMatchObject({ providerId: 'openai-compatible', apiKey: KEY })
+  const choice = { providerId: id, modelId: 'm' }
+  expect(providers.connect(choice)).toMatchObject({ providerId: 'openai-compatible', apiKey: KEY })
 
   const cleared = { ...compatible, id, name: 'Other', apiKey: '', defaultMode: '', baseUrl: undefined } as const
   expect(await invoke('provider:upsert', cleared)).toMatchObject({ hasApiKey: false })
   expect(providers.requireRecord(id)).not.toHaveProperty('defaultMode')
-  expect(providers.resolveProvider(id)).toMatchObject({ apiKey: null, baseUrl: undefined })
+  expect(providers.connect(choice)).toMatchObject({ apiKey: undefined, baseUrl: undefined })
 
   await invoke('provider:delete', { id })
   await invoke('provider:delete', { id })
   expect(await invoke('provider:list')).toEqual([])
   await expect(invoke('provider:upsert', { ...compatible, id, name: 'Gone' })).rejects.toThrow(id)
+})
+
+test.each([
+  { chosen: 4096, declared: 65_536, expected: 4096 },
+  { chosen: 0, declared: 65_536, expected: 65_536 },
+  { expected: 1024 },
+])('the window of $chosen, $declared and the general 1024 is $expected', async ({ chosen, declared, expected }) => {
+  const { invoke, providers } = openProviders()
+  const { id } = await invoke('provider:upsert', { ...compatible, name: 'Mine' })
+  const pricing = { input: 1, output: 2 }
+  await providers.updateRecord(id, () => ({
+    modelPricing: { m: { pricing } },
+    modelVision: { m: 'yes' },
+    ...(declared && { manualModelContextWindows: { m: declared } }),
+  }))
+  await setConfig('models.contextWindow', 1024)
+  expect(providers.connect({ providerId: id, modelId: 'm', contextWindow: chosen })).toMatchObject({
+    modelId: 'm',
+    knownModels: { m: { contextWindow: expected, pricing } },
+    capabilities: ['images'],
+  })
 })
 
 test('two providers saved at the same moment are both there, each with its key', async () => {
@@ -128,7 +150,7 @@ test('a key that cannot be read leaves the others usable and can be entered agai
   await invoke('provider:upsert', { ...compatible, name: 'Second', apiKey: KEY })
   damaged = first.id
   expect((await invoke('provider:list')).map(({ hasApiKey }) => hasApiKey)).toEqual([false, true])
-  expect(() => providers.resolveProvider(first.id)).toThrow('cannot be decrypted')
+  expect(() => providers.connect({ providerId: first.id, modelId: 'm' })).toThrow('cannot be decrypted')
 })
 
 test('records of other versions are read: unknown kinds are left out, and missing tags are made', async () => {

@@ -1,8 +1,7 @@
 import type { SessionConfig, StartInput } from '@loomdesk/engine-core'
-import type { ModelInfo, ProviderMessage } from '@loomdesk/engine-shared'
+import type { ProviderMessage } from '@loomdesk/engine-shared'
 import type { SessionMode } from '@loomdesk/ipc'
 import { ALWAYS_ASK_TOOL_POLICIES } from '../approvals/index.ts'
-import { getConfig } from '../platform/index.ts'
 import { resolveExecutorOptions } from './executorOptions.ts'
 import type { SessionRecord } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
@@ -26,23 +25,18 @@ export async function prepareStart(needs: Needs, record: SessionRecord): Promise
 /** With what the engine runs a session. It is built anew for each start and each change of model. */
 export async function buildConfig(needs: Needs, record: SessionRecord): Promise<SessionConfig> {
   const { id: sessionId, workspaceRoot, mode, thinking, reasoningEffort } = record
-  const { providerId: account, modelId } = record
-  if (!account || !modelId) throw new Error('Choose a model for this session first.')
-  const { providerId, apiKey, baseUrl, headers } = needs.providers.resolveProvider(account)
-  const { capabilities } = needs.providers.resolveModelCapabilities(account, modelId)
+  const { providerId, modelId, contextWindow } = record
+  if (!providerId || !modelId) throw new Error('Choose a model for this session first.')
+  const { capabilities, ...connection } = needs.providers.connect({ providerId, modelId, contextWindow })
+  const model = `${modelId} (${connection.providerId})`
   let config: SessionConfig = {
     sessionId,
-    providerId,
-    modelId,
-    baseUrl,
-    headers,
-    ...(apiKey !== null && { apiKey }),
-    knownModels: describeModel(needs, record, account, modelId),
+    ...connection,
     thinking,
     reasoningEffort,
     cwd: workspaceRoot,
     mode: toEngineMode(mode),
-    systemPrompt: buildSystemPrompt({ os: process.platform, cwd: workspaceRoot, model: `${modelId} (${providerId})` }),
+    systemPrompt: buildSystemPrompt({ os: process.platform, cwd: workspaceRoot, model }),
     toolPolicies: ALWAYS_ASK_TOOL_POLICIES,
     toolContextMetadata: { modelSupportsImages: capabilities.includes('images') },
     // Asked at each call, so that a folder opened in the middle of a turn counts at once.
@@ -58,35 +52,6 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
 /** The approvals apply the other modes, at each call. */
 export function toEngineMode(mode: SessionMode): 'plan' | 'act' {
   return mode === 'plan' ? 'plan' : 'act'
-}
-
-/** The window chosen for the session, else the model's own. */
-export function resolveContextWindow(
-  { providers }: { providers: Pick<Needs['providers'], 'resolveModelContext'> },
-  { contextWindow, providerId, modelId }: SessionRecord,
-): number | undefined {
-  if (isWindow(contextWindow)) return contextWindow
-  if (modelId === undefined) return undefined
-  // What a provider says of its model counts before the general setting.
-  const declared = providerId === undefined ? undefined : providers.resolveModelContext(providerId, modelId)
-  return [declared?.contextWindow, getConfig('models.contextWindow')].find(isWindow)
-}
-
-function isWindow(value: unknown): value is number {
-  return typeof value === 'number' && Number.isFinite(value) && value > 0
-}
-
-/** Takes the place of the engine's own knowledge, so window and price always go together. */
-function describeModel(
-  needs: Needs,
-  record: SessionRecord,
-  providerId: string,
-  modelId: string,
-): Record<string, ModelInfo> | undefined {
-  const contextWindow = resolveContextWindow(needs, record)
-  const { pricing, pricingWindows } = needs.providers.resolveModelPricing(providerId, modelId) ?? {}
-  if (contextWindow === undefined && !pricing) return undefined
-  return { [modelId]: { id: modelId, name: modelId, contextWindow, pricing, pricingWindows } }
 }
 
 /** The conversation with which the engine begins: one that providers accept, from its last summary on. */

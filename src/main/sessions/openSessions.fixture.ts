@@ -67,15 +67,16 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
       provider.models.map((modelId): ModelOption => {
         return { providerId: 'account', providerName: 'Pretend', alias: 'pretend', modelId, label: modelId }
       }),
-    resolveProvider: () => ({
+    connect: ({ modelId }) => ({
       providerId: 'openai-compatible',
-      authMode: 'api-key',
+      modelId,
       baseUrl: modelUrl,
       apiKey: provider.apiKey,
+      knownModels: { [modelId]: { id: modelId, pricing: { input: 1, output: 1 } } },
+      capabilities: [],
     }),
+    getEngineProviderId: () => 'openai-compatible',
     resolveModelReasoning: () => ({ effortLevels: ['low', 'high'], canDisableThinking: false }),
-    resolveModelContext: () => undefined,
-    resolveModelPricing: () => ({ pricing: { input: 1, output: 1 } }),
     resolveModelCapabilities: () => ({ known: false, capabilities: [] }),
   }
 

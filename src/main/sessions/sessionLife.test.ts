@@ -76,9 +76,9 @@ test('whoever reads a session when its turn ends learns what the turn took, also
 test('a search that the provider runs on its own side is shown, and needs no answer', async () => {
   const { server, project, start } = await prepareWorld()
   server.play([['I look it up.', { search: 'news' }, 'Nothing new.']])
-  const connection = { providerId: 'anthropic', authMode: 'api-key', baseUrl: server.url, apiKey: 'any' } as const
+  const connection = { providerId: 'anthropic', baseUrl: server.url, apiKey: 'any', capabilities: [] }
   const { sessions, create, event, events, readTexts } = await start({
-    providers: { resolveProvider: () => connection },
+    providers: { connect: ({ modelId }) => ({ ...connection, modelId }) },
   })
   const { id: sessionId } = create(project)
   await sessions.send({ sessionId, text: 'What is new?' })

@@ -19,13 +19,12 @@ export interface SessionServices extends Pick<SessionCleanupNeeds, 'clearPartiti
 
   providers: Pick<
     ProviderStore,
+    | 'connect'
+    | 'getEngineProviderId'
     | 'listModelOptions'
     | 'listProviders'
     | 'resolveModelCapabilities'
-    | 'resolveModelContext'
-    | 'resolveModelPricing'
     | 'resolveModelReasoning'
-    | 'resolveProvider'
   >
   /** Gives sessions their titles. Without it they are named after their first message. */
   askOnce?(question: TitleQuestion): Promise<string>

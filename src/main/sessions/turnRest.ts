@@ -24,7 +24,7 @@ export class TurnRest {
     const { engine, broadcast, modules = [] } = this.#needs
     const endedAt = this.#needs.now()
     const transcript = engine.engine.readMessages(sessionId)
-    const provider = this.#resolveEngineProviderId(turn.providerId)
+    const provider = this.#needs.providers.getEngineProviderId(turn.providerId ?? '') ?? 'unknown'
     const stamping = this.#attempt(sessionId, 'Failed to log the finished turn', async () => {
       const stamp = describeTurn(turn, { provider, endedAt, messageCount: (await transcript).length })
       await appendTurn(sessionId, stamp)
@@ -53,16 +53,6 @@ export class TurnRest {
       await work()
     } catch (error) {
       this.#needs.log.error({ err: error, sessionId }, failure)
-    }
-  }
-
-  #resolveEngineProviderId(providerId: string | undefined): string {
-    if (providerId === undefined) return 'unknown'
-    try {
-      return this.#needs.providers.resolveProvider(providerId).providerId
-    } catch {
-      // It was deleted while the turn ran.
-      return 'unknown'
     }
   }
 }
