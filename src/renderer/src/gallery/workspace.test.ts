@@ -4,7 +4,8 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { findBarriers } from '../../../../test/support/barriers.ts'
 import { bridge } from '../../../../test/support/bridge.ts'
 import { InterfaceBrowser } from '../../../../test/support/interface.ts'
-import { localAccount, sessionOf, signedOut, snapshotOf } from '../store/sessions.fixture.ts'
+import { localAccount, signedOut } from '../components/account/account.fixture.ts'
+import { sessionOf, snapshotOf } from '../components/sessions/sessions.fixture.ts'
 
 let browser: InterfaceBrowser
 let config: Record<string, unknown>

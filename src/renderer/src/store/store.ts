@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 
-/** A value for the page to show. It is replaced, never changed, and its listeners hear of each other one. */
+/** A value that components show. It is replaced, never mutated, and listeners are told when it is another one. */
 export class Store<State> {
   #state: State
   readonly #follow: () => () => void

@@ -1,7 +1,7 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { ConfirmModal, tellFailure } from '../components/ui/index.ts'
 import { useTranslation } from '../i18n/index.ts'
-import { useAppActions } from '../store/index.ts'
+import { useAppActions } from '../components/sessions/index.ts'
 
 /** The last question before a conversation is gone. Its entry stands close to the one that only archives. */
 export function DeleteSessionModal({ session, onClose }: { session: SessionSummary; onClose(): void }) {

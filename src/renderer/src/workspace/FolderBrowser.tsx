@@ -5,7 +5,8 @@ import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent } from
 import { Button, cn, Icon, IconButton, InlineError, ListRow, Modal, Skeleton } from '../components/ui/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { invoke } from '../ipc/index.ts'
-import { folderNameOf, useCapabilities } from '../store/index.ts'
+import { folderNameOf } from '../components/folders/index.ts'
+import { useCapabilities } from '../store/index.ts'
 
 export interface FolderBrowserProps {
   open: boolean

@@ -5,8 +5,10 @@ import { VirtuosoMockContext } from 'react-virtuoso'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../test/support/bridge.ts'
 import { ToastHost } from '../components/ui/index.ts'
-import { AppStoreProvider, AuthProvider } from '../store/index.ts'
-import { localAccount, sessionOf } from '../store/sessions.fixture.ts'
+import { AppStoreProvider } from '../components/sessions/index.ts'
+import { AuthProvider } from '../components/account/index.ts'
+import { localAccount } from '../components/account/account.fixture.ts'
+import { sessionOf } from '../components/sessions/sessions.fixture.ts'
 import { Workspace, type WorkspaceViews } from './index.ts'
 
 const views: WorkspaceViews = {

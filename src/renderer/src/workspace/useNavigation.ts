@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { useAppActions, useSelectedSession } from '../store/index.ts'
+import { useAppActions, useSelectedSession } from '../components/sessions/index.ts'
 import { useStableHandlers } from './useStableHandlers.ts'
 
 /** A session that does not exist yet. */

@@ -2,7 +2,7 @@ import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { createContext, useContext, useMemo } from 'react'
 import { tellFailure, type PromptOptions } from '../components/ui/index.ts'
 import { i18n, useTranslation } from '../i18n/index.ts'
-import { sessionActions } from '../store/index.ts'
+import { sessionActions } from '../components/sessions/index.ts'
 import { describeSessionCommands, type SessionCommandHost } from './commands.ts'
 
 /** Asks the person for a text. The workspace shows the dialog, whatever closes meanwhile. */

@@ -5,13 +5,12 @@ import { Virtuoso } from 'react-virtuoso'
 import { useTranslation } from '../../i18n/index.ts'
 import {
   isWaitingHumanInteraction,
-  recheckActiveOrganization,
   sessionActions,
-  useOrganizationId,
   useSession,
   useSessionsError,
   type RunRecord,
-} from '../../store/index.ts'
+} from '../sessions/index.ts'
+import { recheckActiveOrganization, useOrganizationId } from '../account/index.ts'
 import { Button, cn, EmptyState, Icon, IconButton, InlineError, pushToast, tellFailure } from '../ui/index.ts'
 import { summarizeTranscript, timelineIndexOfEvent } from './activity.ts'
 import { usePublishChatActions } from './chatActions.ts'

@@ -1,7 +1,7 @@
 import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
 import { useId } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { useSessionDraft } from '../../store/index.ts'
+import { useSessionDraft } from '../composer/useSessionDraft.ts'
 import { Button, InlineError, Input } from '../ui/index.ts'
 import { answerButtons, useAnswer } from './useAnswer.ts'
 

@@ -1,7 +1,7 @@
 import { useEffect, useState, type ReactNode } from 'react'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { isWaitingHumanInteraction, type RunRecord } from '../../store/index.ts'
+import { isWaitingHumanInteraction, type RunRecord } from '../sessions/index.ts'
 import { LoomMark } from '../ui/index.ts'
 import { describeProviderTool } from './toolPresenter.ts'
 

@@ -1,5 +1,5 @@
 import type { Gallery } from '../../gallery/gallery.ts'
-import { AppStoreProvider, liveRuns } from '../../store/index.ts'
+import { AppStoreProvider, liveRuns } from '../sessions/index.ts'
 import { ApprovalCard } from './ApprovalCard.tsx'
 import { chatSamples } from './chatSamples.fixture.ts'
 import { ChatView } from './index.ts'

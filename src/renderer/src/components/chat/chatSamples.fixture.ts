@@ -1,6 +1,6 @@
 import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared/browser'
 import type { LiveBlock, SessionSnapshot, SessionSummary } from '@loomdesk/ipc/areas/session'
-import { sessionOf, snapshotOf } from '../../store/sessions.fixture.ts'
+import { sessionOf, snapshotOf } from '../sessions/sessions.fixture.ts'
 
 const START = Date.UTC(2027, 0, 1, 9, 12)
 

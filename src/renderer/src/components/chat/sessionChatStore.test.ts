@@ -2,7 +2,7 @@ import type { ProviderMessage, SessionStreamEvent, SessionStatus } from '@loomde
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { SessionSnapshot, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { beforeEach, expect, test } from 'vitest'
-import { LiveRunsStore } from '../../store/liveRuns.ts'
+import { LiveRunsStore } from '../sessions/liveRuns.ts'
 import type { ChatEvent } from './chatEvent.ts'
 import { rowKey } from './rowKeys.ts'
 import { SessionChatStore } from './sessionChatStore.ts'

@@ -1,6 +1,6 @@
 import type { LiveBlock, LiveTurn, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
-import type { RunRecord } from '../../store/index.ts'
+import type { RunRecord } from '../sessions/index.ts'
 import type { ChatEvent, TurnStampEvent } from './chatEvent.ts'
 import { describeToolCall, endCall, firstLine } from './toolCalls.ts'
 import type { Projection } from './transcript.ts'

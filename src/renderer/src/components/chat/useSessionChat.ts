@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { invoke } from '../../ipc/index.ts'
-import { liveRuns, newId, useStore } from '../../store/index.ts'
+import { newId, useStore } from '../../store/index.ts'
+import { liveRuns } from '../sessions/index.ts'
 import { type SessionChat, SessionChatStore } from './sessionChatStore.ts'
 
 /** The conversation of a session, and the store that acts on it. Another session starts over. */

@@ -1,7 +1,7 @@
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import { useState } from 'react'
 import type { Gallery } from '../../gallery/gallery.ts'
-import { updateDraft } from '../../store/index.ts'
+import { updateDraft } from './sessionDrafts.ts'
 import { Composer, type ComposerProps } from './Composer.tsx'
 import type { ComposerSettings } from './turnSettings.ts'
 

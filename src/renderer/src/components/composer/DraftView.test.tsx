@@ -5,9 +5,10 @@ import { userEvent } from '@testing-library/user-event'
 import { useState } from 'react'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
-import { AppStoreProvider, clearSessionDraft, readDraft } from '../../store/index.ts'
-import { sessionOf } from '../../store/sessions.fixture.ts'
+import { AppStoreProvider } from '../sessions/index.ts'
+import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { ToastHost } from '../ui/index.ts'
+import { clearSessionDraft, readDraft } from './sessionDrafts.ts'
 import { DraftView, InputBox } from './index.ts'
 
 const models: ModelOption[] = [

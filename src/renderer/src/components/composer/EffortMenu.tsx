@@ -1,7 +1,7 @@
 import type { EffortSelection } from '@loomdesk/ipc/areas/session'
 import { buildEffortSteps, toEffortSelection, toEffortStep, type EffortStep } from '../../../../shared/effortScale.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { useModelOptions } from '../../store/index.ts'
+import { useModelOptions } from '../providers/index.ts'
 import { Button, cn, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
 import { findModel, type ComposerSettings } from './turnSettings.ts'
 

@@ -2,8 +2,9 @@ import { act, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
-import { AppStoreProvider, liveRuns, moveToSessionComposer, readDraft } from '../../store/index.ts'
-import { sessionOf } from '../../store/sessions.fixture.ts'
+import { AppStoreProvider, liveRuns } from '../sessions/index.ts'
+import { sessionOf } from '../sessions/sessions.fixture.ts'
+import { moveToSessionComposer, readDraft } from './sessionDrafts.ts'
 import { InputBox, type InputBoxProps } from './index.ts'
 
 type Message = Parameters<InputBoxProps['onSubmit']>

@@ -4,7 +4,7 @@ import { Check, ChevronDown } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { matchesSearch } from '../../i18n/search.ts'
-import { useModelOptions } from '../../store/index.ts'
+import { useModelOptions } from '../providers/index.ts'
 import { Button, Icon, optionLook, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
 import { findModel, type ComposerSettings } from './turnSettings.ts'
 

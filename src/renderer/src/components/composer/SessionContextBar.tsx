@@ -1,7 +1,7 @@
 import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import { ChevronDown, Folder } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
-import { folderNameOf, samePath } from '../../store/index.ts'
+import { folderNameOf, samePath } from '../folders/index.ts'
 import {
   Button,
   DropdownMenu,

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 /** What a page that was opened anew finds. */
 async function openPage() {
   vi.resetModules()
-  const [delivery, drafts] = await Promise.all([import('./delivery.ts'), import('../../store/sessionDrafts.ts')])
+  const [delivery, drafts] = await Promise.all([import('./delivery.ts'), import('./sessionDrafts.ts')])
   return { ...delivery, ...drafts }
 }
 

@@ -1,4 +1,5 @@
-import { getRendererDeviceId, readDraft, readStoredJson, updateDraft, writeStorage } from '../../store/index.ts'
+import { getRendererDeviceId, readStoredJson, writeStorage } from '../../store/index.ts'
+import { readDraft, updateDraft } from './sessionDrafts.ts'
 
 export interface Prompt {
   text: string

@@ -1,5 +1,5 @@
-import { COMPOSER_FOCUS_EVENT } from '../../store/index.ts'
 import { isTouch } from '../ui/index.ts'
+import { COMPOSER_FOCUS_EVENT } from './sessionDrafts.ts'
 
 /** Lets the person write on. Not by touch, where a keyboard would cover the conversation. */
 export function focusComposer(draftId: string): void {

@@ -1,5 +1,6 @@
 import { useTranslation } from '../../i18n/index.ts'
-import { providerList, useModelOptions, useStore } from '../../store/index.ts'
+import { useStore } from '../../store/index.ts'
+import { providerList, useModelOptions } from '../providers/index.ts'
 
 /** What has to be done before anything can be sent. */
 export interface MissingStep {

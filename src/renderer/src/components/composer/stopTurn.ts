@@ -1,6 +1,7 @@
 import { invoke } from '../../ipc/index.ts'
-import { liveRuns, moveToSessionComposer } from '../../store/index.ts'
+import { liveRuns } from '../sessions/index.ts'
 import { isInternalEngineMessage } from '../chat/internalMessages.ts'
+import { moveToSessionComposer } from './sessionDrafts.ts'
 
 /** Stops the running turn. The messages that wait behind it would be lost with it, so they go back to the composer. */
 export async function stopTurn(sessionId: string): Promise<void> {

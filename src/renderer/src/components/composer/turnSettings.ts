@@ -6,14 +6,9 @@ import type { EffortSelection } from '@loomdesk/ipc/areas/session'
 import { useState } from 'react'
 import { clampSelection } from '../../../../shared/effortScale.ts'
 import { invoke } from '../../ipc/index.ts'
-import {
-  followModels,
-  SharedReading,
-  useConfigValue,
-  useModelOptions,
-  useSession,
-  useStore,
-} from '../../store/index.ts'
+import { SharedReading, useConfigValue, useStore } from '../../store/index.ts'
+import { followModels, useModelOptions } from '../providers/index.ts'
+import { useSession } from '../sessions/index.ts'
 
 /** How the next turn runs: the same for a session and for one that does not exist yet. */
 export interface ComposerSettings {

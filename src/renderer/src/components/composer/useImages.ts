@@ -1,7 +1,8 @@
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { readDraft, updateDraft, useSessionDraft } from '../../store/index.ts'
+import { readDraft, updateDraft } from './sessionDrafts.ts'
+import { useSessionDraft } from './useSessionDraft.ts'
 import { addImages, readImages } from './imageIntake.ts'
 import type { ComposerSettings } from './turnSettings.ts'
 

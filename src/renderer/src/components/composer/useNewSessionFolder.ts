@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
-import { samePath, useFolders, useSessions } from '../../store/index.ts'
+import { samePath, useFolders } from '../folders/index.ts'
+import { useSessions } from '../sessions/index.ts'
 import { newSessionDraft, useNewSessionDraft } from './newSessionDraft.ts'
 
 /**

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useState, type RefObject } from 'react'
-import { updateDraft, useSessionDraft } from '../../store/index.ts'
+import { updateDraft } from './sessionDrafts.ts'
+import { useSessionDraft } from './useSessionDraft.ts'
 import type { Prompt } from './delivery.ts'
 import { usePromptHistory } from './promptHistory.ts'
 

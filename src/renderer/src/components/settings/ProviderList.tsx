@@ -1,7 +1,7 @@
 import type { ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { ChevronRight, Plus, RefreshCw } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
-import { useModelOptions } from '../../store/index.ts'
+import { useModelOptions } from '../providers/index.ts'
 import { Button, Icon, IconButton, InlineError } from '../ui/index.ts'
 import { SectionCard } from './SectionCard.tsx'
 import { useFocusOnShow } from './useFocusOnShow.ts'

@@ -1,7 +1,8 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ProviderModelCache } from '@loomdesk/ipc/areas/provider'
 import { invoke, onEvent } from '../../ipc/index.ts'
-import { reloadModelOptions, SharedReading, Store } from '../../store/index.ts'
+import { SharedReading, Store } from '../../store/index.ts'
+import { reloadModelOptions } from '../providers/index.ts'
 
 interface ProviderModelsState {
   /** Undefined until it has been read. */

@@ -1,7 +1,8 @@
 import type { ChannelRequest } from '@loomdesk/ipc'
 import type { ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { invoke } from '../../ipc/index.ts'
-import { providerList, reloadModelOptions, SharedReading, useStore } from '../../store/index.ts'
+import { SharedReading, useStore } from '../../store/index.ts'
+import { providerList, reloadModelOptions } from '../providers/index.ts'
 
 const services = new SharedReading<readonly ProviderCatalogEntry[]>({
   read: () => invoke('provider:catalog'),

@@ -3,7 +3,7 @@ import { useState, type ReactNode } from 'react'
 import { Button, Icon, IconButton, LoomMark, Spinner, Tooltip } from '../../components/ui/index.ts'
 import { formatDateTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { useAuth } from '../../store/index.ts'
+import { useAuth } from '../../components/account/index.ts'
 import { gateView } from './authForm.ts'
 import { LoginScreen } from './LoginScreen.tsx'
 

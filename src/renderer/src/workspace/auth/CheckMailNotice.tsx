@@ -2,7 +2,7 @@ import type { AuthFailure } from '@loomdesk/ipc/areas/auth'
 import { useEffect, useState } from 'react'
 import { Button, InlineError } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { useAuth } from '../../store/index.ts'
+import { useAuth } from '../../components/account/index.ts'
 
 const RESEND_COOLDOWN_SECONDS = 30
 

@@ -3,7 +3,7 @@ import { useEffect, useReducer, useState, type HTMLInputAutoCompleteAttribute } 
 import { Button, Field, InlineError, Input, LoomMark, Select } from '../../components/ui/index.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { useAuth } from '../../store/index.ts'
+import { useAuth } from '../../components/account/index.ts'
 import {
   authFormReducer,
   canSubmit,

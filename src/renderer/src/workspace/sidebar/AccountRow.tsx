@@ -10,7 +10,7 @@ import {
   StatusMark,
 } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { useAuth, useOrganizationId } from '../../store/index.ts'
+import { useAuth, useOrganizationId } from '../../components/account/index.ts'
 import { CommandItem } from '../CommandControls.tsx'
 import type { Commands } from '../commands.ts'
 

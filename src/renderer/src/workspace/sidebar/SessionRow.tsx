@@ -10,7 +10,7 @@ import {
   EditableTitle,
 } from '../../components/ui/index.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
-import { isWaitingHumanInteraction, liveRuns, useLiveRun, type RunRecord } from '../../store/index.ts'
+import { isWaitingHumanInteraction, liveRuns, useLiveRun, type RunRecord } from '../../components/sessions/index.ts'
 import { CommandItem } from '../CommandControls.tsx'
 import { renameSession, useSessionCommands } from '../useSessionCommands.ts'
 import { SidebarLine } from './SidebarLine.tsx'

@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { useFolders, useSelectedSessionId, useSessions } from '../../store/index.ts'
+import { useFolders } from '../../components/folders/index.ts'
+import { useSelectedSessionId, useSessions } from '../../components/sessions/index.ts'
 import { CommandButton, CommandIconButton } from '../CommandControls.tsx'
 import type { Commands } from '../commands.ts'
 import { AccountRow } from './AccountRow.tsx'

@@ -1,7 +1,7 @@
 import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { FolderProperties, SidebarSection } from '@loomdesk/ipc/areas/workspace'
-import { samePath } from '../../store/index.ts'
+import { samePath } from '../../components/folders/index.ts'
 
 /** A group of sessions: a folder, a section that the person made, or what is in neither. */
 export type SidebarGroup = {

@@ -2,7 +2,8 @@ import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { pushToast, tellFailure } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { SessionCleanupError, useAppActions, useFolders } from '../../store/index.ts'
+import { SessionCleanupError, useAppActions } from '../../components/sessions/index.ts'
+import { useFolders } from '../../components/folders/index.ts'
 import type { Arrangement } from './useArrangement.ts'
 
 /**

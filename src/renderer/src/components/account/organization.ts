@@ -1,8 +1,7 @@
 import type { ChannelAnswer } from '@loomdesk/ipc'
-import { useTranslation } from '../i18n/index.ts'
-import { invoke, onEvent } from '../ipc/index.ts'
-import { SharedReading } from './sharedReading.ts'
-import { useStore } from './store.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke, onEvent } from '../../ipc/index.ts'
+import { SharedReading, useStore } from '../../store/index.ts'
 
 const reading = new SharedReading<ChannelAnswer<'team:activeOrganization'>>({
   read: () => invoke('team:activeOrganization'),

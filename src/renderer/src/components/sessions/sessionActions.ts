@@ -1,4 +1,4 @@
-import { invoke } from '../ipc/index.ts'
+import { invoke } from '../../ipc/index.ts'
 
 /** What can be done to a session wherever it is shown. The list follows by itself; a failure rejects. */
 export const sessionActions = {

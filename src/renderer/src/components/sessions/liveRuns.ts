@@ -1,9 +1,9 @@
 import type { CoreSessionEvent, SessionStreamEvent } from '@loomdesk/engine-shared/browser'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { LiveTurn, SessionSnapshot, SessionStateChange, SessionSummary } from '@loomdesk/ipc/areas/session'
-import { beginLiveTurn, followTurn } from '../../../shared/liveTurn.ts'
+import { beginLiveTurn, followTurn } from '../../../../shared/liveTurn.ts'
+import { Store } from '../../store/index.ts'
 import { IDLE_RUN, isWaitingHumanInteraction, type OpeningPrompt, type RunRecord } from './runRecord.ts'
-import { Store } from './store.ts'
 
 interface LiveRunsNeeds {
   onEvent(listener: (event: EventEnvelope) => void): () => void

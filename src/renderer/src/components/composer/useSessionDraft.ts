@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
+import { useStore } from '../../store/index.ts'
 import { clearSessionDraft, draftOf, readDraft, type SessionDraft, updateDraft } from './sessionDrafts.ts'
-import { useStore } from './store.ts'
 
 /** What the person is writing to the session, shared by all who show it. */
 export function useSessionDraft(sessionId: string) {

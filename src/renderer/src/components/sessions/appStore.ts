@@ -1,10 +1,10 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ChannelInput, EventEnvelope } from '@loomdesk/ipc'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import type { invoke as invokeChannel } from '../ipc/index.ts'
+import type { invoke as invokeChannel } from '../../ipc/index.ts'
+import { Store } from '../../store/index.ts'
 import type { LiveRunsStore } from './liveRuns.ts'
 import { initialSessionsState, type SessionsAction, sessionsReducer } from './sessionsReducer.ts'
-import { Store } from './store.ts'
 
 interface AppStoreNeeds {
   invoke: typeof invokeChannel

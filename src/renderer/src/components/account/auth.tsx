@@ -1,9 +1,8 @@
 import type { ChannelInput } from '@loomdesk/ipc'
 import type { AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
 import { createContext, useContext, useMemo, useState, type ReactNode } from 'react'
-import { invoke, onEvent, onReconnect } from '../ipc/index.ts'
-import { SharedReading } from './sharedReading.ts'
-import { useStore } from './store.ts'
+import { invoke, onEvent, onReconnect } from '../../ipc/index.ts'
+import { SharedReading, useStore } from '../../store/index.ts'
 
 interface Auth extends Readonly<ReturnType<typeof describeOperations>> {
   /** Null until it has been read once. */

@@ -1,11 +1,11 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { createContext, useContext, useEffect, useState, type ReactNode } from 'react'
-import { invoke, onEvent, onReconnect } from '../ipc/index.ts'
+import { invoke, onEvent, onReconnect } from '../../ipc/index.ts'
+import { useStore } from '../../store/index.ts'
+import { clearSessionDraft } from '../composer/sessionDrafts.ts'
 import { AppStore } from './appStore.ts'
 import { liveRuns } from './liveRun.ts'
-import { clearSessionDraft } from './sessionDrafts.ts'
 import type { SessionsState } from './sessionsReducer.ts'
-import { useStore } from './store.ts'
 
 const StoreContext = createContext<AppStore | null>(null)
 

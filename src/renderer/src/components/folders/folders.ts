@@ -1,8 +1,7 @@
 import type { ChannelAnswer } from '@loomdesk/ipc'
 import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
-import { invoke, onEvent } from '../ipc/index.ts'
-import { SharedReading } from './sharedReading.ts'
-import { useStore } from './store.ts'
+import { invoke, onEvent } from '../../ipc/index.ts'
+import { SharedReading, useStore } from '../../store/index.ts'
 
 const reading: SharedReading<readonly WorkspaceFolder[]> = new SharedReading<readonly WorkspaceFolder[]>({
   read: async () => (await invoke('folder:list')).folders,

@@ -1,7 +1,6 @@
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
-import { invoke, onEvent } from '../ipc/index.ts'
-import { SharedReading } from './sharedReading.ts'
-import { useStore } from './store.ts'
+import { invoke, onEvent } from '../../ipc/index.ts'
+import { SharedReading, useStore } from '../../store/index.ts'
 
 const reading = new SharedReading<readonly ModelOption[]>({
   read: () => invoke('provider:allModelOptions'),

@@ -1,4 +1,3 @@
-import type { AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
 import type { SessionSnapshot, SessionSummary } from '@loomdesk/ipc/areas/session'
 
 /** A session at rest, called by its id. */
@@ -42,14 +41,3 @@ export function snapshotOf(session: SessionSummary, active: Partial<SessionSnaps
     },
   }
 }
-
-export const signedOut: AuthSessionStatus = {
-  signedIn: false,
-  user: null,
-  expiresAt: null,
-  lastVerifiedAt: null,
-  unverified: false,
-}
-
-/** The account that is part of the application. */
-export const localAccount: AuthSessionStatus = { ...signedOut, signedIn: true, local: true }

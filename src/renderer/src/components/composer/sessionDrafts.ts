@@ -1,6 +1,4 @@
-import { getRendererDeviceId } from './deviceId.ts'
-import { readStoredJson, writeStorage } from './storage.ts'
-import { Store, storePerKey } from './store.ts'
+import { getRendererDeviceId, readStoredJson, Store, storePerKey, writeStorage } from '../../store/index.ts'
 
 /** What a person is writing to a session. */
 export interface SessionDraft {
@@ -70,11 +68,6 @@ export function moveToSessionComposer(sessionId: string, text: string, images: r
 /** Sent to the window. Its detail names the session whose composer takes the focus. */
 export const COMPOSER_FOCUS_EVENT = 'loomdesk:focus-composer'
 
-/** Two devices, or two sessions, never share one. */
-export function scopedSessionDraftKey(deviceId: string, sessionId: string): string {
-  return `${deviceId}:${sessionId}`
-}
-
 function loadDraft(key: string): SessionDraft {
   const stored = readStoredJson(key) as Partial<SessionDraft> | null | undefined
   if (typeof stored?.text !== 'string' || typeof stored.updatedAt !== 'number') return EMPTY_DRAFT
@@ -84,6 +77,7 @@ function loadDraft(key: string): SessionDraft {
   return EMPTY_DRAFT
 }
 
+/** Two devices, or two sessions, never share one. */
 function storageKey(sessionId: string): string {
-  return `loomdesk.draft.${scopedSessionDraftKey(getRendererDeviceId(), sessionId)}`
+  return `loomdesk.draft.${getRendererDeviceId()}:${sessionId}`
 }

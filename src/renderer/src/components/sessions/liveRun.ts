@@ -1,7 +1,7 @@
-import { onEvent } from '../ipc/index.ts'
+import { onEvent } from '../../ipc/index.ts'
+import { useStore } from '../../store/index.ts'
 import { LiveRunsStore } from './liveRuns.ts'
 import type { RunRecord } from './runRecord.ts'
-import { useStore } from './store.ts'
 
 /** The page's one record of what the agents are doing. */
 export const liveRuns = new LiveRunsStore({

@@ -1,0 +1,2 @@
+export { useFolders } from './folders.ts'
+export { folderNameOf, samePath } from './paths.ts'

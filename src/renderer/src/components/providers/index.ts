@@ -1,0 +1,2 @@
+export { followModels, reloadModelOptions, useModelOptions } from './modelOptions.ts'
+export { providerList } from './providerList.ts'

@@ -1,0 +1,15 @@
+export {
+  AppStoreProvider,
+  useAppActions,
+  useSelectedSession,
+  useSelectedSessionId,
+  useSession,
+  useSessions,
+  useSessionsError,
+  useSessionsLoaded,
+} from './AppStoreProvider.tsx'
+export { SessionCleanupError } from './appStore.ts'
+export { liveRuns, useLiveRun } from './liveRun.ts'
+export type { LiveRunsStore } from './liveRuns.ts'
+export { isWaitingHumanInteraction, type RunRecord } from './runRecord.ts'
+export { sessionActions } from './sessionActions.ts'
