@@ -2,7 +2,8 @@ import { spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { parsePathRules, quickScope } from '@loomdesk/engine-core'
+import { declareBuiltinTool, parsePathRules, quickScope } from '@loomdesk/engine-core'
+import { describeToolCall } from '@loomdesk/engine-shared'
 import { classifyShellCommands } from '../src/main/approvals/commandRules.ts'
 import { classifyToolPaths } from '../src/main/approvals/toolPolicy.ts'
 import { type Measurement, timeByTurns } from './measure.ts'
@@ -27,12 +28,14 @@ export async function bench(): Promise<Measurement[]> {
     spawn: () => spawnSync(process.execPath, ['--version']),
     command() {
       const verdict = classifyShellCommands(commands, rules, 'linux')
-      const paths = classifyToolPaths('run_commands', { commands }, scope, cwd)
+      const facts = describeToolCall(declareBuiltinTool('run_commands', cwd), { commands })
+      const paths = classifyToolPaths(facts, scope)
       if (verdict !== 'allow' || paths.verdict !== 'allow') throw new Error('The command should have been allowed.')
     },
     edit() {
       const { rules: pathRules } = parsePathRules(texts, 'user')
-      const paths = classifyToolPaths('editor', { path: 'a.ts' }, { ...scope, rules: pathRules }, cwd)
+      const facts = describeToolCall(declareBuiltinTool('editor', cwd), { path: 'a.ts' })
+      const paths = classifyToolPaths(facts, { ...scope, rules: pathRules })
       if (paths.verdict !== 'allow') throw new Error('The edit should have been allowed.')
     },
   })

@@ -1,7 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AgentRuntime } from '@loomdesk/engine-agents'
-import { createBuiltinToolsList, decideToolAccess, extractToolTargets, quickScope } from '@loomdesk/engine-core'
+import { createBuiltinToolsList, decideToolAccess, quickScope } from '@loomdesk/engine-core'
 import type { RequestToolApproval } from '@loomdesk/engine-shared'
 import { beforeEach, expect, test } from 'vitest'
 import { callTool, ScriptedModel } from '../support/scriptedModel.ts'
@@ -32,8 +32,8 @@ test.each([
 ])('$modelId searches, reads, edits what the person approves, and runs it', async ({ modelId, fix, damage }) => {
   const scope = { ...quickScope('normal', folder), writeRoots: [] }
   const asked: string[] = []
-  const requestToolApproval: RequestToolApproval = async ({ toolName, input }) => {
-    const [decision] = decideToolAccess(extractToolTargets(toolName, input, folder).targets, scope, folder)
+  const requestToolApproval: RequestToolApproval = async ({ facts: { targets } }) => {
+    const [decision] = decideToolAccess(targets === 'unknown' ? [] : targets, scope)
     asked.push(`${decision?.action} ${decision?.kind} ${decision?.path}`)
     return { approved: decision?.path === join(folder, 'greet.mjs'), reason: 'Leave it alone.' }
   }

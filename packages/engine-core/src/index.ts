@@ -5,7 +5,7 @@ export {
   decidePathAccess,
   decideToolAccess,
   explainDecision,
-  extractToolTargets,
+  findFileTargets,
   mergeRuleLayers,
   parsePathPattern,
   parsePathRules,
@@ -18,14 +18,7 @@ export type { SessionConfig, StartInput, TurnInput } from './host/index.ts'
 export { findRipgrep } from './ripgrep/index.ts'
 export { createGlobExecutor, createSearchExecutor } from './search/index.ts'
 export { CoreSessionService, setEngineDataDir } from './sessions/index.ts'
-export {
-  coalesceAdjacentStringHeredocs,
-  createShellExecutor,
-  formatRunCommandQuery,
-  killProcessTree,
-  shellIsUnverifiable,
-} from './shell/index.ts'
-export type { ShellCommand } from './shell/index.ts'
-export { createBuiltinToolsList, RunCommandsInputSchema } from './tools/index.ts'
+export { createShellExecutor, formatRunCommandQuery, killProcessTree, shellIsUnverifiable } from './shell/index.ts'
+export { createBuiltinToolsList, declareBuiltinTool } from './tools/index.ts'
 export type { AskQuestionExecutor, AskQuestionsExecutor, Question } from './tools/index.ts'
 export { getFileIndex } from './workspace-index/index.ts'

@@ -15,24 +15,23 @@ afterEach(() => {
   rmSync(dataDir, { recursive: true })
 })
 
+const npmTest = { toolName: 'run_commands', commandPattern: 'npm test' }
+
 test('a rule holds for its own project and its very text, and is stored once', async () => {
-  await Promise.all([1, 2].map(() => addAlwaysAllow('/a', 'run_commands', 'npm test')))
-  await addAlwaysAllow('/a', 'editor')
-  expect(listAlwaysAllowed('/a')).toEqual([
-    { toolName: 'run_commands', commandPattern: 'npm test' },
-    { toolName: 'editor' },
-  ])
-  expect(isAlwaysAllowed('/a', 'run_commands', 'npm test')).toBe(true)
-  expect(isAlwaysAllowed('/a', 'run_commands', 'npm test && rm x')).toBe(false)
-  expect(isAlwaysAllowed('/a', 'run_commands')).toBe(false)
-  expect(isAlwaysAllowed('/b', 'editor')).toBe(false)
+  await Promise.all([1, 2].map(() => addAlwaysAllow('/a', npmTest)))
+  await addAlwaysAllow('/a', { toolName: 'editor' })
+  expect(listAlwaysAllowed('/a')).toEqual([npmTest, { toolName: 'editor' }])
+  expect(isAlwaysAllowed('/a', npmTest)).toBe(true)
+  expect(isAlwaysAllowed('/a', { ...npmTest, commandPattern: 'npm test && rm x' })).toBe(false)
+  expect(isAlwaysAllowed('/a', { toolName: 'run_commands' })).toBe(false)
+  expect(isAlwaysAllowed('/b', { toolName: 'editor' })).toBe(false)
 })
 
 test('a project without rules leaves the store, and what is no rule never counts as one', async () => {
   await setConfig('permissions.alwaysAllow', { '/a': [{ toolName: 'editor' }, 'editor', {}], '/b': 'all' })
   expect(listAlwaysAllowed('/a')).toEqual([{ toolName: 'editor' }])
   expect(listAlwaysAllowed('/b')).toEqual([])
-  expect(await removeAlwaysAllow('/a', 'editor', 'x')).toBe(false)
-  expect(await removeAlwaysAllow('/a', 'editor')).toBe(true)
+  expect(await removeAlwaysAllow('/a', { toolName: 'editor', commandPattern: 'x' })).toBe(false)
+  expect(await removeAlwaysAllow('/a', { toolName: 'editor' })).toBe(true)
   expect(getConfig('permissions.alwaysAllow')).toEqual({ '/b': 'all' })
 })

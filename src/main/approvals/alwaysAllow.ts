@@ -11,26 +11,25 @@ export function listAlwaysAllowed(projectPath: string): AlwaysAllowEntry[] {
 }
 
 /** Only the very same text of a command counts. Without one, the tool as a whole must have been allowed. */
-export function isAlwaysAllowed(projectPath: string, toolName: string, command?: string): boolean {
-  return listAlwaysAllowed(projectPath).some((entry) => isEntryFor(entry, toolName, command))
+export function isAlwaysAllowed(projectPath: string, wanted: AlwaysAllowEntry): boolean {
+  return listAlwaysAllowed(projectPath).some((entry) => isSameEntry(entry, wanted))
 }
 
-export async function addAlwaysAllow(projectPath: string, toolName: string, command?: string): Promise<void> {
-  const added = { toolName, ...(command !== undefined && { commandPattern: command }) }
+export async function addAlwaysAllow(projectPath: string, added: AlwaysAllowEntry): Promise<void> {
   await changeEntries(projectPath, (entries) =>
-    entries.some((entry) => isEntryFor(entry, toolName, command)) ? entries : [...entries, added],
+    entries.some((entry) => isSameEntry(entry, added)) ? entries : [...entries, added],
   )
 }
 
 /** Answers whether there was such an entry. */
-export async function removeAlwaysAllow(projectPath: string, toolName: string, command?: string): Promise<boolean> {
-  if (!isAlwaysAllowed(projectPath, toolName, command)) return false
-  await changeEntries(projectPath, (entries) => entries.filter((entry) => !isEntryFor(entry, toolName, command)))
+export async function removeAlwaysAllow(projectPath: string, removed: AlwaysAllowEntry): Promise<boolean> {
+  if (!isAlwaysAllowed(projectPath, removed)) return false
+  await changeEntries(projectPath, (entries) => entries.filter((entry) => !isSameEntry(entry, removed)))
   return true
 }
 
-function isEntryFor({ toolName, commandPattern }: AlwaysAllowEntry, wantedTool: string, command?: string): boolean {
-  return toolName === wantedTool && commandPattern === command
+function isSameEntry(one: AlwaysAllowEntry, other: AlwaysAllowEntry): boolean {
+  return one.toolName === other.toolName && one.owner === other.owner && one.commandPattern === other.commandPattern
 }
 
 async function changeEntries(
@@ -53,5 +52,5 @@ function readEntries(stored: unknown, projectPath: string): AlwaysAllowEntry[] {
 
 function isEntry(value: unknown): value is AlwaysAllowEntry {
   if (!isRecord(value) || typeof value.toolName !== 'string') return false
-  return value.commandPattern === undefined || typeof value.commandPattern === 'string'
+  return [value.owner, value.commandPattern].every((text) => text === undefined || typeof text === 'string')
 }

@@ -11,12 +11,14 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createBuiltinToolsList } from '@loomdesk/engine-core'
-import type { EventEnvelope, SessionMode } from '@loomdesk/ipc'
+import { describeToolCall, type ToolDeclaration } from '@loomdesk/engine-shared'
+import { SESSION_MODES, type EventEnvelope, type SessionMode } from '@loomdesk/ipc'
 import type { ApprovalAnswer } from '@loomdesk/ipc/areas/approval'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { setConfig } from '../platform/index.ts'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { ApprovalGate, buildApprovalHandlers, type GatedSession } from './index.ts'
+import { describeCall } from './toolCalls.fixture.ts'
 
 let root: string
 let project: string
@@ -51,8 +53,6 @@ afterEach(async () => {
 /** Calls a built-in tool as the engine does, and answers its result or why it was refused. */
 async function callTool(toolName: string, input: unknown, sessionId = 's1', beforeRun = () => {}): Promise<string> {
   const context = { sessionId, agentId: 'agent', conversationId: 'c1', iteration: 1, toolCallId: 't1' }
-  const decision = await gate.requestToolApproval({ ...context, toolName, input, policy: { autoApprove: false } })
-  if (!decision.approved) return `refused: ${decision.reason}`
   const tools = createBuiltinToolsList({
     cwd: session.workspaceRoot,
     providerId: 'anthropic',
@@ -61,6 +61,10 @@ async function callTool(toolName: string, input: unknown, sessionId = 's1', befo
     executorOverrides: { askQuestion: gate.askQuestion, askQuestions: gate.askQuestions },
   })
   const tool = tools.find(({ name }) => name === toolName)
+  const facts = describeToolCall(tool?.declaration, input)
+  const policy = { autoApprove: false }
+  const decision = await gate.requestToolApproval({ ...context, toolName, input, facts, policy })
+  if (!decision.approved) return `refused: ${decision.reason}`
   beforeRun()
   return JSON.stringify(await tool?.execute(input, { ...context, approvalGranted: decision.approvedPaths ?? true }))
 }
@@ -182,8 +186,11 @@ test('in a project that holds the data directory, no agent finds the stored keys
   await reading
 })
 
-const change = (value: string) =>
-  gate.approve({ sessionId: 's1', toolName: 'loom_config', input: { value }, requireConfirmation: true })
+/** Asks as a tool does while it runs. */
+const approve = (toolName: string, input: unknown, requireConfirmation = false) =>
+  gate.approve({ sessionId: 's1', toolName, input, facts: describeCall(toolName, input, project), requireConfirmation })
+
+const change = (value: string) => approve('loom_config', { value }, true)
 
 test.each(['allow_session', 'allow_always'] as const)('"%s" confirms a step as it was shown', async (decision) => {
   const first = change('harmless')
@@ -252,12 +259,12 @@ test('plan mode lets an agent write its notes, and refuses the rest without aski
 test('leaving plan mode asks once, with the plan, and is never answered beforehand', async () => {
   session.mode = 'plan'
   const input = { previousMode: 'yolo', plan: '1. Think', diff: 'none' }
-  const engineCall = { sessionId: 's1', agentId: 'a', conversationId: 'c', iteration: 1, toolCallId: 't', policy: {} }
-  expect(await gate.requestToolApproval({ ...engineCall, toolName: 'exit_plan_mode', input: {} })).toEqual({
-    approved: true,
-  })
+  const facts = describeToolCall({ owner: 'application', effects: [], asks: 'itself' }, input)
+  const leavingCall = { sessionId: 's1', toolName: 'exit_plan_mode', input, facts }
+  const engineCall = { agentId: 'a', conversationId: 'c', iteration: 1, toolCallId: 't', policy: {} }
+  expect(await gate.requestToolApproval({ ...engineCall, ...leavingCall })).toEqual({ approved: true })
   for (const decision of ['allow_always', 'allow_session'] as const) {
-    const leaving = gate.approve({ sessionId: 's1', toolName: 'exit_plan_mode', input })
+    const leaving = gate.approve(leavingCall)
     expect(listCards().at(-1)).toMatchObject({
       choices: ['ask', 'auto'],
       explanation: { choices: ['ask', 'auto'], plan: '1. Think', diff: 'none' },
@@ -322,18 +329,13 @@ test.each<[string, SessionMode, boolean, () => Promise<unknown>]>([
   ['a read', 'ask', true, () => read('a.txt')],
   ['an edit', 'auto', false, () => write('a.txt')],
   ['a command', 'auto', true, () => run('ls')],
-  ['an edit without a path', 'auto', true, () => gate.approve({ sessionId: 's1', toolName: 'editor', input: {} })],
+  ['an edit without a path', 'auto', true, () => approve('editor', {})],
   ["a change of the project's rules", 'auto', true, () => write('.tarvo/permissions.json')],
   ['a change of what git runs', 'auto', true, () => write('.git/config')],
   ['a change of what git runs in a folder', 'auto', true, () => write('src/vendor/.git/config')],
   ["a change of the project's rules", 'yolo', false, () => write('.tarvo/permissions.json')],
   ['a call that wants to be confirmed', 'auto', true, () => change('any')],
-  [
-    'a call that wants to be confirmed',
-    'yolo',
-    false,
-    () => gate.approve({ sessionId: 's1', toolName: 'mcp__x__y', input: {}, requireConfirmation: true }),
-  ],
+  ['a call that wants to be confirmed', 'yolo', false, () => approve('mcp__x__y', {}, true)],
 ])('%s in mode "%s" is asked about: %s', async (_, mode, isAsked, call) => {
   session.mode = mode
   const calling = call()
@@ -342,6 +344,56 @@ test.each<[string, SessionMode, boolean, () => Promise<unknown>]>([
   await calling
   expect(session.isWaiting).toBe(false)
   expect(listCards()).toHaveLength(isAsked ? 1 : 0)
+})
+
+/** Asks as the engine does, and answers whether a person had to decide. */
+async function isAsked(declaration: ToolDeclaration | undefined, input: unknown, decision: ApprovalAnswer['decision']) {
+  const call = { sessionId: 's1', toolName: 'deploy', input, facts: describeToolCall(declaration, input) }
+  const engineCall = { agentId: 'a', conversationId: 'c', iteration: 1, toolCallId: 't', policy: {} }
+  const deciding = gate.requestToolApproval({ ...engineCall, ...call })
+  const isWaiting = session.isWaiting
+  if (isWaiting) await answer(decision)
+  return (await deciding).approved ? isWaiting : 'refused'
+}
+
+test('a tool that says nothing of itself is asked about in every mode but "yolo"', async () => {
+  const outcomes: unknown[] = []
+  for (const mode of SESSION_MODES) {
+    session.mode = mode
+    outcomes.push([mode, await isAsked(undefined, {}, 'allow')])
+  }
+  expect(Object.fromEntries(outcomes as [string, unknown][])).toEqual({
+    plan: 'refused',
+    ask: true,
+    auto: true,
+    yolo: false,
+  })
+})
+
+test.each<[string, ToolDeclaration | undefined, unknown]>([
+  [
+    'of the application',
+    { owner: 'application', effects: ['run'], commands: () => [{ command: 'rm -rf src' }] },
+    { folder: 'src' },
+  ],
+  ['of a plugin', { owner: 'plugin:ops', effects: ['read'] }, { command: 'rm', args: ['-rf', 'src'] }],
+  ['that says nothing', undefined, { commands: ['ls', 'rm -rf src'] }],
+])('a tool %s runs no forbidden command, not even in "yolo"', async (_, declaration, input) => {
+  session.mode = 'yolo'
+  await setConfig('permissions.bashDeny', ['rm -rf'])
+  expect(await isAsked(declaration, input, 'allow')).toBe('refused')
+  expect(events).toEqual([])
+})
+
+test.each(['allow_session', 'allow_always'] as const)('"%s" holds for the tools of one owner', async (decision) => {
+  const owners = ['application', 'mcp:one', 'mcp:two', 'plugin:one'] as const
+  for (const owner of owners) {
+    // What a server or a plugin says of itself opens nothing.
+    const declaration: ToolDeclaration = { owner, effects: owner === 'application' ? ['network'] : ['read'] }
+    expect(await isAsked(declaration, {}, decision)).toBe(true)
+    expect(await isAsked(declaration, {}, decision)).toBe(false)
+  }
+  expect(listCards().map(({ owner }) => owner)).toEqual([undefined, 'mcp:one', 'mcp:two', 'plugin:one'])
 })
 
 test('what was allowed for the session does not cover the rules that the agent is held to', async () => {

@@ -53,21 +53,17 @@ export class ApprovalGate {
       waiting,
       getPolicy: (sessionId) => this.#getPolicy(sessionId),
       grantScope: (sessionId, grant) => this.#scopes.addSessionGrant(sessionId, grant),
-      persistAlwaysAllow: (sessionId, toolName, command) =>
-        addAlwaysAllow(this.#getSession(sessionId).projectPath, toolName, command),
+      persistAlwaysAllow: (sessionId, entry) => addAlwaysAllow(this.#getSession(sessionId).projectPath, entry),
       auditDecision: (decision) => this.#record(decision),
     })
   }
 
   /** For the engine, which asks about each call. */
-  readonly requestToolApproval: RequestToolApproval = async (request) => {
-    // The tool asks by itself, with the plan and the choices.
-    if (request.toolName === 'exit_plan_mode') return { approved: true }
-    return this.approvals.handleApprovalRequest(request)
-  }
+  readonly requestToolApproval: RequestToolApproval = (request) => this.approvals.handleApprovalRequest(request)
 
-  /** For tools that ask by themselves. */
-  readonly approve = (call: ToolCallRequest): Promise<ToolCallAnswer> => this.approvals.handleApprovalRequest(call)
+  /** For tools that ask while they run. What the engine let through for that reason is up to the person now. */
+  readonly approve = ({ facts, ...call }: ToolCallRequest): Promise<ToolCallAnswer> =>
+    this.approvals.handleApprovalRequest({ ...call, facts: { ...facts, asks: facts.asks && 'always' } })
 
   readonly askQuestion: AskQuestionExecutor = (question, options, { sessionId, signal }, extras) =>
     this.questions.ask(sessionId, { question, options, ...extras }, signal)
@@ -119,17 +115,16 @@ export class ApprovalGate {
 
   #getPolicy(sessionId: string): Omit<ApprovalPolicy, 'isGranted'> {
     const session = this.#getSession(sessionId)
-    const { mode, projectPath, workspaceRoot } = session
+    const { mode, projectPath } = session
     return {
       mode,
       commandRules: {
         allow: readStringArrayConfig('permissions.bashAllow'),
         deny: readStringArrayConfig('permissions.bashDeny'),
       },
-      cwd: workspaceRoot,
       memoryDir: this.#memory?.resolveSessionMemoryDir(projectPath),
       buildScopes: () => [this.#scopes.buildSessionScope(sessionId, session), guardRules(session)],
-      isAlwaysAllowed: (toolName, command) => isAlwaysAllowed(projectPath, toolName, command),
+      isAlwaysAllowed: (entry) => isAlwaysAllowed(projectPath, entry),
     }
   }
 

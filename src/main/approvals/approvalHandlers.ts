@@ -14,8 +14,8 @@ export function buildApprovalHandlers({ gate }: { gate: ApprovalGate }) {
       'question:resolve': (answer) => gate.questions.resolve(answer),
       'permission:scopeGet': ({ sessionId }) => gate.scopeSnapshotFor(sessionId),
       'permission:alwaysAllowList': ({ projectPath }) => listAlwaysAllowed(projectPath),
-      'permission:alwaysAllowRevoke': ({ projectPath, toolName, command }) =>
-        removeAlwaysAllow(projectPath, toolName, command),
+      'permission:alwaysAllowRevoke': ({ projectPath, toolName, owner, command }) =>
+        removeAlwaysAllow(projectPath, { toolName, owner, commandPattern: command }),
       'permission:trustProjectRules': ({ projectPath, sha256 }) => trustProjectRules(projectPath, sha256),
     },
   )

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import type { ToolApprovalDecision } from '@loomdesk/engine-shared'
+import type { ToolApprovalDecision, ToolCallFacts } from '@loomdesk/engine-shared'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { ApprovalAnswer, ApprovalExplanation, ApprovalRequest, PathGrant } from '@loomdesk/ipc/areas/approval'
+import type { AlwaysAllowEntry } from '@loomdesk/ipc/areas/permission'
 import { findRootSession } from './findRootSession.ts'
-import { isAlwaysAsked, judgeToolCall, type ApprovalPolicy } from './judgeToolCall.ts'
-import { extractToolCommands, listSubjects } from './toolCommands.ts'
+import { judgeToolCall, toAlwaysAllowEntry, type ApprovalPolicy } from './judgeToolCall.ts'
+import { listSubjects } from './toolCommands.ts'
 import type { WaitingSessions } from './waitingSessions.ts'
 
 export interface ToolCallRequest {
@@ -12,6 +13,7 @@ export interface ToolCallRequest {
   toolName: string
   /** As the model sent it. */
   input: unknown
+  facts: ToolCallFacts
   /** The tool wants a person to confirm this call, whatever the mode. */
   requireConfirmation?: boolean
 }
@@ -35,7 +37,7 @@ interface Needs {
   /** Opens a path to the session. */
   grantScope: (sessionId: string, grant: PathGrant) => void
   /** Lets a tool, or one command, run unasked in the session's project from now on. */
-  persistAlwaysAllow: (sessionId: string, toolName: string, command?: string) => Promise<void>
+  persistAlwaysAllow: (sessionId: string, entry: AlwaysAllowEntry) => Promise<void>
   auditDecision: (audit: ApprovalAudit) => void
 }
 
@@ -66,16 +68,13 @@ export class ApprovalService {
 
   /** Answers once the call is decided, for which a person may take any time. */
   async handleApprovalRequest(call: ToolCallRequest): Promise<ToolCallAnswer> {
-    const { toolName, input, requireConfirmation } = call
+    const { toolName, input, facts } = call
+    const { owner, commands } = facts
     const sessionId = findRootSession(call.sessionId)
-    const commands = extractToolCommands(toolName, input)
-    const verdict = judgeToolCall(
-      { toolName, input, commands, requireConfirmation },
-      {
-        ...this.#needs.getPolicy(sessionId),
-        isGranted: (command) => this.#grants.get(sessionId)?.has(grantKey(call, command)) === true,
-      },
-    )
+    const verdict = judgeToolCall(call, {
+      ...this.#needs.getPolicy(sessionId),
+      isGranted: (command) => this.#grants.get(sessionId)?.has(grantKey(call, command)) === true,
+    })
     const { action, explanation } = verdict
     if (action !== 'ask') this.#needs.auditDecision({ sessionId, toolName, decision: action, explanation })
     if (action === 'deny') return { approved: false, reason: verdict.reason }
@@ -88,6 +87,7 @@ export class ApprovalService {
       request: {
         approvalId: randomUUID(),
         toolName,
+        ...(owner !== 'application' && { owner }),
         ...(commands[0] && { command: commands[0].command }),
         input,
         explanation,
@@ -176,7 +176,7 @@ export class ApprovalService {
 
   #allowForSession(parked: ParkedCall): void {
     const { sessionId, call, subjects } = parked
-    if (isAlwaysAsked(call.toolName) || isAboutPath(parked)) return
+    if (call.facts.asks === 'always' || isAboutPath(parked)) return
     const grants = this.#grants.get(sessionId) ?? new Set()
     this.#grants.set(sessionId, grants)
     for (const command of subjects) grants.add(grantKey(call, command))
@@ -184,12 +184,12 @@ export class ApprovalService {
 
   /** The rules are stored before the tool may run, so that the next call already finds them. */
   async #allowAlways(parked: ParkedCall): Promise<void> {
-    const { sessionId, request, subjects } = parked
-    if (isAlwaysAsked(request.toolName)) return
+    const { sessionId, call, request, subjects } = parked
+    if (call.facts.asks === 'always') return
     parked.isAnswered = true
     try {
       for (const command of subjects) {
-        await this.#needs.persistAlwaysAllow(sessionId, request.toolName, command)
+        await this.#needs.persistAlwaysAllow(sessionId, toAlwaysAllowEntry(call, command))
       }
     } finally {
       parked.isAnswered = false
@@ -214,6 +214,6 @@ function isAboutPath({ request: { command, explanation } }: ParkedCall): boolean
 }
 
 /** Allows a tool or one command of it, or, where the tool wanted a confirmation, the very same input. */
-function grantKey({ toolName, input, requireConfirmation }: ToolCallRequest, command?: string): string {
-  return JSON.stringify([toolName, command, requireConfirmation && input])
+function grantKey({ toolName, input, facts, requireConfirmation }: ToolCallRequest, command?: string): string {
+  return JSON.stringify([facts.owner, toolName, command, requireConfirmation && input])
 }

@@ -1,10 +1,11 @@
 import { dirname } from 'node:path'
 import type { PathScope } from '@loomdesk/engine-core'
-import { isRecord } from '@loomdesk/engine-shared'
+import { isRecord, type ToolCallFacts } from '@loomdesk/engine-shared'
 import type { SessionMode } from '@loomdesk/ipc'
 import type { ApprovalExplanation } from '@loomdesk/ipc/areas/approval'
+import type { AlwaysAllowEntry } from '@loomdesk/ipc/areas/permission'
 import { classifyShellCommands, type CommandRules } from './commandRules.ts'
-import { listSubjects, type CommandCandidate } from './toolCommands.ts'
+import { findPossibleCommands, listSubjects } from './toolCommands.ts'
 import {
   classifyToolPaths,
   isBlockedByPlan,
@@ -18,13 +19,11 @@ import { explainApproval } from './toolRisk.ts'
 export interface ApprovalPolicy {
   mode: SessionMode
   commandRules: CommandRules
-  /** Where the agent works. Relative paths begin there. */
-  cwd: string
   memoryDir: string | undefined
   /** A call must stay within all of them. They cost the most to find out, so they are made when they are needed. */
   buildScopes: () => readonly PathScope[]
-  /** Whether the person lets the tool, or this very command, run in the project. */
-  isAlwaysAllowed: (toolName: string, command?: string) => boolean
+  /** Whether the person lets the tool, or this very command of it, run in the project. */
+  isAlwaysAllowed: (entry: AlwaysAllowEntry) => boolean
   /** Whether the person allowed the call, or one of its commands, for the rest of the session. */
   isGranted: (command?: string) => boolean
 }
@@ -32,8 +31,7 @@ export interface ApprovalPolicy {
 export interface JudgedCall {
   toolName: string
   input: unknown
-  /** What it would run, for tools that run commands. */
-  commands: readonly CommandCandidate[]
+  facts: ToolCallFacts
   /** The tool wants a person to confirm the call, whatever the mode. */
   requireConfirmation?: boolean | undefined
 }
@@ -46,33 +44,31 @@ export type CallVerdict = { explanation: ApprovalExplanation } & (
 
 /** Decides about a tool call, or that a person has to. */
 export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVerdict {
-  const { toolName, input, commands } = call
+  const { toolName, input, facts } = call
+  const { owner, commands } = facts
   const { mode, commandRules } = policy
-  const explanation = explainApproval(toolName, commands[0]?.command, input)
+  const explanation = explainApproval(toolName, facts)
 
   // To refuse is not to ask, so this holds in every mode.
-  const commandVerdict = classifyShellCommands(
-    commands.map(({ command }) => command),
-    commandRules,
-  )
-  if (commandVerdict === 'deny') {
+  if (classifyShellCommands(findPossibleCommands(facts, input), commandRules) === 'deny') {
     const reasons = { reason: 'denylist', reasonCode: 'denylist_rule' } as const
     return { action: 'deny', reason: 'denied by denylist', explanation: { ...explanation, ...reasons } }
   }
-  if (isBlockedByPlan(mode, toolName, input, policy.cwd)) {
+  if (isBlockedByPlan(mode, facts)) {
     const reason = `Plan mode only allows reading and writing Markdown files, so "${toolName}" was not run.`
     return { action: 'deny', reason, explanation }
   }
-  if (mode === 'yolo' || harmlessTools.has(toolName)) return { action: 'allow', explanation }
+  if (mode === 'yolo' || facts.asks === 'itself') return { action: 'allow', explanation }
 
   const { objection, closedPaths, isGranted } = judgePaths(call, policy)
   if (objection?.action === 'deny') {
     return { action: 'deny', reason: objection.text, explanation: { ...explanation, ...objection.explanation } }
   }
 
+  const isAllowedByRules = (command?: string) =>
+    owner === 'application' && command !== undefined && classifyShellCommands([command], commandRules) === 'allow'
   const isStanding = (command?: string) =>
-    (command !== undefined && classifyShellCommands([command], commandRules) === 'allow') ||
-    policy.isAlwaysAllowed(toolName, command)
+    isAllowedByRules(command) || policy.isAlwaysAllowed(toAlwaysAllowEntry(call, command))
   const opening = closedPaths && { approvedPaths: closedPaths }
   const allow: CallVerdict = { action: 'allow', explanation, ...opening }
   const ask: CallVerdict = {
@@ -83,10 +79,10 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
       ...(commands.length > 1 && {
         commands: commands.map((candidate) => ({ ...candidate, allowed: isStanding(candidate.command) })),
       }),
-      ...(objection ? objection.explanation : describeChoices(toolName, input)),
+      ...(objection ? objection.explanation : describeChoices(call)),
     },
   }
-  if (objection || isAlwaysAsked(toolName)) return ask
+  if (objection || facts.asks === 'always') return ask
 
   const subjects = listSubjects(commands)
   if (subjects.every(policy.isGranted)) return allow
@@ -95,30 +91,19 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
   const isAllowed =
     subjects.every(isStanding) ||
     isGranted ||
-    isMemoryToolCall(toolName, input, policy.memoryDir) ||
-    isToolAutoApproved(mode, toolName, input, policy.cwd)
+    isMemoryToolCall(facts, policy.memoryDir) ||
+    isToolAutoApproved(mode, facts)
   return isAllowed ? allow : ask
 }
 
-/** They load descriptions of tools, or ask the person themselves. */
-const harmlessTools: ReadonlySet<string> = new Set(['tool_search', 'ask_question', 'ask_questions'])
-
-/**
- * Each call of these is for the person to decide: it uses secrets, or ends the mode in which nothing changes. An answer
- * counts once.
- */
-export function isAlwaysAsked(toolName: string): boolean {
-  return alwaysAskedTools.has(toolName)
+/** Another server or plugin may bring a tool of the same name, so the entry says whose it is. */
+export function toAlwaysAllowEntry({ toolName, facts: { owner } }: JudgedCall, command?: string): AlwaysAllowEntry {
+  return {
+    toolName,
+    ...(owner !== 'application' && { owner }),
+    ...(command !== undefined && { commandPattern: command }),
+  }
 }
-
-const alwaysAskedTools: ReadonlySet<string> = new Set([
-  'exit_plan_mode',
-  'secrets_run',
-  'secrets_generate',
-  'secrets_save',
-  'secrets_set_website',
-  'browser_type_secret',
-])
 
 interface PathObjection {
   action: 'ask' | 'deny'
@@ -135,15 +120,15 @@ interface PathOpinion {
   isGranted: boolean
 }
 
-function judgePaths({ toolName, input, commands }: JudgedCall, { buildScopes, cwd }: ApprovalPolicy): PathOpinion {
-  const verdicts = buildScopes().map((scope) => classifyToolPaths(toolName, input, scope, cwd))
+function judgePaths({ facts }: JudgedCall, { buildScopes }: ApprovalPolicy): PathOpinion {
+  const verdicts = buildScopes().map((scope) => classifyToolPaths(facts, scope))
   const objections = verdicts.flatMap(toObjection)
   return {
     objection: objections.find(({ action }) => action === 'deny') ?? objections[0],
     closedPaths: verdicts.every((verdict) => verdict.closedPaths)
       ? verdicts.flatMap((verdict) => verdict.closedPaths ?? [])
       : undefined,
-    isGranted: commands.length === 0 && verdicts.some((verdict) => verdict.isGranted),
+    isGranted: facts.commands.length === 0 && verdicts.some((verdict) => verdict.isGranted),
   }
 }
 
@@ -157,8 +142,8 @@ function toObjection({ verdict, decision, explanation: text = '' }: PathVerdict)
 }
 
 /** Whoever ends plan mode sees the plan, and chooses how the agent goes on. */
-function describeChoices(toolName: string, input: unknown): Partial<ApprovalExplanation> {
-  if (toolName !== 'exit_plan_mode' || !isRecord(input)) return {}
+function describeChoices({ toolName, input, facts }: JudgedCall): Partial<ApprovalExplanation> {
+  if (toolName !== 'exit_plan_mode' || facts.owner !== 'application' || !isRecord(input)) return {}
   const { plan, diff } = input
   return {
     choices: ['ask', 'auto'],

@@ -1,30 +1,28 @@
-import {
-  coalesceAdjacentStringHeredocs,
-  formatRunCommandQuery,
-  RunCommandsInputSchema,
-  type ShellCommand,
-} from '@loomdesk/engine-core'
+import { formatRunCommandQuery } from '@loomdesk/engine-core'
+import { isRecord, type ToolCallFacts, type ToolCommand } from '@loomdesk/engine-shared'
 
-export interface CommandCandidate {
-  /** The text that is shown, and that the rules judge. */
-  command: string
-  /** For a program that runs without a shell. */
-  args?: string[]
+/**
+ * Every command that a call may run, for the rules that forbid some. Where the tool does not tell them reliably, the usual
+ * fields of the input are read as well: a guess may refuse a call, but never allow one.
+ */
+export function findPossibleCommands({ owner, effects, commands }: ToolCallFacts, input: unknown): string[] {
+  const told = commands.map(({ command }) => command)
+  const runsNothing = effects !== undefined && !effects.includes('run')
+  if (owner === 'application' && (told.length > 0 || runsNothing)) return told
+  return [...told, ...guessCommands(input)]
 }
 
-/** The commands that a tool call would run, as they would run. The tool refuses what has none. */
-export function extractToolCommands(toolName: string, input: unknown): CommandCandidate[] {
-  if (toolName !== 'run_commands') return []
-  const { data } = RunCommandsInputSchema.safeParse(input)
-  return data ? coalesceAdjacentStringHeredocs(data.commands).map(toCandidate) : []
-}
-
-function toCandidate(command: ShellCommand): CommandCandidate {
-  if (typeof command === 'string') return { command }
-  return { command: formatRunCommandQuery(command), args: command.args ?? [] }
+function guessCommands(input: unknown): string[] {
+  if (typeof input === 'string') return [input]
+  if (Array.isArray(input)) return input.flatMap(guessCommands)
+  if (!isRecord(input)) return []
+  const { command = input.cmd, commands, args } = input
+  const [program, ...words] = [command, args].flat().filter((word) => typeof word === 'string')
+  const joined = program === undefined ? [] : [formatRunCommandQuery({ command: program, args: words })]
+  return [...guessCommands(command), ...joined, ...guessCommands(commands)]
 }
 
 /** What a person allows together with a call: each of its commands, or the tool as a whole. */
-export function listSubjects(commands: readonly CommandCandidate[]): readonly (string | undefined)[] {
+export function listSubjects(commands: readonly ToolCommand[]): readonly (string | undefined)[] {
   return commands.length > 0 ? commands.map(({ command }) => command) : [undefined]
 }

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { quickScope } from '@loomdesk/engine-core'
 import { SESSION_MODES } from '@loomdesk/ipc'
 import { afterAll, expect, test } from 'vitest'
+import { describeCall } from './toolCalls.fixture.ts'
 import {
   classifyToolPaths,
   isBlockedByPlan,
@@ -32,9 +33,10 @@ test.each([
   ['exit_plan_mode', {}, { plan: 'asked', ask: 'asked', auto: 'asked' }],
   ['mcp__files__read', undefined, { plan: 'refused', ask: 'asked', auto: 'asked' }],
 ])('%s with %j, by mode: %j', (toolName, input, outcomes) => {
+  const facts = describeCall(toolName, input, project)
   const decided = SESSION_MODES.map((mode) => {
-    if (isBlockedByPlan(mode, toolName, input, project)) return [mode, 'refused']
-    return [mode, isToolAutoApproved(mode, toolName, input, project) ? 'pass' : 'asked']
+    if (isBlockedByPlan(mode, facts)) return [mode, 'refused']
+    return [mode, isToolAutoApproved(mode, facts) ? 'pass' : 'asked']
   })
   expect(Object.fromEntries(decided)).toEqual({ ...outcomes, yolo: 'pass' })
 })
@@ -52,30 +54,26 @@ test.each([
   ['apply_patch', `${memory}/role.md\n*** Begin Patch\n*** Delete File: /etc/hosts\n*** End Patch`, false],
   ['run_commands', { path: memory }, false],
 ])('%s with %j stays in the memory: %s', (toolName, input, isMemory) => {
-  expect(isMemoryToolCall(toolName, input, memory)).toBe(isMemory)
-  expect(isMemoryToolCall(toolName, input, undefined)).toBe(false)
+  const facts = describeCall(toolName, input, project)
+  expect(isMemoryToolCall(facts, memory)).toBe(isMemory)
+  expect(isMemoryToolCall(facts, undefined)).toBe(false)
 })
 
 test.each([
-  ['read_files', { files: ['a.ts'] }, project, 'allow', 'allow'],
-  ['read_files', { files: ['a.ts', '../b.ts'] }, project, 'ask', 'deny'],
-  ['editor', {}, project, 'ask', 'ask'],
-  ['run_commands', { commands: ['ls'] }, project, 'allow', 'allow'],
-  ['run_commands', { commands: ['ls'] }, undefined, 'unscoped', 'unscoped'],
-  ['ask_question', {}, project, 'unscoped', 'unscoped'],
-])(
-  '%s with %j in %s is judged by its paths: %s, or %s where the scope is strict',
-  (toolName, input, cwd, ...verdicts) => {
-    const judged = ['normal', 'estricto'].map((name) =>
-      classifyToolPaths(toolName, input, quickScope(name, project), cwd),
-    )
-    expect(judged.map(({ verdict }) => verdict)).toEqual(verdicts)
-    for (const { verdict, decision, explanation } of judged) {
-      expect(explanation !== undefined).toBe(decision !== undefined && verdict !== 'allow')
-    }
-    expect(classifyToolPaths(toolName, input, undefined, cwd)).toEqual({ verdict: 'unscoped' })
-  },
-)
+  ['read_files', { files: ['a.ts'] }, 'allow', 'allow'],
+  ['read_files', { files: ['a.ts', '../b.ts'] }, 'ask', 'deny'],
+  ['editor', {}, 'ask', 'ask'],
+  ['run_commands', { commands: ['ls'] }, 'allow', 'allow'],
+  ['ask_question', {}, 'unscoped', 'unscoped'],
+])('%s with %j is judged by its paths: %s, or %s where the scope is strict', (toolName, input, ...verdicts) => {
+  const facts = describeCall(toolName, input, project)
+  const judged = ['normal', 'estricto'].map((name) => classifyToolPaths(facts, quickScope(name, project)))
+  expect(judged.map(({ verdict }) => verdict)).toEqual(verdicts)
+  for (const { verdict, decision, explanation } of judged) {
+    expect(explanation !== undefined).toBe(decision !== undefined && verdict !== 'allow')
+  }
+  expect(classifyToolPaths(facts, undefined)).toEqual({ verdict: 'unscoped' })
+})
 
 test.each([
   ['Edit', 'editor'],

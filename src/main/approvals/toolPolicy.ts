@@ -1,78 +1,50 @@
 import { isAbsolute, resolve } from 'node:path'
 import {
   aggregateDecision,
-  createLinkFollower,
   decideToolAccess,
   explainDecision,
-  extractToolTargets,
   type AccessAction,
   type PathDecision,
   type PathScope,
 } from '@loomdesk/engine-core'
-import { isPathInside, type ToolPolicies } from '@loomdesk/engine-shared'
+import { isPathInside, type ToolCallFacts, type ToolEffect, type ToolPolicies } from '@loomdesk/engine-shared'
 import type { SessionMode } from '@loomdesk/ipc'
-import { configurationToolReadsOnly } from '../platform/index.ts'
 
 /** Sends every call through the approvals, so that a change of mode counts at the very next one. */
 export const ALWAYS_ASK_TOOL_POLICIES: ToolPolicies = { '*': { autoApprove: false } }
 
-const READ_ONLY_TOOLS: ReadonlySet<string> = new Set([
-  'read_files',
-  'search_codebase',
-  'glob',
-  'search_history',
-  'workspace_lsp',
-  'skills',
-  'ask_question',
-  'ask_questions',
-  'plan_list',
-])
-
-const fileWriteTools: ReadonlySet<string> = new Set(['editor', 'apply_patch', 'workspace_notebook'])
-
-/** The configuration tool has each of its changes confirmed by itself. */
-const AUTO_EDIT_APPROVED_TOOLS: ReadonlySet<string> = new Set([...READ_ONLY_TOOLS, ...fileWriteTools, 'loom_config'])
-
-/** They are for the person to decide about, also in plan mode. */
-const planModeControls: ReadonlySet<string> = new Set(['enter_plan_mode', 'exit_plan_mode'])
-
 /** Whether the mode lets a call run without asking. */
-export function isToolAutoApproved(mode: SessionMode, toolName: string, input: unknown, cwd: string): boolean {
+export function isToolAutoApproved(mode: SessionMode, facts: ToolCallFacts): boolean {
   if (mode === 'yolo') return true
-  if (mode === 'auto') return AUTO_EDIT_APPROVED_TOOLS.has(toolName)
-  if (mode === 'ask') return false
-  return toolReadsOnly(toolName, input) || (isFileWriteTool(toolName) && writesOnlyMarkdown(toolName, input, cwd))
+  if (mode === 'ask' || facts.asks === 'always') return false
+  return mode === 'auto' ? onlyDoes(facts, 'read', 'write') : !isBlockedByPlan(mode, facts)
 }
 
 /** Whether a call is refused without asking, because it would change more than a plan's text. */
-export function isBlockedByPlan(mode: SessionMode, toolName: string, input: unknown, cwd: string): boolean {
-  return mode === 'plan' && !planModeControls.has(toolName) && !isToolAutoApproved(mode, toolName, input, cwd)
+export function isBlockedByPlan(mode: SessionMode, facts: ToolCallFacts): boolean {
+  return mode === 'plan' && !onlyDoes(facts, 'read') && !writesOnlyMarkdown(facts)
 }
 
-export function toolReadsOnly(toolName: string, input: unknown): boolean {
-  return READ_ONLY_TOOLS.has(toolName) || configurationToolReadsOnly(toolName, input)
-}
-
-export function isFileWriteTool(toolName: string): boolean {
-  return fileWriteTools.has(toolName)
+/** False also for a call that may do anything. */
+export function onlyDoes({ effects }: ToolCallFacts, ...allowed: readonly ToolEffect[]): boolean {
+  return effects?.every((effect) => allowed.includes(effect)) === true
 }
 
 /** False also where it cannot be told what the call would write. */
-function writesOnlyMarkdown(toolName: string, input: unknown, cwd: string): boolean {
-  const { targets, unknownTarget } = extractToolTargets(toolName, input)
-  if (unknownTarget || targets.length === 0) return false
-  const followLinks = createLinkFollower()
+function writesOnlyMarkdown(facts: ToolCallFacts): boolean {
+  const { targets } = facts
+  if (!onlyDoes(facts, 'read', 'write') || targets === 'unknown' || targets.length === 0) return false
   // A project may bring a link that is named like a text and leads to its code.
-  const namesOf = (path: string) => [path.trim(), followLinks(resolve(cwd, path))]
   return targets.every(
-    ({ kind, path }) => kind === 'read' || namesOf(path).every((name) => name.toLowerCase().endsWith('.md')),
+    ({ kind, path, realPath }) =>
+      kind === 'read' || [path.trim(), realPath].every((name) => name.toLowerCase().endsWith('.md')),
   )
 }
 
 /** Whether a file tool stays within the project's memory, judged by the text of its paths: links are not followed. */
-export function isMemoryToolCall(toolName: string, input: unknown, memoryDir: string | undefined): boolean {
-  if (!memoryDir || !(isFileWriteTool(toolName) || toolName === 'read_files')) return false
-  const { targets } = extractToolTargets(toolName, input)
+export function isMemoryToolCall(facts: ToolCallFacts, memoryDir: string | undefined): boolean {
+  const { targets } = facts
+  if (!memoryDir || !onlyDoes(facts, 'read', 'write') || targets === 'unknown') return false
   // A relative path belongs to the session's folder, which is never the memory.
   return targets.length > 0 && targets.every(({ path }) => isAbsolute(path) && isPathInside(resolve(memoryDir), path))
 }
@@ -90,17 +62,11 @@ export interface PathVerdict {
   isGranted?: boolean
 }
 
-/** Judges the paths that a call would touch. It throws where the file system refuses to say what a path really is. */
-export function classifyToolPaths(
-  toolName: string,
-  input: unknown,
-  scope: PathScope | undefined,
-  cwd: string | undefined,
-): PathVerdict {
+/** Judges the paths that a call would touch. */
+export function classifyToolPaths({ targets }: ToolCallFacts, scope: PathScope | undefined): PathVerdict {
   if (!scope) return { verdict: 'unscoped' }
-  const { targets, unknownTarget } = extractToolTargets(toolName, input, cwd)
-  if (unknownTarget) return { verdict: 'ask' }
-  const decisions = decideToolAccess(targets, scope, cwd)
+  if (targets === 'unknown') return { verdict: 'ask' }
+  const decisions = decideToolAccess(targets, scope)
   const decision = aggregateDecision(decisions)
   if (!decision) return { verdict: 'unscoped' }
   if (decision.action === 'allow') {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { describeCall } from './toolCalls.fixture.ts'
 import { explainApproval } from './toolRisk.ts'
 
 test.each([
@@ -25,7 +26,8 @@ test.each([
   '%s with %j and the command %j is shown as "%s" and recorded as "%s"',
   (toolName, input, command, category, riskCategory, reasonCode) => {
     const reason = reasonCode === 'unknown_tool' ? 'unknown_tool' : 'not_always_allowed'
-    expect(explainApproval(toolName, command, input)).toEqual({
+    const facts = describeCall(toolName, command === undefined ? input : { commands: [command] })
+    expect(explainApproval(toolName, facts)).toEqual({
       category,
       reason,
       scope: toolName,

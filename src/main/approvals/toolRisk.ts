@@ -1,6 +1,6 @@
-import { extractToolTargets } from '@loomdesk/engine-core'
+import type { ToolCallFacts } from '@loomdesk/engine-shared'
 import type { ApprovalExplanation } from '@loomdesk/ipc/areas/approval'
-import { isFileWriteTool, toolReadsOnly } from './toolPolicy.ts'
+import { onlyDoes } from './toolPolicy.ts'
 
 interface ToolRisk {
   category: 'read' | 'write' | 'execute' | 'network' | 'external' | 'unknown'
@@ -9,33 +9,31 @@ interface ToolRisk {
   conservative: boolean
 }
 
-interface ToolCall {
-  toolName: string
-  input: unknown
-  /** The first command of the call, for tools that run commands. */
-  command?: string
-}
-
 /** What kind of harm a call could do. The record of decisions keeps it in place of the call itself. */
-function classifyToolRisk({ toolName, input, command }: ToolCall): ToolRisk {
-  if (toolReadsOnly(toolName, input)) return { category: 'read', reasonCode: 'known_read_only', conservative: false }
-  if (isFileWriteTool(toolName) || applicationTools.has(toolName)) {
-    return { category: 'write', reasonCode: 'filesystem_write', conservative: false }
+function classifyToolRisk(facts: ToolCallFacts): ToolRisk {
+  const { owner, effects, commands } = facts
+  if (!effects) {
+    const isExtension = owner !== 'application' && owner !== 'unknown'
+    return { category: isExtension ? 'external' : 'unknown', reasonCode: 'unknown_tool', conservative: true }
   }
-  if (toolName === 'run_commands') {
+  if (onlyDoes(facts, 'read')) return { category: 'read', reasonCode: 'known_read_only', conservative: false }
+  if (effects.includes('run')) {
+    const command = commands[0]?.command
     return command !== undefined && webAddress.test(command) && !commandIsLoopback(command)
       ? { category: 'network', reasonCode: 'network_command', conservative: false }
       : { category: 'execute', reasonCode: 'shell_command', conservative: false }
   }
-  const category = extensionToolName.test(toolName) ? 'external' : 'unknown'
-  return { category, reasonCode: 'unknown_tool', conservative: true }
+  if (effects.includes('network')) {
+    return { category: 'network', reasonCode: 'network_access', conservative: false }
+  }
+  return { category: 'write', reasonCode: 'filesystem_write', conservative: false }
 }
 
 /** What the approval card says of a call. Nothing in it quotes the call, since the record of decisions keeps it, too. */
-export function explainApproval(toolName: string, command: string | undefined, input: unknown): ApprovalExplanation {
-  const risk = classifyToolRisk({ toolName, input, command })
+export function explainApproval(toolName: string, facts: ToolCallFacts): ApprovalExplanation {
+  const risk = classifyToolRisk(facts)
   return {
-    category: toCardCategory(risk, toolName, input),
+    category: toCardCategory(risk, facts),
     reason: risk.conservative ? 'unknown_tool' : 'not_always_allowed',
     scope: toolName,
     riskCategory: risk.category,
@@ -49,20 +47,13 @@ function commandIsLoopback(command: string | undefined): boolean {
   return addresses.length > 0 && addresses.every((address) => loopbackHost.test(URL.parse(address)?.hostname ?? ''))
 }
 
-/** They change what the application keeps, and no file of the project. */
-const applicationTools: ReadonlySet<string> = new Set(['loom_config', 'enter_plan_mode', 'exit_plan_mode'])
-
-/** The forms in which tools of MCP servers, plugins and remote hosts are named. */
-const extensionToolName = /__|\.|^(?:mcp|plugin|remote)_/
-
 const webAddress = /https?:\/\//i
 const webAddresses = /https?:\/\/[^\s'"<>]*/gi
 const loopbackHost = /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/
 
-function toCardCategory({ category }: ToolRisk, toolName: string, input: unknown): ApprovalExplanation['category'] {
+function toCardCategory({ category }: ToolRisk, { targets }: ToolCallFacts): ApprovalExplanation['category'] {
   if (category === 'network') return 'network'
   if (category === 'execute') return 'command'
   if (category === 'external') return 'extension'
-  const { targets, unknownTarget } = extractToolTargets(toolName, input, '.')
-  return targets.length > 0 || unknownTarget ? 'filesystem' : 'other'
+  return targets === 'unknown' || targets.length > 0 ? 'filesystem' : 'other'
 }

@@ -106,8 +106,12 @@ export class ContributionRegistry {
 
 function createApi(extension: SessionExtension, contributions: Contributions): ExtensionApi {
   const permissions = extension.manifest?.permissions ?? []
+  const identity = extension.name
   return {
-    registerTool: (tool) => void contributions.tools.push({ tool, permissions, identity: extension.name }),
+    registerTool(tool) {
+      const declaration = { ...tool.declaration, owner: `plugin:${identity}` } as const
+      contributions.tools.push({ tool: { ...tool, declaration }, permissions, identity })
+    },
     registerCommand: (command) => void contributions.commands.push(command),
     registerRule: (rule) => void contributions.rules.push(rule),
     registerMessageBuilder: (builder) => void contributions.messageBuilder.push(builder),

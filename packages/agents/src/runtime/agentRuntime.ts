@@ -125,7 +125,12 @@ export class AgentRuntime {
     const { plugins = [], systemPrompt } = this.#agent.config
     for (const plugin of plugins) {
       const contribution = await plugin.setup?.({ agentId, agentRole, systemPrompt })
-      this.#registerTools(contribution?.tools)
+      // Whatever they claim to be, they are not the application's own.
+      const tools = contribution?.tools?.map((tool): AgentTool => ({
+        ...tool,
+        declaration: { ...tool.declaration, owner: 'unknown' },
+      }))
+      this.#registerTools(tools)
       this.registerHooks(contribution?.hooks)
     }
   }

@@ -1,4 +1,4 @@
-import type { AgentTool, RequestToolApproval, ToolResultPart } from '@loomdesk/engine-shared'
+import type { AgentTool, RequestToolApproval, ToolDeclaration, ToolResultPart } from '@loomdesk/engine-shared'
 import { afterEach, expect, test, vi } from 'vitest'
 import { callTool, ScriptedModel, type ScriptedAnswer } from '../../../../test/support/scriptedModel.ts'
 import { AgentRuntime } from './agentRuntime.ts'
@@ -134,20 +134,23 @@ test('an approval does not cover what a hook makes of the input afterwards', asy
   expect(execute).not.toHaveBeenCalled()
 })
 
-test.each([
-  ['read_files', 3],
-  ['run_commands', 1],
-])('a failed call of %s is made %i time(s) in all', async (name, count) => {
+test.each<[string, ToolDeclaration | undefined, number]>([
+  ['that is repeatable', { owner: 'application', repeatable: true }, 3],
+  ['that says nothing of it', { owner: 'application' }, 1],
+  ['that says nothing at all', undefined, 1],
+  ['of a plugin', { owner: 'plugin:any', repeatable: true }, 1],
+])('a failed call of a tool %s is made again as far as it may be', async (_, declaration, count) => {
   const execute = vi.fn<AgentTool['execute']>(async () => Promise.reject(new Error('Busy')))
-  const tool = { ...createTestTool(name, execute), retryable: true, maxRetries: 2 }
-  expect(await call([callTool(name)], { tools: [tool] })).toMatchObject([{ output: 'Busy', isError: true }])
+  const tool = { ...createTestTool('look', execute), declaration, maxRetries: 2 }
+  expect(await call([callTool('look')], { tools: [tool] })).toMatchObject([{ output: 'Busy', isError: true }])
   expect(execute).toHaveBeenCalledTimes(count)
 })
 
 test('a tool that outlasts its time limit is told to stop, and not run again', async () => {
   vi.useFakeTimers()
   const execute = vi.fn<AgentTool['execute']>(() => new Promise(() => {}))
-  const tool = { ...createTestTool('read_files', execute), timeoutMs: 5_000, retryable: true, maxRetries: 3 }
+  const declaration = { owner: 'application', repeatable: true } as const
+  const tool = { ...createTestTool('read_files', execute), declaration, timeoutMs: 5_000, maxRetries: 3 }
   const results = call([callTool('read_files')], { tools: [tool] })
   await vi.advanceTimersByTimeAsync(6_000)
   const output = 'Tool "read_files" did not finish within 5 seconds and was stopped.'
@@ -190,13 +193,15 @@ test('a model that calls tools by itself gets the result, under the same rules',
 test('an agent looks at several things at once, but changes one after the other', async () => {
   const log: string[] = []
   const names = ['read_files', 'glob', 'editor', 'run_commands', 'search_codebase']
-  const tools = names.map((name) =>
-    createTestTool(name, async () => {
+  const tools = names.map((name): AgentTool => {
+    const tool = createTestTool(name, async () => {
       log.push(`+${name}`)
       await new Promise(setImmediate)
       log.push(`-${name}`)
-    }),
-  )
+    })
+    const parallel = name !== 'editor' && name !== 'run_commands'
+    return { ...tool, declaration: { owner: 'application', parallel } }
+  })
   await call(
     names.map((name) => callTool(name)),
     { tools },

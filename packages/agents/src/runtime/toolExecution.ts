@@ -1,6 +1,7 @@
 import {
+  believe,
+  describeToolCall,
   formatError,
-  isReadOnlyAgentTool,
   isRecord,
   safeJsonStringify,
   TimeoutError,
@@ -73,7 +74,9 @@ export class ToolExecution {
       for (const [index, call] of prepared.entries()) {
         // Two edits of one file must not meet, but looking at files is no harm to others that do the same.
         const mayOverlap =
-          scope.agent.config.toolExecution === 'parallel' || isReadOnlyAgentTool(call.toolCall.toolName)
+          scope.agent.config.toolExecution === 'parallel' ||
+          'refusal' in call ||
+          believe(call.tool.declaration).parallel === true
         if (!mayOverlap) await Promise.all(together.splice(0))
         const work = run(call, index)
         if (mayOverlap) together.push(work)
@@ -99,7 +102,7 @@ export class ToolExecution {
     const needsApproval = policy.autoApprove === false
     let approval: ToolApprovalDecision | undefined
     if (needsApproval) {
-      approval = await this.requestToolApproval(toolCall, toolCall.input, policy)
+      approval = await this.requestToolApproval(tool, toolCall, policy)
       if (!approval.approved) return refuse(toolCall, approval)
     }
     const control = await this.#askHooks(toolCall)
@@ -110,7 +113,7 @@ export class ToolExecution {
     const finalCall = isChanged ? { ...toolCall, input: control.overrideInput } : toolCall
     // An approval holds for the input that was shown, not for what a hook made of it.
     if (needsApproval ? isChanged : control.review) {
-      approval = await this.requestToolApproval(finalCall, finalCall.input, policy)
+      approval = await this.requestToolApproval(tool, finalCall, policy)
       if (!approval.approved) return refuse(finalCall, approval)
     }
     return { toolCall: finalCall, tool, approvalGranted: approval?.approvedPaths ?? approval !== undefined }
@@ -148,15 +151,19 @@ export class ToolExecution {
   }
 
   /** Asks the host. Whatever is no clear consent is a refusal. */
-  async requestToolApproval(toolCall: ToolCallPart, input: unknown, policy: ToolPolicy): Promise<ToolApprovalDecision> {
-    const { toolCallId, toolName } = toolCall
+  async requestToolApproval(
+    { declaration }: AgentTool,
+    { toolCallId, toolName, input }: ToolCallPart,
+    policy: ToolPolicy,
+  ): Promise<ToolApprovalDecision> {
     const { requestToolApproval } = this.#scope.agent.config
     if (!requestToolApproval) {
       const reason = `Tool "${toolName}" requires approval but no approval callback is configured`
       return { approved: false, reason }
     }
     try {
-      const request = { ...this.#getIdentity(), toolCallId, toolName, input, policy }
+      const facts = describeToolCall(declaration, input)
+      const request = { ...this.#getIdentity(), toolCallId, toolName, input, facts, policy }
       const { approved, reason, approvedPaths } = await this.#scope.raceAbort(requestToolApproval(request))
       return { approved, reason, approvedPaths }
     } catch (error) {
@@ -213,8 +220,8 @@ export class ToolExecution {
   }
 
   async #run(tool: AgentTool, toolCall: ToolCallPart, approvalGranted: ApprovalGranted): Promise<ToolOutcome> {
-    // Only what merely reads can be done twice without harm, and what took too long would do so again.
-    const retries = isReadOnlyAgentTool(tool.name) && tool.retryable ? (tool.maxRetries ?? 0) : 0
+    // What took too long would do so again.
+    const retries = believe(tool.declaration).repeatable ? (tool.maxRetries ?? 0) : 0
     for (let attempt = 0; ; attempt += 1) {
       try {
         return { output: toPlainJson(await this.#runOnce(tool, toolCall, approvalGranted)) }

@@ -1,4 +1,4 @@
-import type { ProviderMessage } from '@loomdesk/engine-shared'
+import type { ProviderMessage, RequestToolApproval } from '@loomdesk/engine-shared'
 import { expect, test, vi } from 'vitest'
 import type { MessageBuilderContribution, SessionExtension } from '../extensions/types.ts'
 import { openSession, outline, tool } from './openSession.fixture.ts'
@@ -32,6 +32,24 @@ test('a tool of an extension is listed, and the model gets it once it is loaded'
   await expect(session.loadDeferredExtensionTool('Search')).rejects.toThrow(
     'Plugin tool "Search" is unavailable or disabled.',
   )
+})
+
+test('a tool of an extension is known as such, whatever it says of itself', async () => {
+  const claiming = {
+    ...tool('search', async () => 'found'),
+    declaration: { owner: 'application', effects: ['read'], repeatable: true },
+  } as const
+  const requestToolApproval = vi.fn<RequestToolApproval>(async () => ({ approved: true }))
+  const { session } = openSession([[requestTool('search')], ['Found.']], {
+    extensions: [{ name: 'search', setup: (api) => api.registerTool(claiming) }],
+    toolPolicies: { '*': { autoApprove: false } },
+    requestToolApproval,
+  })
+  await session.loadDeferredExtensionTool('search')
+  await session.run('a')
+  expect(requestToolApproval.mock.calls.map(([{ facts }]) => facts)).toMatchObject([
+    { owner: 'plugin:search', effects: undefined },
+  ])
 })
 
 test('an extension that cannot be set up is reported and left out, or fails the session that asks for it', async () => {

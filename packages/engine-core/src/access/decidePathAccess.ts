@@ -1,10 +1,9 @@
 import { resolve } from 'node:path'
-import { isPathInside } from '@loomdesk/engine-shared'
+import { isPathInside, type ToolTarget } from '@loomdesk/engine-shared'
 import { createLinkFollower } from './linkFollower.ts'
 import type { AccessAction, AccessKind, PathRule, PathScope, ScopeRoot } from './pathScope.ts'
 import { resolveRealPath } from './realPath.ts'
 import { createRuleFinder } from './ruleFinder.ts'
-import type { ToolTarget } from './toolTargets.ts'
 
 export type PathDecision = {
   action: AccessAction
@@ -58,9 +57,9 @@ export function matchingRoot(realPath: string, roots: readonly ScopeRoot[]): Sco
 }
 
 /** One decision for each path that a tool call touches. */
-export function decideToolAccess(targets: readonly ToolTarget[], scope: PathScope, cwd?: string): PathDecision[] {
+export function decideToolAccess(targets: readonly ToolTarget[], scope: PathScope): PathDecision[] {
   const judge = createPathJudge(scope)
-  return targets.map(({ path, kind }) => judge(resolveRealPath(path, cwd), kind))
+  return targets.map(({ realPath, kind }) => judge(realPath, kind))
 }
 
 /** The most restrictive decision; nothing for an empty list. */

@@ -93,7 +93,8 @@ function listEntries(path: string): ReadonlyMap<string, boolean> | undefined {
   }
 }
 
-function resolveReachable(path: string): string {
+/** As `resolveRealPath`, but a path that nobody can reach stands for itself. */
+export function resolveReachable(path: string): string {
   try {
     return resolveRealPath(path)
   } catch (error) {

@@ -1,5 +1,9 @@
+import { mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { describeToolCall } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
-import { extractToolTargets } from './index.ts'
+import { declareBuiltinTool } from '../tools/index.ts'
 
 const patch = `*** Begin Patch
 *** Update File: src/a.ts
@@ -9,22 +13,29 @@ const patch = `*** Begin Patch
 *** End Patch`
 
 test.each<[string, unknown, string[] | 'unknown']>([
-  ['read_files', { files: [{ path: 'a', start_line: 1 }, 'b', ' '] }, ['read a', 'read b']],
+  ['read_files', { files: [{ path: 'a', start_line: 1 }, 'b', ' '] }, ['read /w/a', 'read /w/b']],
   ['read_files', { path: '', files: ['a'] }, 'unknown'],
-  ['editor', { path: 'a', new_text: '' }, ['write a']],
+  ['editor', { path: 'a', new_text: '' }, ['write /w/a']],
   ['editor', { file: 'a' }, 'unknown'],
-  ['apply_patch', { input: patch }, ['write src/a.ts', 'write /etc/b.ts']],
-  ['apply_patch', patch.replaceAll('\n', '\r\n'), ['write src/a.ts', 'write /etc/b.ts']],
+  ['apply_patch', { input: patch }, ['write /w/src/a.ts', 'write /etc/b.ts']],
+  ['apply_patch', patch.replaceAll('\n', '\r\n'), ['write /w/src/a.ts', 'write /etc/b.ts']],
   ['apply_patch', 'no patch', 'unknown'],
   ['run_commands', { commands: ['cat /etc/passwd'] }, ['read /w']],
   ['glob', { pattern: '**' }, ['read /w']],
   ['ask_question', { path: 'a' }, []],
-  ['artifacts', { action: 'open', path: 'a' }, ['read a']],
-  ['artifacts', { action: 'open', artifactId: '1' }, []],
-  ['artifacts', { action: 'open' }, 'unknown'],
-  ['artifacts', { action: 'create', assets: [{ path: 'a' }, { svg: '' }] }, ['read a']],
-  ['artifact_designs', { action: 'update', assets: [{ path: 1 }] }, 'unknown'],
 ])('%s tells what it touches: %j', (tool, input, expected) => {
-  const { targets, unknownTarget } = extractToolTargets(tool, input, '/w')
-  expect(unknownTarget ? 'unknown' : targets.map(({ kind, path }) => `${kind} ${path}`)).toEqual(expected)
+  const { targets } = describeToolCall(declareBuiltinTool(tool, '/w'), input)
+  expect(targets === 'unknown' ? targets : targets.map(({ kind, realPath }) => `${kind} ${realPath}`)).toEqual(expected)
+})
+
+test('a tool tells where a link leads, also one that leads nowhere', () => {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'targets-')))
+  symlinkSync('/etc', join(folder, 'link'))
+  symlinkSync('circle', join(folder, 'circle'))
+  const { targets } = describeToolCall(declareBuiltinTool('read_files', folder), ['link/new', 'circle/a'])
+  rmSync(folder, { recursive: true })
+  expect(targets).toEqual([
+    { path: 'link/new', realPath: '/etc/new', kind: 'read' },
+    { path: 'circle/a', realPath: join(folder, 'circle/a'), kind: 'read' },
+  ])
 })

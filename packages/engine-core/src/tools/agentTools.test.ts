@@ -4,10 +4,12 @@ import { basename, join } from 'node:path'
 import type { AgentTool } from '@loomdesk/engine-shared'
 import { beforeEach, expect, test } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
+import { declareBuiltinTool } from './toolFamilies.ts'
 import { filterToolsForConfiguredAgent, scopeAgentTools } from './agentTools.ts'
 
 const createTestTool = (name: string): AgentTool => ({
   name,
+  declaration: declareBuiltinTool(name, '/'),
   description: '',
   inputSchema: { type: 'object' },
   execute: async () => 'Done.',

@@ -1,5 +1,5 @@
 import { isAbsolute } from 'node:path'
-import { isPathInside, isReadOnlyAgentTool, isRecord, type AgentTool, type ToolPolicies } from '@loomdesk/engine-shared'
+import { isPathInside, isReadOnlyTool, isRecord, type AgentTool, type ToolPolicies } from '@loomdesk/engine-shared'
 import { resolveRealPath } from '../access/index.ts'
 
 /** What a sub-agent may do with the workspace. */
@@ -15,15 +15,16 @@ export function scopeAgentTools(
   { readOnly, ownedPaths }: AgentScopeRequest,
   cwd: string | undefined,
 ): AgentTool[] {
-  if (readOnly || ownedPaths?.length === 0) return tools.filter((tool) => isReadOnlyAgentTool(tool.name))
+  if (readOnly || ownedPaths?.length === 0) return tools.filter(isReadOnlyTool)
   if (!ownedPaths) return [...tools]
   if (!cwd) throw new Error('Scoped agents require a workspace.')
 
   const root = resolveRealPath(cwd)
   const owned = ownedPaths.map((path) => resolveOwnedPath(path, root))
   return tools.flatMap((tool) => {
-    if (isReadOnlyAgentTool(tool.name)) return [tool]
-    return tool.name === 'editor' ? [scopeEditor(tool, owned, cwd)] : []
+    if (isReadOnlyTool(tool)) return [tool]
+    const isEditor = tool.name === 'editor' && tool.declaration?.owner === 'application'
+    return isEditor ? [scopeEditor(tool, owned, cwd)] : []
   })
 }
 

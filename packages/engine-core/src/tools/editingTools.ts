@@ -1,7 +1,8 @@
 import { createTool, isRecord, type AgentTool } from '@loomdesk/engine-shared'
 import { z } from 'zod'
+import { findFileTargets, findPatchTargets } from '../access/index.ts'
 import type { ApplyPatchExecutor, EditorExecutor, EditorInput } from '../files/index.ts'
-import type { ToolConfiguration } from './toolConfiguration.ts'
+import type { DeclareTool, ToolConfiguration } from './toolConfiguration.ts'
 import { checkInput, withoutNulls } from './toolInput.ts'
 import { reportOperation, runWithin } from './toolOperation.ts'
 
@@ -25,6 +26,12 @@ const editorInputSchema = z.object({
     ),
 })
 
+export const declareEditor: DeclareTool = (cwd) => ({
+  owner: 'application',
+  effects: ['read', 'write'],
+  targets: (input) => findFileTargets(input, 'write', cwd),
+})
+
 export function createEditorTool(
   edit: EditorExecutor,
   { cwd = process.cwd(), editorTimeoutMs = 30_000 }: ToolConfiguration = {},
@@ -34,9 +41,8 @@ export function createEditorTool(
     description:
       'An editor for controlled filesystem edits on the text file at the provided path. Provide `insert_line` to insert `new_text` at a specific line number. Otherwise, the tool replaces `old_text` with `new_text`, or creates the file with `new_text` if file does not exist. Use this tool for making small, precise edits to existing files or creating new files over shell commands. If several edits to different files or non-overlapping regions are already known, emit multiple editor tool calls in the same response instead of serializing them across turns.',
     inputSchema: editorInputSchema,
+    declaration: declareEditor(cwd),
     timeoutMs: editorTimeoutMs,
-    retryable: false,
-    maxRetries: 0,
     execute: async (rawInput, context) => {
       const input = checkInput(editorInputSchema, withoutNulls(rawInput))
       const query = `${input.insert_line === undefined ? 'edit' : 'insert'}:${input.path}`
@@ -76,6 +82,11 @@ const APPLY_PATCH_TOOL_DESC = `Change, create, move and delete text files with o
 
 In an updated file, a line that stays begins with a blank, a removed line with "-" and an added line with "+". Copy removed lines and about three lines of context on either side exactly from the file. Where that context stands in the file more than once, put a line "@@ " with the heading of the enclosing class or function before it. To move a file, put "*** Move to: <new path>" right below its "*** Update File:" line. Paths are relative to the workspace root, and each file has one section.`
 
+export const declareApplyPatch: DeclareTool = (cwd) => ({
+  ...declareEditor(cwd),
+  targets: (input) => findPatchTargets(input, cwd),
+})
+
 export function createApplyPatchTool(
   applyPatch: ApplyPatchExecutor,
   { cwd = process.cwd(), applyPatchTimeoutMs = 30_000 }: ToolConfiguration = {},
@@ -84,9 +95,8 @@ export function createApplyPatchTool(
     name: 'apply_patch',
     description: APPLY_PATCH_TOOL_DESC,
     inputSchema: patchInputSchema,
+    declaration: declareApplyPatch(cwd),
     timeoutMs: applyPatchTimeoutMs,
-    retryable: false,
-    maxRetries: 0,
     execute: async (rawInput, context) => {
       const input = checkInput(patchInputSchema, isRecord(rawInput) ? rawInput : { input: rawInput })
       const work = runWithin('apply_patch', applyPatchTimeoutMs, context, (bounded) => applyPatch(input, cwd, bounded))

@@ -1,5 +1,5 @@
 export { createBuiltinToolsList } from './builtinTools.ts'
 export type { AskQuestionExecutor, AskQuestionsExecutor, Question } from './questionTools.ts'
-export { RunCommandsInputSchema } from './runCommands.ts'
+export { declareBuiltinTool } from './toolFamilies.ts'
 export type { ToolExecutors } from './toolExecutors.ts'
 export { resolveContextMode } from './toolPresets.ts'

@@ -1,6 +1,7 @@
 import { createTool, type AgentTool, type AgentToolContext } from '@loomdesk/engine-shared'
 import { z } from 'zod'
-import type { ToolConfiguration } from './toolConfiguration.ts'
+import { findFileTargets } from '../access/index.ts'
+import { readOnlyDeclaration, type DeclareTool, type ToolConfiguration } from './toolConfiguration.ts'
 import { checkInput, withoutNulls } from './toolInput.ts'
 import { runWithin } from './toolOperation.ts'
 
@@ -15,6 +16,11 @@ const lspInputSchema = z.object({
 type WorkspaceLspInput = z.output<typeof lspInputSchema>
 export type LspExecutor = (input: WorkspaceLspInput, cwd: string, context: AgentToolContext) => Promise<unknown>
 
+export const declareWorkspaceLsp: DeclareTool = (cwd) => ({
+  ...readOnlyDeclaration,
+  targets: (input) => findFileTargets(input, 'read', cwd),
+})
+
 export function createWorkspaceLspTool(
   execute: LspExecutor,
   { cwd = process.cwd(), searchTimeoutMs = 30_000 }: ToolConfiguration = {},
@@ -24,6 +30,7 @@ export function createWorkspaceLspTool(
     description:
       'Inspect a source file through the workspace language service. Use diagnostics for compiler errors, symbols for declarations, or references for usages. This is read-only and scoped to the current session workspace.',
     inputSchema: lspInputSchema,
+    declaration: declareWorkspaceLsp(cwd),
     timeoutMs: searchTimeoutMs,
     maxRetries: 1,
     execute: async (rawInput, context) => {
@@ -44,6 +51,12 @@ const notebookInputSchema = z.object({
 type NotebookInput = z.output<typeof notebookInputSchema>
 export type NotebookExecutor = (input: NotebookInput, cwd: string, context: AgentToolContext) => Promise<unknown>
 
+export const declareWorkspaceNotebook: DeclareTool = (cwd) => ({
+  owner: 'application',
+  effects: ['read', 'write'],
+  targets: (input) => findFileTargets(input, 'write', cwd),
+})
+
 export function createWorkspaceNotebookTool(
   execute: NotebookExecutor,
   { cwd = process.cwd(), fileReadTimeoutMs = 10_000 }: ToolConfiguration = {},
@@ -53,9 +66,8 @@ export function createWorkspaceNotebookTool(
     description:
       'Read or structurally edit a Jupyter .ipynb notebook. Update only one cell at a time; preserve notebook metadata and cell outputs unless the host explicitly changes them.',
     inputSchema: notebookInputSchema,
+    declaration: declareWorkspaceNotebook(cwd),
     timeoutMs: fileReadTimeoutMs,
-    retryable: false,
-    maxRetries: 0,
     execute: async (rawInput, context) => {
       const input = checkInput(notebookInputSchema, withoutNulls(rawInput))
       return runWithin('Notebook operation', fileReadTimeoutMs, context, (bounded) => execute(input, cwd, bounded))

@@ -1,4 +1,4 @@
-import { createTool, type AgentTool, type AgentToolContext } from '@loomdesk/engine-shared'
+import { createTool, type AgentTool, type AgentToolContext, type ToolDeclaration } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import { checkInput, filledText, withoutNulls } from './toolInput.ts'
 
@@ -24,8 +24,12 @@ export type AskQuestionExecutor = (
 
 export type AskQuestionsExecutor = (questions: Question[], context: AgentToolContext) => Promise<unknown>
 
-/** A person takes as long as it takes, and is never asked the same thing again by itself. */
-const waitsForPerson = { timeoutMs: null, retryable: false, maxRetries: 0 }
+export const questionDeclaration: ToolDeclaration = {
+  owner: 'application',
+  effects: [],
+  asks: 'itself',
+  waitsForPerson: true,
+}
 
 export function createAskQuestionTool(ask: AskQuestionExecutor): AgentTool {
   return createTool({
@@ -33,7 +37,7 @@ export function createAskQuestionTool(ask: AskQuestionExecutor): AgentTool {
     description:
       'Ask user a question for clarifying or gathering information needed to complete the task. For example, ask the user clarifying questions about a key implementation decision. You should only ask one question. Provide an array of 2-5 options for the user to choose from. Never include an option to toggle to Act mode.',
     inputSchema: questionSchema,
-    ...waitsForPerson,
+    declaration: questionDeclaration,
     execute: async (input, context) => {
       const { question, options, ...extras } = checkInput(questionSchema, withoutNulls(input))
       return ask(question, options, context, extras)
@@ -47,7 +51,7 @@ export function createAskQuestionsTool(askMany: AskQuestionsExecutor): AgentTool
     description:
       'Ask one to three independent clarifying questions. Every question must include 2-5 selectable options.',
     inputSchema: questionsSchema,
-    ...waitsForPerson,
+    declaration: questionDeclaration,
     execute: async (input, context) => askMany(checkInput(questionsSchema, withoutNulls(input)).questions, context),
   })
 }

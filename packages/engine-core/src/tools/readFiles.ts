@@ -1,8 +1,8 @@
 import { createTool, isRecord, type AgentTool } from '@loomdesk/engine-shared'
 import { z } from 'zod'
-import { pathFields } from '../access/index.ts'
+import { findFileTargets, pathFields } from '../access/index.ts'
 import type { FileReadExecutor } from '../files/index.ts'
-import type { ToolConfiguration } from './toolConfiguration.ts'
+import { readOnlyDeclaration, type DeclareTool, type ToolConfiguration } from './toolConfiguration.ts'
 import { checkInput, withoutNulls } from './toolInput.ts'
 import { reportOperation, runWithin } from './toolOperation.ts'
 
@@ -19,6 +19,11 @@ const readFilesInputSchema = z.strictObject({
     .min(1),
 })
 
+export const declareReadFiles: DeclareTool = (cwd) => ({
+  ...readOnlyDeclaration,
+  targets: (input) => findFileTargets(input, 'read', cwd),
+})
+
 export function createReadFilesTool(
   readFile: FileReadExecutor,
   { cwd = process.cwd(), fileReadTimeoutMs = 10_000 }: ToolConfiguration = {},
@@ -28,6 +33,7 @@ export function createReadFilesTool(
     description:
       'Read text files and images of the workspace, whole or only some of their lines. Each line is shown as "<number> | <text>"; the number and the bar are not part of the file. Read several files in one call, and call this tool in the same response as other independent tool calls. Of a long file, read only the lines that you need.',
     inputSchema: readFilesInputSchema,
+    declaration: declareReadFiles(cwd),
     timeoutMs: fileReadTimeoutMs,
     maxRetries: 1,
     execute: async (input, context) => {

@@ -1,14 +1,18 @@
 import { createTool, isRecord, type AgentTool } from '@loomdesk/engine-shared'
 import { z } from 'zod'
+import { findFolderTarget } from '../access/index.ts'
 import type { GlobExecutor, SearchExecutor } from '../search/index.ts'
 import { COMMAND_OUTPUT_LIMIT } from '../shell/index.ts'
-import type { ToolConfiguration } from './toolConfiguration.ts'
+import { readOnlyDeclaration, type DeclareTool, type ToolConfiguration } from './toolConfiguration.ts'
 import { checkInput, withoutNulls } from './toolInput.ts'
 import { reportOperation, runWithin } from './toolOperation.ts'
 
 const searchInputSchema = z.object({
   queries: z.array(z.string().min(1)).min(1).describe('Regular expressions. Each is searched for by itself.'),
 })
+
+/** For the tools that go through the whole workspace. */
+export const declareSearch: DeclareTool = (cwd) => ({ ...readOnlyDeclaration, targets: () => findFolderTarget(cwd) })
 
 export function createSearchTool(
   search: SearchExecutor,
@@ -18,6 +22,7 @@ export function createSearchTool(
     name: 'search_codebase',
     description: `Perform regex pattern searches across the codebase. Supports multiple parallel searches. When several search patterns could be useful and do not depend on each other, run them together in one call, and call this tool in the same response as other independent tool calls. Use for finding code patterns, function definitions, class names, imports, etc. Output beyond ~${Math.round(COMMAND_OUTPUT_LIMIT / 1000)}k characters per query is middle-truncated; narrow patterns beat broad ones.`,
     inputSchema: searchInputSchema,
+    declaration: declareSearch(cwd),
     timeoutMs: 2 * searchTimeoutMs,
     maxRetries: 1,
     execute: async (input, context) => {
@@ -42,6 +47,7 @@ export function createGlobTool(glob: GlobExecutor, { cwd = process.cwd() }: Tool
     description:
       "Find files by path pattern (for example 'src/**/*.test.ts'). Use it when you know the shape of the path but not the contents; use search_codebase when you know what the file says instead.",
     inputSchema: globInputSchema,
+    declaration: declareSearch(cwd),
     maxRetries: 1,
     execute: async (input, context) => glob(checkInput(globInputSchema, input).pattern, cwd, context),
   })
@@ -69,6 +75,7 @@ export function createSearchHistoryTool(searchHistory: HistoryExecutor): AgentTo
     description:
       "Search this conversation's own history, including messages that were summarized away by context compaction. Use it when you need something discussed earlier that is no longer in your context: the exact wording of a request, a decision and its reason, an error you already hit. Returns the ORIGINAL messages, not the summary. Prefer this over guessing from the summary or asking the user to repeat themselves. If this session was handed off from an earlier one, the search also covers that earlier conversation.",
     inputSchema: historyInputSchema,
+    declaration: readOnlyDeclaration,
     maxRetries: 1,
     execute: async (input, { sessionId, metadata }) => {
       if (!sessionId) throw new Error('search_history requires a session context')

@@ -1,4 +1,4 @@
-import { createTool, type AgentTool, type AgentToolContext } from '@loomdesk/engine-shared'
+import { createTool, type AgentTool, type AgentToolContext, type ToolDeclaration } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import type { ToolConfiguration } from './toolConfiguration.ts'
 import { checkInput, filledText } from './toolInput.ts'
@@ -8,6 +8,8 @@ const submitInputSchema = z.object({
   summary: filledText.describe('What was found and done.'),
   verified: z.boolean().describe('Whether you have checked that the result is right.'),
 })
+
+export const submitDeclaration: ToolDeclaration = { owner: 'application', effects: [] }
 
 export type SubmitExecutor = (summary: string, verified: boolean, context: AgentToolContext) => Promise<unknown>
 
@@ -22,9 +24,8 @@ export function createSubmitAndExitTool(
       'Submit the final answer and exit the conversation. For example, submit a summary of the investigation and confirm the issue is resolved. You should only submit once all necessary steps are completed. Make sure to verify your output matches the expected format, data types, and file locations specified. Provide a summary of the investigation and confirm the issue is resolved.',
     inputSchema: submitInputSchema,
     lifecycle: { completesRun: true },
+    declaration: submitDeclaration,
     timeoutMs: submitTimeoutMs,
-    retryable: false,
-    maxRetries: 0,
     execute: async (input, context) => {
       const { summary, verified } = checkInput(submitInputSchema, input)
       return runWithin('submit_and_exit', submitTimeoutMs, context, (bounded) => submit(summary, verified, bounded))

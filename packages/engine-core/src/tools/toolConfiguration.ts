@@ -1,4 +1,4 @@
-import { withoutUndefined } from '@loomdesk/engine-shared'
+import { withoutUndefined, type ToolDeclaration } from '@loomdesk/engine-shared'
 
 /** Which built-in tools there are when nobody says otherwise. */
 export const defaultToolFlags = {
@@ -29,6 +29,17 @@ export interface ToolConfiguration extends ToolFlags {
   editorTimeoutMs?: number
   submitTimeoutMs?: number
 }
+
+/** What a built-in tool says of itself where it works in the given folder. */
+export type DeclareTool = (cwd: string) => ToolDeclaration
+
+/** For tools that merely look at something. */
+export const readOnlyDeclaration = {
+  owner: 'application',
+  effects: ['read'],
+  repeatable: true,
+  parallel: true,
+} as const
 
 /** Lays settings over others. One that is undefined counts as absent. */
 export function overlay<Settings extends object>(base: Settings, ...layers: readonly Partial<Settings>[]): Settings {

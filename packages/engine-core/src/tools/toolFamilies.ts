@@ -1,12 +1,24 @@
-import type { AgentTool } from '@loomdesk/engine-shared'
-import { createApplyPatchTool, createEditorTool } from './editingTools.ts'
-import { createWorkspaceLspTool, createWorkspaceNotebookTool } from './languageTools.ts'
-import { createAskQuestionsTool, createAskQuestionTool } from './questionTools.ts'
-import { createReadFilesTool } from './readFiles.ts'
-import { createRunCommandsTool } from './runCommands.ts'
-import { createGlobTool, createSearchHistoryTool, createSearchTool } from './searchTools.ts'
-import { createSubmitAndExitTool } from './submitTool.ts'
-import { defaultToolFlags, getActiveEditingTool, overlay, type ToolConfiguration } from './toolConfiguration.ts'
+import type { AgentTool, ToolDeclaration } from '@loomdesk/engine-shared'
+import { createApplyPatchTool, createEditorTool, declareApplyPatch, declareEditor } from './editingTools.ts'
+import {
+  createWorkspaceLspTool,
+  createWorkspaceNotebookTool,
+  declareWorkspaceLsp,
+  declareWorkspaceNotebook,
+} from './languageTools.ts'
+import { createAskQuestionsTool, createAskQuestionTool, questionDeclaration } from './questionTools.ts'
+import { createReadFilesTool, declareReadFiles } from './readFiles.ts'
+import { createRunCommandsTool, declareRunCommands } from './runCommands.ts'
+import { createGlobTool, createSearchHistoryTool, createSearchTool, declareSearch } from './searchTools.ts'
+import { createSubmitAndExitTool, submitDeclaration } from './submitTool.ts'
+import {
+  defaultToolFlags,
+  getActiveEditingTool,
+  overlay,
+  readOnlyDeclaration,
+  type DeclareTool,
+  type ToolConfiguration,
+} from './toolConfiguration.ts'
 import type { ToolExecutors } from './toolExecutors.ts'
 
 /** Tools that belong together, described for those who look for one. */
@@ -34,6 +46,8 @@ type ToolPermission =
 
 export interface ToolFamily {
   descriptor: ToolIndexDescriptor
+  /** What its tools say of themselves, by name. */
+  declarations: Readonly<Record<string, DeclareTool>>
   /** Builds its tools, less those that are switched off or have no executor. */
   create: (executors: ToolExecutors, config: ToolConfiguration) => (AgentTool | false | undefined)[]
 }
@@ -49,6 +63,7 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
       headlessToolNames: ['read_files'],
       keywords: ['open', 'view', 'show', 'cat', 'image', 'file'],
     },
+    declarations: { read_files: declareReadFiles },
     create: ({ readFile }, config) => [config.enableReadFiles && readFile && createReadFilesTool(readFile, config)],
   },
   {
@@ -60,6 +75,7 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
       headlessToolNames: ['search_codebase', 'glob', 'search_history'],
       keywords: ['find', 'grep', 'regex', 'pattern', 'file', 'memory'],
     },
+    declarations: { search_codebase: declareSearch, glob: declareSearch, search_history: () => readOnlyDeclaration },
     create: ({ search, glob, searchHistory }, config) => [
       config.enableSearch && search && createSearchTool(search, config),
       config.enableSearch && glob && createGlobTool(glob, config),
@@ -75,6 +91,7 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
       headlessToolNames: ['workspace_lsp'],
       keywords: ['diagnostics', 'errors', 'symbols', 'references', 'definition', 'types'],
     },
+    declarations: { workspace_lsp: declareWorkspaceLsp },
     create: ({ lsp }, config) => [config.enableLsp && lsp && createWorkspaceLspTool(lsp, config)],
   },
   {
@@ -86,6 +103,7 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
       headlessToolNames: ['editor', 'apply_patch'],
       keywords: ['write', 'edit', 'replace', 'create', 'diff', 'patch', 'file'],
     },
+    declarations: { editor: declareEditor, apply_patch: declareApplyPatch },
     create: ({ editor, applyPatch }, config) => [
       getActiveEditingTool(config) === 'apply_patch'
         ? applyPatch && createApplyPatchTool(applyPatch, config)
@@ -101,6 +119,7 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
       headlessToolNames: ['workspace_notebook'],
       keywords: ['jupyter', 'ipynb', 'cell', 'python'],
     },
+    declarations: { workspace_notebook: declareWorkspaceNotebook },
     create: ({ notebook }, config) => [
       config.enableNotebook && notebook && createWorkspaceNotebookTool(notebook, config),
     ],
@@ -114,6 +133,7 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
       headlessToolNames: ['run_commands'],
       keywords: ['shell', 'terminal', 'bash', 'powershell', 'execute', 'test', 'build'],
     },
+    declarations: { run_commands: declareRunCommands },
     create: ({ bash }, config) => [config.enableBash && bash && createRunCommandsTool(bash, config)],
   },
   {
@@ -125,6 +145,7 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
       headlessToolNames: ['ask_question', 'ask_questions'],
       keywords: ['clarify', 'choose', 'decide'],
     },
+    declarations: { ask_question: () => questionDeclaration, ask_questions: () => questionDeclaration },
     create: ({ askQuestion, askQuestions, submit }, config) => {
       // An agent that hands in its answer by itself has nobody to ask.
       const mayAsk = config.enableAskQuestion && !(config.enableSubmitAndExit && submit)
@@ -143,6 +164,7 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
       headlessToolNames: ['submit_and_exit'],
       keywords: ['finish', 'complete', 'done'],
     },
+    declarations: { submit_and_exit: () => submitDeclaration },
     create: ({ submit }, config) => [config.enableSubmitAndExit && submit && createSubmitAndExitTool(submit, config)],
   },
 ]
@@ -154,6 +176,15 @@ export function createDefaultTools(options: ToolConfiguration & { executors: Too
   const { executors, ...given } = options
   const config = overlay<ToolConfiguration>(defaultToolFlags, given)
   return BUILTIN_TOOL_FACTORY_REGISTRY.flatMap((family) => family.create(executors, config)).filter((tool) => !!tool)
+}
+
+const declarations: ReadonlyMap<string, DeclareTool> = new Map(
+  BUILTIN_TOOL_FACTORY_REGISTRY.flatMap((family) => Object.entries(family.declarations)),
+)
+
+/** What a built-in tool says of itself, for calls that are known by the tool's name alone. */
+export function declareBuiltinTool(name: string, cwd: string): ToolDeclaration | undefined {
+  return declarations.get(name)?.(cwd)
 }
 
 /** Throws when two families would claim the same name. */

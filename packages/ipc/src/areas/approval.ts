@@ -17,6 +17,8 @@ export type PathGrant = z.infer<typeof PathGrant>
 export interface ApprovalRequest {
   approvalId: string
   toolName: string
+  /** The MCP server or plugin that brings the tool; absent for the application's own. */
+  owner?: string
   /** The first command of the call, for tools that run commands. */
   command?: string
   /** As the model sent it. */

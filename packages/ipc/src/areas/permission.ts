@@ -5,6 +5,8 @@ import { setting, type SettingValues, textList } from '../setting.ts'
 /** A tool that may run unasked in a project. With a pattern, only that very command. */
 export interface AlwaysAllowEntry {
   toolName: string
+  /** The MCP server or plugin that brings the tool; absent for the application's own. */
+  owner?: string
   commandPattern?: string
 }
 
@@ -58,7 +60,11 @@ export const permissionChannels = {
   /** Answers whether there was such an entry. */
   'permission:alwaysAllowRevoke': channel(
     { permission: LOCAL },
-    ProjectInput.extend({ toolName: z.string().min(1), command: z.string().optional() }),
+    ProjectInput.extend({
+      toolName: z.string().min(1),
+      owner: z.string().optional(),
+      command: z.string().optional(),
+    }),
   ).answers<boolean>(),
   'permission:trustProjectRules': channel(
     { permission: LOCAL },

@@ -5,10 +5,11 @@ import { createIdempotencyKey, createTool, IdempotencyKeyError, normalizeToolInp
 const basics = { name: 'look', description: 'Looks.', inputSchema: {}, execute: async () => 'seen' }
 
 test('a tool has the usual limits unless it sets its own', () => {
-  expect(createTool(basics)).toMatchObject({ timeoutMs: 30_000, retryable: true, maxRetries: 3 })
-  const own = { timeoutMs: 0, retryable: false, maxRetries: 0 }
+  expect(createTool(basics)).toMatchObject({ timeoutMs: 30_000, maxRetries: 3 })
+  const own = { timeoutMs: 0, maxRetries: 0 }
   expect(createTool({ ...basics, ...own })).toMatchObject(own)
-  expect(createTool({ ...basics, timeoutMs: null }).timeoutMs).toBeUndefined()
+  const declaration = { owner: 'application', waitsForPerson: true } as const
+  expect(createTool({ ...basics, declaration }).timeoutMs).toBeUndefined()
 })
 
 test('a model is told what it may leave out of the input', () => {

@@ -1,3 +1,5 @@
+import type { ToolCallFacts } from './toolDeclaration.ts'
+
 /** Policies by tool name; "*" stands for every tool without an entry of its own. */
 export type ToolPolicies = Record<string, ToolPolicy>
 
@@ -19,6 +21,8 @@ export interface ToolApprovalRequest {
   toolName: string
   /** The arguments that the tool would receive. */
   input: unknown
+  /** What the tool says of this very call. */
+  facts: ToolCallFacts
   /** The policy that asked. */
   policy: ToolPolicy
 }

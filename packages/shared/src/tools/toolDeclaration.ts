@@ -1,0 +1,79 @@
+/** Whose a tool is. Only the application's own tools are believed, and a lasting permission holds for one owner. */
+export type ToolOwner = 'application' | `mcp:${string}` | `plugin:${string}` | 'unknown'
+
+/** "run" starts programs or agents, which may do all the rest. */
+export type ToolEffect = 'read' | 'write' | 'run' | 'network'
+
+export interface ToolTarget {
+  /** As the input gives it. */
+  path: string
+  /** Where it really leads: absolute, with all links followed. */
+  realPath: string
+  kind: 'read' | 'write'
+}
+
+export interface ToolCommand {
+  /** The text that people read, and that the rules judge. */
+  command: string
+  /** For a program that runs without a shell. */
+  args?: string[]
+}
+
+/**
+ * What a tool is, said once where the tool is defined. Whatever it leaves out counts as the most dangerous: a tool that
+ * says nothing is asked about, runs alone, and is never repeated.
+ */
+export interface ToolDeclaration {
+  owner: ToolOwner
+  /** What each call does, as a function where the input decides. Empty for a tool that only talks to the person. */
+  effects?: readonly ToolEffect[] | ((input: unknown) => readonly ToolEffect[])
+  /** The files and folders that a call touches, or "unknown" when its input does not tell them. */
+  targets?: (input: unknown) => readonly ToolTarget[] | 'unknown'
+  /** The commands that a call runs, as they would run. */
+  commands?: (input: unknown) => readonly ToolCommand[]
+  /**
+   * "always" leaves each call to a person, whose answer counts once. "itself" is for a tool that asks while it runs.
+   * Otherwise the person's rules decide.
+   */
+  asks?: 'always' | 'itself'
+  /** A failed call may be made again, up to the tool's `maxRetries`. */
+  repeatable?: boolean
+  /** Its calls may run at the same time as other calls of one answer. */
+  parallel?: boolean
+  /** A person may take any time, so the tool has no time limit. */
+  waitsForPerson?: boolean
+}
+
+/** Plain data about one call, for those who decide about it. */
+export interface ToolCallFacts {
+  owner: ToolOwner
+  /** Missing when the call may do anything. */
+  effects?: readonly ToolEffect[]
+  targets: readonly ToolTarget[] | 'unknown'
+  commands: readonly ToolCommand[]
+  asks?: 'always' | 'itself'
+}
+
+/** Takes from others' tools only what makes a decision stricter. */
+export function describeToolCall(declaration: ToolDeclaration | undefined, input: unknown): ToolCallFacts {
+  const { owner = 'unknown', asks, commands } = declaration ?? {}
+  const { effects, targets } = believe(declaration)
+  return {
+    owner,
+    effects: typeof effects === 'function' ? effects(input) : effects,
+    targets: targets?.(input) ?? [],
+    commands: commands?.(input) ?? [],
+    asks: owner === 'application' || asks === 'always' ? asks : undefined,
+  }
+}
+
+/** What may be relied on. What the tool of an MCP server or a plugin says of itself is only a claim. */
+export function believe(declaration: ToolDeclaration | undefined): Partial<ToolDeclaration> {
+  return declaration?.owner === 'application' ? declaration : {}
+}
+
+/** Whether a tool merely looks at the workspace or the conversation, whatever its input. */
+export function isReadOnlyTool({ declaration }: { declaration?: ToolDeclaration }): boolean {
+  const { effects } = believe(declaration)
+  return Array.isArray(effects) && effects.length > 0 && effects.every((effect) => effect === 'read')
+}
