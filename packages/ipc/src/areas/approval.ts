@@ -17,7 +17,7 @@ export type PathGrant = z.infer<typeof PathGrant>
 export interface ApprovalRequest {
   approvalId: string
   toolName: string
-  /** The MCP server or plugin that brings the tool; absent for the application's own. */
+  /** Who brings the tool, such as "mcp:files" or "plugin:ops"; absent for the application's own. */
   owner?: string
   /** The first command of the call, for tools that run commands. */
   command?: string

@@ -5,7 +5,7 @@ import { setting, type SettingValues, textList } from '../setting.ts'
 /** A tool that may run unasked in a project. With a pattern, only that very command. */
 export interface AlwaysAllowEntry {
   toolName: string
-  /** The MCP server or plugin that brings the tool; absent for the application's own. */
+  /** Who brings the tool, such as "mcp:files" or "plugin:ops"; absent for the application's own. */
   owner?: string
   commandPattern?: string
 }

@@ -145,8 +145,11 @@ function buildGrant({ path, access, directory }: ApprovalExplanation, fileOnly: 
   return { path: fileOnly ? path : (directory ?? path), kind: access, fileOnly }
 }
 
-function useTitle({ toolName, command, input, explanation }: ApprovalRequest): string {
+function useTitle({ toolName, owner, command, input, explanation }: ApprovalRequest): string {
   const { t } = useTranslation()
+  // It may have the name of a well-known tool, and do something else.
+  if (owner === 'unknown') return t('approval.titles.tool', { tool: toolName })
+  if (owner) return t('approval.titles.toolOf', { tool: toolName, owner: owner.replace(/^\w+:/, '') })
   if (explanation.plan !== undefined) return t('approval.titles.plan')
   if (explanation.commands) return t('approval.titles.commands')
   if (command !== undefined) return t('approval.titles.command')
@@ -169,8 +172,9 @@ function useReason({ reason, category, riskCategory, path, plan }: ApprovalExpla
 
 function CallDetails({ request }: { request: ApprovalRequest }) {
   const { t } = useTranslation()
-  const { toolName, command, input, explanation } = request
+  const { toolName, owner, command, input, explanation } = request
   const { plan, diff, commands } = explanation
+  if (owner) return <CallArguments request={request} />
   if (plan !== undefined) {
     return (
       <div className="mt-3">
@@ -221,6 +225,10 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
       </ScrollArea>
     )
   }
+  return <CallArguments request={request} />
+}
+
+function CallArguments({ request: { toolName, input, explanation } }: { request: ApprovalRequest }) {
   const fields = listArguments(input)
   const isToldByPath = explanation.access === 'read' && fields.flatMap(([, value]) => value).length === 1
   if (isToldByPath || fields.length === 0) return null

@@ -83,6 +83,11 @@ test.each<[string, ApprovalEvent, string]>([
     request({}, { toolName: 'editor', input: { path: 'a\u202e.ts', new_text: 'if (\u3164) 👩\u200d🚀\r\n' } }),
     String.raw`a\u{202e}.ts+if (\u{3164}) 👩‍🚀`,
   ],
+  [
+    "whose tool it is, and all that it gets, when it has another tool's name",
+    request({}, { toolName: 'editor', owner: 'mcp:files', command: 'ls', input: { path: 'a.ts', mode: 'all' } }),
+    'path: a.tsmode: all',
+  ],
 ])('a card shows %s', (_, event, text) => {
   const { container } = render(<ApprovalCard request={event} onResolve={async () => {}} />)
   expect(container.textContent).toContain(text)
