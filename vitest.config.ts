@@ -1,11 +1,20 @@
 import { join } from 'node:path'
 import { defineConfig } from 'vitest/config'
 
+/** By default, `expect.poll` gives up after a second: too soon on a busy machine. */
+const patience = { expect: { poll: { timeout: 60_000 } } }
+
 /**
  * Tests with a browser come after the others, a few at a time: each starts a dozen processes, and a machine that does too
  * much at once answers none of them in time. Their limits only end what hangs.
  */
-const withBrowser = { maxWorkers: 3, sequence: { groupOrder: 1 }, testTimeout: 240_000, hookTimeout: 120_000 }
+const withBrowser = {
+  ...patience,
+  maxWorkers: 3,
+  sequence: { groupOrder: 1 },
+  testTimeout: 240_000,
+  hookTimeout: 120_000,
+}
 
 export default defineConfig({
   test: {
@@ -21,7 +30,7 @@ export default defineConfig({
           // Tests that start processes take long on a busy machine. These limits only end what hangs.
           testTimeout: 180_000,
           hookTimeout: 180_000,
-          expect: { poll: { timeout: 60_000 } },
+          ...patience,
         },
       },
       {

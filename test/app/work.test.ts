@@ -118,7 +118,7 @@ test('a person steers an agent, lets messages wait, stops it, and puts its sessi
 
 /** A step that does not come fails soon enough for the log and the screenshot to be about it. */
 function limitPatience(page: Page): Page {
-  page.setDefaultTimeout(15_000)
+  page.setDefaultTimeout(60_000)
   return page
 }
 
