@@ -1,11 +1,10 @@
 import type { EncryptionService } from '@loomdesk/desktop-shell'
-import { killProcessTree, listExecutionEnvironments } from '@loomdesk/engine-core'
+import { listExecutionEnvironments } from '@loomdesk/engine-core'
 import { authBaseUrl, resetRedirectUrl, verifyCallbackUrl } from '@loomdesk/ipc/areas/auth'
 import { executionEnvironmentChannels } from '@loomdesk/ipc/areas/executionEnvironment'
 import { organizationPolicySettings } from '@loomdesk/ipc/areas/organizationPolicy'
 import { allowedCommands, deniedCommands, pathRules, quickScopeName } from '@loomdesk/ipc/areas/permission'
-import { lastModel, modelContextWindow, primaryAgent, visionAuxiliaryAgent } from '@loomdesk/ipc/areas/provider'
-import { defaultMode, effortPreference } from '@loomdesk/ipc/areas/session'
+import { lastModel, primaryAgent, visionAuxiliaryAgent } from '@loomdesk/ipc/areas/provider'
 import { language, logLevel, uiZoom } from '@loomdesk/ipc/areas/system'
 import {
   folderProperties,
@@ -19,21 +18,16 @@ import { openConfigChannels } from './config/index.ts'
 import { buildFileHandlers } from './files/index.ts'
 import { buildFolderHandlers, FolderStore } from './folders/index.ts'
 import { createDispatch, type Dispatch, serve, type ServedChannel } from './ipc/index.ts'
+import { ModelChoice } from './modelChoice/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
 import { getConfig, setConfig } from './platform/index.ts'
 import { askOnce, buildProviderHandlers, ModelRefresher, ProviderStore } from './providers/index.ts'
 import { createSecretStore } from './secrets/index.ts'
 import type { Service, ServiceBase } from './service/index.ts'
-import {
-  buildSessionHandlers,
-  EnginePort,
-  SessionManager,
-  type SessionModule,
-  SessionSurfaceRegistry,
-  startEngine,
-} from './sessions/index.ts'
-import { type Disposer, disposeInOrder } from './shutdown.ts'
+import { openSessions } from './sessions/index.ts'
+import { type Disposer } from './shutdown.ts'
 import { buildSystemHandlers, chooseFirstLanguage } from './system/index.ts'
+import { TurnLog } from './turns/index.ts'
 
 /** What depends on where the application runs. */
 interface HostNeeds {
@@ -84,27 +78,24 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const providers = new ProviderStore({ secrets })
   const refresher = new ModelRefresher({ providers, broadcast, log })
 
+  const turnLog = new TurnLog(base)
+  const modelChoice = new ModelChoice({ ...base, providers, turnLog })
   const approvals = new ApprovalGate({
-    dataDir,
-    broadcast,
+    ...base,
+    now: () => new Date(now()),
     sessions: {
-      getSession: (sessionId) => sessions.getRecord(sessionId),
-      setPendingApproval: (sessionId, pending) => sessions.setPendingApproval(sessionId, pending),
+      getSession: (sessionId) => sessions.manager.getRecord(sessionId),
+      setPendingApproval: (sessionId, pending) => sessions.manager.setPendingApproval(sessionId, pending),
     },
   })
-  const engine = new EnginePort()
-  const modules: SessionModule[] = []
-  const sessions = new SessionManager({
-    dataDir,
-    log,
-    now,
-    broadcast,
-    engine,
-    sessionSurfaceRegistration: new SessionSurfaceRegistry({ dataDir, terminateProcess: killProcessTree }),
-    providers,
+  const sessions = openSessions({
+    ...base,
     approvals,
+    folders,
+    providers,
+    modelChoice,
+    turnLog,
     askOnce: (question) => askOnce(providers, question),
-    modules,
   })
   const stopping = new AbortController()
 
@@ -126,12 +117,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
       start: () => void refresher.refreshAllProviders(stopping.signal),
       dispose: () => stopping.abort(),
     },
-    sessions: {
-      settings: [defaultMode, effortPreference, modelContextWindow],
-      channels: buildSessionHandlers({ sessions, folders, broadcast }),
-      // The sessions record what the engine says in the end.
-      dispose: async () => disposeInOrder([await startingEngine, sessions]),
-    },
+    sessions,
     approvals: {
       settings: [allowedCommands, deniedCommands, quickScopeName, pathRules],
       channels: buildApprovalHandlers({ gate: approvals }),
@@ -139,11 +125,13 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
       sessionModule: { dispose: () => approvals.dispose() },
       dispose: reviewCommandRules({ config, log }),
     },
-    folders: { channels: buildFolderHandlers({ folders, listSessionFolders: () => sessions.listProjectPaths() }) },
+    folders: {
+      channels: buildFolderHandlers({ folders, listSessionFolders: () => sessions.manager.listProjectPaths() }),
+    },
     files: {
       channels: buildFileHandlers({
-        resolveCwd: (sessionId) => sessions.resolveCwd(sessionId),
-        listKnownFolders: () => [...folders.list().map(({ path }) => path), ...sessions.listProjectPaths()],
+        resolveCwd: (sessionId) => sessions.manager.resolveCwd(sessionId),
+        listKnownFolders: () => [...folders.list().map(({ path }) => path), ...sessions.manager.listProjectPaths()],
       }),
     },
     environments: {
@@ -151,8 +139,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     },
   }
 
-  modules.push(...Object.values(services).flatMap(({ sessionModule }) => sessionModule ?? []))
-  const startingEngine = startEngine({ dataDir, engine, approvals, sessions, log })
+  sessions.startEngine(Object.values(services).flatMap(({ sessionModule }) => sessionModule ?? []))
   return composeServices(services, permissions)
 }
 

@@ -3,13 +3,6 @@ export const SESSION_MODES = ['plan', 'ask', 'auto', 'yolo'] as const
 export type SessionMode = (typeof SESSION_MODES)[number]
 export const DEFAULT_SESSION_MODE: SessionMode = 'ask'
 
-/** The setting with the mode of new sessions. */
-export const DEFAULT_MODE_CONFIG_KEY = 'defaultMode'
-/** The setting with the effort last chosen for each provider. */
-export const SESSION_EFFORT_PREFERENCE_KEY = 'session.effortPreference'
-/** The setting with the model last chosen for a session, as `providerId` and `modelId`. */
-export const SESSION_MODEL_PREFERENCE_KEY = 'chat.lastModel'
-
 /** The mode of a new session for which nobody chose one: the provider's, the configured one, then the built-in one. */
 export function resolveNewSessionMode(providerMode?: SessionMode, configuredMode?: SessionMode): SessionMode {
   return providerMode ?? configuredMode ?? DEFAULT_SESSION_MODE

@@ -1,2 +1,1 @@
-export { getPreferredModel } from './preferredModel.ts'
-export { getSessionEffort, setSessionEffort } from './sessionEffort.ts'
+export { ModelChoice } from './modelChoice.ts'

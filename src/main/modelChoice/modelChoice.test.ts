@@ -1,44 +1,44 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { setConfig } from '../platform/index.ts'
+import { lastModel, primaryAgent } from '@loomdesk/ipc/areas/provider'
+import { beforeEach, expect, test } from 'vitest'
+import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
 import { ProviderStore } from '../providers/index.ts'
 import { createMemorySecretStore } from '../secrets/index.ts'
-import { appendTurn } from '../turns/index.ts'
-import { getPreferredModel, getSessionEffort, setSessionEffort } from './index.ts'
+import { TurnLog } from '../turns/index.ts'
+import { ModelChoice } from './index.ts'
 
-let folder: string
-const providers = new ProviderStore({ secrets: createMemorySecretStore() })
-
-beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'model-choice-'))
-  vi.stubEnv('LOOMDESK_DATA_DIR', folder)
-  const provider = { type: 'anthropic', name: 'Claude', models: ['often', 'lately', 'never'] }
-  await setConfig('providers', [
+const provider = { type: 'anthropic', name: 'Claude', models: ['often', 'lately', 'never'] }
+const settings = {
+  providers: [
     { ...provider, id: 'work' },
     { ...provider, id: 'home' },
     { ...provider, id: 'local', type: 'ollama', models: ['small'] },
-  ])
-})
-afterEach(() => {
-  vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true })
+  ],
+}
+
+let base: TestBase
+let turnLog: TurnLog
+let choice: ModelChoice
+beforeEach(() => {
+  base = openTestBase({ settings })
+  turnLog = new TurnLog(base)
+  choice = new ModelChoice({ ...base, providers: new ProviderStore({ secrets: createMemorySecretStore() }), turnLog })
 })
 
 const pair = (providerId: string, modelId: string) => ({ providerId, modelId })
-const choose = () => getPreferredModel(providers, [{ id: 's' }, { id: 'unused' }])
+const choose = () => choice.getPreferredModel([{ id: 's' }, { id: 'unused' }])
 
 async function logTurns(turns: { provider?: string; model: string; account?: string }[]): Promise<void> {
   for (const [time, turn] of turns.entries()) {
     const counts = { durationMs: 0, tokensIn: 1, tokensOut: 1, messageCount: time }
-    await appendTurn('s', { startedAt: time, endedAt: time, provider: 'anthropic', ...counts, ...turn })
+    await turnLog.append('s', { startedAt: time, endedAt: time, provider: 'anthropic', ...counts, ...turn })
   }
 }
 
 test('a new session starts with the model that the others used', async () => {
   expect(choose()).toBeUndefined()
-  await setConfig('chat.lastModel', pair('home', 'never'))
+  await base.config.set(lastModel, pair('home', 'never'))
   expect(choose()).toMatchObject(pair('home', 'never'))
 
   await logTurns([
@@ -52,7 +52,7 @@ test('a new session starts with the model that the others used', async () => {
     { model: 'lately', account: 'work' },
   ])
   expect(choose()).toMatchObject(pair('home', 'often'))
-  await setConfig('models.primaryAgent', { mode: 'most_recent' })
+  await base.config.set(primaryAgent, { mode: 'most_recent' })
   expect(choose()).toMatchObject(pair('work', 'lately'))
   await logTurns([{ model: 'often', account: 'work' }])
   expect(choose()).toMatchObject(pair('work', 'often'))
@@ -60,24 +60,26 @@ test('a new session starts with the model that the others used', async () => {
 
 test('a fixed model counts before all others; once it is gone, the last choice does', async () => {
   await logTurns([{ model: 'often', account: 'home' }])
-  await setConfig('chat.lastModel', pair('work', 'lately'))
-  await setConfig('models.primaryAgent', { mode: 'fixed', ...pair('local', 'small') })
+  await base.config.set(lastModel, pair('work', 'lately'))
+  await base.config.set(primaryAgent, { mode: 'fixed', ...pair('local', 'small') })
   expect(choose()).toMatchObject(pair('local', 'small'))
-  await setConfig('models.primaryAgent', { mode: 'fixed', ...pair('local', 'removed') })
+  await base.config.set(primaryAgent, { mode: 'fixed', ...pair('local', 'removed') })
   expect(choose()).toMatchObject(pair('work', 'lately'))
-  await setConfig('models.primaryAgent', { mode: 'fixed' })
+  writeFileSync(
+    join(base.dataDir, 'config.json'),
+    JSON.stringify({ ...settings, 'models.primaryAgent': { mode: 'fixed' } }),
+  )
   expect(choose).toThrow('choose the main agent again')
 })
 
 test('an effort is remembered for each provider and fitted to the next model', async () => {
-  await setConfig('session.effortPreference', 'damaged')
   await Promise.all([
-    setSessionEffort('work', { thinking: true, reasoningEffort: 'xhigh' }),
-    setSessionEffort('home', { thinking: false }),
+    choice.rememberEffort('work', { thinking: true, reasoningEffort: 'xhigh' }),
+    choice.rememberEffort('home', { thinking: false }),
   ])
   const support = { effortLevels: ['low', 'high', 'max'], canDisableThinking: true }
-  expect(getSessionEffort('work', support)).toEqual({ thinking: true, reasoningEffort: 'high' })
-  expect(getSessionEffort('home', support)).toEqual({ thinking: false })
-  expect(getSessionEffort('other', support)).toBeUndefined()
-  expect(getSessionEffort('work', undefined)).toBeUndefined()
+  expect(choice.getEffort('work', support)).toEqual({ thinking: true, reasoningEffort: 'high' })
+  expect(choice.getEffort('home', support)).toEqual({ thinking: false })
+  expect(choice.getEffort('other', support)).toBeUndefined()
+  expect(choice.getEffort('work', undefined)).toBeUndefined()
 })

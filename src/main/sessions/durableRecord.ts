@@ -10,7 +10,7 @@ import {
   type WriteFileOptions,
 } from '@loomdesk/engine-shared/storage'
 import type { z } from 'zod'
-import { logger } from '../platform/index.ts'
+import type { Logger } from '../platform/index.ts'
 
 /**
  * Reads a small JSON record on which the safety of others depends. A missing one is undefined. A damaged one fails the
@@ -47,7 +47,7 @@ export function readLocked<T>(path: string, section: () => T): T {
  * Moves a record aside that is no JSON, as a power failure may leave it, and says so in the log. Answers whether it did:
  * the caller knows what has to take its place.
  */
-export function setAsideIfDamaged(path: string): boolean {
+export function setAsideIfDamaged(path: string, log: Pick<Logger, 'error'>): boolean {
   try {
     JSON.parse(readFileSync(path, 'utf8'))
     return false
@@ -55,7 +55,7 @@ export function setAsideIfDamaged(path: string): boolean {
     if (hasErrorCode(error, 'ENOENT')) return false
     if (!(error instanceof SyntaxError)) throw error
     const preservedPath = preserveCorruptFile(path)
-    logger.error({ err: error, path, preservedPath }, 'A record is damaged')
+    log.error({ err: error, path, preservedPath }, 'A record is damaged')
     return preservedPath !== null
   }
 }

@@ -9,7 +9,7 @@ import { buildSystemPrompt } from './systemPrompt.ts'
 import { getText } from './texts.ts'
 import { answerUnansweredToolCalls, transcriptNeedsRepair, unansweredToolCalls } from './transcriptSanitize.ts'
 
-type Needs = Pick<SessionServices, 'approvals' | 'engine' | 'log' | 'modules' | 'providers'>
+type Needs = Pick<SessionServices, 'approvals' | 'config' | 'engine' | 'log' | 'modules' | 'providers'>
 
 /** What the engine needs to take a session up, wherever its conversation stands. */
 export async function prepareStart(needs: Needs, record: SessionRecord): Promise<StartInput> {
@@ -56,7 +56,7 @@ export function toEngineMode(mode: SessionMode): 'plan' | 'act' {
 
 /** The conversation with which the engine begins: one that providers accept, from its last summary on. */
 async function readStartMessages(
-  { engine, log }: Pick<Needs, 'engine' | 'log'>,
+  { config, engine, log }: Pick<Needs, 'config' | 'engine' | 'log'>,
   sessionId: string,
 ): Promise<ProviderMessage[]> {
   const messages = await engine.engine.readMessages(sessionId)
@@ -67,7 +67,7 @@ async function readStartMessages(
       'transcript roto (llamadas sin respuesta o respuestas sin nombre): se repara para poder seguir',
     )
   }
-  const repaired = answerUnansweredToolCalls(messages, getText('interruptedTool'))
+  const repaired = answerUnansweredToolCalls(messages, getText(config, 'interruptedTool'))
   const summary = repaired.findLastIndex(({ metadata }) => metadata?.kind === 'compaction_summary')
   return summary === -1 ? repaired : repaired.slice(summary)
 }

@@ -1,5 +1,3 @@
-export { EnginePort, startEngine } from './engine.ts'
-export { buildSessionHandlers } from './sessionHandlers.ts'
-export { SessionManager } from './sessionManager.ts'
+export { openSessions } from './openSessions.ts'
+export type { SessionManager } from './sessionManager.ts'
 export type { SessionModule } from './sessionModule.ts'
-export { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'

@@ -81,7 +81,7 @@ export class MessageDelivery {
 
   /** Refuses what cannot work before the engine or the transcript is touched. */
   async #preflight({ sessionId, images = [] }: Message): Promise<void> {
-    const { store, settings, transcripts, providers, modules = [] } = this.#needs
+    const { config, store, settings, transcripts, providers, modules = [] } = this.#needs
     await settings.ensureVisibleSessionModel(sessionId)
     const { providerId = '', modelId = '', spendLimitUsd, spentUsd } = store.requireRecord(sessionId)
     if (spendLimitUsd !== undefined && spentUsd >= spendLimitUsd) {
@@ -89,7 +89,7 @@ export class MessageDelivery {
     }
     if (images.length > 0) {
       const { known, capabilities } = providers.resolveModelCapabilities(providerId, modelId)
-      if (known && !capabilities.includes('images')) throw new Error(getText('noVision'))
+      if (known && !capabilities.includes('images')) throw new Error(getText(config, 'noVision'))
     }
     for (const module of modules) await module.preflight?.(sessionId)
     await transcripts.expand(sessionId)

@@ -1,10 +1,16 @@
+import { join } from 'node:path'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { ApprovalGate } from '../approvals/index.ts'
+import { ModelChoice } from '../modelChoice/index.ts'
 import type { Logger } from '../platform/index.ts'
-import { EnginePort, SessionManager, SessionSurfaceRegistry, startEngine } from './index.ts'
+import { openBase } from '../service/index.ts'
+import { TurnLog } from '../turns/index.ts'
+import { EnginePort, startEngine } from './engine.ts'
+import { SessionManager } from './sessionManager.ts'
 import type { SessionServices } from './sessionServices.ts'
+import { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
 
 export interface OpenSessionsOptions {
   /** `LOOMDESK_DATA_DIR` names the same folder. */
@@ -54,12 +60,9 @@ export async function openSessions(options: OpenSessionsOptions) {
 
 /** The same before there is an engine. */
 export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOptions) {
+  const base = openBase({ dataDir, homeDir: join(dataDir, '..', 'home', '.tarvo'), host: 'desktop', log })
   const events: EventEnvelope[] = []
-  const listeners = new Set<() => void>()
-  const broadcast = (event: EventEnvelope) => {
-    events.push(event)
-    for (const listener of listeners) listener()
-  }
+  base.onEvent((event) => void events.push(event))
   const provider = { apiKey: 'sk-pretend', models: ['pretend-large', 'pretend-small'] }
   const providers: SessionServices['providers'] = {
     listProviders: () => [],
@@ -80,9 +83,12 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
     resolveModelCapabilities: () => ({ known: false, capabilities: [] }),
   }
 
+  const allProviders = { ...providers, ...services?.providers }
+  const turnLog = new TurnLog(base)
+  const modelChoice = new ModelChoice({ ...base, providers: allProviders, turnLog })
   const gate = new ApprovalGate({
-    dataDir,
-    broadcast,
+    ...base,
+    now: () => new Date(base.now()),
     sessions: {
       getSession: (sessionId) => sessions.getRecord(sessionId),
       setPendingApproval: (sessionId, pending) => sessions.setPendingApproval(sessionId, pending),
@@ -90,30 +96,31 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
   })
   const engine = new EnginePort()
   const sessions = new SessionManager({
-    dataDir,
-    log,
-    now: Date.now,
-    broadcast,
+    ...base,
     engine,
-    sessionSurfaceRegistration: new SessionSurfaceRegistry({ dataDir, terminateProcess() {} }),
+    sessionSurfaceRegistration: new SessionSurfaceRegistry({ ...base, terminateProcess() {} }),
     approvals: gate,
+    modelChoice,
+    turnLog,
     ...services,
-    providers: { ...providers, ...services?.providers },
+    providers: allProviders,
   })
 
   return {
     engine,
     sessions,
     gate,
+    modelChoice,
+    turnLog,
     provider,
     events,
     /** Waits until there have been so many of these events. */
     async event(matches: (event: EventEnvelope) => boolean, times = 1): Promise<void> {
       while (events.filter(matches).length < times) {
         const { promise, resolve } = Promise.withResolvers<void>()
-        listeners.add(resolve)
+        const leave = base.onEvent(() => resolve())
         await promise
-        listeners.delete(resolve)
+        leave()
       }
     },
   }

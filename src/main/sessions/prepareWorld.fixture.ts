@@ -1,24 +1,20 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { onTestFinished, vi } from 'vitest'
+import { onTestFinished } from 'vitest'
 import { startModelServer } from '../../../test/support/modelServer/index.ts'
+import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { openSessions, type OpenSessions, type OpenSessionsOptions } from './openSessions.fixture.ts'
 
 /** An empty data directory, an empty project and a pretend model server, for one test. */
 export async function prepareWorld() {
-  const root = realpathSync(mkdtempSync(join(tmpdir(), 'sessions-')))
-  const dataDir = join(root, 'data')
+  const { root, dataDir } = openTestBase()
   const project = join(root, 'project')
-  for (const folder of [dataDir, project]) mkdirSync(folder)
-  vi.stubEnv('LOOMDESK_DATA_DIR', dataDir)
+  mkdirSync(project)
   const server = await startModelServer()
   const runs = new Set<OpenSessions>()
   onTestFinished(async () => {
     for (const run of runs) await run.close()
     await server.close()
-    vi.unstubAllEnvs()
-    rmSync(root, { recursive: true })
   })
 
   /** Opens one run of the application. Several at a time are like several processes. */

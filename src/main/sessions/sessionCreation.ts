@@ -1,21 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
-import {
-  type ChannelRequest,
-  DEFAULT_MODE_CONFIG_KEY,
-  resolveNewSessionMode,
-  SESSION_MODES,
-  type SessionMode,
-} from '@loomdesk/ipc'
+import { type ChannelRequest, SESSION_MODES, type SessionMode } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
-import type { EffortSelection } from '@loomdesk/ipc/areas/session'
-import { getPreferredModel, getSessionEffort } from '../modelChoice/index.ts'
-import { getConfig } from '../platform/index.ts'
+import { defaultMode, type EffortSelection } from '@loomdesk/ipc/areas/session'
 import type { SessionRecord } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 
-interface Needs extends Pick<SessionServices, 'now' | 'providers' | 'sessionSurfaceRegistration'> {
+interface Needs extends Pick<
+  SessionServices,
+  'config' | 'modelChoice' | 'now' | 'providers' | 'sessionSurfaceRegistration'
+> {
   store: SessionStore
 }
 
@@ -31,7 +26,7 @@ export class SessionCreation {
 
   /** Answers the new session's id. What is missing or wrong is found before anything is written. */
   createSession(input: CreateInput): string {
-    const { store, sessionSurfaceRegistration, now } = this.#needs
+    const { store, sessionSurfaceRegistration, config, now } = this.#needs
     const { projectPath, kind, environmentId, title, spendLimitUsd } = input
     const model = this.#resolveNewSessionModel(input)
     const id = randomUUID()
@@ -48,7 +43,7 @@ export class SessionCreation {
       workspaceIsolation: 'shared',
       providerId: model.providerId,
       modelId: model.modelId,
-      mode: input.mode ?? resolveModeOfNewSession(model),
+      mode: input.mode ?? readProviderMode(model) ?? config.get(defaultMode),
       ...this.#inheritedEffort(model),
       spendLimitUsd,
       spentUsd: 0,
@@ -64,8 +59,8 @@ export class SessionCreation {
 
   /** The model of a session for which nobody chose one. Nothing while there are no models. */
   getDefaultModel(): ModelOption | undefined {
-    const { providers, store } = this.#needs
-    return getPreferredModel(providers, store.records()) ?? providers.listModelOptions()[0]
+    const { providers, modelChoice, store } = this.#needs
+    return modelChoice.getPreferredModel(store.records()) ?? providers.listModelOptions()[0]
   }
 
   #resolveNewSessionModel({ providerId, modelId }: CreateInput): ModelOption {
@@ -85,20 +80,14 @@ export class SessionCreation {
 
   /** The effort last chosen with the provider. Nothing leaves it to the model. */
   #inheritedEffort({ providerId, modelId }: ModelOption): EffortSelection | undefined {
-    return getSessionEffort(providerId, this.#needs.providers.resolveModelReasoning(providerId, modelId))
+    const { modelChoice, providers } = this.#needs
+    return modelChoice.getEffort(providerId, providers.resolveModelReasoning(providerId, modelId))
   }
 }
 
-function resolveModeOfNewSession({ defaultMode, providerName }: ModelOption): SessionMode {
-  return resolveNewSessionMode(
-    requireSessionMode(defaultMode, `The default mode of the provider "${providerName}"`),
-    requireSessionMode(getConfig(DEFAULT_MODE_CONFIG_KEY), `The setting "${DEFAULT_MODE_CONFIG_KEY}"`),
-  )
-}
-
 /** A mistyped mode must not let an agent do more than the person believes. */
-function requireSessionMode(value: unknown, source: string): SessionMode | undefined {
-  const mode = SESSION_MODES.find((known) => known === value)
-  if (mode || value === undefined || value === null) return mode
-  throw new Error(`${source} must be one of ${SESSION_MODES.join(', ')}.`)
+function readProviderMode({ defaultMode, providerName }: ModelOption): SessionMode | undefined {
+  const mode = SESSION_MODES.find((known) => known === defaultMode)
+  if (mode || defaultMode === undefined || defaultMode === null) return mode
+  throw new Error(`The default mode of the provider "${providerName}" must be one of ${SESSION_MODES.join(', ')}.`)
 }

@@ -39,6 +39,7 @@ function startApplication(run = 'first') {
   const store = new SessionStore({ dataDir, broadcast() {}, now: () => 1, log })
   const surfaces = new SessionSurfaceRegistry({
     dataDir,
+    log,
     owner: { pid: process.pid, processIdentity: run, token: run },
     ownerIsAlive: ({ processIdentity }) => processIdentity === run,
     terminateProcess() {},

@@ -1,23 +1,24 @@
 import { expect, test } from 'vitest'
-import { FolderStore } from '../folders/index.ts'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
+import { FolderStore } from '../folders/index.ts'
 import { PermissionGate } from '../permissions/index.ts'
-import { buildSessionHandlers } from './index.ts'
 import { assembleSessions } from './openSessions.fixture.ts'
 import { prepareWorld } from './prepareWorld.fixture.ts'
-import type { SessionManager } from './sessionManager.ts'
+import { buildSessionHandlers } from './sessionHandlers.ts'
 
-function openChannels(sessions: SessionManager, dataDir: string) {
+function openChannels(
+  run: Pick<ReturnType<typeof assembleSessions>, 'modelChoice' | 'sessions' | 'turnLog'>,
+  dataDir: string,
+) {
   const permissions = new PermissionGate({ accessLog: { async record() {} }, resolveActorId: () => undefined })
   const folders = new FolderStore({ dataDir })
-  const invoke = connectWindow(buildSessionHandlers({ sessions, folders, broadcast() {} }), permissions)
+  const invoke = connectWindow(buildSessionHandlers({ ...run, folders, broadcast() {} }), permissions)
   return { permissions, folders, invoke }
 }
 
 test('only who may launch makes a session, and then its folder is in the sidebar', async () => {
   const { dataDir, project, start } = await prepareWorld()
-  const { sessions } = await start()
-  const { permissions, folders, invoke } = openChannels(sessions, dataDir)
+  const { permissions, folders, invoke } = openChannels(await start(), dataDir)
   const input = { projectPath: project, environmentId: 'local' }
   await expect(invoke('session:create', input)).rejects.toThrow('project:launch')
   expect(folders.list()).toStrictEqual([])
@@ -30,8 +31,9 @@ test('only who may launch makes a session, and then its folder is in the sidebar
 
 test('requests wait for the engine, and hear why there is none', async () => {
   const { dataDir } = await prepareWorld()
-  const { sessions } = assembleSessions({ dataDir, modelUrl: '' })
-  const { invoke } = openChannels(sessions, dataDir)
+  const run = assembleSessions({ dataDir, modelUrl: '' })
+  const { sessions } = run
+  const { invoke } = openChannels(run, dataDir)
   const listed = invoke('session:list')
   sessions.failInitialization(new Error('engine unavailable'))
   await expect(listed).rejects.toThrow('LoomDesk could not initialize sessions: engine unavailable')

@@ -1,18 +1,16 @@
-import type { EventEnvelope } from '@loomdesk/ipc'
-import type { FolderStore } from '../folders/index.ts'
 import { sessionChannels } from '@loomdesk/ipc/areas/session'
+import type { FolderStore } from '../folders/index.ts'
 import { serve, type ServedChannel } from '../ipc/index.ts'
-import { setSessionEffort } from '../modelChoice/index.ts'
-import { readTurns } from '../turns/index.ts'
 import type { SessionManager } from './sessionManager.ts'
+import type { SessionServices } from './sessionServices.ts'
 
-interface SessionHandlerNeeds {
+interface SessionHandlerNeeds extends Pick<SessionServices, 'broadcast' | 'modelChoice' | 'turnLog'> {
   sessions: SessionManager
   folders: FolderStore
-  broadcast(event: EventEnvelope<'folders-updated'>): void
 }
 
-export function buildSessionHandlers({ sessions, folders, broadcast }: SessionHandlerNeeds) {
+export function buildSessionHandlers(needs: SessionHandlerNeeds) {
+  const { sessions, folders, modelChoice, turnLog, broadcast } = needs
   const channels = serve(sessionChannels, {
     'session:list': (input) => sessions.list(input?.includeArchived),
     'session:create': async (input) => {
@@ -25,7 +23,7 @@ export function buildSessionHandlers({ sessions, folders, broadcast }: SessionHa
     'session:get': ({ sessionId }) => sessions.get(sessionId),
     'session:snapshot': ({ sessionId }) => sessions.readSnapshot(sessionId),
     'session:readMessages': ({ sessionId }) => sessions.readMessages(sessionId),
-    'session:readTurns': ({ sessionId }) => readTurns(sessionId),
+    'session:readTurns': ({ sessionId }) => turnLog.read(sessionId),
     'session:defaultModel': () => sessions.getDefaultModel() ?? null,
     'session:send': (message) => sessions.send(message),
     'session:stop': ({ sessionId }) => sessions.stop(sessionId),
@@ -41,7 +39,7 @@ export function buildSessionHandlers({ sessions, folders, broadcast }: SessionHa
     'session:setEffort': async ({ sessionId, ...selection }) => {
       await sessions.settings.setEffort(sessionId, selection)
       const providerId = sessions.get(sessionId)?.providerId
-      if (providerId !== undefined) await setSessionEffort(providerId, selection)
+      if (providerId !== undefined) await modelChoice.rememberEffort(providerId, selection)
     },
     'session:setSpendLimit': ({ sessionId, spendLimitUsd }) =>
       sessions.settings.setSpendLimit(sessionId, spendLimitUsd),

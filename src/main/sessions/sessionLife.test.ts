@@ -2,19 +2,17 @@ import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { withFileLock } from '@loomdesk/engine-shared/storage'
 import { expect, test, vi } from 'vitest'
-import { setSessionEffort } from '../modelChoice/index.ts'
-import { getDataPath, setConfig } from '../platform/index.ts'
 import { BACKGROUND_RESULTS_FOOTER, BACKGROUND_RESULTS_HEADER } from '../../shared/internalUserNotes.ts'
 import { HARMLESS_COMMAND, isTurnEnd } from './openSessions.fixture.ts'
 import { prepareWorld } from './prepareWorld.fixture.ts'
 
 test('a new session starts as the person last worked, unless they say otherwise', async () => {
   const { dataDir, project, start } = await prepareWorld()
-  const { sessions, create, provider } = await start()
+  const { sessions, create, modelChoice, provider } = await start()
   // What an older version has written.
   const oldConfig = { __loomdeskConfigVersion: 1, defaultPermissionMode: 'auto_edit' }
   writeFileSync(join(dataDir, 'config.json'), JSON.stringify(oldConfig))
-  await setSessionEffort('account', { thinking: true, reasoningEffort: 'max' })
+  await modelChoice.rememberEffort('account', { thinking: true, reasoningEffort: 'max' })
   expect(create(project)).toMatchObject({
     title: 'project',
     state: 'idle',
@@ -33,7 +31,7 @@ test('a new session starts as the person last worked, unless they say otherwise'
 
   expect(() => create(project, { providerId: 'account' })).toThrow('providerId and modelId together')
   expect(() => create(project, { providerId: 'account', modelId: 'gone' })).toThrow('"gone" is not among provider')
-  await setConfig('defaultMode', 'yes')
+  writeFileSync(join(dataDir, 'config.json'), '{"defaultMode":"yes"}')
   expect(() => create(project)).toThrow('The setting "defaultMode" must be one of plan, ask, auto, yolo.')
   provider.models = []
   expect(() => create(project)).toThrow('no provider models are configured')
@@ -56,12 +54,12 @@ test('a session is named after its first message, until a model or the person ha
 })
 
 test('whoever reads a session when its turn ends learns what the turn took, also from a slow disk', async () => {
-  const { server, project, start } = await prepareWorld()
+  const { dataDir, server, project, start } = await prepareWorld()
   server.play(['One.'])
   const { sessions, create, event } = await start()
   const { id: sessionId } = create(project)
   const disk = Promise.withResolvers<void>()
-  const busy = withFileLock(getDataPath('turns', `${sessionId}.json`), () => disk.promise)
+  const busy = withFileLock(join(dataDir, 'turns', `${sessionId}.json`), () => disk.promise)
   await sessions.send({ sessionId, text: 'Hello' })
   await event(
     ({ kind, payload }) => kind === 'session-state' && payload.previous === 'running' && payload.state === 'idle',

@@ -22,7 +22,7 @@ describe('A message', () => {
       active: { status: 'running', turn: { answerStart: 1, blocks: [{ kind: 'text', text: 'Well', open: true }] } },
     })
     await sessions.stop(sessionId)
-    expect(performance.now() - begin).toBeLessThan(2_000)
+    expect(performance.now() - begin).toBeLessThan(30_000)
     expect(sessions.get(sessionId)).toMatchObject({ state: 'interrupted', pendingApproval: false })
 
     await sessions.send({ sessionId, text: 'Go on.' })

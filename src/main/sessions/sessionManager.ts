@@ -2,7 +2,6 @@ import { formatError, type ProviderMessage } from '@loomdesk/engine-shared'
 import type { ChannelRequest, SessionMode } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import type { SessionSnapshot, SessionSummary } from '@loomdesk/ipc/areas/session'
-import { deleteTurns, sweepOrphanTurns } from '../turns/index.ts'
 import { ClientMessages } from './clientMessages.ts'
 import { EngineEvents } from './engineEvents.ts'
 import { IdleEngines } from './idleEngines.ts'
@@ -197,10 +196,10 @@ export class SessionManager {
 
   /** Removes what a deletion by an older version, or by hand, has left. */
   #sweepOrphanTurns(): void {
-    const { store, log } = this.#parts
+    const { store, turnLog, log } = this.#parts
     try {
       store.refreshSessionsFromDisk(true)
-      sweepOrphanTurns(store.records().map(({ id }) => id))
+      turnLog.sweepOrphans(store.records().map(({ id }) => id))
     } catch (error) {
       log.warn({ err: error }, 'orphan turn log sweep failed')
     }
@@ -209,7 +208,7 @@ export class SessionManager {
 
 /** Builds the parts of the manager. Each is handed what it needs from this one object. */
 function assemble(services: SessionServices) {
-  const { sessionSurfaceRegistration, engine, dataDir, resources = [] } = services
+  const { sessionSurfaceRegistration, engine, dataDir, turnLog, resources = [] } = services
   const store = new SessionStore(services)
   sessionSurfaceRegistration
     .initialize(store.records().map(({ id }) => id))
@@ -235,7 +234,7 @@ function assemble(services: SessionServices) {
       delete: (sessionId) => engine.engine.delete(sessionId),
     },
     isEngineStarted: (sessionId) => engines.isStarted(sessionId),
-    resources: [{ name: 'turns', remove: ({ sessionId }) => deleteTurns(sessionId) }, ...resources],
+    resources: [{ name: 'turns', remove: ({ sessionId }) => turnLog.delete(sessionId) }, ...resources],
   })
   const base = { ...services, store, changes, scopes, fences, lanes, turns, engines, deletions }
 

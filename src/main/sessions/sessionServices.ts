@@ -1,19 +1,18 @@
-import type { EventEnvelope } from '@loomdesk/ipc'
 import type { ApprovalGate } from '../approvals/index.ts'
-import type { Logger } from '../platform/index.ts'
+import type { ModelChoice } from '../modelChoice/index.ts'
 import type { ProviderStore } from '../providers/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import type { TurnLog } from '../turns/index.ts'
 import type { EnginePort } from './engine.ts'
 import type { SessionCleanupNeeds, SessionResource } from './sessionCleanup.ts'
 import type { SessionModule } from './sessionModule.ts'
 import type { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
 
 /** The services around the sessions, as far as these call them. */
-export interface SessionServices extends Pick<SessionCleanupNeeds, 'clearPartition' | 'sessionDeletionSurfaceCleanup'> {
-  dataDir: string
-  log: Logger
-  /** Milliseconds since the epoch. */
-  now(): number
-  broadcast(event: EventEnvelope): void
+export interface SessionServices
+  extends
+    Pick<ServiceBase, 'broadcast' | 'config' | 'dataDir' | 'log' | 'now'>,
+    Pick<SessionCleanupNeeds, 'clearPartition' | 'sessionDeletionSurfaceCleanup'> {
   engine: EnginePort
   sessionSurfaceRegistration: SessionSurfaceRegistry
 
@@ -26,6 +25,8 @@ export interface SessionServices extends Pick<SessionCleanupNeeds, 'clearPartiti
     | 'resolveModelCapabilities'
     | 'resolveModelReasoning'
   >
+  modelChoice: ModelChoice
+  turnLog: TurnLog
   /** Gives sessions their titles. Without it they are named after their first message. */
   askOnce?(question: TitleQuestion): Promise<string>
 

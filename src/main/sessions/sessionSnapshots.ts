@@ -1,6 +1,5 @@
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import type { QueuedPrompt, SessionSnapshot, SessionSummary, TurnStamp } from '@loomdesk/ipc/areas/session'
-import { readTurns } from '../turns/index.ts'
 import type { EngineEvents } from './engineEvents.ts'
 import { listQueue } from './promptQueue.ts'
 import type { RunningTurns } from './runningTurns.ts'
@@ -9,7 +8,7 @@ import type { SessionStore } from './sessionStore.ts'
 import type { Transcripts } from './transcripts.ts'
 import type { TurnRest } from './turnRest.ts'
 
-interface Needs extends Pick<SessionServices, 'approvals' | 'engine' | 'log'> {
+interface Needs extends Pick<SessionServices, 'approvals' | 'engine' | 'log' | 'turnLog'> {
   store: SessionStore
   transcripts: Transcripts
   turns: RunningTurns
@@ -61,9 +60,9 @@ async function readBetweenTurns(
 }
 
 /** A conversation can be read without knowing what its turns took. */
-function readTurnsIfPossible({ log }: Needs, sessionId: string): TurnStamp[] {
+function readTurnsIfPossible({ log, turnLog }: Needs, sessionId: string): TurnStamp[] {
   try {
-    return readTurns(sessionId)
+    return turnLog.read(sessionId)
   } catch (error) {
     log.error({ err: error, sessionId }, 'The turns of a session cannot be shown')
     return []

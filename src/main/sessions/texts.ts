@@ -1,4 +1,5 @@
-import { getConfig } from '../platform/index.ts'
+import { language } from '@loomdesk/ipc/areas/system'
+import type { ServiceBase } from '../service/index.ts'
 
 const texts = {
   en: {
@@ -16,6 +17,6 @@ const texts = {
 }
 
 /** A text in the language of the settings. */
-export function getText(name: keyof typeof texts.en): string {
-  return texts[getConfig('language') === 'en' ? 'en' : 'es'][name]
+export function getText(config: ServiceBase['config'], name: keyof typeof texts.en): string {
+  return texts[config.get(language) ?? 'es'][name]
 }

@@ -1,11 +1,13 @@
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import { costApplies } from '../providers/index.ts'
-import { appendTurn } from '../turns/index.ts'
 import type { RunningTurn } from './runningTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionServices } from './sessionServices.ts'
 
-interface Needs extends Pick<SessionServices, 'broadcast' | 'engine' | 'log' | 'modules' | 'now' | 'providers'> {
+interface Needs extends Pick<
+  SessionServices,
+  'broadcast' | 'engine' | 'log' | 'modules' | 'now' | 'providers' | 'turnLog'
+> {
   changes: SessionChanges
 }
 
@@ -21,13 +23,13 @@ export class TurnRest {
 
   /** Call it in the moment in which the turn ends, because the stamp names the length of the transcript. It never fails. */
   async begin(sessionId: string, turn: RunningTurn): Promise<void> {
-    const { engine, broadcast, modules = [] } = this.#needs
+    const { engine, broadcast, modules = [], turnLog } = this.#needs
     const endedAt = this.#needs.now()
     const transcript = engine.engine.readMessages(sessionId)
     const provider = this.#needs.providers.getEngineProviderId(turn.providerId ?? '') ?? 'unknown'
     const stamping = this.#attempt(sessionId, 'Failed to log the finished turn', async () => {
       const stamp = describeTurn(turn, { provider, endedAt, messageCount: (await transcript).length })
-      await appendTurn(sessionId, stamp)
+      await turnLog.append(sessionId, stamp)
       broadcast({ kind: 'session-turn', sessionId, payload: stamp })
     })
     this.#stamping.set(sessionId, stamping)

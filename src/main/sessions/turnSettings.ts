@@ -57,10 +57,10 @@ export class TurnSettings {
 
   /** Call it before a message is delivered, in the session's lane: a model that was hidden since makes room for another. */
   async ensureVisibleSessionModel(sessionId: string): Promise<void> {
-    const { store, creation, providers } = this.#needs
+    const { config, store, creation, providers } = this.#needs
     if (isAmong(providers.listModelOptions(), store.requireRecord(sessionId))) return
     const model = creation.getDefaultModel()
-    if (!model) throw new Error(getText('hiddenAgent'))
+    if (!model) throw new Error(getText(config, 'hiddenAgent'))
     await this.#changeModel(sessionId, model)
   }
 

@@ -1,9 +1,1 @@
-export {
-  appendTurn,
-  deleteTurns,
-  type ModelUse,
-  readModelUses,
-  readTurns,
-  sessionDuration,
-  sweepOrphanTurns,
-} from './turnLog.ts'
+export { type ModelUse, TurnLog } from './turnLog.ts'

@@ -77,7 +77,7 @@ export class SessionMarkers {
   async replaceDamaged(sessionIds: readonly string[]): Promise<void> {
     for (const sessionId of sessionIds) {
       await setImmediate()
-      if (setAsideIfDamaged(this.#pathOf(sessionId))) await this.adopt([sessionId])
+      if (setAsideIfDamaged(this.#pathOf(sessionId), this.#context.log)) await this.adopt([sessionId])
     }
   }
 

@@ -23,6 +23,7 @@ function startProcess(pid: number, options: Partial<SessionSurfaceRegistryOption
   alive.add(pid)
   return new SessionSurfaceRegistry({
     dataDir,
+    log: console,
     owner: { pid, processIdentity: `run ${pid}`, token: `token ${pid}` },
     ownerIsAlive: (owner) => alive.has(owner.pid),
     processIdentityForPid: (child) => children.get(child),

@@ -6,6 +6,7 @@ import {
   isProcessOwnerAlive,
 } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
+import type { Logger } from '../../platform/index.ts'
 import { listFolder, readDurableRecord, readLocked, setAsideIfDamaged, writeDurableRecord } from '../durableRecord.ts'
 import { BrowserSurfaces } from './browserSurfaces.ts'
 import { EngineSurfaces } from './engineSurfaces.ts'
@@ -16,6 +17,7 @@ import type { SurfaceContext, SurfaceOwner } from './surfaceOwner.ts'
 
 export interface SessionSurfaceRegistryOptions {
   dataDir: string
+  log: Pick<Logger, 'error'>
   hostKind?: 'desktop' | 'headless'
   owner?: SurfaceOwner
   ownerIsAlive?(owner: SurfaceOwner): boolean
@@ -44,6 +46,7 @@ export class SessionSurfaceRegistry {
 
   constructor({
     dataDir,
+    log,
     hostKind = 'desktop',
     owner = describeThisProcess(),
     ownerIsAlive = isProcessOwnerAlive,
@@ -53,7 +56,7 @@ export class SessionSurfaceRegistry {
   }: SessionSurfaceRegistryOptions) {
     const folder = join(dataDir, 'session-surfaces')
     this.#contractPath = join(folder, 'contract.json')
-    this.#context = { folder, hostKind, owner, ownerIsAlive, requireActive: () => this.#requireActive() }
+    this.#context = { folder, log, hostKind, owner, ownerIsAlive, requireActive: () => this.#requireActive() }
     this.#markers = new SessionMarkers(this.#context)
     this.engines = new EngineSurfaces(this.#context, this.#markers)
     this.ptys = new PtySurfaces(this.#context, this.#markers, {
@@ -73,7 +76,7 @@ export class SessionSurfaceRegistry {
   initialize(sessionIds: readonly string[], projectIds: readonly string[] = []): Promise<void> {
     return readLocked(this.#contractPath, () => {
       // A damaged contract says as well as a whole one that there was a start before.
-      const isDamaged = setAsideIfDamaged(this.#contractPath)
+      const isDamaged = setAsideIfDamaged(this.#contractPath, this.#context.log)
       const isFirst = !isDamaged && !this.#hasContract()
       if (isFirst) for (const projectId of projectIds.toSorted()) this.previews.adopt(projectId)
       if (isFirst || isDamaged) writeDurableRecord(this.#contractPath, { version: 1, initializedAt: Date.now() })

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { withFileLockSync } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
+import type { Logger } from '../../platform/index.ts'
 import { readDurableRecord, writeDurableRecord } from '../durableRecord.ts'
 
 export const ownerSchema = z.object({
@@ -19,6 +20,7 @@ export const registrationSchema = z.enum(['current', 'legacy'])
 /** What the parts of one registry share. */
 export interface SurfaceContext {
   folder: string
+  log: Pick<Logger, 'error'>
   /** Only the desktop can clear what browsers have stored, and so vouch for sessions from before the registry. */
   hostKind: 'desktop' | 'headless'
   owner: SurfaceOwner

@@ -1,0 +1,55 @@
+import { killProcessTree } from '@loomdesk/engine-core'
+import { modelContextWindow } from '@loomdesk/ipc/areas/provider'
+import { defaultMode, effortPreference } from '@loomdesk/ipc/areas/session'
+import type { ApprovalGate } from '../approvals/index.ts'
+import type { FolderStore } from '../folders/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import { EnginePort, startEngine } from './engine.ts'
+import { buildSessionHandlers } from './sessionHandlers.ts'
+import { SessionManager } from './sessionManager.ts'
+import type { SessionModule } from './sessionModule.ts'
+import type { SessionServices } from './sessionServices.ts'
+import { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
+
+interface Needs extends ServiceBase, Pick<SessionServices, 'askOnce' | 'modelChoice' | 'providers' | 'turnLog'> {
+  approvals: ApprovalGate
+  folders: FolderStore
+}
+
+/** Opens the chat sessions. Requests about them wait until `startEngine` has been called. */
+export function openSessions(needs: Needs) {
+  const { dataDir, host, log, approvals } = needs
+  const engine = new EnginePort()
+  const modules: SessionModule[] = []
+  const manager = new SessionManager({
+    ...needs,
+    engine,
+    modules,
+    sessionSurfaceRegistration: new SessionSurfaceRegistry({
+      dataDir,
+      log,
+      hostKind: host,
+      terminateProcess: killProcessTree,
+    }),
+  })
+  let starting: ReturnType<typeof startEngine> | undefined
+
+  return {
+    manager,
+    settings: [defaultMode, effortPreference, modelContextWindow],
+    channels: buildSessionHandlers({ ...needs, sessions: manager }),
+    /** Call it once, when all who take part in the life of sessions are known. Nothing waits for it but the requests. */
+    startEngine(participants: readonly SessionModule[]): void {
+      modules.push(...participants)
+      starting = startEngine({ dataDir, engine, approvals, sessions: manager, log })
+    },
+    async dispose(): Promise<void> {
+      try {
+        await (await starting)?.dispose()
+      } finally {
+        // They record what the engine says in the end.
+        await manager.dispose()
+      }
+    },
+  }
+}
