@@ -56,12 +56,12 @@ export interface Services {
  */
 export async function openServices({ base, version, systemLocale, ...host }: HostNeeds): Promise<Services> {
   const { encryption, openExternal } = host
-  const { dataDir, config, log, now, broadcast } = base
+  const { config, log, now, broadcast } = base
   await chooseFirstLanguage({ config, systemLocale })
 
-  const secrets = createSecretStore({ encryption, log })
+  const secrets = createSecretStore({ ...base, encryption })
   const permissions = new PermissionGate({
-    accessLog: new AccessLog({ dataDir }),
+    accessLog: new AccessLog(base),
     resolveActorId: () => account.auth.status().user?.id,
   })
   const account = await openAccount({
@@ -74,7 +74,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     logger: log,
   })
 
-  const folders = new FolderStore({ dataDir })
+  const folders = new FolderStore(base)
   const providers = new ProviderStore({ secrets })
   const refresher = new ModelRefresher({ providers, broadcast, log })
 

@@ -34,7 +34,7 @@ function standIns() {
 /** Starts the application's account, asks it over its channels, and closes it. */
 async function run(calls: [channel: ChannelName, input?: object][]) {
   const needs = standIns()
-  const secrets = createSecretStore({ log: logger })
+  const secrets = createSecretStore({ dataDir: folder, log: logger })
   const account = await openAccount({ ...needs, getConfig: () => undefined, secrets })
   // Whoever opens the workspace can begin a session at once.
   await needs.gate.requirePermission('project:launch')

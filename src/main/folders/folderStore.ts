@@ -3,7 +3,7 @@ import { basename, isAbsolute, join, posix, resolve, sep } from 'node:path'
 import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import { isRecord } from '@loomdesk/engine-shared'
 import { readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
-import { logger } from '../platform/index.ts'
+import type { ServiceBase } from '../service/index.ts'
 
 interface OpenFolder {
   /** Absolute. */
@@ -20,14 +20,16 @@ interface FoldersFile {
   folders: OpenFolder[]
 }
 
+type Needs = Pick<ServiceBase, 'dataDir' | 'log' | 'now'>
+
 /** The folders of the sidebar, kept in `folders.json`. */
 export class FolderStore {
   readonly #path: string
-  readonly #now: () => Date
+  readonly #base: Needs
 
-  constructor({ dataDir, now = () => new Date() }: { dataDir: string; now?: () => Date }) {
-    this.#path = join(dataDir, 'folders.json')
-    this.#now = now
+  constructor(base: Needs) {
+    this.#path = join(base.dataDir, 'folders.json')
+    this.#base = base
   }
 
   /** As the interfaces show them. */
@@ -88,7 +90,8 @@ export class FolderStore {
   #withFolders(folders: readonly OpenFolder[], paths: readonly string[]): OpenFolder[] {
     const known = new Set(folders.map(({ path }) => path))
     const added = [...new Set(paths.map((path) => resolve(path)))].filter((path) => !known.has(path))
-    return [...folders, ...added.map((path) => ({ path, addedAt: this.#now().toISOString() }))]
+    const addedAt = new Date(this.#base.now()).toISOString()
+    return [...folders, ...added.map((path) => ({ path, addedAt }))]
   }
 
   async #change(change: (file: FoldersFile) => FoldersFile): Promise<void> {
@@ -103,7 +106,8 @@ export class FolderStore {
     return readJsonFile<FoldersFile>(this.#path, {
       fallback: { version: 1, seeded: false, folders: [] },
       validate: isFoldersFile,
-      onCorrupt: (corruption) => logger.error(corruption, 'The list of folders is unreadable; a new one begins'),
+      onCorrupt: (corruption) =>
+        this.#base.log.error(corruption, 'The list of folders is unreadable; a new one begins'),
     })
   }
 }

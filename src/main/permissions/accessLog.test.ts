@@ -1,7 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
 import { AccessLog } from './index.ts'
 
 const check = {
@@ -13,17 +13,15 @@ const check = {
   organizationId: 'org-1',
 } as const
 
-let dataDir: string
+let base: TestBase
 let path: string
 let log: AccessLog
 
 beforeEach(() => {
-  dataDir = mkdtempSync(join(tmpdir(), 'access-log-'))
-  path = join(dataDir, 'access-log.json')
-  log = new AccessLog({ dataDir, now: () => new Date(0) })
+  base = openTestBase({ now: () => 0 })
+  path = join(base.dataDir, 'access-log.json')
+  log = new AccessLog(base)
 })
-
-afterEach(() => rmSync(dataDir, { recursive: true }))
 
 test('the log keeps the latest checks and stops growing', async () => {
   const old = Array.from({ length: 1000 }, (_, index) => ({ ...check, sessionId: `session-${index}` }))
@@ -38,7 +36,7 @@ test('the log keeps the latest checks and stops growing', async () => {
 
 test('a log that cannot be written does not keep anyone from deleting things', async () => {
   writeFileSync(path, '')
-  const insideOfAFile = new AccessLog({ dataDir: path })
+  const insideOfAFile = new AccessLog({ ...base, dataDir: path })
   await expect(insideOfAFile.record(check)).resolves.toBeUndefined()
 })
 

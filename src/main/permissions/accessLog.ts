@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { PermissionCode } from '@loomdesk/access'
 import { type JsonCorruption, readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
-import { logger } from '../platform/index.ts'
+import type { ServiceBase } from '../service/index.ts'
 
 /** One check of a permission. */
 export interface AccessLogEntry {
@@ -21,28 +21,31 @@ interface AccessLogFile {
 
 const MAX_ENTRIES = 1000
 
+type Needs = Pick<ServiceBase, 'dataDir' | 'log' | 'now'>
+
 /** Keeps the last permission checks in `access-log.json`, the oldest first. */
 export class AccessLog {
   readonly #path: string
-  readonly #now: () => Date
+  readonly #base: Needs
 
-  constructor({ dataDir, now = () => new Date() }: { dataDir: string; now?: () => Date }) {
-    this.#path = join(dataDir, 'access-log.json')
-    this.#now = now
+  constructor(base: Needs) {
+    this.#path = join(base.dataDir, 'access-log.json')
+    this.#base = base
   }
 
   /** Never fails: on a full disk the person must still be able to delete things. */
   async record(check: Omit<AccessLogEntry, 'at'>): Promise<void> {
-    const entry = { at: this.#now().toISOString(), ...check }
+    const { log, now } = this.#base
+    const entry = { at: new Date(now()).toISOString(), ...check }
     try {
       await withFileLock(this.#path, () => {
         const entries = this.#read((corruption) =>
-          logger.error(corruption, 'The access log is unreadable; a new one begins'),
+          log.error(corruption, 'The access log is unreadable; a new one begins'),
         )
         writeJsonAtomic(this.#path, { entries: [...entries, entry].slice(-MAX_ENTRIES) })
       })
     } catch (error) {
-      logger.error({ err: error, ...entry }, 'A permission check could not be recorded')
+      log.error({ err: error, ...entry }, 'A permission check could not be recorded')
     }
   }
 

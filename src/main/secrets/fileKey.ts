@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes, scryptSync } from 'node:crypto'
 import { existsSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import { hasErrorCode, withFileLockSync, writeFileAtomic } from '@loomdesk/engine-shared/storage'
-import { getDataPath } from '../platform/index.ts'
 import type { Protection } from './secretStore.ts'
 
 const nonceBytes = 12
@@ -12,25 +12,26 @@ const keyFileBytes = 32
  * Protects secrets where no desktop does: with the passphrase of the environment, else with the key file. The advice is for
  * a person who has neither.
  */
-export function fileKeyProtection(advice = ''): Protection {
+export function fileKeyProtection(dataDir: string, advice = ''): Protection {
+  const file = getKeyFilePath(dataDir)
   // A passphrase or key file that appears while the process runs counts at once.
   let derived: { material: Buffer; key: Buffer } | undefined
   return {
     unlock() {
-      const material = readKeyMaterial(advice)
+      const material = readKeyMaterial(file, advice)
       if (!derived?.material.equals(material)) derived = { material, key: deriveFileKey(material) }
       const { key } = derived
       return { encrypt: (text) => encrypt(text, key), decrypt: (blob) => decrypt(blob, key) }
     },
     explainUnreadable: (id) =>
       `Stored secret "${id}" cannot be decrypted with the current key material (LOOMDESK_SECRET_PASSPHRASE or ` +
-      `${getKeyFilePath()}). Restore the original key, or re-enter the value to store it again.`,
+      `${file}). Restore the original key, or re-enter the value to store it again.`,
   }
 }
 
 /** Makes the key file of a machine without a desktop, unless there is one, and answers its path. For its operator. */
-export function provisionFileKey(): string {
-  const file = getKeyFilePath()
+export function provisionFileKey(dataDir: string): string {
+  const file = getKeyFilePath(dataDir)
   if (existsSync(file)) return file
   return withFileLockSync(file, () => {
     // A second key would make unreadable what the first has encrypted.
@@ -39,14 +40,13 @@ export function provisionFileKey(): string {
   })
 }
 
-function getKeyFilePath(): string {
-  return getDataPath('secret.key')
+function getKeyFilePath(dataDir: string): string {
+  return join(dataDir, 'secret.key')
 }
 
-function readKeyMaterial(advice: string): Buffer {
+function readKeyMaterial(file: string, advice: string): Buffer {
   const passphrase = process.env.LOOMDESK_SECRET_PASSPHRASE
   if (passphrase) return Buffer.from(passphrase)
-  const file = getKeyFilePath()
   try {
     requirePrivate(file)
     return readFileSync(file)

@@ -21,7 +21,6 @@ const log = { error: vi.fn<(context: object, message: string) => void>() }
 beforeEach(() => {
   folder = join(mkdtempSync(join(tmpdir(), 'secrets-')), 'data')
   file = join(folder, 'secrets.json')
-  vi.stubEnv('LOOMDESK_DATA_DIR', folder)
   vi.stubEnv('LOOMDESK_SECRET_PASSPHRASE', '')
   log.error.mockClear()
 })
@@ -41,8 +40,8 @@ const encryption = {
     return Buffer.from(text.slice('sealed:'.length), 'hex').toString()
   },
 }
-const desktopStore = () => createSecretStore({ encryption, log })
-const serverStore = () => createSecretStore({ log })
+const desktopStore = () => createSecretStore({ dataDir: folder, encryption, log })
+const serverStore = () => createSecretStore({ dataDir: folder, log })
 
 test('a secret comes back, also an empty one, and its value stands nowhere in the clear', async () => {
   const secrets = desktopStore()
@@ -104,15 +103,19 @@ test('one value that cannot be decrypted fails alone, until it is entered again'
 })
 
 test('without a desktop nothing is stored before there is a key, and its file must be private', async () => {
-  const secrets = createSecretStore({ encryption: { ...encryption, isAvailable: () => false }, log })
+  const secrets = createSecretStore({ dataDir: folder, encryption: { ...encryption, isAvailable: () => false }, log })
   expect(secrets.get('key')).toBeNull()
   await expect(secrets.set('key', 'x')).rejects.toThrow('unlock the keychain and start LoomDesk again')
   await expect(serverStore().set('key', 'x')).rejects.toThrow(/^No secret .* 0600 key file at .*secret\.key/)
   expect(existsSync(file)).toBe(false)
 
-  const keyFile = provisionFileKey()
+  const keyFile = provisionFileKey(folder)
   const key = readFileSync(keyFile)
-  expect([provisionFileKey(), readFileSync(keyFile), statSync(keyFile).mode & 0o777]).toEqual([keyFile, key, 0o600])
+  expect([provisionFileKey(folder), readFileSync(keyFile), statSync(keyFile).mode & 0o777]).toEqual([
+    keyFile,
+    key,
+    0o600,
+  ])
   await secrets.set('key', 'from the server')
   expect(serverStore().get('key')).toBe('from the server')
 
@@ -122,7 +125,7 @@ test('without a desktop nothing is stored before there is a key, and its file mu
 })
 
 test('a passphrase counts before the key file, and only the same one opens a secret', async () => {
-  provisionFileKey()
+  provisionFileKey(folder)
   vi.stubEnv('LOOMDESK_SECRET_PASSPHRASE', 'first')
   const secrets = serverStore()
   await secrets.set('key', 'value')

@@ -1,9 +1,10 @@
 // Every small secret of the main process: `secrets.json` holds the ids in the clear and the values encrypted.
 
+import { join } from 'node:path'
 import type { EncryptionService } from '@loomdesk/desktop-shell'
 import { isRecord } from '@loomdesk/engine-shared'
 import { readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
-import { getDataPath, type Logger } from '../platform/index.ts'
+import type { Logger } from '../platform/index.ts'
 import { fileKeyProtection } from './fileKey.ts'
 
 /** What a service needs that keeps secrets. `createMemorySecretStore` is the same without a file. */
@@ -16,6 +17,7 @@ export interface SecretStore {
 }
 
 interface Needs {
+  dataDir: string
   /** The shell's. Without it, and when it has no key, the values are encrypted with a passphrase or a key file. */
   encryption?: EncryptionService
   log: Pick<Logger, 'error'>
@@ -34,14 +36,15 @@ export interface SecretFile extends SecretStore {
 }
 
 /** Each operation reads the file anew, because other processes write it too. */
-export function createSecretStore({ encryption, log }: Needs): SecretFile {
+export function createSecretStore({ dataDir, encryption, log }: Needs): SecretFile {
+  const file = join(dataDir, 'secrets.json')
   let chosen: Protection | undefined
   // Asking for the key may open a question of the operating system, so nobody asks before there is a secret.
-  const protection = () => (chosen ??= chooseProtection(encryption))
+  const protection = () => (chosen ??= chooseProtection(dataDir, encryption))
 
   return {
     get(id) {
-      const secrets = readSecrets(log)
+      const secrets = readSecrets(file, log)
       if (!secrets.has(id)) return null
       const cipher = protection().unlock()
       try {
@@ -51,29 +54,30 @@ export function createSecretStore({ encryption, log }: Needs): SecretFile {
       }
     },
 
-    has: (id) => readSecrets(log).has(id),
+    has: (id) => readSecrets(file, log).has(id),
 
     async set(id, value) {
       const cipher = protection().unlock()
-      await withFileLock(getSecretsPath(), () => {
-        const secrets = readSecrets(log)
-        writeSecrets(secrets.set(id, cipher.encrypt(value).toString('base64')))
+      await withFileLock(file, () => {
+        const secrets = readSecrets(file, log)
+        writeSecrets(file, secrets.set(id, cipher.encrypt(value).toString('base64')))
       })
     },
 
     async delete(id) {
-      await withFileLock(getSecretsPath(), () => {
-        const secrets = readSecrets(log)
-        if (secrets.delete(id)) writeSecrets(secrets)
+      await withFileLock(file, () => {
+        const secrets = readSecrets(file, log)
+        if (secrets.delete(id)) writeSecrets(file, secrets)
       })
     },
   }
 }
 
-function chooseProtection(encryption: EncryptionService | undefined): Protection {
-  if (!encryption) return fileKeyProtection()
+function chooseProtection(dataDir: string, encryption: EncryptionService | undefined): Protection {
+  if (!encryption) return fileKeyProtection(dataDir)
   if (isUsable(encryption)) return keychainProtection(encryption)
   return fileKeyProtection(
+    dataDir,
     "The key in this computer's keychain cannot be reached: unlock the keychain and start LoomDesk again. ",
   )
 }
@@ -95,13 +99,8 @@ function keychainProtection(encryption: EncryptionService): Protection {
   }
 }
 
-function getSecretsPath(): string {
-  return getDataPath('secrets.json')
-}
-
 /** A damaged file is moved aside, so that the person can go on. One that cannot be read now must not be taken for empty. */
-function readSecrets(log: Needs['log']): Map<string, unknown> {
-  const file = getSecretsPath()
+function readSecrets(file: string, log: Needs['log']): Map<string, unknown> {
   const secrets = readJsonFile(file, {
     fallback: {},
     validate: isRecord,
@@ -116,6 +115,6 @@ function readSecrets(log: Needs['log']): Map<string, unknown> {
   return new Map(Object.entries(secrets))
 }
 
-function writeSecrets(secrets: ReadonlyMap<string, unknown>): void {
-  writeJsonAtomic(getSecretsPath(), Object.fromEntries(secrets), 2, { mode: 0o600 })
+function writeSecrets(file: string, secrets: ReadonlyMap<string, unknown>): void {
+  writeJsonAtomic(file, Object.fromEntries(secrets), 2, { mode: 0o600 })
 }

@@ -7,7 +7,8 @@ import { openSessions, type OpenSessions, type OpenSessionsOptions } from './ope
 
 /** An empty data directory, an empty project and a pretend model server, for one test. */
 export async function prepareWorld() {
-  const { root, dataDir } = openTestBase()
+  const base = openTestBase()
+  const { root, dataDir } = base
   const project = join(root, 'project')
   mkdirSync(project)
   const server = await startModelServer()
@@ -30,5 +31,5 @@ export async function prepareWorld() {
     return start()
   }
 
-  return { dataDir, project, server, start, restart }
+  return { base, dataDir, project, server, start, restart }
 }

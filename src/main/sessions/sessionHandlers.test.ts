@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
+import type { TestBase } from '../../../test/support/serviceBase.ts'
 import { FolderStore } from '../folders/index.ts'
 import { PermissionGate } from '../permissions/index.ts'
 import { assembleSessions } from './openSessions.fixture.ts'
@@ -8,17 +9,17 @@ import { buildSessionHandlers } from './sessionHandlers.ts'
 
 function openChannels(
   run: Pick<ReturnType<typeof assembleSessions>, 'modelChoice' | 'sessions' | 'turnLog'>,
-  dataDir: string,
+  base: TestBase,
 ) {
   const permissions = new PermissionGate({ accessLog: { async record() {} }, resolveActorId: () => undefined })
-  const folders = new FolderStore({ dataDir })
+  const folders = new FolderStore(base)
   const invoke = connectWindow(buildSessionHandlers({ ...run, folders, broadcast() {} }), permissions)
   return { permissions, folders, invoke }
 }
 
 test('only who may launch makes a session, and then its folder is in the sidebar', async () => {
-  const { dataDir, project, start } = await prepareWorld()
-  const { permissions, folders, invoke } = openChannels(await start(), dataDir)
+  const { base, project, start } = await prepareWorld()
+  const { permissions, folders, invoke } = openChannels(await start(), base)
   const input = { projectPath: project, environmentId: 'local' }
   await expect(invoke('session:create', input)).rejects.toThrow('project:launch')
   expect(folders.list()).toStrictEqual([])
@@ -30,10 +31,10 @@ test('only who may launch makes a session, and then its folder is in the sidebar
 })
 
 test('requests wait for the engine, and hear why there is none', async () => {
-  const { dataDir } = await prepareWorld()
+  const { base, dataDir } = await prepareWorld()
   const run = assembleSessions({ dataDir, modelUrl: '' })
   const { sessions } = run
-  const { invoke } = openChannels(run, dataDir)
+  const { invoke } = openChannels(run, base)
   const listed = invoke('session:list')
   sessions.failInitialization(new Error('engine unavailable'))
   await expect(listed).rejects.toThrow('LoomDesk could not initialize sessions: engine unavailable')
