@@ -1,34 +1,45 @@
-import type { PermissionCode } from '@loomdesk/access'
-import { resolvedRoleHasPermission } from '@loomdesk/access'
-import { createContext, useContext } from 'react'
+import { resolvedRoleHasPermission, type PermissionCode } from '@loomdesk/access'
+import { useContext, useSyncExternalStore } from 'react'
 import { isRemoteClient } from '../ipc/index.ts'
+import { followContributed } from './registry.ts'
+import { CircumstancesContext, type Circumstances } from './workbench.ts'
 
 /** When something contributed is there. All that is given has to hold; without anything it always is. */
-export interface Availability {
+export interface Availability<Given extends unknown[] = []> {
   /** What the person's role in the active organisation has to allow. */
   permission?: PermissionCode
   /** Only with an account of a service outside, not with the application's own. */
   accountService?: true
   /** Only in the application's window, not on a phone's page. */
   windowOnly?: true
+  /** Asked again with every change of the window, and of the stores that the subject `follows`. */
+  when?(now: Circumstances, ...given: Given): boolean
 }
 
-interface Circumstances {
-  /** The person's role in the active organisation, once it is known. */
-  role?: string
-  hasAccountService: boolean
+export function isAvailable<Given extends unknown[]>(
+  { permission, accountService, windowOnly, when }: Availability<Given>,
+  now: Circumstances,
+  ...given: Given
+): boolean {
+  if (permission && !(now.role && resolvedRoleHasPermission(now.role, permission))) return false
+  if ((accountService && !now.hasAccountService) || (windowOnly && isRemoteClient)) return false
+  try {
+    return when?.(now, ...given) ?? true
+  } catch (error) {
+    // One subject's mistake must not take the window from the others.
+    reportError(error)
+    return false
+  }
 }
 
-/** What the workspace knows of the person. */
-export const CircumstancesContext = createContext<Circumstances>({ hasAccountService: false })
-
-export function isAvailable({ permission, accountService, windowOnly }: Availability, person: Circumstances): boolean {
-  if (permission && !(person.role && resolvedRoleHasPermission(person.role, permission))) return false
-  return !(accountService && !person.hasAccountService) && !(windowOnly && isRemoteClient)
-}
-
-/** Picks what is there for this person, in this place. */
-export function useAvailable(): <Item extends Availability>(items: readonly Item[]) => Item[] {
-  const person = useContext(CircumstancesContext)
-  return (items) => items.filter((item) => isAvailable(item, person))
+/** Picks what is there now, and draws the component again when that changes. */
+export function useAvailable<Item extends Availability<Given>, Given extends unknown[]>(
+  items: readonly Item[],
+  ...given: Given
+): Item[] {
+  const now = useContext(CircumstancesContext)
+  const marks = useSyncExternalStore(followContributed, () =>
+    items.map((item) => (isAvailable(item, now, ...given) ? '+' : '-')).join(''),
+  )
+  return items.filter((_, index) => marks[index] === '+')
 }

@@ -1,4 +1,22 @@
-export { CircumstancesContext, useAvailable } from './availability.ts'
-export { lazyPiece } from './lazyPiece.tsx'
-export { contribute, contributed, type ToolAction, type ToolKind } from './registry.ts'
+export { useAvailable } from './availability.ts'
+export { lazyPiece } from './lazyPiece.ts'
+export { Part } from './Part.tsx'
+export {
+  contribute,
+  contributed,
+  type CommandOf,
+  type ToolAction,
+  type ToolKind,
+  type View,
+  type WindowCommand,
+} from './registry.ts'
 export { SETTINGS_SECTIONS } from './settingsSections.ts'
+export type { ViewName } from './views.ts'
+export {
+  CircumstancesContext,
+  useWorkbench,
+  WorkbenchContext,
+  type Circumstances,
+  type DialogProps,
+  type Workbench,
+} from './workbench.ts'

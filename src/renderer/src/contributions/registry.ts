@@ -1,19 +1,65 @@
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { ParseKeys } from 'i18next'
 import type { LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
+import type { Store } from '../store/index.ts'
 import type { Availability } from './availability.ts'
 import type { SettingsSectionId } from './settingsSections.ts'
+import type { ViewName, Views } from './views.ts'
+import type { Circumstances, Workbench } from './workbench.ts'
 
 /** The key of a text of the interface. */
 type TextKey = ParseKeys
 
-/** What a subject adds to the window. */
+/** What a subject adds to the window. Everything is there for everybody unless it says otherwise. */
 export interface Contribution {
+  /** What stands in the centre. */
+  views?: { readonly [Name in ViewName]?: View<Views[Name]> }
+  /** What can be done in the window, by id. The palette has them all. */
+  commands?: Readonly<Record<string, WindowCommand>>
+  /** What can be done with a session, by id. They are in the menus of sessions, and in the palette for the open one. */
+  sessionCommands?: Readonly<Record<string, SessionCommand>>
   /** Cards of the settings, each a `SectionCard` or several that belong together. */
   settings?: readonly SettingsCard[]
   /** How the conversation shows the work of tools, by the kind of work. The first kind that knows a tool's name counts. */
   tools?: Readonly<Record<string, ToolKind>>
+  /** The stores that any `when` of the subject reads. */
+  follows?: readonly Pick<Store<unknown>, 'subscribe'>[]
 }
+
+export interface View<Params> {
+  /** Stands above it. */
+  title?: TextKey
+  /** Without one the session stays beside the column. */
+  Page?: ComponentType<Params>
+  /** Stands in the place of the sidebar. On a phone it is the first page, and `Page` the one that its lines open. */
+  Column?: ComponentType<Params>
+}
+
+interface Look {
+  label: TextKey
+  icon: LucideIcon
+}
+
+export interface CommandOf<Given extends unknown[]> extends Look, Availability<Given> {
+  /** The keys that it has until the person chooses others, such as "Mod+Shift+K". */
+  shortcut?: string
+  /** It takes something away for good. */
+  danger?: true
+  /** Those with a lower one stand higher, and in menus apart from the others. 0 unless given. */
+  order?: number
+  /** For a switch: how it looks while it is on. */
+  on?: Partial<Look> & { when(now: Circumstances, ...given: Given): boolean }
+  /** When it fails, the person is told. */
+  run(workbench: Workbench, ...given: Given): unknown
+}
+
+export interface WindowCommand extends CommandOf<[]> {
+  /** Where it stands besides the palette: above the sessions, in the menu of the account or of the open session. */
+  in?: readonly ('sidebar' | 'account' | 'session')[]
+}
+
+type SessionCommand = CommandOf<[session: SessionSummary]>
 
 interface SettingsCard extends Availability {
   section: SettingsSectionId
@@ -41,7 +87,7 @@ let all: readonly Contribution[] = []
 
 /**
  * Adds a subject to the window. Each does so in its own `<subject>.contribution.ts`, where the page finds it. The page loads
- * all of these at its start, so they import icons and stores, and components only inside functions.
+ * all of these at its start, so they take their components with `lazyPiece`.
  */
 export function contribute(subject: string, contribution: Contribution): void {
   bySubject.set(subject, contribution)
@@ -50,3 +96,11 @@ export function contribute(subject: string, contribution: Contribution): void {
 
 /** What each subject has added: the same list until another one adds itself. */
 export const contributed = (): readonly Contribution[] => all
+
+/** Calls back when something has changed that decides whether a contributed thing is there. */
+export function followContributed(listener: () => void): () => void {
+  const stops = all.flatMap(({ follows }) => follows ?? []).map((store) => store.subscribe(listener))
+  return () => {
+    for (const stop of stops) stop()
+  }
+}

@@ -9,6 +9,7 @@ import {
   useTheme,
 } from '../components/ui/index.ts'
 import '../contributions/all.ts'
+import { WorkbenchContext, type Workbench } from '../contributions/index.ts'
 import { i18n, languages, setLanguage, useTranslation, type Language } from '../i18n/index.ts'
 import type { Gallery } from './gallery.ts'
 import '../styles/index.css'
@@ -16,6 +17,9 @@ import '../styles/index.css'
 const modules = import.meta.glob<Gallery>('../**/*.gallery.tsx', { eager: true, import: 'default' })
 const galleries = Object.values(modules).toSorted((a, b) => a.title.localeCompare(b.title))
 for (const { answers } of galleries) if (answers) bridge.answer(answers)
+
+/** There is no window around the examples: what they do with it has no effect. */
+const workbench = new Proxy({} as Workbench, { get: () => () => Promise.resolve(null) })
 
 function GalleryPage() {
   const { theme, colorVision, setAppearance } = useTheme()
@@ -77,4 +81,8 @@ function GalleryPage() {
 
 installFocusSourceTracking()
 applyAppearance()
-createRoot(document.getElementById('root')!).render(<GalleryPage />)
+createRoot(document.getElementById('root')!).render(
+  <WorkbenchContext value={workbench}>
+    <GalleryPage />
+  </WorkbenchContext>,
+)

@@ -62,6 +62,11 @@ function followSetting(key: string, onChange: () => void): () => void {
   }
 }
 
+/** Changes a setting from outside components, as `useConfigValue` does. */
+export function setConfigValue<Key extends SettingKey>(key: Key, value: Settings[Key]): Promise<void> {
+  return getConfigValue(key).set(value)
+}
+
 /** Says that a setting was not kept, and why. */
 function notifyPersistFailure({ key, reason, cause }: PersistConfigError): void {
   pushToast({ title: i18n.t('config.saveFailedTitle'), description: explain() })

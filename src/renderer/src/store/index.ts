@@ -1,6 +1,6 @@
 // What the subjects build their stores with. The stores themselves stand in the folders of their subjects.
 export { useCapabilities } from './capabilities.ts'
-export { useConfigValue } from './config.ts'
+export { setConfigValue, useConfigValue } from './config.ts'
 export { getRendererDeviceId } from './deviceId.ts'
 export { useLanguage } from './language.ts'
 export { newId } from './newId.ts'

@@ -3,70 +3,64 @@ import type { ReactNode } from 'react'
 import { IconButton, Spinner } from '../components/ui/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { useSessionsError, useSessionsLoaded } from '../components/sessions/index.ts'
-import type { Commands } from './commands.ts'
 import { PanelCard } from './PanelCard.tsx'
 import { SessionHeader } from './SessionHeader.tsx'
-import type { Navigation } from './useNavigation.ts'
-import type { WorkspaceViews } from './views.ts'
+import type { Frame } from './useFrame.ts'
 
 interface CenterPageProps {
-  views: WorkspaceViews
-  navigation: Navigation
-  commands: Commands
+  frame: Frame
   /** What stands first in the strip at the top when there is no sidebar. */
   wayBack: ReactNode
 }
 
-/** A session, or the place where a new one begins. */
-export function CenterPage({ views, navigation, commands, wayBack }: CenterPageProps) {
-  const { session, draft, openSession, openNewSession, openSettings } = navigation
-  if (session) {
+/** A view that the person has opened, else a session, or the place where a new one begins. */
+export function CenterPage({ frame, wayBack }: CenterPageProps) {
+  const { view, selected, draft, Session, NewSession } = frame
+  if (view?.Page) return <ViewPage view={view} frame={frame} wayBack={wayBack} />
+  if (selected) {
     return (
       <PanelCard
         header={
           <>
             {wayBack}
-            <SessionHeader session={session} settings={commands.settings} MenuItems={views.SessionMenuItems} />
+            <SessionHeader session={selected} />
           </>
         }
         className="[&>header]:border-b [&>header]:border-border"
       >
-        <views.Session sessionId={session.id} onNewSession={openNewSession} onOpenSettings={openSettings} />
+        {Session && <Session sessionId={selected.id} />}
       </PanelCard>
     )
   }
   return (
     <PanelCard header={wayBack}>
-      <OnceListed>
-        <views.Draft
-          key={draft?.openedAt}
-          folder={draft?.folder}
-          onCreated={openSession}
-          onOpenSettings={openSettings}
-        />
-      </OnceListed>
+      <OnceListed>{NewSession && <NewSession key={draft?.openedAt} folder={draft?.folder} />}</OnceListed>
     </PanelCard>
   )
 }
 
-interface SettingsCenterProps extends Pick<CenterPageProps, 'views' | 'navigation' | 'commands'> {
-  section: string
-  hasBackButton: boolean
-}
-
-export function SettingsCenter({ views, navigation, commands, section, hasBackButton }: SettingsCenterProps) {
+function ViewPage({
+  view,
+  frame: { now, workbench },
+  wayBack,
+}: CenterPageProps & { view: NonNullable<Frame['view']> }) {
   const { t } = useTranslation()
-  const { openSettings } = navigation
+  const { name, params, title, Column, Page } = view
+  // On a phone the column is the page before this one.
+  if (now.isPhone && Column && Object.keys(params).length === 0) return <Column />
   return (
     <PanelCard
       header={
         <>
-          {hasBackButton && <IconButton icon={ArrowLeft} label={t('common.back')} onClick={() => openSettings()} />}
-          <h1 className="truncate px-2 font-semibold">{commands.settings.label}</h1>
+          {!Column && wayBack}
+          {Column && now.isPhone && (
+            <IconButton icon={ArrowLeft} label={t('common.back')} onClick={() => workbench.openView(name, {})} />
+          )}
+          {title && <h1 className="truncate px-2 font-semibold">{t(title)}</h1>}
         </>
       }
     >
-      <views.Settings section={section} onSectionChange={openSettings} />
+      {Page && <Page {...params} />}
     </PanelCard>
   )
 }

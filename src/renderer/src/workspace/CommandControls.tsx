@@ -1,14 +1,31 @@
-import { Button, DropdownMenuItem, Icon, IconButton, type ButtonProps } from '../components/ui/index.ts'
-import type { Command } from './commands.ts'
+import { Fragment } from 'react'
+import {
+  Button,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  Icon,
+  IconButton,
+  type ButtonProps,
+} from '../components/ui/index.ts'
+import { useWindowCommands, type Command } from './commands.ts'
 
-/** A command as an icon. */
-export function CommandIconButton({ command, ...rest }: { command: Command } & Omit<ButtonProps, 'children'>) {
+interface CommandButtonProps extends Omit<ButtonProps, 'children'> {
+  /** Of a command of the window. */
+  command: string
+}
+
+/** A command as an icon, while it can be used. */
+export function CommandIconButton({ command: id, ...rest }: CommandButtonProps) {
+  const command = useWindowCommands().find((command) => command.id === id)
+  if (!command) return null
   const { icon, label, shortcut, run } = command
   return <IconButton icon={icon} label={label} shortcut={shortcut} onClick={run} {...rest} />
 }
 
 /** A command as a button with its name. */
-export function CommandButton({ command, ...rest }: { command: Command } & Omit<ButtonProps, 'children'>) {
+export function CommandButton({ command: id, ...rest }: CommandButtonProps) {
+  const command = useWindowCommands().find((command) => command.id === id)
+  if (!command) return null
   const { icon, label, run } = command
   return (
     <Button onClick={run} {...rest}>
@@ -18,12 +35,14 @@ export function CommandButton({ command, ...rest }: { command: Command } & Omit<
   )
 }
 
-/** A command as the entry of a menu, drop-down or context. */
-export function CommandItem({ command }: { command: Command }) {
-  const { icon, label, shortcut, danger, run } = command
-  return (
-    <DropdownMenuItem icon={icon} shortcut={shortcut} danger={danger} onSelect={run}>
-      {label}
-    </DropdownMenuItem>
-  )
+/** Commands as the entries of a menu, drop-down or context. */
+export function CommandItems({ commands }: { commands: readonly Command[] }) {
+  return commands.map(({ id, icon, label, shortcut, danger, order, run }, index) => (
+    <Fragment key={id}>
+      {order !== (commands[index - 1]?.order ?? order) && <DropdownMenuSeparator />}
+      <DropdownMenuItem icon={icon} shortcut={shortcut} danger={danger} onSelect={run}>
+        {label}
+      </DropdownMenuItem>
+    </Fragment>
+  ))
 }

@@ -1,22 +1,16 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { Ellipsis } from 'lucide-react'
-import type { ComponentType } from 'react'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger, IconButton } from '../components/ui/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { folderNameOf } from '../components/folders/index.ts'
-import { CommandItem } from './CommandControls.tsx'
-import type { Command } from './commands.ts'
+import { CommandItems } from './CommandControls.tsx'
+import { useWindowCommands } from './commands.ts'
 import { SessionMenuItems } from './sidebar/SessionRow.tsx'
 
-interface SessionHeaderProps {
-  session: SessionSummary
-  settings: Command
-  MenuItems: ComponentType
-}
-
 /** The name of the open session, its folder, and its menu. */
-export function SessionHeader({ session, settings, MenuItems }: SessionHeaderProps) {
+export function SessionHeader({ session }: { session: SessionSummary }) {
   const { t } = useTranslation()
+  const windowCommands = useWindowCommands('session')
   return (
     <>
       <h1 className="truncate pl-2 font-semibold" title={session.title}>
@@ -34,8 +28,7 @@ export function SessionHeader({ session, settings, MenuItems }: SessionHeaderPro
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end">
           <SessionMenuItems session={session}>
-            <MenuItems />
-            <CommandItem command={settings} />
+            <CommandItems commands={windowCommands} />
           </SessionMenuItems>
         </DropdownMenuContent>
       </DropdownMenu>

@@ -9,22 +9,26 @@ import { AppStoreProvider } from '../components/sessions/index.ts'
 import { AuthProvider } from '../components/account/index.ts'
 import { localAccount } from '../components/account/account.fixture.ts'
 import { sessionOf } from '../components/sessions/sessions.fixture.ts'
-import { Workspace, type WorkspaceViews } from './index.ts'
+import '../components/settings/settings.contribution.ts'
+import { contribute, useWorkbench } from '../contributions/index.ts'
+import { Workspace } from './index.ts'
+import './workspace.contribution.ts'
 
-const views: WorkspaceViews = {
-  Session: ({ sessionId }) => <p>Conversation of {sessionId}</p>,
-  SessionMenuItems: () => null,
-  Draft: ({ folder = 'any folder', onCreated }) => (
-    <button type="button" onClick={() => onCreated('b')}>
+// In place of the conversation and the composer.
+contribute('sessions', {
+  views: {
+    session: { Page: ({ sessionId }) => <p>Conversation of {sessionId}</p> },
+    newSession: { Page: SampleDraft },
+  },
+})
+
+function SampleDraft({ folder = 'any folder' }) {
+  const { openSession } = useWorkbench()
+  return (
+    <button type="button" onClick={() => openSession('b')}>
       Begin in {folder}
     </button>
-  ),
-  Settings: ({ section }) => <p>Page of {section}</p>,
-  SettingsSidebar: ({ onBack }) => (
-    <button type="button" onClick={onBack}>
-      Leave the settings
-    </button>
-  ),
+  )
 }
 
 const session = (id: string, fields: Partial<SessionSummary> = {}) =>
@@ -62,7 +66,7 @@ async function openWorkspace() {
     <VirtuosoMockContext value={{ viewportHeight: 600, itemHeight: 28 }}>
       <AuthProvider>
         <AppStoreProvider>
-          <Workspace views={views} />
+          <Workspace />
         </AppStoreProvider>
       </AuthProvider>
       <ToastHost />
@@ -98,8 +102,8 @@ test('one line is marked, and only while its session is what the person sees', a
   expect(marked()).toEqual(['Session b'])
 
   await user.keyboard('{Control>},{/Control}')
-  screen.getByText('Page of providers')
-  await user.click(screen.getByRole('button', { name: 'Leave the settings' }))
+  await screen.findByRole('region', { name: 'Display' })
+  await user.click(screen.getByRole('button', { name: 'Back to workspace' }))
   screen.getByText('Conversation of b')
 })
 
@@ -142,7 +146,7 @@ test('a list that cannot be loaded is not shown as an empty one', async () => {
   render(
     <AuthProvider>
       <AppStoreProvider>
-        <Workspace views={views} />
+        <Workspace />
       </AppStoreProvider>
     </AuthProvider>,
   )

@@ -1,39 +1,24 @@
-import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { MessageSquare } from 'lucide-react'
+import { useContext } from 'react'
+import { CircumstancesContext, useWorkbench, type DialogProps } from '../contributions/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { folderNameOf } from '../components/folders/index.ts'
 import { useSessions } from '../components/sessions/index.ts'
 import { CommandPalette, type PaletteCommand } from './CommandPalette.tsx'
-import type { Command, Commands } from './commands.ts'
-import { useSessionCommands } from './useSessionCommands.ts'
-
-interface WorkspacePaletteProps {
-  open: boolean
-  onOpenChange(open: boolean): void
-  commands: Commands
-  openedSession: SessionSummary | null
-  onSelectSession(sessionId: string): void
-}
+import { useSessionCommands, useWindowCommands, type Command } from './commands.ts'
 
 /** Every session and every command of the window, found by typing. */
-export function WorkspacePalette({ open, ...rest }: WorkspacePaletteProps) {
-  return open && <OpenWorkspacePalette {...rest} />
-}
-
-function OpenWorkspacePalette({
-  onOpenChange,
-  commands,
-  openedSession,
-  onSelectSession,
-}: Omit<WorkspacePaletteProps, 'open'>) {
+export function WorkspacePalette({ onClose }: DialogProps) {
   const { t } = useTranslation()
   const sessions = useSessions()
-  const commandsOf = useSessionCommands()
-  const { commandPalette: _, ...others } = commands
+  const { session } = useContext(CircumstancesContext)
+  const { openSession } = useWorkbench()
+  const windowCommands = useWindowCommands().filter(({ id }) => id !== 'commandPalette')
+  const sessionCommands = useSessionCommands(session)
   return (
     <CommandPalette
       open
-      onOpenChange={onOpenChange}
+      onOpenChange={onClose}
       groups={[
         {
           heading: t('palette.sessions'),
@@ -45,18 +30,15 @@ function OpenWorkspacePalette({
               label: title,
               detail: folderNameOf(projectPath),
               icon: MessageSquare,
-              run: () => onSelectSession(id),
+              run: () => openSession(id),
             })),
         },
-        {
-          heading: t('palette.commands'),
-          commands: [...listCommands(others), ...(openedSession ? listCommands(commandsOf(openedSession)) : [])],
-        },
+        { heading: t('palette.commands'), commands: [...windowCommands, ...sessionCommands].map(toPaletteCommand) },
       ]}
     />
   )
 }
 
-function listCommands(commands: Record<string, Command | undefined>): PaletteCommand[] {
-  return Object.entries(commands).flatMap(([id, command]) => (command ? [{ id: `command:${id}`, ...command }] : []))
+function toPaletteCommand({ id, ...command }: Command): PaletteCommand {
+  return { id: `command:${id}`, ...command }
 }

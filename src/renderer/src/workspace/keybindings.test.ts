@@ -34,17 +34,19 @@ test.each([' ', '+', '', 'Space', 'Unidentified'])('%j is no key of a binding', 
   expect(normalizeKey(key)).toBeNull()
 })
 
+const defaults = { commandPalette: 'Mod+K', settings: 'Mod+,', focusMode: 'Mod+Shift+F' }
+
 test('what is stored replaces a shortcut, and what is no binding turns it off', () => {
   const stored = { commandPalette: 'ctrl+p', settings: null, unknown: 'Mod+U' }
-  expect(resolveWorkspaceKeybindings(stored)).toEqual({
+  expect(resolveWorkspaceKeybindings(stored, defaults)).toEqual({
     commandPalette: 'Mod+P',
     settings: null,
     focusMode: 'Mod+Shift+F',
   })
-  expect(invalidWorkspaceKeybindingIds(stored)).toEqual(['settings'])
+  expect(invalidWorkspaceKeybindingIds(stored, defaults)).toEqual(['settings'])
   for (const broken of [undefined, ['ctrl+p'], 'ctrl+p']) {
-    expect(resolveWorkspaceKeybindings(broken)).toMatchObject({ commandPalette: 'Mod+K' })
-    expect(invalidWorkspaceKeybindingIds(broken)).toEqual([])
+    expect(resolveWorkspaceKeybindings(broken, defaults)).toMatchObject({ commandPalette: 'Mod+K' })
+    expect(invalidWorkspaceKeybindingIds(broken, defaults)).toEqual([])
   }
 })
 

@@ -1,18 +1,7 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
 
-/** Each shortcut that a person can change, with the binding that it has before. */
-export const DEFAULT_WORKSPACE_KEYBINDINGS = {
-  commandPalette: 'Mod+K',
-  settings: 'Mod+,',
-  focusMode: 'Mod+Shift+F',
-}
-
-export type WorkspaceKeybindingId = keyof typeof DEFAULT_WORKSPACE_KEYBINDINGS
-
-/** Null for a shortcut that is turned off. */
-export type WorkspaceKeybindings = Record<WorkspaceKeybindingId, string | null>
-
-const ids = Object.keys(DEFAULT_WORKSPACE_KEYBINDINGS) as WorkspaceKeybindingId[]
+/** By the command's id. Null for a shortcut that is turned off. */
+export type WorkspaceKeybindings = Readonly<Record<string, string | null>>
 
 const namedKeys =
   'ArrowUp ArrowDown ArrowLeft ArrowRight Escape Enter Tab Delete Backspace Home End PageUp PageDown'.split(' ')
@@ -34,26 +23,27 @@ export function normalizeKeybinding(value: unknown): string | null {
   return joinBinding({ mod: parts.includes('mod'), shift: parts.includes('shift'), alt: parts.includes('alt') }, key)
 }
 
-export function resolveWorkspaceKeybindings(stored: unknown): WorkspaceKeybindings {
+/** What is stored replaces the default of a command. Commands without a default have no shortcut. */
+export function resolveWorkspaceKeybindings(stored: unknown, defaults: WorkspaceKeybindings): WorkspaceKeybindings {
   const own = isRecord(stored) ? stored : {}
-  const bindings: WorkspaceKeybindings = { ...DEFAULT_WORKSPACE_KEYBINDINGS }
-  for (const id of ids) if (own[id] !== undefined) bindings[id] = normalizeKeybinding(own[id])
-  return bindings
+  return Object.fromEntries(
+    Object.entries(defaults).map(([id, binding]) => [
+      id,
+      own[id] === undefined ? binding : normalizeKeybinding(own[id]),
+    ]),
+  )
 }
 
 /** The shortcuts that are off because what is stored for them is no binding. */
-export function invalidWorkspaceKeybindingIds(stored: unknown): WorkspaceKeybindingId[] {
+export function invalidWorkspaceKeybindingIds(stored: unknown, defaults: WorkspaceKeybindings): string[] {
   if (!isRecord(stored)) return []
-  return ids.filter((id) => stored[id] !== undefined && normalizeKeybinding(stored[id]) === null)
+  return Object.keys(defaults).filter((id) => stored[id] !== undefined && normalizeKeybinding(stored[id]) === null)
 }
 
 /** The groups of shortcuts that have the same binding. */
-export function findKeybindingConflicts(bindings: WorkspaceKeybindings): WorkspaceKeybindingId[][] {
-  const byBinding = Map.groupBy(
-    ids.filter((id) => bindings[id]),
-    (id) => bindings[id],
-  )
-  return [...byBinding.values()].filter((group) => group.length > 1)
+export function findKeybindingConflicts(bindings: WorkspaceKeybindings): string[][] {
+  const bound = Object.keys(bindings).filter((id) => bindings[id])
+  return [...Map.groupBy(bound, (id) => bindings[id]).values()].filter((group) => group.length > 1)
 }
 
 type KeyPress = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey'>

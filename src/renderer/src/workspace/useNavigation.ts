@@ -1,6 +1,6 @@
-import { useState } from 'react'
+import { startTransition, useState } from 'react'
+import type { ViewName } from '../contributions/index.ts'
 import { useAppActions, useSelectedSession } from '../components/sessions/index.ts'
-import { useStableHandlers } from './useStableHandlers.ts'
 
 /** A session that does not exist yet. */
 interface Draft {
@@ -10,40 +10,44 @@ interface Draft {
   openedAt: number
 }
 
-/** What the person sees beside the sidebar, and the ways to something else. The functions stay the same. */
+interface OpenView {
+  name: ViewName
+  params: object
+}
+
+/** What the person sees beside the sidebar, and the ways to something else. */
 export function useNavigation() {
   const { select } = useAppActions()
   const selected = useSelectedSession()
   const [draft, setDraft] = useState<Draft>()
-  /** They lie over the session, which is there again afterwards. Without a section, a phone shows the list of them. */
-  const [settings, setSettings] = useState<{ section?: string }>()
+  /** It lies over the session, which is there again afterwards. */
+  const [view, setView] = useState<OpenView>()
   /** The sidebar of a phone. */
   const [isSheetOpen, setSheetOpen] = useState(false)
 
-  const show = (next: { draft?: Draft; settings?: { section?: string } }) => {
-    if (!next.settings) setDraft(next.draft)
-    setSettings(next.settings)
-    setSheetOpen(false)
-  }
-  const functions = useStableHandlers({
-    openSession(sessionId: string) {
-      select(sessionId)
-      show({})
-    },
-    openNewSession: (folder?: string) => show({ draft: { folder, openedAt: performance.now() } }),
-    openSettings: (section?: string) => show({ settings: { section } }),
-    closeSettings: () => setSettings(undefined),
-    setSheetOpen,
-  })
   return {
-    /** Null while something else is shown. */
-    session: settings || draft ? null : selected,
+    selected: draft ? null : selected,
     /** Where there is no session, the first one begins. */
     draft,
-    settings,
+    view,
     isSheetOpen,
-    ...functions,
+    setSheetOpen,
+    openSession(sessionId: string) {
+      select(sessionId)
+      setDraft(undefined)
+      setView(undefined)
+      setSheetOpen(false)
+    },
+    openNewSession(folder?: string) {
+      setDraft({ folder, openedAt: performance.now() })
+      setView(undefined)
+      setSheetOpen(false)
+    },
+    openView(name: ViewName, params: object) {
+      setSheetOpen(false)
+      // What is shown stays until the view has been fetched.
+      startTransition(() => setView({ name, params }))
+    },
+    closeView: () => setView(undefined),
   }
 }
-
-export type Navigation = ReturnType<typeof useNavigation>

@@ -1,26 +1,18 @@
 import { useEffect, useRef } from 'react'
-import type { Commands } from './commands.ts'
-import {
-  isGlobalShortcutTarget,
-  shortcutFromKeyboardEvent,
-  type WorkspaceKeybindingId,
-  type WorkspaceKeybindings,
-} from './keybindings.ts'
+import type { Command } from './commands.ts'
+import { isGlobalShortcutTarget, shortcutFromKeyboardEvent } from './keybindings.ts'
 
-/** Runs a command of the window when its keys are pressed. */
-export function useShortcuts(commands: Commands, keybindings: WorkspaceKeybindings): void {
-  const latest = useRef({ commands, keybindings })
+/** Runs a command when its keys are pressed. */
+export function useShortcuts(commands: readonly Command[]): void {
+  const latest = useRef(commands)
   useEffect(() => {
-    latest.current = { commands, keybindings }
+    latest.current = commands
   })
   useEffect(() => {
     const follow = (event: KeyboardEvent) => {
       const shortcut = shortcutFromKeyboardEvent(event)
       if (!shortcut || event.defaultPrevented || !isGlobalShortcutTarget(event.target)) return
-      const { commands, keybindings } = latest.current
-      const ids = Object.keys(keybindings) as WorkspaceKeybindingId[]
-      const id = ids.find((id) => keybindings[id] === shortcut)
-      const command = id && commands[id]
+      const command = latest.current.find(({ binding }) => binding === shortcut)
       if (!command) return
       // The browser has uses of its own for some of them.
       event.preventDefault()

@@ -1,5 +1,6 @@
 const en = {
   command: {
+    failed: '“{{command}}” did not work',
     newSession: 'New session',
     search: 'Search',
     settings: 'Settings',
@@ -22,7 +23,6 @@ const en = {
   session: {
     name: 'Session',
     renameFailed: 'The session was not renamed',
-    archiveFailed: 'The session was not archived',
     deleteTitle: 'Delete “{{title}}”?',
     deleteDescription: 'The conversation is deleted for good. The files that the agent changed stay as they are.',
     deleteFailed: 'The session was not deleted completely',
@@ -92,7 +92,6 @@ const en = {
   },
   account: {
     local: 'Local account',
-    signOutFailed: 'You are still signed in',
   },
   team: {
     errors: {
@@ -131,6 +130,7 @@ const en = {
 
 const es: typeof en = {
   command: {
+    failed: '«{{command}}» no ha funcionado',
     newSession: 'Nueva sesión',
     search: 'Buscar',
     settings: 'Ajustes',
@@ -153,7 +153,6 @@ const es: typeof en = {
   session: {
     name: 'Sesión',
     renameFailed: 'No se ha cambiado el nombre de la sesión',
-    archiveFailed: 'No se ha archivado la sesión',
     deleteTitle: '¿Eliminar «{{title}}»?',
     deleteDescription:
       'La conversación se elimina para siempre. Los archivos que ha cambiado el agente se quedan como están.',
@@ -224,7 +223,6 @@ const es: typeof en = {
   },
   account: {
     local: 'Cuenta local',
-    signOutFailed: 'La sesión sigue abierta',
   },
   team: {
     errors: {

@@ -6,9 +6,10 @@ import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { AppStoreProvider, liveRuns } from '../sessions/index.ts'
 import { readDraft } from '../composer/sessionDrafts.ts'
+import { useStore } from '../../store/index.ts'
 import { toastStore } from '../ui/toasts.ts'
-import '../../contributions/all.ts'
-import { useChatActions } from './chatActions.ts'
+import './chat.contribution.ts'
+import { chatActions } from './chatActions.ts'
 import { chatSamples } from './chatSamples.fixture.ts'
 import { ChatView, type ComposerHost } from './ChatView.tsx'
 
@@ -40,7 +41,7 @@ async function show(sessionId: string) {
 }
 
 function Menu() {
-  const { available, run } = useChatActions()
+  const { available, run } = useStore(chatActions)
   return available.map((id) => (
     <button key={id} type="button" onClick={() => run(id)}>
       {id}

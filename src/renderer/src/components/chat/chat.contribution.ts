@@ -1,7 +1,28 @@
-import { Bot, FileText, Globe, MessageCircleQuestionMark, Pencil, Plug, Search, Terminal } from 'lucide-react'
+import {
+  Bot,
+  FileText,
+  Globe,
+  ListChecks,
+  MessageCircleQuestionMark,
+  Pencil,
+  Plug,
+  Search,
+  Terminal,
+} from 'lucide-react'
 import { contribute } from '../../contributions/index.ts'
+import { chatActions } from './chatActions.ts'
 
 contribute('chat', {
+  sessionCommands: {
+    conversationSummary: {
+      label: 'workspace.showSummary',
+      icon: ListChecks,
+      order: 1,
+      when: (_, { id }) => chatActions.getState().sessionId === id,
+      on: { when: () => chatActions.getState().summaryOpen, label: 'workspace.hideSummary' },
+      run: () => chatActions.getState().run('toggleSummary'),
+    },
+  },
   tools: {
     read: {
       names: /^(?:read|read_files|view_file)$/i,

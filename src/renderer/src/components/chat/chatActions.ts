@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useRef } from 'react'
-import { Store, useStore } from '../../store/index.ts'
+import { Store } from '../../store/index.ts'
 
 type ChatActionId = 'toggleSummary'
 
 /** What the menu of the session's header can do with the conversation on screen. */
-export interface ChatActions {
+interface ChatActions {
   sessionId: string | null
   available: readonly ChatActionId[]
   enabled: Partial<Record<ChatActionId, boolean>>
@@ -14,9 +14,8 @@ export interface ChatActions {
 
 const none: ChatActions = { sessionId: null, available: [], enabled: {}, summaryOpen: false, run: () => {} }
 
-const published = new Store(none)
-
-export const useChatActions = (): ChatActions => useStore(published)
+/** Of the conversation on screen. */
+export const chatActions = new Store(none)
 
 interface PublishedChat extends Omit<ChatActions, 'run'> {
   handlers: Record<ChatActionId, () => void>
@@ -35,7 +34,7 @@ export function usePublishChatActions({ handlers, ...actions }: PublishedChat): 
     [shown],
   )
   useEffect(() => {
-    published.set(value)
-    return () => published.set(none)
+    chatActions.set(value)
+    return () => chatActions.set(none)
   }, [value])
 }

@@ -1,2 +1,1 @@
-export { useChatActions } from './chatActions.ts'
 export { ChatView, type ComposerHost } from './ChatView.tsx'

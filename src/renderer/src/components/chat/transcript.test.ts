@@ -1,7 +1,7 @@
 import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared/browser'
 import { describe, expect, test } from 'vitest'
 import { ATTACHMENTS_FOOTER, ATTACHMENTS_HEADER } from '../../../../shared/attachmentContext.ts'
-import '../../contributions/all.ts'
+import './chat.contribution.ts'
 import { describeToolCall, toolLabel } from './toolCalls.ts'
 import { describeProviderTool, getToolPresenter, normalizeToolStatus } from './toolPresenter.ts'
 import { normalizeTranscript, projectMessagesIndexed } from './transcript.ts'

@@ -3,9 +3,9 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
-import { type DraftViewProps, FolderBrowser } from '../../workspace/index.ts'
 import { useAppActions } from '../sessions/index.ts'
 import { useModelOptions } from '../providers/index.ts'
+import { FolderBrowser } from '../../workspace/index.ts'
 import { pushToast } from '../ui/index.ts'
 import { updateDraft } from './sessionDrafts.ts'
 import { Composer } from './Composer.tsx'
@@ -20,6 +20,14 @@ import { useNewSessionFolder } from './useNewSessionFolder.ts'
 
 /** Under this id the first prompt is kept until there is a session for it. */
 const NEW_SESSION_DRAFT = 'new-session'
+
+interface DraftViewProps {
+  /** The folder from whose row the person began. */
+  folder?: string
+  /** The session exists. It takes the place of the draft. */
+  onCreated(sessionId: string): void
+  onOpenSettings(section?: string): void
+}
 
 /** Where a session begins. On the first run it shows the one step that is missing. */
 export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftViewProps) {

@@ -38,7 +38,7 @@ export const useSessions = () => useAppState(({ sessions }) => sessions)
 export const useSessionsLoaded = () => useAppState(({ loaded }) => loaded)
 /** Why the list could not be loaded. */
 export const useSessionsError = () => useAppState(({ error }) => error)
-export const useSelectedSessionId = () => useAppState(({ selectedSessionId }) => selectedSessionId)
+const useSelectedSessionId = () => useAppState(({ selectedSessionId }) => selectedSessionId)
 export const useSession = (sessionId: string | null): SessionSummary | undefined =>
   useAppState(({ sessions }) => sessions.find(({ id }) => id === sessionId))
 export const useSelectedSession = (): SessionSummary | null => useSession(useSelectedSessionId()) ?? null

@@ -2,7 +2,6 @@ export {
   AppStoreProvider,
   useAppActions,
   useSelectedSession,
-  useSelectedSessionId,
   useSession,
   useSessions,
   useSessionsError,

@@ -1,9 +1,9 @@
 import { Suspense } from 'react'
-import type { SettingsViewProps } from '../../workspace/index.ts'
+import { Part } from '../../contributions/index.ts'
 import { useSections } from './useSections.ts'
 
 /** One section of the settings, which scrolls by itself. */
-export function SettingsPage({ section }: Pick<SettingsViewProps, 'section'>) {
+export function SettingsPage({ section }: { section?: string }) {
   const sections = useSections()
   const shown = sections.find(({ id }) => id === section) ?? sections[0]
   return (
@@ -17,7 +17,9 @@ export function SettingsPage({ section }: Pick<SettingsViewProps, 'section'>) {
               key={index}
               className="flex flex-col gap-4 group-has-data-sub-page/cards:not-has-data-sub-page:hidden"
             >
-              <Card />
+              <Part>
+                <Card />
+              </Part>
             </div>
           ))}
         </Suspense>

@@ -2,49 +2,40 @@ import { useState, type KeyboardEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { isMac } from '../../ipc/index.ts'
 import {
-  DEFAULT_WORKSPACE_KEYBINDINGS,
   findKeybindingConflicts,
   formatKeybinding,
   shortcutFromKeyboardEvent,
   useWorkspaceKeybindings,
-  type WorkspaceKeybindingId,
 } from '../../workspace/index.ts'
 import { Button } from '../ui/index.ts'
 import { Field } from './Field.tsx'
 
-const labels = {
-  commandPalette: 'settings.keybindingCommandPalette',
-  settings: 'settings.keybindingSettings',
-  focusMode: 'settings.keybindingFocusMode',
-} as const satisfies Record<WorkspaceKeybindingId, string>
-
-const ids = Object.keys(labels) as WorkspaceKeybindingId[]
-
 /** The window's shortcuts. A press on one has the next keys take its place. */
 export function ShortcutFields() {
   const { t } = useTranslation()
-  const { keybindings, invalidIds, setKeybindings } = useWorkspaceKeybindings()
+  const { commands, defaults, keybindings, invalidIds, setKeybindings } = useWorkspaceKeybindings()
   const conflicts = findKeybindingConflicts(keybindings)
-  const explain = (id: WorkspaceKeybindingId): string | undefined => {
+  const explain = (id: string): string | undefined => {
     if (invalidIds.includes(id)) return t('settings.keybindingInvalid')
-    const rival = conflicts.find((group) => group.includes(id))?.find((other) => other !== id)
-    return rival && t('settings.keybindingConflict', { other: t(labels[rival]) })
+    const rivalId = conflicts.find((group) => group.includes(id))?.find((other) => other !== id)
+    const rival = commands.find((command) => command.id === rivalId)
+    return rival && t('settings.keybindingConflict', { other: t(rival.label) })
   }
-  const isDefault = ids.every((id) => keybindings[id] === DEFAULT_WORKSPACE_KEYBINDINGS[id])
+  const isDefault = commands.every(({ id }) => keybindings[id] === defaults[id])
   return (
     <>
-      {ids.map((id) => (
-        <Field key={id} label={t(labels[id])} hint={explain(id)}>
+      {commands.map(({ id, label }) => (
+        <Field key={id} label={t(label)} hint={explain(id)}>
           <ShortcutRecorder
-            label={t(labels[id])}
-            binding={keybindings[id]}
+            label={t(label)}
+            binding={keybindings[id] ?? null}
             onRecord={(binding) => setKeybindings((current) => ({ ...current, [id]: binding }))}
           />
         </Field>
       ))}
       {!isDefault && (
         <div>
-          <Button variant="secondary" size="sm" onClick={() => setKeybindings({ ...DEFAULT_WORKSPACE_KEYBINDINGS })}>
+          <Button variant="secondary" size="sm" onClick={() => setKeybindings(defaults)}>
             {t('settings.keybindingsRestore')}
           </Button>
         </div>

@@ -2,8 +2,9 @@ import { render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
-import '../../contributions/all.ts'
-import { SettingsPage } from './index.ts'
+import '../../workspace/workspace.contribution.ts'
+import { SettingsPage } from './SettingsPage.tsx'
+import './settings.contribution.ts'
 
 let config: Record<string, unknown>
 beforeEach(() => {
@@ -52,13 +53,13 @@ test('another language shows at once, and goes back when it cannot be kept', asy
 test('a shortcut takes the next keys, and one that is taken says so', async () => {
   const user = userEvent.setup()
   render(<SettingsPage section="general" />)
-  await user.click(await screen.findByRole('button', { name: 'Open the settings: Ctrl+,' }))
+  await user.click(await screen.findByRole('button', { name: 'Settings: Ctrl+,' }))
   // Keys without Ctrl or Alt are no shortcut.
   await user.keyboard('x{Control>}k{/Control}')
-  await screen.findByRole('button', { name: 'Open the settings: Ctrl+K' })
+  await screen.findByRole('button', { name: 'Settings: Ctrl+K' })
   expect(config['workspace.keybindings']).toEqual({ settings: 'Mod+K' })
-  expect(screen.getByText('Has the same keys as “Open the search”.')).toBeTruthy()
+  expect(screen.getByText('Has the same keys as “Search”.')).toBeTruthy()
 
   await user.click(screen.getByRole('button', { name: 'Restore the usual shortcuts' }))
-  await screen.findByRole('button', { name: 'Open the settings: Ctrl+,' })
+  await screen.findByRole('button', { name: 'Settings: Ctrl+,' })
 })

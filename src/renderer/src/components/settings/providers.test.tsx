@@ -4,9 +4,9 @@ import { expect, onTestFinished, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { serve, startProviderService } from '../../../../../test/support/providerService.ts'
 import { setLanguage } from '../../i18n/index.ts'
-import '../../contributions/all.ts'
 import { useModelOptions } from '../providers/index.ts'
-import { SettingsPage } from './index.ts'
+import { SettingsPage } from './SettingsPage.tsx'
+import './settings.contribution.ts'
 
 const KEY = 'sk-pretend-0123456789'
 

@@ -86,7 +86,7 @@ export default {
   examples: {
     Navigation: (
       <div className="h-40 max-w-64 bg-sunken">
-        <SettingsSidebar section="providers" onSectionChange={() => {}} onBack={() => {}} />
+        <SettingsSidebar section="providers" />
       </div>
     ),
     'Choosing a provider': <ProviderPicker catalog={[hosted, local]} onPick={() => {}} />,

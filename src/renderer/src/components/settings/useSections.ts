@@ -2,8 +2,7 @@ import { contributed, SETTINGS_SECTIONS, useAvailable } from '../../contribution
 
 /** The sections that have something for this person, each with its cards from top to bottom. */
 export function useSections() {
-  const pickAvailable = useAvailable()
-  const cards = pickAvailable(contributed().flatMap(({ settings }) => settings ?? [])).toSorted(
+  const cards = useAvailable(contributed().flatMap(({ settings }) => settings ?? [])).toSorted(
     (a, b) => (a.order ?? 0) - (b.order ?? 0),
   )
   return SETTINGS_SECTIONS.map((section) => ({

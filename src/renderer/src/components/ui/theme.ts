@@ -34,6 +34,8 @@ export function setAppearance(change: Partial<Appearance>): void {
   applyAppearance()
 }
 
+export const readAppearance = appearance.getState
+
 export function useTheme(): Appearance & { setAppearance: typeof setAppearance } {
   return { ...useStore(appearance), setAppearance }
 }

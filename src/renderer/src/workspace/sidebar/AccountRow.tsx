@@ -11,12 +11,13 @@ import {
 } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useAuth, useOrganizationId } from '../../components/account/index.ts'
-import { CommandItem } from '../CommandControls.tsx'
-import type { Commands } from '../commands.ts'
+import { CommandItems } from '../CommandControls.tsx'
+import { useWindowCommands } from '../commands.ts'
 
 /** Who is signed in, with what belongs to the person rather than to a session. */
-export function AccountRow({ commands }: { commands: Commands }) {
+export function AccountRow() {
   const { t } = useTranslation()
+  const commands = useWindowCommands('account')
   const { status } = useAuth()
   const { isOffline } = useOrganizationId()
   const user = status?.user
@@ -39,15 +40,7 @@ export function AccountRow({ commands }: { commands: Commands }) {
               <DropdownMenuSeparator />
             </>
           )}
-          <CommandItem command={commands.settings} />
-          <CommandItem command={commands.theme} />
-          <CommandItem command={commands.language} />
-          {commands.signOut && (
-            <>
-              <DropdownMenuSeparator />
-              <CommandItem command={commands.signOut} />
-            </>
-          )}
+          <CommandItems commands={commands} />
         </DropdownMenuContent>
       </DropdownMenu>
       {isOffline && <StatusMark tone="warning" icon={CloudOff} label={t('team.errors.offline')} className="mx-2" />}

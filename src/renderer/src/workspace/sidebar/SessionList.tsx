@@ -1,11 +1,12 @@
-import { useContext, useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { Virtuoso, type VirtuosoHandle } from 'react-virtuoso'
-import { Button, InlineError, Skeleton } from '../../components/ui/index.ts'
+import { renameSession } from '../../components/sessions/renameSession.ts'
+import { Button, InlineError, Skeleton, tellFailure } from '../../components/ui/index.ts'
+import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useAppActions, useSessionsError, useSessionsLoaded } from '../../components/sessions/index.ts'
 import { useFolders } from '../../components/folders/index.ts'
 import { readPersistedLayout, writePersistedLayout } from '../layoutStorage.ts'
-import { AskContext, useSessionCommands } from '../useSessionCommands.ts'
 import { useStableHandlers } from '../useStableHandlers.ts'
 import type { GroupDialog } from './GroupDialogs.tsx'
 import { GroupRow, type GroupActions } from './GroupRow.tsx'
@@ -29,15 +30,14 @@ export function SessionList(props: SessionListProps) {
   const { groups, selectedSessionId, showsArchived, arrangement, onSelectSession } = props
   const { t } = useTranslation()
   const list = useRef<VirtuosoHandle>(null)
-  const commandsOf = useSessionCommands()
-  const ask = useContext(AskContext)
+  const workbench = useWorkbench()
   const { closed, toggle } = useClosedGroups()
   const rows = useMemo(() => listRows(groups, closed), [groups, closed])
   const actions = useGroupActions(props, toggle)
   const sessionHandlers = useStableHandlers({
     onSelect: onSelectSession,
     onNewSection: async (sessionId: string) => {
-      const name = await ask({ title: t('sidebar.newSectionTitle'), label: t('sidebar.sectionName') })
+      const name = await workbench.ask({ title: t('sidebar.newSectionTitle'), label: t('sidebar.sectionName') })
       if (name) arrangement.addSection(name, sessionId)
     },
   })
@@ -48,7 +48,7 @@ export function SessionList(props: SessionListProps) {
     entry: selectedSessionId,
     onToggleGroup: toggle,
     onEdit: (row) => {
-      if (row.kind === 'session') commandsOf(row.session).rename.run()
+      if (row.kind === 'session') void tellFailure(renameSession(workbench, row.session), t('session.renameFailed'))
       else actions.edit(row.group)
     },
   })
@@ -121,7 +121,7 @@ function useGroupActions(
   toggle: (key: string) => void,
 ): GroupActions {
   const { t } = useTranslation()
-  const ask = useContext(AskContext)
+  const { ask } = useWorkbench()
   const keys = groups.filter(({ kind }) => kind !== 'others').map(({ key }) => key)
   const move = (source: string, target: string | undefined, position: 'before' | 'after') => {
     const order = target && reorderKeys(keys, source, target, position)

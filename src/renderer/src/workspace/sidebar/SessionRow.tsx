@@ -8,11 +8,18 @@ import {
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
   EditableTitle,
+  tellFailure,
 } from '../../components/ui/index.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
-import { isWaitingHumanInteraction, liveRuns, useLiveRun, type RunRecord } from '../../components/sessions/index.ts'
-import { CommandItem } from '../CommandControls.tsx'
-import { renameSession, useSessionCommands } from '../useSessionCommands.ts'
+import {
+  isWaitingHumanInteraction,
+  liveRuns,
+  sessionActions,
+  useLiveRun,
+  type RunRecord,
+} from '../../components/sessions/index.ts'
+import { CommandItems } from '../CommandControls.tsx'
+import { useSessionCommands } from '../commands.ts'
 import { SidebarLine } from './SidebarLine.tsx'
 import { uiStatus, type SidebarStatus } from './sidebarStatus.ts'
 import { StatusBullet } from './StatusBullet.tsx'
@@ -63,7 +70,7 @@ export const SessionRow = memo(function SessionRow({
           </span>
         }
         onActivate={() => onSelect(id)}
-        onRename={(name) => void renameSession(id, name)}
+        onRename={(name) => void tellFailure(sessionActions.rename(id, name), t('session.renameFailed'))}
         // Its mark stands below that of its group, and its name below that name.
         className="pl-5 pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7"
       />
@@ -71,16 +78,16 @@ export const SessionRow = memo(function SessionRow({
   )
 })
 
-/** What can be done with a session from any menu. Other entries stand before the last, which deletes it. */
+/** What can be done with a session from any menu. Other entries stand before what takes something away. */
 export function SessionMenuItems({ session, children }: { session: SessionSummary; children?: ReactNode }) {
-  const { rename, archive, remove } = useSessionCommands()(session)
+  const commands = useSessionCommands(session)
+  const dangers = commands.filter(({ danger }) => danger)
   return (
     <>
-      <CommandItem command={rename} />
-      <CommandItem command={archive} />
+      <CommandItems commands={commands.filter(({ danger }) => !danger)} />
       {children}
-      <DropdownMenuSeparator />
-      <CommandItem command={remove} />
+      {dangers.length > 0 && <DropdownMenuSeparator />}
+      <CommandItems commands={dangers} />
     </>
   )
 }

@@ -1,10 +1,11 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import { ConfirmModal, tellFailure } from '../components/ui/index.ts'
-import { useTranslation } from '../i18n/index.ts'
-import { useAppActions } from '../components/sessions/index.ts'
+import { ConfirmModal, tellFailure } from '../ui/index.ts'
+import type { DialogProps } from '../../contributions/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { useAppActions } from './index.ts'
 
 /** The last question before a conversation is gone. Its entry stands close to the one that only archives. */
-export function DeleteSessionModal({ session, onClose }: { session: SessionSummary; onClose(): void }) {
+export function DeleteSessionDialog({ session, onClose }: { session: SessionSummary } & DialogProps) {
   const { t } = useTranslation()
   const { remove } = useAppActions()
   return (

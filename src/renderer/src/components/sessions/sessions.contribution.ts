@@ -1,0 +1,34 @@
+import { Archive, ArchiveRestore, Pencil, Trash2 } from 'lucide-react'
+import { contribute } from '../../contributions/index.ts'
+import { sessionActions } from './index.ts'
+import { DeleteSessionDialog } from './DeleteSessionDialog.tsx'
+// One of the two is what a start shows, so they come with the page.
+import { NewSessionPage } from './NewSessionPage.tsx'
+import { renameSession } from './renameSession.ts'
+import { SessionPage } from './SessionPage.tsx'
+
+declare module '../../contributions/views.ts' {
+  interface Views {
+    session: { sessionId: string }
+    newSession: { folder?: string }
+  }
+}
+
+contribute('sessions', {
+  views: { session: { Page: SessionPage }, newSession: { Page: NewSessionPage } },
+  sessionCommands: {
+    renameSession: { label: 'command.renameSession', icon: Pencil, run: renameSession },
+    archiveSession: {
+      label: 'command.archiveSession',
+      icon: Archive,
+      on: { when: (_, { archived }) => archived, label: 'command.restoreSession', icon: ArchiveRestore },
+      run: (_, { id, archived }) => sessionActions.setArchived(id, !archived),
+    },
+    deleteSession: {
+      label: 'command.deleteSession',
+      icon: Trash2,
+      danger: true,
+      run: ({ openDialog }, session) => openDialog(DeleteSessionDialog, { session }),
+    },
+  },
+})

@@ -1,2 +1,0 @@
-export { SettingsPage } from './SettingsPage.tsx'
-export { SettingsSidebar } from './SettingsSidebar.tsx'

@@ -1,0 +1,60 @@
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import { createContext, useContext, type ComponentType } from 'react'
+import type { PromptOptions } from '../components/ui/index.ts'
+import type { ViewName, Views } from './views.ts'
+
+/** What contributed code can do with the window. The functions stay the same as long as the window lives. */
+export interface Workbench {
+  now(): Circumstances
+  openSession(sessionId: string): void
+  /** In that folder, when one is given. */
+  openNewSession(folder?: string): void
+  /** Lies over the session, which is there again when the view is closed. */
+  openView<Name extends ViewName>(name: Name, params: Views[Name]): void
+  closeView(): void
+  /** Shows a dialog of the window, which stays whatever closes meanwhile. */
+  openDialog<Props extends object>(Dialog: ComponentType<Props & DialogProps>, props: Props): void
+  /** Asks the person for a text. Null when they cancel. */
+  ask(options: PromptOptions): Promise<string | null>
+  toggleSidebar(): void
+  toggleArchived(): void
+}
+
+/** What a dialog gets besides its own properties. */
+export interface DialogProps {
+  onClose(): void
+}
+
+/** What holds right now: who the person is, and what the window shows. */
+export interface Circumstances {
+  /** The person's role in the active organisation, once it is known. */
+  role?: string
+  /** The account is one of a service outside, not the application's own. */
+  hasAccountService: boolean
+  isPhone: boolean
+  /** Only the work is on the screen. */
+  isFocusMode: boolean
+  isSidebarOpen: boolean
+  /** The sidebar lists the archived sessions. */
+  showsArchived: boolean
+  /** The session that the person sees. */
+  session: SessionSummary | null
+}
+
+const noCircumstances: Circumstances = {
+  hasAccountService: false,
+  isPhone: false,
+  isFocusMode: false,
+  isSidebarOpen: true,
+  showsArchived: false,
+  session: null,
+}
+
+export const CircumstancesContext = createContext(noCircumstances)
+export const WorkbenchContext = createContext<Workbench | null>(null)
+
+export function useWorkbench(): Workbench {
+  const workbench = useContext(WorkbenchContext)
+  if (!workbench) throw new Error('useWorkbench must be used inside the workspace')
+  return workbench
+}

@@ -1,0 +1,77 @@
+import { useMemo, useState, type ComponentType } from 'react'
+import type { PromptOptions } from '../components/ui/index.ts'
+import { contributed, type Circumstances, type DialogProps, type View, type Workbench } from '../contributions/index.ts'
+import { useAuth, useOrganizationId } from '../components/account/index.ts'
+import { useIsFocusMode } from './focusMode.ts'
+import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
+import { useIsPhone } from './useIsPhone.ts'
+import { useNavigation } from './useNavigation.ts'
+import { useStableHandlers } from './useStableHandlers.ts'
+
+/** A dialog on screen, with its properties. */
+interface OpenDialog {
+  Dialog: ComponentType<DialogProps>
+  props: object
+}
+
+/** What the window shows, and all that can be done with it. */
+export function useFrame(ask: (options: PromptOptions) => Promise<string | null>) {
+  const isPhone = useIsPhone()
+  const isFocusMode = useIsFocusMode()
+  const { status } = useAuth()
+  const { role } = useOrganizationId()
+  const navigation = useNavigation()
+  const [isSidebarHidden, setSidebarHidden] = useState(readPersistedLayout().isSidebarHidden === true)
+  const [showsArchived, setShowsArchived] = useState(false)
+  const [dialog, setDialog] = useState<OpenDialog>()
+
+  const { selected, draft, view: openView, isSheetOpen, setSheetOpen, ...ways } = navigation
+  const view = openView && { ...openView, ...viewOf(openView.name) }
+  const session = view?.Page ? null : selected
+  const hasSidebar = !isPhone && !isSidebarHidden && !isFocusMode
+  const isSidebarOpen = hasSidebar || isSheetOpen
+  const hasAccountService = status?.local !== true
+
+  const now = useMemo(
+    (): Circumstances => ({ role, hasAccountService, isPhone, isFocusMode, isSidebarOpen, showsArchived, session }),
+    [role, hasAccountService, isPhone, isFocusMode, isSidebarOpen, showsArchived, session],
+  )
+  const workbench = useStableHandlers<Workbench>({
+    ...ways,
+    now: () => now,
+    ask,
+    openDialog: (Dialog, props) => setDialog({ Dialog: Dialog as ComponentType<DialogProps>, props }),
+    toggleSidebar() {
+      if (isPhone) {
+        setSheetOpen(!isSheetOpen)
+      } else {
+        setSidebarHidden(hasSidebar)
+        writePersistedLayout({ isSidebarHidden: hasSidebar })
+      }
+    },
+    toggleArchived: () => setShowsArchived(!showsArchived),
+  })
+  return {
+    workbench,
+    now,
+    view,
+    Session: viewOf('session').Page as View<{ sessionId: string }>['Page'],
+    NewSession: viewOf('newSession').Page as View<{ folder?: string }>['Page'],
+    draft,
+    /** Null where a new one begins. */
+    selected,
+    hasSidebar,
+    isSheetOpen,
+    setSheetOpen,
+    dialog,
+    closeDialog: () => setDialog(undefined),
+  }
+}
+
+export type Frame = ReturnType<typeof useFrame>
+
+/** Of a subject that is not there, an empty one. */
+function viewOf(name: string): View<object> {
+  const found = contributed().find(({ views }) => views && name in views)?.views as Record<string, View<object>>
+  return found?.[name] ?? {}
+}

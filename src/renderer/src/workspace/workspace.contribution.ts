@@ -1,0 +1,42 @@
+import { Archive, FolderPlus, Maximize2, Minimize2, PanelLeft, Search, SquarePen } from 'lucide-react'
+import { contribute } from '../contributions/index.ts'
+import { AddFolderDialog } from './AddFolderDialog.tsx'
+import { toggleDocumentFullscreen } from './focusMode.ts'
+import { WorkspacePalette } from './WorkspacePalette.tsx'
+
+contribute('workspace', {
+  commands: {
+    newSession: { label: 'command.newSession', icon: SquarePen, run: ({ openNewSession }) => openNewSession() },
+    commandPalette: {
+      label: 'command.search',
+      icon: Search,
+      shortcut: 'Mod+K',
+      run: ({ openDialog }) => openDialog(WorkspacePalette, {}),
+    },
+    addFolder: {
+      label: 'command.addFolder',
+      icon: FolderPlus,
+      run: ({ openDialog }) => openDialog(AddFolderDialog, {}),
+    },
+    archived: {
+      label: 'command.showArchived',
+      icon: Archive,
+      on: { when: ({ showsArchived }) => showsArchived, label: 'command.showActive' },
+      run: ({ toggleArchived }) => toggleArchived(),
+    },
+    sidebar: {
+      label: 'command.showSidebar',
+      icon: PanelLeft,
+      on: { when: ({ isSidebarOpen }) => isSidebarOpen, label: 'command.hideSidebar' },
+      run: ({ toggleSidebar }) => toggleSidebar(),
+    },
+    focusMode: {
+      label: 'command.focusMode',
+      icon: Maximize2,
+      shortcut: 'Mod+Shift+F',
+      when: ({ isPhone }) => !isPhone && document.fullscreenEnabled,
+      on: { when: ({ isFocusMode }) => isFocusMode, label: 'command.leaveFocusMode', icon: Minimize2 },
+      run: () => toggleDocumentFullscreen(document),
+    },
+  },
+})
