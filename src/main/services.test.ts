@@ -21,7 +21,9 @@ async function open(settings: object) {
     for (const { dispose } of disposers) await dispose()
   })
   const invoke = (channel: string, input?: unknown) => dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID })
-  return { invoke, start }
+  const invokeFromPhone = (channel: string, input: unknown, scopes: string[]) =>
+    dispatch(channel, input, { deviceId: 'phone', scopes })
+  return { invoke, invokeFromPhone, start }
 }
 
 test('no channel is without somebody who answers', async () => {
@@ -29,6 +31,30 @@ test('no channel is without somebody who answers', async () => {
   for (const channel of Object.keys(contracts)) {
     // What no channel takes is refused before anything happens.
     await expect(invoke(channel, 7)).rejects.not.toThrow('No handler answers')
+  }
+})
+
+test('a phone gets what its scopes cover, and nothing without any', async () => {
+  const { invoke, invokeFromPhone } = await open({
+    providers: [{ id: 'a', type: 'openai-compatible', name: 'A', baseUrl: 'http://127.0.0.1:1', models: ['m'] }],
+  })
+  for (const channel of Object.keys(contracts)) {
+    await expect(invokeFromPhone(channel, undefined, [])).rejects.toThrow(/^Remote /)
+  }
+
+  const session = await invoke('session:create', { projectPath: '/work', environmentId: 'local' })
+  const { id: sessionId } = session as { id: string }
+  const firstScreen: Record<string, object | undefined> = {
+    'auth:status': undefined,
+    'config:get': { key: 'language' },
+    'folder:list': undefined,
+    'session:list': undefined,
+    'session:snapshot': { sessionId },
+    'team:activeOrganization': undefined,
+    'provider:allModelOptions': undefined,
+  }
+  for (const [channel, input] of Object.entries(firstScreen)) {
+    await expect(invokeFromPhone(channel, input, ['*'])).resolves.toBeDefined()
   }
 })
 

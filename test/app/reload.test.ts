@@ -41,7 +41,7 @@ test('a page that is loaded again shows the turn as it stands, and hears of answ
   await page.getByText('Then pay').waitFor()
 
   const { active } = await ask(application, 'session:snapshot', { sessionId })
-  await ask(application, 'question:resolve', { questionId: active.questions[1]!.questionId, answer: 'A' })
+  await ask(application, 'question:resolve', { sessionId, questionId: active.questions[1]!.questionId, answer: 'A' })
   await expect.poll(() => cards.count()).toBe(2)
 
   await page.reload()

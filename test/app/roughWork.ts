@@ -273,11 +273,11 @@ async function answerApprovals({ page }: Application): Promise<void> {
   await page!.evaluate(() => {
     const decisions = ['allow', 'allow', 'allow_session', 'deny']
     let count = 0
-    window.loomDesk!.onEvent(({ kind, payload }) => {
-      if (kind !== 'approval-requested') return
-      const { approvalId } = payload
-      const decision = decisions[count++ % decisions.length]
-      setTimeout(() => window.loomDesk!.invoke('approval:resolve', { approvalId, decision }).catch(() => {}), 30)
+    window.loomDesk!.onEvent((event) => {
+      if (event.kind !== 'approval-requested') return
+      const { sessionId, payload } = event
+      const answer = { sessionId, approvalId: payload.approvalId, decision: decisions[count++ % decisions.length] }
+      setTimeout(() => window.loomDesk!.invoke('approval:resolve', answer).catch(() => {}), 30)
     })
   })
 }

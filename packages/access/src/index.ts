@@ -7,6 +7,14 @@ export {
   type PermissionCode,
 } from './permissions.ts'
 export {
+  findUnknownRemoteScopes,
+  isKnownRemoteScope,
+  KNOWN_REMOTE_SCOPES,
+  scopeMatches,
+  type RemoteScope,
+  type SessionVerb,
+} from './remoteScopes.ts'
+export {
   indexCustomRoles,
   isRoleCode,
   resolvedRoleHasPermission,

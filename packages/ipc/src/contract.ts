@@ -1,4 +1,4 @@
-import type { PermissionCode } from '@loomdesk/access'
+import type { PermissionCode, RemoteScope, SessionVerb } from '@loomdesk/access'
 import { z } from 'zod'
 
 /**
@@ -7,8 +7,11 @@ import { z } from 'zod'
  */
 export interface ChannelContracts {}
 
-/** Every kind of event that the main process sends, with its payload. The areas declare them, too. */
+/** The events that the main process sends, by their kind, with what each one carries. The areas declare them, too. */
 export interface EventPayloads {}
+
+/** The events of single sessions. They name their session, so that a device which may see only some gets no other's. */
+export interface SessionEventPayloads {}
 
 /** The type of every setting that interfaces see, by its key: the page knows them without loading a schema. */
 export interface Settings {}
@@ -17,14 +20,27 @@ export interface Settings {}
 export type Contracts<Channels> = Channels
 
 /** In place of a permission code: no role in an organization governs the channel. */
-export const LOCAL = 'local'
+export const LOCAL = 'local' as const
 
 export type ChannelPermission = PermissionCode | typeof LOCAL
+
+/**
+ * What a paired device needs to use the channel from afar: one scope, or several that depend on the request. "local-only"
+ * says that no scope will ever do.
+ */
+export type RemoteRule<Request> = RemoteScope | 'local-only' | ((request: Request) => readonly RemoteScope[])
+
+/** The rule for what belongs to one session: `remote: ofSession('read')`. */
+export function ofSession(verb: SessionVerb) {
+  return ({ sessionId }: { sessionId: string }): RemoteScope[] => [`session:${sessionId}:${verb}`]
+}
 
 /** All that both sides need to know of a channel. */
 export interface ChannelContract<Input extends z.ZodType = z.ZodType, Answer = unknown> {
   /** What the person's role has to allow. The main process asks before the handler runs. */
   permission: ChannelPermission
+  /** Without a rule only the window can use the channel. */
+  remote?: RemoteRule<never>
   input: Input
   /** Has only a type: the main process is trusted, so nobody checks what it answers. */
   answer: Answer
@@ -33,12 +49,15 @@ export interface ChannelContract<Input extends z.ZodType = z.ZodType, Answer = u
 /** The channels of one area. Their names begin with it, so two areas never declare the same channel. */
 export type ChannelArea<Area extends string> = Record<`${Area}:${string}`, ChannelContract>
 
-/** Describes a channel: `channel({ permission: LOCAL }, FolderInput).answers<Folder[]>()`. */
-export function channel<Input extends z.ZodType>({ permission }: { permission: ChannelPermission }, input: Input) {
+/** Describes a channel: `channel({ permission: LOCAL, remote: 'files:read' }, FolderInput).answers<Folder[]>()`. */
+export function channel<Input extends z.ZodType>(
+  access: { permission: ChannelPermission; remote?: RemoteRule<z.output<Input>> },
+  input: Input,
+) {
   return {
     // Without a type no handler fits, so it cannot be forgotten.
     answers: <Answer = never>(): ChannelContract<Input, Answer> => ({
-      permission,
+      ...access,
       input,
       answer: undefined as Answer,
     }),

@@ -1,5 +1,5 @@
 import type { z } from 'zod'
-import type { ChannelContract, ChannelContracts, EventPayloads } from './contract.ts'
+import type { ChannelContract, ChannelContracts, EventPayloads, SessionEventPayloads } from './contract.ts'
 
 export type ChannelName = keyof ChannelContracts
 
@@ -23,16 +23,17 @@ export type ChannelHandlers<Channels extends Record<string, ChannelContract>, Co
   ) => Channels[C]['answer'] | Promise<Channels[C]['answer']>
 }
 
-export type EventKind = keyof EventPayloads
+export type EventKind = keyof EventPayloads | keyof SessionEventPayloads
 
 /** An event on its way to the interfaces. A check of `kind` tells which payload it carries. */
 export type EventEnvelope<Kind extends EventKind = EventKind> = {
-  [K in Kind]: {
-    kind: K
-    /** Absent or empty for an event that belongs to no session. */
-    sessionId?: string
-    payload: EventPayloads[K]
-    /** Counts the engine's events of a session, so that an interface takes each one once. */
-    eventNumber?: number
-  }
+  [K in Kind]: K extends keyof SessionEventPayloads
+    ? {
+        kind: K
+        sessionId: string
+        payload: SessionEventPayloads[K]
+        /** Counts the engine's events of a session, so that an interface takes each one once. */
+        eventNumber?: number
+      }
+    : { kind: K; sessionId?: undefined; payload: K extends keyof EventPayloads ? EventPayloads[K] : never }
 }[Kind]

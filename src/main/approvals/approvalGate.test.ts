@@ -77,7 +77,7 @@ const listCards = () => events.flatMap((event) => (event.kind === 'approval-requ
 
 async function answer(decision: ApprovalAnswer['decision'], extras: Partial<ApprovalAnswer> = {}) {
   const approvalId = listCards().at(-1)?.approvalId ?? 'no card'
-  await gate.approvals.resolve({ approvalId, decision, ...extras })
+  await gate.approvals.resolve({ approvalId, decision, sessionId: 's1', ...extras })
 }
 
 test.each<SessionMode>(['yolo', 'ask'])('a forbidden command refuses its whole batch in mode "%s"', async (mode) => {
@@ -431,7 +431,7 @@ test('a session waits until its approvals and its questions are all answered', a
   expect(events.at(-1)).toEqual({ kind: 'approval-resolved', sessionId: 's1', payload: { approvalId } })
   expect(session.isWaiting).toBe(true)
   const [question] = gate.listPending('s1')
-  gate.questions.resolve({ questionId: question?.questionId ?? '', answer: 'b' })
+  gate.questions.resolve({ sessionId: 's1', questionId: question?.questionId ?? '', answer: 'b' })
   expect(session.isWaiting).toBe(false)
   expect(await asking).toContain('b')
   await running

@@ -104,7 +104,7 @@ export class ApprovalService {
   async resolve({ approvalId, decision, sessionId, grant, selection }: ApprovalAnswer): Promise<void> {
     const parked = this.#parked.get(approvalId)
     if (!parked || parked.isAnswered) throw alreadyResolvedError(approvalId)
-    if (sessionId !== undefined && sessionId !== parked.sessionId) {
+    if (sessionId !== parked.sessionId) {
       throw new Error(`approvalId ${approvalId} does not belong to session ${sessionId}`)
     }
     if (selection !== undefined && !parked.request.choices?.includes(selection)) {

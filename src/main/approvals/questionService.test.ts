@@ -21,6 +21,8 @@ afterEach(() => void vi.useRealTimers())
 
 const which = { question: 'Which?', options: ['a', 'b'] }
 const idOf = (index: number) => questions.listPending('s1')[index]?.questionId ?? ''
+const resolve = (questionId: string, answer: string, sessionId = 's1') =>
+  questions.resolve({ questionId, answer, sessionId })
 
 test('a question takes one of its options, from the first who answers', async () => {
   const answer = questions.ask('s1', which)
@@ -28,15 +30,11 @@ test('a question takes one of its options, from the first who answers', async ()
   const payload = { questionId, sessionId: 's1', ...which, allowFreeText: false }
   expect(events).toEqual([{ kind: 'question-asked', sessionId: 's1', payload }])
 
-  for (const [wrong, message] of [
-    [{ answer: 'a', sessionId: 's2' }, 'does not belong to session s2'],
-    [{ answer: ' ' }, 'must not be empty'],
-    [{ answer: 'c' }, 'is not one of the offered options'],
-  ] as const) {
-    expect(() => questions.resolve({ questionId, ...wrong })).toThrow(message)
-  }
-  questions.resolve({ questionId, answer: 'b', sessionId: 's1' })
-  expect(() => questions.resolve({ questionId, answer: 'a' })).toThrow('Unknown or already-resolved questionId')
+  expect(() => resolve(questionId, 'a', 's2')).toThrow('does not belong to session s2')
+  expect(() => resolve(questionId, ' ')).toThrow('must not be empty')
+  expect(() => resolve(questionId, 'c')).toThrow('is not one of the offered options')
+  resolve(questionId, 'b')
+  expect(() => resolve(questionId, 'a')).toThrow('Unknown or already-resolved questionId')
   expect(await answer).toBe('b')
   expect(waiting).toEqual([true, false])
 })
@@ -44,18 +42,18 @@ test('a question takes one of its options, from the first who answers', async ()
 test('a free answer arrives as it was written', async () => {
   const answer = questions.ask('s1__helper', { ...which, allowFreeText: true, notes: 'context' })
   expect(questions.listPending('s1')).toMatchObject([{ ...which, allowFreeText: true, notes: 'context' }])
-  questions.resolve({ questionId: idOf(0), answer: ' neither ' })
+  resolve(idOf(0), ' neither ')
   expect(await answer).toBe(' neither ')
 })
 
 test('several questions are answered in any order, and each leaves every interface at once', async () => {
   const answers = questions.askMany('s1', [which, which])
   const questionId = idOf(1)
-  questions.resolve({ questionId, answer: 'b' })
+  resolve(questionId, 'b')
   expect(events.slice(2)).toEqual([
     { kind: 'question-resolved', sessionId: 's1', payload: { questionId, sessionId: 's1' } },
   ])
-  questions.resolve({ questionId: idOf(0), answer: 'a' })
+  resolve(idOf(0), 'a')
   expect(await answers).toEqual(['a', 'b'])
   expect(waiting).toEqual([true, true, false])
 
@@ -72,8 +70,8 @@ test('a question that nobody answers in time is withdrawn, together with those a
   expect(events.slice(3)).toEqual(
     ids.map((questionId) => ({ kind: 'question-expired', sessionId: 's1', payload: { questionId, sessionId: 's1' } })),
   )
-  expect(() => questions.resolve({ questionId: ids[0] ?? '', answer: 'a' })).toThrow('Unknown or already-resolved')
-  questions.resolve({ questionId: idOf(0), answer: 'a' })
+  expect(() => resolve(ids[0] ?? '', 'a')).toThrow('Unknown or already-resolved')
+  resolve(idOf(0), 'a')
   expect(await patient).toBe('a')
   expect(waiting.at(-1)).toBe(false)
 })

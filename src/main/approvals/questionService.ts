@@ -56,7 +56,7 @@ export class QuestionService {
   resolve({ questionId, answer, sessionId }: QuestionAnswer): void {
     const open = this.#open.get(questionId)
     if (!open) throw new Error(`Unknown or already-resolved questionId: ${questionId}`)
-    if (sessionId !== undefined && sessionId !== open.sessionId) {
+    if (sessionId !== open.sessionId) {
       throw new Error(`questionId ${questionId} does not belong to session ${sessionId}`)
     }
     if (answer.trim() === '') throw new Error('answer must not be empty')

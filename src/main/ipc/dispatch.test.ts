@@ -1,14 +1,18 @@
-import { channel, LOCAL } from '@loomdesk/ipc'
+import { channel, LOCAL, ofSession } from '@loomdesk/ipc'
 import { expect, test } from 'vitest'
 import { z } from 'zod'
 import { createDispatch, LOCAL_DEVICE_ID, serve } from './index.ts'
 
+const SessionInput = z.strictObject({ sessionId: z.string() })
+
 const trialChannels = {
-  'trial:read': channel({ permission: LOCAL }, z.strictObject({ name: z.string() })).answers<string>(),
-  'trial:start': channel(
-    { permission: 'project:launch' },
-    z.strictObject({ sessionId: z.string().optional() }),
-  ).answers<void>(),
+  'trial:read': channel(
+    { permission: LOCAL, remote: 'files:read' },
+    z.strictObject({ name: z.string() }),
+  ).answers<string>(),
+  'trial:start': channel({ permission: 'project:launch', remote: ofSession('write') }, SessionInput).answers<void>(),
+  'trial:forget': channel({ permission: LOCAL, remote: 'local-only' }, z.undefined()).answers<void>(),
+  'trial:new': channel({ permission: LOCAL }, z.undefined()).answers<void>(),
 }
 
 function open({ read = () => '', allows = true }: { read?: () => string | Promise<string>; allows?: boolean } = {}) {
@@ -17,6 +21,8 @@ function open({ read = () => '', allows = true }: { read?: () => string | Promis
     channels: serve(trialChannels, {
       'trial:read': ({ name }) => (record.push(name), read()),
       'trial:start': () => void record.push('started'),
+      'trial:forget': () => void record.push('forgotten'),
+      'trial:new': () => void record.push('new'),
     }),
     permissions: {
       async requirePermission(...check) {
@@ -25,8 +31,12 @@ function open({ read = () => '', allows = true }: { read?: () => string | Promis
       },
     },
   })
-  const invoke = (name: string, input?: unknown) => dispatch(name, input, { deviceId: LOCAL_DEVICE_ID })
-  return { invoke, record }
+  return {
+    record,
+    invoke: (name: string, input?: unknown) => dispatch(name, input, { deviceId: LOCAL_DEVICE_ID }),
+    invokeFromPhone: (name: string, input?: unknown, scopes?: string[]) =>
+      dispatch(name, input, { deviceId: 'phone', scopes }),
+  }
 }
 
 test.each([
@@ -43,8 +53,31 @@ test('a handler runs only for a role with the permission that its channel names'
   await expect(guest.invoke('trial:start', { sessionId: 's1' })).rejects.toThrow('refused')
   expect(guest.record).toEqual([['project:launch', 's1']])
   const member = open()
-  await member.invoke('trial:start', {})
-  expect(member.record).toEqual([['project:launch', undefined], 'started'])
+  await member.invoke('trial:start', { sessionId: 's1' })
+  expect(member.record.at(-1)).toBe('started')
+})
+
+test.each([
+  { name: 'trial:read', scopes: undefined, message: 'Remote authorization scopes are required' },
+  { name: 'trial:read', scopes: [], message: 'Remote device is not authorized for files:read' },
+  {
+    name: 'trial:start',
+    scopes: ['session:s2:write'],
+    message: 'Remote device is not authorized for session:s1:write',
+  },
+  { name: 'trial:start', input: {}, scopes: ['*'], message: 'Remote channel is not authorized: trial:start' },
+  { name: 'trial:new', scopes: ['*'], message: 'Remote channel is not authorized: trial:new' },
+  { name: 'trial:forget', scopes: ['*'], message: 'Remote channel is local-only: trial:forget' },
+])('a phone with the scopes $scopes cannot use "$name"', async ({ name, input, scopes, message }) => {
+  const { invokeFromPhone, record } = open()
+  await expect(invokeFromPhone(name, input ?? { sessionId: 's1' }, scopes)).rejects.toThrow(new Error(message))
+  expect(record).toEqual([])
+})
+
+test('a phone with the scope for a session can work in it, as far as the role goes', async () => {
+  const { invokeFromPhone, record } = open()
+  await invokeFromPhone('trial:start', { sessionId: 's1' }, ['session:*:write'])
+  expect(record).toEqual([['project:launch', 's1'], 'started'])
 })
 
 test.each([
@@ -56,7 +89,7 @@ test.each([
 })
 
 test('an area that leaves a channel unanswered does not compile', () => {
-  // @ts-expect-error: "trial:start" has no handler
+  // @ts-expect-error: the other channels have no handler
   const channels = serve(trialChannels, { 'trial:read': () => '' })
-  expect(Object.keys(channels)).toHaveLength(2)
+  expect(channels['trial:new'].handle).toBeUndefined()
 })

@@ -2,6 +2,7 @@ import { LOCAL, parseChannelInput } from '@loomdesk/ipc'
 import { isRecord } from '@loomdesk/engine-shared'
 import type { PermissionGate } from '../permissions/index.ts'
 import { withReadableError } from './readableError.ts'
+import { assertRemoteAccess } from './remoteAccess.ts'
 import type { RequestContext, ServedChannel } from './serve.ts'
 
 export const LOCAL_DEVICE_ID = 'local-desktop'
@@ -16,7 +17,7 @@ export type Dispatch = (channel: string, input: unknown, context: RequestContext
 
 /**
  * The one way into the services, for every interface. What a channel's contract declares holds here: no handler sees an
- * input that the schema refuses, or a person whose role lacks the permission.
+ * input that the schema refuses, a device without the scopes, or a person whose role lacks the permission.
  */
 export function createDispatch({ channels, permissions }: DispatchNeeds): Dispatch {
   return async (channel, input, context) => {
@@ -24,6 +25,7 @@ export function createDispatch({ channels, permissions }: DispatchNeeds): Dispat
     const served = Object.hasOwn(channels, channel) ? channels[channel] : undefined
     if (!served) throw new Error(`No handler answers the channel "${channel}".`)
     const { contract, handle } = served
+    if (context.deviceId !== LOCAL_DEVICE_ID) assertRemoteAccess(channel, contract, input, context.scopes)
     const request = parseChannelInput(channel, contract, input)
     return withReadableError(async () => {
       if (contract.permission !== LOCAL) await permissions.requirePermission(contract.permission, sessionOf(request))

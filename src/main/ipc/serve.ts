@@ -3,6 +3,8 @@ import type { ChannelContract, ChannelHandlers } from '@loomdesk/ipc'
 /** Who asks. The window is the device "local-desktop". */
 export interface RequestContext {
   deviceId: string
+  /** What a paired device may do. The window may do everything. */
+  scopes?: readonly string[]
 }
 
 /** A channel with what answers it. */

@@ -40,7 +40,9 @@ export async function openSessions(options: OpenSessionsOptions) {
     async approve(times = 1): Promise<void> {
       await run.event(({ kind }) => kind === 'approval-requested', times)
       const request = run.events.findLast((event) => event.kind === 'approval-requested')
-      await gate.approvals.resolve({ approvalId: request?.payload.approvalId ?? '', decision: 'allow' })
+      if (!request) throw new Error('Nothing waits for an approval')
+      const { sessionId, payload } = request
+      await gate.approvals.resolve({ sessionId, approvalId: payload.approvalId, decision: 'allow' })
     },
     /** What people and agents said. */
     async readTexts(sessionId: string): Promise<string[]> {

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../contract.ts'
+import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
 
 /** "allow" counts for this call, "allow_session" for the session, "allow_always" for the project. */
 export const ApprovalDecision = z.enum(['allow', 'allow_session', 'allow_always', 'deny'])
@@ -55,8 +55,8 @@ export interface ApprovalExplanation {
 export const ApprovalResolveInput = z.strictObject({
   approvalId: z.string().min(1),
   decision: ApprovalDecision,
-  /** The session that the person believes to answer. Another one's approval stays open. */
-  sessionId: z.string().min(1).optional(),
+  /** The session whose chat shows the request. Another one's stays open. */
+  sessionId: z.string().min(1),
   grant: PathGrant.optional(),
   /** One of the request's choices. */
   selection: z.string().optional(),
@@ -64,12 +64,12 @@ export const ApprovalResolveInput = z.strictObject({
 export type ApprovalAnswer = z.infer<typeof ApprovalResolveInput>
 
 export const approvalChannels = {
-  'approval:resolve': channel({ permission: LOCAL }, ApprovalResolveInput).answers<void>(),
+  'approval:resolve': channel({ permission: LOCAL, remote: ofSession('write') }, ApprovalResolveInput).answers<void>(),
 } satisfies ChannelArea<'approval'>
 
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof approvalChannels> {}
-  interface EventPayloads {
+  interface SessionEventPayloads {
     'approval-requested': ApprovalRequest
     /** A person has answered. */
     'approval-resolved': { approvalId: string }

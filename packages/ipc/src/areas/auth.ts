@@ -59,33 +59,27 @@ export const resetRedirectUrl = setting('auth.resetRedirectUrl', { schema: z.str
 const EmailInput = z.strictObject({ email: z.string() })
 const ProfileInput = z.strictObject({ name: z.string(), lastName: z.string(), country: z.string().nullable() })
 
+const inWindow = { permission: LOCAL, remote: 'local-only' } as const
+
 export const authChannels = {
-  'auth:status': channel({ permission: LOCAL }, z.undefined()).answers<AuthSessionStatus>(),
-  'auth:signIn': channel({ permission: LOCAL }, EmailInput.extend({ password: z.string() })).answers<
+  'auth:status': channel({ permission: LOCAL, remote: 'auth:read' }, z.undefined()).answers<AuthSessionStatus>(),
+  'auth:signIn': channel(inWindow, EmailInput.extend({ password: z.string() })).answers<
     AuthResult<{ status: AuthSessionStatus }>
   >(),
   /** The account can be used once the person has opened the link in the mail. */
-  'auth:signUp': channel(
-    { permission: LOCAL },
-    ProfileInput.extend({ email: z.string(), password: z.string() }),
-  ).answers<AuthResult<{ email: string }>>(),
-  'auth:resendVerification': channel({ permission: LOCAL }, EmailInput).answers<AuthResult>(),
-  'auth:requestPasswordReset': channel({ permission: LOCAL }, EmailInput).answers<AuthResult>(),
+  'auth:signUp': channel(inWindow, ProfileInput.extend({ email: z.string(), password: z.string() })).answers<
+    AuthResult<{ email: string }>
+  >(),
+  'auth:resendVerification': channel(inWindow, EmailInput).answers<AuthResult>(),
+  'auth:requestPasswordReset': channel(inWindow, EmailInput).answers<AuthResult>(),
   /** Which other sign-ins the service offers. */
-  'auth:socialProviders': channel({ permission: LOCAL }, z.undefined()).answers<{ google: boolean }>(),
-  'auth:signInWithGoogle': channel({ permission: LOCAL }, z.undefined()).answers<
-    AuthResult<{ status: AuthSessionStatus }>
-  >(),
+  'auth:socialProviders': channel(inWindow, z.undefined()).answers<{ google: boolean }>(),
+  'auth:signInWithGoogle': channel(inWindow, z.undefined()).answers<AuthResult<{ status: AuthSessionStatus }>>(),
   /** Always ends the session here, also when the service cannot be told. */
-  'auth:signOut': channel({ permission: LOCAL }, z.undefined()).answers<AuthSessionStatus>(),
+  'auth:signOut': channel(inWindow, z.undefined()).answers<AuthSessionStatus>(),
   /** An account that has a password is deleted only with it. */
-  'auth:deleteAccount': channel(
-    { permission: LOCAL },
-    z.strictObject({ password: z.string().optional() }),
-  ).answers<AuthResult>(),
-  'auth:updateProfile': channel({ permission: LOCAL }, ProfileInput).answers<
-    AuthResult<{ status: AuthSessionStatus }>
-  >(),
+  'auth:deleteAccount': channel(inWindow, z.strictObject({ password: z.string().optional() })).answers<AuthResult>(),
+  'auth:updateProfile': channel(inWindow, ProfileInput).answers<AuthResult<{ status: AuthSessionStatus }>>(),
 } satisfies ChannelArea<'auth'>
 
 declare module '../contract.ts' {

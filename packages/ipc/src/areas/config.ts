@@ -7,9 +7,9 @@ export const ConfigSetInput = z.strictObject({ key: z.string().min(1), value: z.
 
 export const configChannels = {
   /** Answers what holds: the organisation's value, the stored one or the default. */
-  'config:get': channel({ permission: LOCAL }, ConfigGetInput).answers<unknown>(),
+  'config:get': channel({ permission: LOCAL, remote: '*' }, ConfigGetInput).answers<unknown>(),
   /** Without a value the default holds again. */
-  'config:set': channel({ permission: LOCAL }, ConfigSetInput).answers<void>(),
+  'config:set': channel({ permission: LOCAL, remote: 'local-only' }, ConfigSetInput).answers<void>(),
 } satisfies ChannelArea<'config'>
 
 declare module '../contract.ts' {

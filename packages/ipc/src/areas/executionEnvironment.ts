@@ -3,7 +3,9 @@ import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 
 export const executionEnvironmentChannels = {
-  'executionEnvironment:list': channel({ permission: LOCAL }, z.undefined()).answers<ExecutionEnvironment[]>(),
+  'executionEnvironment:list': channel({ permission: LOCAL, remote: 'host:capabilities' }, z.undefined()).answers<
+    ExecutionEnvironment[]
+  >(),
 } satisfies ChannelArea<'executionEnvironment'>
 
 declare module '../contract.ts' {

@@ -30,22 +30,22 @@ interface Folders {
 }
 
 export const folderChannels = {
-  'folder:list': channel({ permission: LOCAL }, z.undefined()).answers<Folders>(),
-  'folder:add': channel({ permission: LOCAL }, FolderInput).answers<Folders>(),
+  'folder:list': channel({ permission: LOCAL, remote: 'files:read' }, z.undefined()).answers<Folders>(),
+  'folder:add': channel({ permission: LOCAL, remote: '*' }, FolderInput).answers<Folders>(),
   /** Takes it off the list. Nothing on the disk is touched. */
-  'folder:remove': channel({ permission: LOCAL }, FolderInput).answers<Folders>(),
+  'folder:remove': channel({ permission: LOCAL, remote: '*' }, FolderInput).answers<Folders>(),
   /** Null stands for the usual place. */
   'folder:setDocsPath': channel(
-    { permission: LOCAL },
+    { permission: LOCAL, remote: 'local-only' },
     FolderInput.extend({ docsPath: z.string().nullable() }),
   ).answers<Folders>(),
   'folder:setWorktreesPath': channel(
-    { permission: LOCAL },
+    { permission: LOCAL, remote: 'local-only' },
     FolderInput.extend({ worktreesPath: z.string().nullable() }),
   ).answers<Folders>(),
   /** Begins at the person's home when no path is given. */
   'folder:browse': channel(
-    { permission: LOCAL },
+    { permission: LOCAL, remote: 'files:read' },
     z.strictObject({ path: z.string().optional() }).optional(),
   ).answers<FolderListing>(),
 } satisfies ChannelArea<'folder'>

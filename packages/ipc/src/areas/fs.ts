@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../contract.ts'
+import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
 
 const search = {
   query: z.string(),
@@ -9,7 +9,10 @@ const search = {
 export const fsChannels = {
   /** Finds files by name in a session's workspace, or in the folder of a session to be. Answers paths relative to it. */
   'fs:glob': channel(
-    { permission: LOCAL },
+    {
+      permission: LOCAL,
+      remote: (place) => ('sessionId' in place ? [...ofSession('read')(place), 'files:read'] : ['files:read']),
+    },
     z.union([
       z.strictObject({ sessionId: z.string().min(1), ...search }),
       z.strictObject({ folder: z.string().min(1), ...search }),

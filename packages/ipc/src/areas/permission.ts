@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../contract.ts'
+import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues, textList } from '../setting.ts'
 
 /** A tool that may run unasked in a project. With a pattern, only that very command. */
@@ -51,15 +51,17 @@ export const pathRules = setting('permissions.pathRules', { schema: textList, de
 
 const ProjectInput = z.strictObject({ projectPath: z.string().min(1) })
 
+const inWindow = { permission: LOCAL, remote: 'local-only' } as const
+
 export const permissionChannels = {
   'permission:scopeGet': channel(
-    { permission: LOCAL },
+    { permission: LOCAL, remote: ofSession('read') },
     z.strictObject({ sessionId: z.string().min(1) }),
   ).answers<ScopeSnapshot>(),
-  'permission:alwaysAllowList': channel({ permission: LOCAL }, ProjectInput).answers<AlwaysAllowEntry[]>(),
+  'permission:alwaysAllowList': channel(inWindow, ProjectInput).answers<AlwaysAllowEntry[]>(),
   /** Answers whether there was such an entry. */
   'permission:alwaysAllowRevoke': channel(
-    { permission: LOCAL },
+    inWindow,
     ProjectInput.extend({
       toolName: z.string().min(1),
       owner: z.string().optional(),
@@ -67,7 +69,7 @@ export const permissionChannels = {
     }),
   ).answers<boolean>(),
   'permission:trustProjectRules': channel(
-    { permission: LOCAL },
+    inWindow,
     ProjectInput.extend({ sha256: z.string().regex(/^[0-9a-f]{64}$/) }),
   ).answers<void>(),
 } satisfies ChannelArea<'permission'>

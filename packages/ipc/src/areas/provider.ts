@@ -174,43 +174,43 @@ export type ProviderRefusal =
   | 'alias-malformed'
   | 'alias-taken'
 
+const reading = { permission: LOCAL, remote: 'providers:read' } as const
+const changing = { permission: LOCAL, remote: 'providers:write' } as const
+
 export const providerChannels = {
-  'provider:list': channel({ permission: LOCAL }, z.undefined()).answers<ProviderSummary[]>(),
-  'provider:catalog': channel({ permission: LOCAL }, z.undefined()).answers<ProviderCatalogEntry[]>(),
-  /** Answers at once. The models follow with "provider-models-updated". */
+  'provider:list': channel(reading, z.undefined()).answers<ProviderSummary[]>(),
+  'provider:catalog': channel(reading, z.undefined()).answers<ProviderCatalogEntry[]>(),
+  /**
+   * Answers at once. The models follow with "provider-models-updated". Only the window can do it, because the stored key is
+   * sent to whatever address a provider has.
+   */
   'provider:upsert': channel(
-    { permission: LOCAL },
+    { permission: LOCAL, remote: 'local-only' },
     z.union([ProviderUpsertInput, ProviderCatalogPick]),
   ).answers<ProviderSummary>(),
-  'provider:delete': channel({ permission: LOCAL }, ProviderInput).answers<void>(),
+  'provider:delete': channel(changing, ProviderInput).answers<void>(),
   /** Asks the provider for its models, stores nothing, and fails with what is wrong with address or key. */
-  'provider:test': channel({ permission: LOCAL }, ProviderInput).answers<{ ok: true; models: number }>(),
-  'provider:refreshModels': channel({ permission: LOCAL }, ProviderInput).answers<{
-    models: string[]
-    refreshedAt: number
-  }>(),
-  'provider:cachedModels': channel({ permission: LOCAL }, ProviderInput).answers<ProviderModelCache>(),
-  'provider:modelOptions': channel({ permission: LOCAL }, z.undefined()).answers<ModelOption[]>(),
+  'provider:test': channel(changing, ProviderInput).answers<{ ok: true; models: number }>(),
+  'provider:refreshModels': channel(changing, ProviderInput).answers<{ models: string[]; refreshedAt: number }>(),
+  'provider:cachedModels': channel(reading, ProviderInput).answers<ProviderModelCache>(),
+  'provider:modelOptions': channel(reading, z.undefined()).answers<ModelOption[]>(),
   /** Hidden models included. */
-  'provider:allModelOptions': channel({ permission: LOCAL }, z.undefined()).answers<ModelOption[]>(),
+  'provider:allModelOptions': channel(reading, z.undefined()).answers<ModelOption[]>(),
   'provider:setHiddenModels': channel(
-    { permission: LOCAL },
+    changing,
     ProviderInput.extend({ hidden: z.array(z.string()) }),
   ).answers<ProviderModelCache>(),
   /** Empty text gives the model its own name back. */
-  'provider:setModelAlias': channel(
-    { permission: LOCAL },
-    ModelInput.extend({ alias: z.string() }),
-  ).answers<ProviderModelCache>(),
+  'provider:setModelAlias': channel(changing, ModelInput.extend({ alias: z.string() })).answers<ProviderModelCache>(),
   'provider:setModelContext': channel(
-    { permission: LOCAL },
+    changing,
     ModelInput.extend({ contextWindow: z.number().nullable() }),
   ).answers<ProviderModelCache>(),
 } satisfies ChannelArea<'provider'>
 
 export const modelChannels = {
   'model:capabilities': channel(
-    { permission: LOCAL },
+    reading,
     z.strictObject({ modelId: z.string().min(1), providerId: z.string().optional() }),
   ).answers<ModelCapabilities>(),
 } satisfies ChannelArea<'model'>

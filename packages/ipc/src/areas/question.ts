@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../contract.ts'
+import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
 
 /** A question of an agent whose turn waits for the answer. */
 export interface AgentQuestion {
@@ -16,18 +16,18 @@ export interface AgentQuestion {
 export const QuestionResolveInput = z.strictObject({
   questionId: z.string().min(1),
   answer: z.string(),
-  /** The session that the person believes to answer. Another one's question stays open. */
-  sessionId: z.string().min(1).optional(),
+  /** The session whose chat shows the question. Another one's stays open. */
+  sessionId: z.string().min(1),
 })
 export type QuestionAnswer = z.infer<typeof QuestionResolveInput>
 
 export const questionChannels = {
-  'question:resolve': channel({ permission: LOCAL }, QuestionResolveInput).answers<void>(),
+  'question:resolve': channel({ permission: LOCAL, remote: ofSession('send') }, QuestionResolveInput).answers<void>(),
 } satisfies ChannelArea<'question'>
 
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof questionChannels> {}
-  interface EventPayloads {
+  interface SessionEventPayloads {
     'question-asked': AgentQuestion & { sessionId: string }
     /** Somebody answered, or the agent no longer waits. */
     'question-resolved': { questionId: string; sessionId: string }

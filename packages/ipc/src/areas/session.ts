@@ -1,6 +1,6 @@
 import type { CoreSessionEvent, PendingPrompt, ProviderMessage } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../contract.ts'
+import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
 import { DEFAULT_SESSION_MODE, SESSION_MODES, type SessionMode } from '../constants.ts'
 import type { ApprovalRequest } from './approval.ts'
@@ -190,66 +190,68 @@ const QueueInput = SessionInput.extend({
   expectedPrompt: z.string().optional(),
 })
 
+const reading = { permission: LOCAL, remote: ofSession('read') }
+const sending = { permission: LOCAL, remote: ofSession('send') }
+const changing = { permission: LOCAL, remote: ofSession('write') }
+
 export const sessionChannels = {
-  'session:list': channel({ permission: LOCAL }, SessionListInput).answers<SessionSummary[]>(),
-  'session:create': channel({ permission: 'project:launch' }, SessionCreateInput).answers<SessionSummary>(),
+  'session:list': channel({ permission: LOCAL, remote: 'sessions:list' }, SessionListInput).answers<SessionSummary[]>(),
+  'session:create': channel(
+    { permission: 'project:launch', remote: '*' },
+    SessionCreateInput,
+  ).answers<SessionSummary>(),
   /** Answers null for an unknown session. */
-  'session:get': channel({ permission: LOCAL }, SessionInput).answers<SessionSummary | null>(),
-  'session:snapshot': channel({ permission: LOCAL }, SessionInput).answers<SessionSnapshot>(),
-  'session:readMessages': channel({ permission: LOCAL }, SessionInput).answers<ProviderMessage[]>(),
-  'session:readTurns': channel({ permission: LOCAL }, SessionInput).answers<TurnStamp[]>(),
+  'session:get': channel(reading, SessionInput).answers<SessionSummary | null>(),
+  'session:snapshot': channel(reading, SessionInput).answers<SessionSnapshot>(),
+  'session:readMessages': channel(reading, SessionInput).answers<ProviderMessage[]>(),
+  'session:readTurns': channel(reading, SessionInput).answers<TurnStamp[]>(),
   /** The model of a new session for which nobody chose one. */
-  'session:defaultModel': channel({ permission: LOCAL }, z.undefined()).answers<ModelOption | null>(),
+  'session:defaultModel': channel(
+    { permission: LOCAL, remote: 'providers:read' },
+    z.undefined(),
+  ).answers<ModelOption | null>(),
   /** Answers once the message is accepted. What becomes of it is told by events. */
-  'session:send': channel({ permission: LOCAL }, SessionSendInput).answers<void>(),
-  'session:stop': channel({ permission: LOCAL }, SessionInput).answers<void>(),
+  'session:send': channel(sending, SessionSendInput).answers<void>(),
+  'session:stop': channel({ permission: LOCAL, remote: ofSession('stop') }, SessionInput).answers<void>(),
   'session:delete': channel(
-    { permission: 'project:archive' },
+    { permission: 'project:archive', remote: ofSession('write') },
     SessionInput.extend({ removeWorktree: z.boolean().optional() }),
   ).answers<{
     /** What could not be cleaned up yet. It is tried again at the next start. */
     failures: { resource: string; error: string }[]
   }>(),
-  'session:rename': channel(
-    { permission: LOCAL },
-    SessionInput.extend({ title: z.string().trim().min(1) }),
-  ).answers<void>(),
-  'session:archive': channel({ permission: LOCAL }, SessionInput.extend({ archived: z.boolean() })).answers<void>(),
+  'session:rename': channel(changing, SessionInput.extend({ title: z.string().trim().min(1) })).answers<void>(),
+  'session:archive': channel(changing, SessionInput.extend({ archived: z.boolean() })).answers<void>(),
   /** The person has seen how the last turn ended. */
-  'session:markReviewed': channel({ permission: LOCAL }, SessionInput).answers<void>(),
-  'session:setMode': channel(
-    { permission: LOCAL },
-    SessionInput.extend({ mode: z.enum(SESSION_MODES) }),
-  ).answers<void>(),
+  'session:markReviewed': channel(reading, SessionInput).answers<void>(),
+  'session:setMode': channel(changing, SessionInput.extend({ mode: z.enum(SESSION_MODES) })).answers<void>(),
   'session:setModel': channel(
-    { permission: LOCAL },
+    changing,
     SessionInput.extend({ providerId: z.string().min(1), modelId: z.string().min(1) }),
   ).answers<void>(),
-  'session:setEffort': channel({ permission: LOCAL }, SessionInput.extend(EffortSelection.shape)).answers<void>(),
+  'session:setEffort': channel(changing, SessionInput.extend(EffortSelection.shape)).answers<void>(),
   /** Without an amount there is no limit. */
   'session:setSpendLimit': channel(
-    { permission: LOCAL },
+    changing,
     SessionInput.extend({ spendLimitUsd: z.number().optional() }),
   ).answers<void>(),
-  'session:queueUpdate': channel({ permission: LOCAL }, QueueInput.extend({ prompt: z.string().min(1) })).answers<
-    QueuedPrompt[]
-  >(),
-  'session:queueDelete': channel({ permission: LOCAL }, QueueInput).answers<{
+  'session:queueUpdate': channel(sending, QueueInput.extend({ prompt: z.string().min(1) })).answers<QueuedPrompt[]>(),
+  'session:queueDelete': channel(sending, QueueInput).answers<{
     queue: QueuedPrompt[]
     /** Null when the message was no longer waiting. */
     removed: { id: string; prompt: string; images?: string[] } | null
   }>(),
   /** Gives a waiting message to the agent at its next step. */
-  'session:queueSteer': channel({ permission: LOCAL }, QueueInput).answers<QueuedPrompt[]>(),
+  'session:queueSteer': channel(sending, QueueInput).answers<QueuedPrompt[]>(),
   'session:queueReorder': channel(
-    { permission: LOCAL },
+    sending,
     SessionInput.extend({ expectedOrder: z.array(z.string()), order: z.array(z.string()) }),
   ).answers<QueuedPrompt[]>(),
 } satisfies ChannelArea<'session'>
 
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof sessionChannels> {}
-  interface EventPayloads {
+  interface SessionEventPayloads {
     /** What the engine reports of the session, unchanged. */
     'session-event': CoreSessionEvent
     /**

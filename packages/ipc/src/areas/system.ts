@@ -81,16 +81,27 @@ export interface UpdateStatus {
   error?: string
 }
 
+const inWindow = { permission: LOCAL, remote: 'local-only' } as const
+
 export const systemChannels = {
-  'system:capabilities': channel({ permission: LOCAL }, z.undefined()).answers<SystemCapabilities>(),
+  'system:capabilities': channel(
+    { permission: LOCAL, remote: 'host:capabilities' },
+    z.undefined(),
+  ).answers<SystemCapabilities>(),
   /** Opens the address in the person's browser. */
-  'system:openExternal': channel({ permission: LOCAL }, SystemOpenExternalInput).answers<void>(),
+  'system:openExternal': channel(inWindow, SystemOpenExternalInput).answers<void>(),
   /** Opens the system's own dialog, where `selectFolderDialog` says that there is one. */
-  'system:selectFolder': channel({ permission: LOCAL }, z.undefined()).answers<{ canceled: boolean; path?: string }>(),
-  'system:safeModeGet': channel({ permission: LOCAL }, z.undefined()).answers<SafeModeState>(),
-  'system:updateStatus': channel({ permission: LOCAL }, z.undefined()).answers<UpdateStatus>(),
-  'system:checkUpdate': channel({ permission: LOCAL }, z.undefined()).answers<UpdateStatus>(),
-  'system:installUpdate': channel({ permission: LOCAL }, z.undefined()).answers<void>(),
+  'system:selectFolder': channel(inWindow, z.undefined()).answers<{
+    canceled: boolean
+    path?: string
+  }>(),
+  'system:safeModeGet': channel(
+    { permission: LOCAL, remote: 'diagnostics:read' },
+    z.undefined(),
+  ).answers<SafeModeState>(),
+  'system:updateStatus': channel(inWindow, z.undefined()).answers<UpdateStatus>(),
+  'system:checkUpdate': channel(inWindow, z.undefined()).answers<UpdateStatus>(),
+  'system:installUpdate': channel(inWindow, z.undefined()).answers<void>(),
 } satisfies ChannelArea<'system'>
 
 declare module '../contract.ts' {

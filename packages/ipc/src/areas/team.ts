@@ -23,11 +23,11 @@ export type TeamFailure =
 export type TeamResult<Success> = ({ ok: true } & Success) | { ok: false; error: TeamFailure }
 
 export const teamChannels = {
-  'team:organizations': channel({ permission: LOCAL }, z.undefined()).answers<
+  'team:organizations': channel({ permission: LOCAL, remote: 'auth:read' }, z.undefined()).answers<
     TeamResult<{ organizations: Organization[] }>
   >(),
   /** Chooses one when none is active or the person has left it. */
-  'team:activeOrganization': channel({ permission: LOCAL }, z.undefined()).answers<
+  'team:activeOrganization': channel({ permission: LOCAL, remote: 'auth:read' }, z.undefined()).answers<
     TeamResult<{ activeOrganizationId: string; organizations: Organization[] }>
   >(),
 } satisfies ChannelArea<'team'>
