@@ -2,10 +2,8 @@ import type { EncryptionService } from '@loomdesk/desktop-shell'
 import { listExecutionEnvironments } from '@loomdesk/engine-core'
 import { authBaseUrl, resetRedirectUrl, verifyCallbackUrl } from '@loomdesk/ipc/areas/auth'
 import { executionEnvironmentChannels } from '@loomdesk/ipc/areas/executionEnvironment'
-import { organizationPolicySettings } from '@loomdesk/ipc/areas/organizationPolicy'
 import { allowedCommands, deniedCommands, pathRules, quickScopeName } from '@loomdesk/ipc/areas/permission'
 import { lastModel, primaryAgent, visionAuxiliaryAgent } from '@loomdesk/ipc/areas/provider'
-import { language, logLevel, uiZoom } from '@loomdesk/ipc/areas/system'
 import {
   folderProperties,
   sidebarGroupOrder,
@@ -14,9 +12,9 @@ import {
 } from '@loomdesk/ipc/areas/workspace'
 import { buildAccountHandlers, openAccount } from './account/index.ts'
 import { ApprovalGate, buildApprovalHandlers, reviewCommandRules } from './approvals/index.ts'
-import { openConfigChannels } from './config/index.ts'
-import { buildFileHandlers } from './files/index.ts'
-import { buildFolderHandlers, FolderStore } from './folders/index.ts'
+import { openConfig } from './config/index.ts'
+import { openFiles } from './files/index.ts'
+import { openFolders } from './folders/index.ts'
 import { createDispatch, type Dispatch, serve, type ServedChannel } from './ipc/index.ts'
 import { ModelChoice } from './modelChoice/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
@@ -26,7 +24,7 @@ import { createSecretStore } from './secrets/index.ts'
 import type { Service, ServiceBase } from './service/index.ts'
 import { openSessions } from './sessions/index.ts'
 import { type Disposer } from './shutdown.ts'
-import { buildSystemHandlers, chooseFirstLanguage } from './system/index.ts'
+import { openSystem } from './system/index.ts'
 import { TurnLog } from './turns/index.ts'
 
 /** What depends on where the application runs. */
@@ -57,7 +55,7 @@ export interface Services {
 export async function openServices({ base, version, systemLocale, ...host }: HostNeeds): Promise<Services> {
   const { encryption, openExternal } = host
   const { config, log, now, broadcast } = base
-  await chooseFirstLanguage({ config, systemLocale })
+  const system = await openSystem({ ...base, version, systemLocale, openExternal })
 
   const secrets = createSecretStore({ ...base, encryption })
   const permissions = new PermissionGate({
@@ -74,7 +72,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     logger: log,
   })
 
-  const folders = new FolderStore(base)
+  const folders = openFolders({ ...base, listSessionFolders: () => sessions.manager.listProjectPaths() })
   const providers = new ProviderStore({ secrets })
   const refresher = new ModelRefresher({ providers, broadcast, log })
 
@@ -91,20 +89,21 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const sessions = openSessions({
     ...base,
     approvals,
-    folders,
+    folders: folders.store,
     providers,
     modelChoice,
     turnLog,
     askOnce: (question) => askOnce(providers, question),
   })
+  const files = openFiles({
+    resolveCwd: (sessionId) => sessions.manager.resolveCwd(sessionId),
+    listKnownFolders: () => [...folders.store.list().map(({ path }) => path), ...sessions.manager.listProjectPaths()],
+  })
   const stopping = new AbortController()
 
   const services: Record<string, Service> = {
-    config: openConfigChannels({ ...base, listSettings: () => Object.values(services).flatMap(listSettingsOf) }),
-    system: {
-      settings: [language, uiZoom, logLevel, ...organizationPolicySettings],
-      channels: buildSystemHandlers({ config, version, openExternal }),
-    },
+    config: openConfig({ ...base, listSettings: () => Object.values(services).flatMap(listSettingsOf) }),
+    system,
     workspace: { settings: [workspaceKeybindings, sidebarSections, sidebarGroupOrder, folderProperties] },
     account: {
       settings: [authBaseUrl, verifyCallbackUrl, resetRedirectUrl],
@@ -125,15 +124,8 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
       sessionModule: { dispose: () => approvals.dispose() },
       dispose: reviewCommandRules({ config, log }),
     },
-    folders: {
-      channels: buildFolderHandlers({ folders, listSessionFolders: () => sessions.manager.listProjectPaths() }),
-    },
-    files: {
-      channels: buildFileHandlers({
-        resolveCwd: (sessionId) => sessions.manager.resolveCwd(sessionId),
-        listKnownFolders: () => [...folders.list().map(({ path }) => path), ...sessions.manager.listProjectPaths()],
-      }),
-    },
+    folders,
+    files,
     environments: {
       channels: serve(executionEnvironmentChannels, { 'executionEnvironment:list': () => listExecutionEnvironments() }),
     },

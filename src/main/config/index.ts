@@ -1,1 +1,1 @@
-export { openConfigChannels } from './configChannels.ts'
+export { openConfig } from './openConfig.ts'

@@ -4,8 +4,8 @@ import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { LOCAL_DEVICE_ID } from '../ipc/index.ts'
 import { browseFolders } from './browseFolders.ts'
-import { buildFileHandlers } from './fileHandlers.ts'
 import { globFiles } from './globFiles.ts'
+import { openFiles } from './openFiles.ts'
 
 let base: string
 const at = (...path: string[]) => join(base, ...path)
@@ -49,7 +49,7 @@ test('files of a workspace are found by any part of their path, none of other fo
 })
 
 test('before there is a session, the window finds files in any folder, another device only in those in use', async () => {
-  const channels = buildFileHandlers({
+  const { channels } = openFiles({
     resolveCwd: () => at('user'),
     listKnownFolders: () => [at('user/Projects')],
   })

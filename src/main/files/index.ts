@@ -1,2 +1,2 @@
 export { browseFolders, driveOf } from './browseFolders.ts'
-export { buildFileHandlers } from './fileHandlers.ts'
+export { openFiles } from './openFiles.ts'

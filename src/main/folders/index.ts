@@ -1,2 +1,2 @@
-export { buildFolderHandlers } from './folderHandlers.ts'
 export { FolderStore } from './folderStore.ts'
+export { openFolders } from './openFolders.ts'

@@ -1,2 +1,1 @@
-export { chooseFirstLanguage } from './firstLanguage.ts'
-export { buildSystemHandlers } from './systemHandlers.ts'
+export { openSystem } from './openSystem.ts'

@@ -1,17 +1,15 @@
-import type { EventEnvelope, Setting } from '@loomdesk/ipc'
+import type { Setting } from '@loomdesk/ipc'
 import { configChannels } from '@loomdesk/ipc/areas/config'
 import { serve } from '../ipc/index.ts'
-import type { ConfigStore } from '../platform/index.ts'
+import type { ServiceBase } from '../service/index.ts'
 
-interface Needs {
-  config: ConfigStore
-  broadcast(event: EventEnvelope): void
+interface Needs extends Pick<ServiceBase, 'broadcast' | 'config'> {
   /** The settings of all services. An interface reaches no other. */
   listSettings(): readonly Setting[]
 }
 
 /** Shows people their settings and lets them choose, and tells every interface what has changed. */
-export function openConfigChannels({ config, broadcast, listSettings }: Needs) {
+export function openConfig({ config, broadcast, listSettings }: Needs) {
   function find(key: string): Setting {
     const setting = listSettings().find((declared) => declared.key === key)
     if (!setting) throw new Error(`There is no setting "${key}".`)

@@ -3,15 +3,16 @@ import { LOCAL_DEVICE_ID, serve } from '../ipc/index.ts'
 import { driveOf, resolveBrowsableDirectory } from './browseFolders.ts'
 import { globFiles } from './globFiles.ts'
 
-interface FileHandlerNeeds {
+interface Needs {
   /** The folder in which the session's agent works. */
   resolveCwd(sessionId: string): string
   /** The folders of the sidebar and of all sessions, archived ones included. */
   listKnownFolders(): string[]
 }
 
-export function buildFileHandlers({ resolveCwd, listKnownFolders }: FileHandlerNeeds) {
-  return serve(fsChannels, {
+/** Lets people find files and folders by their names. */
+export function openFiles({ resolveCwd, listKnownFolders }: Needs) {
+  const channels = serve(fsChannels, {
     'fs:glob': async ({ query, limit, ...place }, { deviceId }) => {
       if ('sessionId' in place) return globFiles(resolveCwd(place.sessionId), query, limit)
       const { folder } = place
@@ -21,4 +22,5 @@ export function buildFileHandlers({ resolveCwd, listKnownFolders }: FileHandlerN
       return globFiles(resolved, query, limit)
     },
   })
+  return { channels }
 }

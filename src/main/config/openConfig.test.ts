@@ -6,12 +6,12 @@ import { language, safeMode, uiZoom } from '@loomdesk/ipc/areas/system'
 import { expect, onTestFinished, test } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { ConfigStore } from '../platform/index.ts'
-import { openConfigChannels } from './index.ts'
+import { openConfig } from './index.ts'
 
 function open() {
   const folder = mkdtempSync(join(tmpdir(), 'config-'))
   const events: EventEnvelope[] = []
-  const { channels, dispose } = openConfigChannels({
+  const { channels, dispose } = openConfig({
     config: new ConfigStore(join(folder, 'config.json')),
     broadcast: (event) => void events.push(event),
     listSettings: () => [language, safeMode, uiZoom],

@@ -1,0 +1,38 @@
+import { organizationPolicySettings } from '@loomdesk/ipc/areas/organizationPolicy'
+import { language, logLevel, safeMode, systemChannels, uiZoom } from '@loomdesk/ipc/areas/system'
+import { serve } from '../ipc/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import { unsupportedUpdater } from './updater.ts'
+
+interface Needs extends Pick<ServiceBase, 'config' | 'host'> {
+  version: string
+  /** As "es-MX". */
+  systemLocale: string
+  openExternal(url: string): Promise<void>
+}
+
+/** Tells interfaces what the application and its host can do. */
+export async function openSystem({ config, host, version, systemLocale, openExternal }: Needs) {
+  // The interface speaks the system's language from the first start on.
+  if (config.get(language) === undefined) await config.set(language, systemLocale.startsWith('es') ? 'es' : 'en')
+  const updater = unsupportedUpdater(version)
+  const channels = serve(systemChannels, {
+    'system:capabilities': () => ({
+      selectFolderDialog: false,
+      revealPath: false,
+      notify: false,
+      hostKind: host,
+      embeddedBrowser: false,
+      resumableAttachmentUpload: false,
+    }),
+    'system:openExternal': ({ url }) => openExternal(url),
+    'system:selectFolder': () => {
+      throw new Error('This system has no folder dialog of its own.')
+    },
+    'system:safeModeGet': () => config.get(safeMode),
+    'system:updateStatus': () => updater.status(),
+    'system:checkUpdate': () => updater.check(),
+    'system:installUpdate': () => updater.installNow(),
+  })
+  return { settings: [language, uiZoom, logLevel, safeMode, ...organizationPolicySettings], channels }
+}
