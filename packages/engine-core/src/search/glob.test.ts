@@ -51,7 +51,9 @@ test('an agent learns how many files there are, and sees the first ones in order
   ])
   expect(await glob('*.md', root, context)).toBe(`Found 1 file matching pattern: *.md\n\n${join(root, 'a.md')}`)
   expect(await glob('*.js', root, context)).toBe('No files found matching pattern: *.js')
-  for (const pattern of ['./*.md', join(root, '*.md')]) expect(await glob(pattern, root, context)).toContain('1 file')
+  for (const pattern of ['./*.md', './a.md', '.\\a.md', join(root, '*.md'), join(root, 'a.md')]) {
+    expect(await glob(pattern, root, context)).toContain('1 file')
+  }
 })
 
 test('an agent sees no file that it may not read', async () => {

@@ -19,9 +19,10 @@ const byLocale = new Intl.Collator().compare
 export function createGlobExecutor({ maxResults = 100, scope }: GlobOptions = {}): GlobExecutor {
   return async (pattern, cwd, { signal }) => {
     throwIfAborted(signal)
-    const expression = compile(pattern, cwd)
+    const relativePattern = toRelativePattern(pattern, cwd)
+    const expression = compile(relativePattern, pattern)
     // Rules out most files at a fraction of the cost.
-    const ending = /[^*?{}\\]*$/.exec(pattern)?.[0] ?? ''
+    const ending = /[^*?{}]*$/.exec(relativePattern)?.[0] ?? ''
     // Listing a large folder takes seconds. A stop ends the wait, and the listing goes on for others.
     const files = await raceWithAbort(getFileIndex(cwd), signal).catch((error: unknown) => {
       throwIfAborted(signal)
@@ -47,11 +48,20 @@ function throwIfAborted(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw new Error('Glob operation aborted')
 }
 
-function compile(pattern: string, cwd: string): RegExp {
-  // Reports show whole paths, and models take them up in their next pattern.
-  const start = [join(cwd, '/'), './'].find((text) => pattern.startsWith(text)) ?? ''
+/** Reports show whole paths, and models take them up in their next pattern. */
+function toRelativePattern(pattern: string, cwd: string): string {
+  const path = withSlashes(pattern)
+  const start = [withSlashes(join(cwd, '/')), './'].find((text) => path.startsWith(text)) ?? ''
+  return path.slice(start.length)
+}
+
+function withSlashes(path: string): string {
+  return path.replaceAll('\\', '/')
+}
+
+function compile(relativePattern: string, pattern: string): RegExp {
   try {
-    return globToRegExp(pattern.slice(start.length))
+    return globToRegExp(relativePattern)
   } catch (error) {
     throw new Error(`Invalid glob pattern: ${pattern}. ${formatError(error)}`, { cause: error })
   }

@@ -31,7 +31,7 @@ export async function enrichPromptWithMentions(
   const enriched: EnrichedPrompt = { prompt, mentions, matchedFiles: [], ignoredMentions: [] }
   if (mentions.length === 0) return enriched
 
-  const files = await getFileIndex(baseFolder, { ttlMs }).catch((): FileIndex => [])
+  const files = new Set(await getFileIndex(baseFolder, { ttlMs }).catch((): FileIndex => []))
   const { matchedFiles, ignoredMentions } = enriched
   const limitsBytes = maxFileBytes > 0 && maxTotalBytes > 0
   // Each file counts as the largest allowed one, so what fits does not depend on what the files hold.
@@ -41,7 +41,7 @@ export async function enrichPromptWithMentions(
     const isAccepted =
       matchedFiles.length < mostFiles &&
       path !== undefined &&
-      files.includes(path) &&
+      files.has(path) &&
       (!limitsBytes || (await isFile(resolve(baseFolder, path))))
     if (isAccepted) matchedFiles.push(path)
     else ignoredMentions.push(mention)

@@ -25,6 +25,16 @@ test('a folder lists what a person works on, by the exact names', async () => {
   expect((await getFileIndex(root)).toSorted()).toEqual([' blank ', '.env', '.gitignore', 'a.ts', 'deep/er/b c.ts'])
 })
 
+test('packages that a new project installs do not bury its own files', async () => {
+  await write('a.ts', 'web/b.ts', 'node_modules/x/x.ts', 'web/node_modules/x/x.ts', '.venv/lib/x.py', 'build/x.ts')
+  expect((await getFileIndex(root)).toSorted()).toEqual(['a.ts', 'build/x.ts', 'web/b.ts'])
+
+  // From then on, it is the project that says what belongs to it.
+  await writeFile(join(root, '.gitignore'), '/node_modules\nbuild\n.venv\n')
+  const files = await getFileIndex(root, { ttlMs: 0 })
+  expect(files.toSorted()).toEqual(['.gitignore', 'a.ts', 'web/b.ts', 'web/node_modules/x/x.ts'])
+})
+
 test('a list is kept for a moment, unless it is empty or a new one is asked for', async () => {
   expect(await getFileIndex(root)).toEqual([])
   await write('a')
