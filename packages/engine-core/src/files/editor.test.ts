@@ -22,6 +22,10 @@ test.each<[string, string, Omit<EditorInput, 'path'>, string]>([
   ['signs of replacement patterns', 'a b c', { old_text: 'b', new_text: '$& $1 $$' }, 'a $& $1 $$ c'],
   ['a removed text', 'abc', { old_text: 'b' }, 'ac'],
   ['Windows lines', '\uFEFFa\r\nb\r\nc', { old_text: '\nb', new_text: '\nx\ny' }, '\uFEFFa\r\nx\r\ny\r\nc'],
+  ['several Windows lines', 'a\r\nb\r\nc', { old_text: 'a\nb\n', new_text: 'x\ny\n' }, 'x\r\ny\r\nc'],
+  ['lines copied from Windows', 'a\nb\nc', { old_text: 'a\r\nb', new_text: 'x' }, 'x\nc'],
+  ['the exact text first', 'a\nb a\r\nb', { old_text: 'a\r\nb', new_text: 'x' }, 'a\nb x'],
+  ['Windows lines among others', '1\n2\na\r\nb', { old_text: 'a\nb', new_text: 'x' }, '1\n2\nx'],
   ['a first line', '\uFEFFa\r\nb', { insert_line: 1, new_text: 'x\ny' }, '\uFEFFx\r\ny\r\na\r\nb'],
   ['a last line', 'a\nb', { insert_line: 3, new_text: 'c' }, 'a\nb\nc'],
 ])('an edit writes exactly what it says: %s', async (_, before, input, after) => {
@@ -35,6 +39,7 @@ test.each<[string | Buffer, Omit<EditorInput, 'path'>, string]>([
   ['a', { old_text: '', new_text: 'b' }, 'Parameter `old_text` is required'],
   ['a', { old_text: 'b', new_text: 'c' }, 'text not found in'],
   ['aaa', { old_text: 'aa', new_text: 'b' }, 'multiple occurrences'],
+  ['a\r\nb a\r\nb', { old_text: 'a\nb', new_text: '' }, 'multiple occurrences'],
   ['a\n', { insert_line: 4, new_text: 'b' }, 'in the range 1-3. Use 3 to append at EOF.'],
   ['a\n', { insert_line: 0, new_text: 'b' }, 'Invalid insert_line: 0'],
   [Buffer.from('caf\u00e9', 'latin1'), { old_text: 'c', new_text: 'C' }, 'changing it would damage it'],
@@ -65,6 +70,16 @@ test('the report shows the changed lines, up to a limit', async () => {
   await expect(edit({ path: 'file', old_text: 'a\nx', new_text: '1\n2' }, { maxDiffLines: 2 })).resolves.toMatch(
     /-1: a\n\+1: 1\n\.\.\. diff truncated \.\.\.\n```$/,
   )
+})
+
+test.each([
+  ['first\nsecond', '+2: second'],
+  ['zero\nfirst', '-1: first\n+1: zero\n+2: first'],
+])('lines behind an added one do not count as changed: %j', async (new_text, changes) => {
+  const file = join(cwd, 'file')
+  await writeFile(file, `first${'\nsame'.repeat(500)}\nlast`)
+  const report = await edit({ path: 'file', old_text: 'first', new_text })
+  expect(report).toBe(`Edited ${file}\n\`\`\`diff\n${changes}\n\`\`\``)
 })
 
 test('a folder granted while the session runs is open at the next call', async () => {

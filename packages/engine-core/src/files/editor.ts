@@ -56,15 +56,17 @@ function replaceInFile(
   maxDiffLines: number,
 ): string {
   const { text, bom } = readTextFile(path, encoding)
-  const start = text.indexOf(oldText)
-  if (start === -1) throw new Error(`No replacement performed: text not found in ${path}.`)
-  if (text.includes(oldText, start + 1)) {
+  const spellings = [oldText, withLineEnds(oldText, '\r\n'), withLineEnds(oldText, '\n')]
+  const found = spellings.find((spelling) => text.includes(spelling))
+  if (found === undefined) throw new Error(`No replacement performed: text not found in ${path}.`)
+  const start = text.indexOf(found)
+  if (text.includes(found, start + 1)) {
     throw new Error(`No replacement performed: multiple occurrences of text found in ${path}.`)
   }
   const before = text.slice(0, start)
-  const edited = before + withLineEndsOf(text, newText, before) + text.slice(start + oldText.length)
+  const edited = before + withLineEndsOf(text, newText, before) + text.slice(start + found.length)
   writeTextFile(path, { text: edited, bom }, encoding)
-  return `Edited ${path}\n${createLineDiff(text, edited, maxDiffLines)}`
+  return `Edited ${path}\n${createLineDiff(...withoutSharedEnd(text, edited), maxDiffLines)}`
 }
 
 function insertInFile(path: string, line: number, newText: string, encoding: BufferEncoding): string {
@@ -86,5 +88,20 @@ function withLineEndsOf(text: string, newText: string, before: string): string {
   if (detectEncoding(text).eol === '\n') return newText
   // The replaced text may have begun between the two characters of a line end.
   const isSplitEnd = before.endsWith('\r') && newText.startsWith('\n')
-  return isSplitEnd ? `\n${withLineEndsOf(text, newText.slice(1), '')}` : newText.replaceAll(/\r?\n/g, '\r\n')
+  return isSplitEnd ? `\n${withLineEndsOf(text, newText.slice(1), '')}` : withLineEnds(newText, '\r\n')
+}
+
+function withLineEnds(text: string, eol: string): string {
+  return text.replaceAll(/\r?\n/g, eol)
+}
+
+/** Leaves out the last lines that are the same in both texts, but never all lines of one of them. */
+function withoutSharedEnd(oldText: string, newText: string): [oldText: string, newText: string] {
+  const oldLines = oldText.split('\n')
+  const newLines = newText.split('\n')
+  while (oldLines.length > 1 && newLines.length > 1 && oldLines.at(-1) === newLines.at(-1)) {
+    oldLines.pop()
+    newLines.pop()
+  }
+  return [oldLines.join('\n'), newLines.join('\n')]
 }
