@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
@@ -42,6 +43,21 @@ test('an agent finds what it has just made, and nothing that it has removed', as
     found.push((await glob('*.ts', root, context)).replaceAll(/^.*[/\\]|^Found.*\n\n/gm, ''))
   }
   expect(found).toEqual(['a.ts', 'a.ts\nb.ts', 'b.ts'])
+})
+
+test('in a project folder that has gone, nothing is found, run or made again', async () => {
+  const { readFile, search, glob, bash, applyPatch, editor } = createDefaultExecutors()
+  const gone = join(root, 'gone')
+  const calls = [
+    readFile({ path: join(root, 'secret') }, gone, context),
+    search('secret', gone, context),
+    glob('*', gone, context),
+    bash?.('ls', gone, context),
+    applyPatch({ input: '*** Add File: a\n+a' }, gone, context),
+    editor({ path: 'a', new_text: '' }, gone, context),
+  ]
+  for (const call of calls) await expect(call).rejects.toThrow(`The working folder does not exist: ${gone}`)
+  expect(existsSync(gone)).toBe(false)
 })
 
 test.each([undefined, 'pwsh'])('on Windows, commands need a PowerShell that works: %s', (shell) => {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import type { ScopeProvider } from '../access/index.ts'
 import {
   createApplyPatchExecutor,
@@ -62,12 +63,22 @@ export function createDefaultExecutors(options: ExecutorOptions = {}, host?: Exe
   const { fileRead, search, glob, bash, applyPatch, editor } = distributeScope(options)
   const shellOptions = findShellOptions(bash, host)
   return {
-    readFile: createFileReadExecutor(fileRead),
-    search: createSearchExecutor(search),
-    glob: createGlobExecutor(glob),
-    ...(shellOptions && { bash: withNewFilesFound(createShellExecutor(shellOptions)) }),
-    applyPatch: withNewFilesFound(createApplyPatchExecutor(applyPatch)),
-    editor: withNewFilesFound(createEditorExecutor(editor)),
+    readFile: inExistingFolder(createFileReadExecutor(fileRead)),
+    search: inExistingFolder(createSearchExecutor(search)),
+    glob: inExistingFolder(createGlobExecutor(glob)),
+    ...(shellOptions && { bash: inExistingFolder(withNewFilesFound(createShellExecutor(shellOptions))) }),
+    applyPatch: inExistingFolder(withNewFilesFound(createApplyPatchExecutor(applyPatch))),
+    editor: inExistingFolder(withNewFilesFound(createEditorExecutor(editor))),
+  }
+}
+
+/** In a project folder that was moved or deleted, a search would find nothing, and an edit would make the folder anew. */
+function inExistingFolder<Work, Rest extends unknown[], Output>(
+  execute: (work: Work, cwd: string, ...rest: Rest) => Promise<Output>,
+): (work: Work, cwd: string, ...rest: Rest) => Promise<Output> {
+  return async (work, cwd, ...rest) => {
+    if (!existsSync(cwd)) throw new Error(`The working folder does not exist: ${cwd}`)
+    return execute(work, cwd, ...rest)
   }
 }
 
