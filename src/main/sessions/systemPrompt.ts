@@ -34,8 +34,7 @@ const CARE = `# Working on the project
 - Never write secrets into code, logs or answers.`
 
 const COMMANDS = `# Commands & background tasks
-- Never run blocking, interactive, or watcher commands, such as \`npm run dev\`, \`tail -f\`, \`gh run watch\` or an editor. They hold the turn until they are stopped.
-- Start long-running work in the background with its output in a file, and do NOT block the turn waiting for completion: go on with something else, and read the file later.`
+- Never run blocking, interactive, or watcher commands, such as \`npm run dev\`, \`tail -f\`, \`gh run watch\` or an editor. They hold the turn until they are stopped.`
 
 const MODEL = `# Which model you are
 The line "- Model: " below is the only source of truth about which model you are. The user can switch models in the middle of a conversation, so earlier answers may be another model's words about itself.`

@@ -1,23 +1,27 @@
-import { delimiter, resolve } from 'node:path'
+import { delimiter, isAbsolute, join, resolve } from 'node:path'
+import { isPathInside } from '@loomdesk/engine-shared'
 
 /**
- * The person's own environment, without what opens the application's stored secrets. `npm start` adds this project's
- * programs and npm's variables to it, with which their commands would run another Node.js and other tools than in their
- * terminal.
+ * The person's own environment, without what opens the application's stored secrets. `npm start` adds npm's variables to
+ * it, and the programs of this project and of each folder above. With these, their commands would run another Node.js
+ * and other tools than in their terminal.
  */
 export function getUserEnvironment(
   env: NodeJS.ProcessEnv = process.env,
   execPath = process.execPath,
 ): NodeJS.ProcessEnv {
   // The application runs on node_modules/node/bin/node.
-  const projectPrograms = resolve(execPath, '../../../.bin')
+  const project = resolve(execPath, '../../../..')
+  const programs = join('node_modules', '.bin')
+  const isAddedByNpm = (folder: string) =>
+    isAbsolute(folder) && folder.endsWith(programs) && isPathInside(resolve(folder, '../..'), project)
   const isStartedByNpm = env.npm_lifecycle_event !== undefined
   const entries = Object.entries(env)
     .filter(([name]) => name !== 'LOOMDESK_SECRET_PASSPHRASE')
     .filter(([name]) => !(isStartedByNpm && /^(?:npm_.*|INIT_CWD|NODE)$/.test(name)))
     .map(([name, value]) => {
       if (name.toUpperCase() !== 'PATH') return [name, value]
-      const folders = value?.split(delimiter).filter((folder) => folder !== projectPrograms)
+      const folders = value?.split(delimiter).filter((folder) => !isAddedByNpm(folder))
       return [name, folders?.join(delimiter)]
     })
   return Object.fromEntries(entries) as NodeJS.ProcessEnv

@@ -114,12 +114,13 @@ test('an organisation decides how every program reaches the network', async () =
 
 test('commands run on the tools of the person, not on those of this project or with its passphrase', () => {
   const own = { PATH: ['/home/me/node_modules/.bin', '/usr/bin'].join(delimiter), NODE: 'mine', EDITOR: 'vi' }
-  const execPath = '/app/node_modules/node/bin/node'
-  const PATH = ['/app/node_modules/.bin', own.PATH].join(delimiter)
+  const execPath = '/src/app/node_modules/node/bin/node'
+  const added = ['/src/app/node_modules/.bin', '/src/node_modules/.bin', '/node_modules/.bin']
+  const PATH = [...added, own.PATH].join(delimiter)
   expect(getUserEnvironment({ ...own, PATH, LOOMDESK_SECRET_PASSPHRASE: 'secret' }, execPath)).toEqual(own)
 
-  const added = { npm_lifecycle_event: 'start', npm_config_cache: '/c', INIT_CWD: '/app', NODE: '/app/node' }
-  expect(getUserEnvironment({ ...own, ...added, PATH }, execPath)).toEqual({ PATH: own.PATH, EDITOR: 'vi' })
+  const variables = { npm_lifecycle_event: 'start', npm_config_cache: '/c', INIT_CWD: '/app', NODE: '/app/node' }
+  expect(getUserEnvironment({ ...own, ...variables, PATH }, execPath)).toEqual({ PATH: own.PATH, EDITOR: 'vi' })
 })
 
 test.each([
