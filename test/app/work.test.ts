@@ -116,6 +116,54 @@ test('a person steers an agent, lets messages wait, stops it, and puts its sessi
   await expect.poll(() => ask(application, 'session:list', { includeArchived: true })).toEqual([])
 })
 
+test('an approval card speaks one language, the one that the person has chosen', async () => {
+  const server = await startModelServer()
+  onTestFinished(() => server.close())
+  server.play({
+    'what is this machine called?': [[{ call: 'read_files', input: { files: [{ path: '/etc/hosts' }] } }]],
+  })
+  const computer = new Computer()
+  const projectPath = join(computer.folder, 'corner-shop')
+  createShop(projectPath)
+  const application = await computer.start()
+  const provider = { type: 'openai-compatible', name: 'Mine', baseUrl: server.url } as const
+  await ask(application, 'provider:upsert', provider)
+  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+  await ask(application, 'session:create', { projectPath, environmentId: 'local' })
+  const page = limitPatience(application.page!)
+  await page.reload()
+  await send(page, 'What is this machine called?')
+  const english = await card(page, 'Read outside the project?').innerText()
+  await ask(application, 'config:set', { key: 'language', value: 'es' })
+  const spanish = await card(page, '¿Leer fuera del proyecto?').innerText()
+  expect([english, spanish].map((text) => text.split(/\n+/))).toEqual([
+    [
+      'Read outside the project?',
+      'This is outside the folders of the session.',
+      '/etc/hosts to read',
+      `The session’s folders: ${projectPath}`,
+      '“This session” opens',
+      'Only this file',
+      'The whole folder',
+      'Just this once',
+      'This session',
+      'Deny',
+    ],
+    [
+      '¿Leer fuera del proyecto?',
+      'Esto queda fuera de las carpetas de la sesión.',
+      '/etc/hosts para leer',
+      `Carpetas de la sesión: ${projectPath}`,
+      '«Esta sesión» abre',
+      'Solo este archivo',
+      'Toda la carpeta',
+      'Solo esta vez',
+      'Esta sesión',
+      'Denegar',
+    ],
+  ])
+})
+
 /** A step that does not come fails soon enough for the log and the screenshot to be about it. */
 function limitPatience(page: Page): Page {
   page.setDefaultTimeout(60_000)

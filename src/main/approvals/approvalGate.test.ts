@@ -119,7 +119,9 @@ test('a file outside the project opens once, or with its folder for the session'
 test('a person reads of every outside file that their answer would open', async () => {
   const files = ['a.txt', 'b.txt'].map((name) => join(root, 'elsewhere', name))
   const reading = read(...files)
-  for (const file of files) expect(listCards()[0]?.explanation.detail).toContain(file)
+  expect(listCards()[0]?.explanation.closedPaths).toEqual(
+    files.map((path) => ({ path, access: 'read', reason: 'outside', openFolders: [project] })),
+  )
   await answer('deny')
   await reading
 })

@@ -2,7 +2,7 @@ import { dirname } from 'node:path'
 import type { PathScope } from '@loomdesk/engine-core'
 import { isRecord, type ToolCallFacts } from '@loomdesk/engine-shared'
 import type { SessionMode } from '@loomdesk/ipc'
-import type { ApprovalExplanation } from '@loomdesk/ipc/areas/approval'
+import type { ApprovalExplanation, ClosedPath } from '@loomdesk/ipc/areas/approval'
 import type { AlwaysAllowEntry } from '@loomdesk/ipc/areas/permission'
 import { classifyShellCommands, type CommandRules } from './commandRules.ts'
 import { findPossibleCommands, listSubjects } from './toolCommands.ts'
@@ -69,7 +69,7 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
     owner === 'application' && command !== undefined && classifyShellCommands([command], commandRules) === 'allow'
   const isStanding = (command?: string) =>
     isAllowedByRules(command) || policy.isAlwaysAllowed(toAlwaysAllowEntry(call, command))
-  const opening = closedPaths && { approvedPaths: closedPaths }
+  const opening = closedPaths && { approvedPaths: closedPaths.map(({ path }) => path) }
   const allow: CallVerdict = { action: 'allow', explanation, ...opening }
   const ask: CallVerdict = {
     action: 'ask',
@@ -80,6 +80,7 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
         commands: commands.map((candidate) => ({ ...candidate, allowed: isStanding(candidate.command) })),
       }),
       ...(objection ? objection.explanation : describeChoices(call)),
+      ...(closedPaths?.length && { closedPaths }),
     },
   }
   if (objection || facts.asks === 'always') return ask
@@ -107,15 +108,15 @@ export function toAlwaysAllowEntry({ toolName, facts: { owner } }: JudgedCall, c
 
 interface PathObjection {
   action: 'ask' | 'deny'
-  /** For the person, or for the agent that is refused. */
+  /** For the agent that is refused. */
   text: string
   explanation: Partial<ApprovalExplanation>
 }
 
 interface PathOpinion {
   objection: PathObjection | undefined
-  /** The real paths that are not open to the session yet. Missing when nobody can tell what the call touches. */
-  closedPaths: string[] | undefined
+  /** What is not open to the session yet. Missing when nobody can tell what the call touches. */
+  closedPaths: ClosedPath[] | undefined
   /** The person opened all of them to the session, which no command profits from. */
   isGranted: boolean
 }

@@ -9,6 +9,7 @@ import {
 } from '@loomdesk/engine-core'
 import { isPathInside, type ToolCallFacts, type ToolEffect, type ToolPolicies } from '@loomdesk/engine-shared'
 import type { SessionMode } from '@loomdesk/ipc'
+import type { ClosedPath } from '@loomdesk/ipc/areas/approval'
 
 /** Sends every call through the approvals, so that a change of mode counts at the very next one. */
 export const ALWAYS_ASK_TOOL_POLICIES: ToolPolicies = { '*': { autoApprove: false } }
@@ -54,10 +55,10 @@ export interface PathVerdict {
   verdict: AccessAction | 'unscoped'
   /** The most restrictive one. Missing when the call does not tell which file it means. */
   decision?: PathDecision
-  /** For the person, unless the verdict is "allow". It names every path that is in the way, since one answer opens them all. */
+  /** For the agent, unless the verdict is "allow": why each of the paths is closed. */
   explanation?: string
-  /** The real paths that are not open yet. Missing when nobody can tell. */
-  closedPaths?: string[]
+  /** The same for the person, whose one answer opens them all. Missing when nobody can tell. */
+  closedPaths?: ClosedPath[]
   /** Every path lies in what the person opened to the session. */
   isGranted?: boolean
 }
@@ -78,9 +79,20 @@ export function classifyToolPaths({ targets }: ToolCallFacts, scope: PathScope |
   return {
     verdict: decision.action,
     decision,
-    closedPaths: closed.map(({ path }) => path),
+    closedPaths: closed.map((one) => describeClosedPath(one, scope)),
     explanation: [...new Set(texts)].join('\n'),
   }
+}
+
+function describeClosedPath(decision: PathDecision, scope: PathScope): ClosedPath {
+  const { path, kind: access } = decision
+  if ('rule' in decision) {
+    const { origin, pattern } = decision.rule
+    return { path, access, reason: origin === 'system' ? 'guarded' : 'rule', pattern }
+  }
+  if (decision.reason === 'narrower_read') return { path, access, reason: 'unreadable' }
+  const roots = access === 'read' ? scope.readRoots : scope.writeRoots
+  return { path, access, reason: 'outside', openFolders: roots.map((root) => root.path) }
 }
 
 const OWN_MCP_PREFIX = 'mcp__loomdesk__'

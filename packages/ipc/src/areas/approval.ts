@@ -40,17 +40,29 @@ export interface ApprovalExplanation {
   /** Present when the call runs more than one. */
   commands?: { command: string; args?: string[]; /** It alone would not have been asked about. */ allowed: boolean }[]
 
-  /** These four are there when the call reaches a path outside the session's folders. */
+  /** These five are there when the call reaches a path that is not open to the session. */
   path?: string
   access?: 'read' | 'write'
   /** The folder that holds `path`. */
   directory?: string
+  /** The paths that the answer opens. */
+  closedPaths?: ClosedPath[]
+  /** What is in the way, in Spanish only. The window says it in the person's language from `closedPaths`. */
   detail?: string
 
   choices?: string[]
   plan?: string
   diff?: string
 }
+
+/** A path that a session's agent may not reach unasked. */
+export type ClosedPath = { path: string; access: 'read' | 'write' } & (
+  | { reason: 'outside'; openFolders: string[] }
+  // A rule of the person or the project, or one of the application for files that give agents more power.
+  | { reason: 'rule' | 'guarded'; pattern: string }
+  // Agents write only where they may read.
+  | { reason: 'unreadable' }
+)
 
 export const ApprovalResolveInput = z.strictObject({
   approvalId: z.string().min(1),

@@ -3,6 +3,7 @@ import type {
   ApprovalDecision,
   ApprovalExplanation,
   ApprovalRequest,
+  ClosedPath,
   PathGrant,
 } from '@loomdesk/ipc/areas/approval'
 import { isRecord } from '@loomdesk/engine-shared/browser'
@@ -57,15 +58,7 @@ export function ApprovalCard({ request, onResolve }: ApprovalCardProps) {
         <CallDetails request={request} />
         {path !== undefined && access && (
           <div className="mt-3">
-            <p className="font-mono text-code wrap-anywhere">
-              {showHiddenCharacters(path)}{' '}
-              <span className="font-sans text-interface text-muted">
-                {access === 'read' ? t('approval.toRead') : t('approval.toWrite')}
-              </span>
-            </p>
-            {explanation.detail && (
-              <p className="mt-1 wrap-anywhere text-muted">{showHiddenCharacters(explanation.detail)}</p>
-            )}
+            <PathList first={{ path, access }} closedPaths={explanation.closedPaths} />
             {directory !== path && canLast && (
               <div className="mt-3 flex flex-wrap items-center gap-x-3 gap-y-1 text-muted">
                 {t('approval.grantScope')}
@@ -160,14 +153,52 @@ function useTitle({ toolName, owner, command, input, explanation }: ApprovalRequ
   return t('approval.titles.tool', { tool: toolName })
 }
 
-function useReason({ reason, category, riskCategory, path, plan }: ApprovalExplanation): string {
+function useReason({ reason, category, riskCategory, path, closedPaths, plan }: ApprovalExplanation): string {
   const { t } = useTranslation()
   if (plan !== undefined) return t('approval.reasons.plan')
   if (reason === 'outside_scope') return t('approval.reasons.outside')
-  if (path !== undefined) return t('approval.reasons.rule')
+  const isGuarded = closedPaths?.some((closed) => closed.path === path && closed.reason === 'guarded')
+  if (path !== undefined) return isGuarded ? t('approval.reasons.guarded') : t('approval.reasons.rule')
   if (riskCategory === 'read') return t('approval.reasons.read')
   if (reason === 'unknown_tool' && category !== 'extension') return t('approval.reasons.unknown')
   return t(`approval.reasons.${category}`)
+}
+
+/** Names every path, since one answer opens them all. */
+function PathList({
+  first,
+  closedPaths = [],
+}: {
+  first: Pick<ClosedPath, 'path' | 'access'>
+  closedPaths?: ClosedPath[]
+}) {
+  const { t } = useTranslation()
+  const lines = new Map([first, ...closedPaths].map((line) => [`${line.access} ${line.path}`, line]))
+  const notes = closedPaths.flatMap((closed) => {
+    if (closed.reason === 'rule') return t('approval.closed.rule', { pattern: closed.pattern })
+    if (closed.reason === 'unreadable') return t('approval.closed.unreadable')
+    const folders = closed.reason === 'outside' ? closed.openFolders.join(', ') : ''
+    return folders ? t('approval.closed.outside', { folders }) : []
+  })
+  return (
+    <>
+      <ul className="font-mono text-code wrap-anywhere">
+        {[...lines].map(([key, { path, access }]) => (
+          <li key={key}>
+            {showHiddenCharacters(path)}{' '}
+            <span className="font-sans text-interface text-muted">
+              {access === 'read' ? t('approval.toRead') : t('approval.toWrite')}
+            </span>
+          </li>
+        ))}
+      </ul>
+      {[...new Set(notes)].map((note) => (
+        <p key={note} className="mt-1 wrap-anywhere text-muted">
+          {showHiddenCharacters(note)}
+        </p>
+      ))}
+    </>
+  )
 }
 
 function CallDetails({ request }: { request: ApprovalRequest }) {

@@ -22,7 +22,6 @@ const mail = (access: 'read' | 'write') =>
     path: '/home/ana/mail/a.txt',
     directory: '/home/ana/mail',
     access,
-    detail: 'Outside.',
   })
 
 test.each([

@@ -180,7 +180,10 @@ add('approvals', [followUp], {
         path: '/home/ana/mail/export/2026-12.mbox',
         access: 'read',
         directory: '/home/ana/mail/export',
-        detail: '/home/ana/mail/export/2026-12.mbox is outside the folders that this session may read.',
+        closedPaths: [
+          { path: '/home/ana/mail/export/2026-12.mbox', access: 'read', reason: 'outside', openFolders: [folder] },
+          { path: '/home/ana/mail/rules.txt', access: 'read', reason: 'rule', pattern: '/home/ana/mail/*' },
+        ],
       },
     },
     {
