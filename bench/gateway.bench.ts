@@ -2,17 +2,19 @@ import { Readable } from 'node:stream'
 import { createAnthropic } from '@ai-sdk/anthropic'
 import { createOpenAI } from '@ai-sdk/openai'
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
+import { SessionRuntime } from '@loomdesk/engine-agents'
 import { createHandlerAsync } from '@loomdesk/engine-llms'
 import { type LanguageModel, streamText } from 'ai'
-import { startModelServer } from '../test/support/modelServer/index.ts'
+import { type ModelServer, startModelServer } from '../test/support/modelServer/index.ts'
 import { type Measurement, timeByTurns } from './measure.ts'
 
 const TOKENS = 20_000
 const ROUNDS = 7
+const MESSAGES = 10_000
 
 export const title = 'The model gateway'
 
-/** How fast an answer passes the gateway, on a stream that is replayed from memory. */
+/** How fast an answer passes the gateway, on a stream that is replayed from memory, and what a long conversation costs. */
 export async function bench(): Promise<Measurement[]> {
   await using server = await startModelServer()
   server.play(['word '.repeat(TOKENS)])
@@ -28,7 +30,43 @@ export async function bench(): Promise<Measurement[]> {
     await compare('anthropic', 'claude-sonnet-4-5', baseURL, (fetch) =>
       createAnthropic({ baseURL, apiKey, fetch }).languageModel('claude-sonnet-4-5'),
     ),
+    await measureLongConversation(server),
   ]
+}
+
+/** One more turn of a session, with everything that happens before its request leaves. */
+async function measureLongConversation(server: ModelServer): Promise<Measurement> {
+  server.play(['Done.'])
+  const { replay, record } = createReplay()
+  const connection = { providerId: 'openai-compatible', modelId: 'pretend', baseUrl: server.url, apiKey: 'any' }
+  const messages = Array.from({ length: MESSAGES }, (_, index) => ({
+    role: index % 2 === 0 ? ('user' as const) : ('assistant' as const),
+    content: 'A line of a long conversation.',
+  }))
+  const ask = (client: typeof fetch, prompt: typeof messages) => {
+    const provider = createOpenAICompatible({ name: 'pretend', baseURL: server.url, fetch: client })
+    return streamText({ model: provider.chatModel('pretend'), messages: prompt }).consumeStream()
+  }
+  await ask(record, messages.slice(0, 1))
+
+  const createHandler = () => createHandlerAsync({ ...connection, fetch: replay })
+  const session = new SessionRuntime(connection, { createHandler })
+  session.restore(messages)
+  const { bare, turn } = await timeByTurns(ROUNDS * 3, {
+    bare: () => ask(replay, messages),
+    async turn() {
+      const { finishReason, text } = await session.continue('Go')
+      if (finishReason !== 'completed') throw new Error(text)
+    },
+  })
+  await session.shutdown()
+  return {
+    name: `a turn after ${MESSAGES} messages`,
+    value: turn,
+    unit: 'ms',
+    baseline: { name: 'the library alone', value: bare },
+    goal: { underTimes: 1.5 },
+  }
 }
 
 async function compare(

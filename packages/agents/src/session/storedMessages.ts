@@ -19,15 +19,18 @@ export function toAgentMessages(messages: readonly ProviderMessage[]): AgentMess
 }
 
 /**
- * Gives a runtime's copies of a conversation the stored forms that they came from. So whoever stores the conversation
- * sees by the objects themselves what is new in it.
+ * Ties a runtime's copies of a conversation to the stored forms that they came from. So whoever stores the conversation
+ * sees by the objects themselves what is new in it, and no request converts it again.
  */
 export function keepStoredForms(messages: readonly ProviderMessage[], copies: readonly AgentMessage[]): void {
   // Every message has at least one copy. One with several is stored as several from now on.
   if (messages.length !== copies.length) return
   for (const [index, message] of messages.entries()) {
     const copy = copies[index]
-    if (copy) storedForms.set(copy, message)
+    if (!copy) continue
+    storedForms.set(copy, message)
+    // The form of an earlier run stays, with what is known of it.
+    if (!agentForms.has(message)) agentForms.set(message, [copy])
   }
 }
 

@@ -1,4 +1,4 @@
-import { estimateTokens, isRecord } from '@loomdesk/engine-shared'
+import { type AgentMessage, estimateTokens, isRecord } from '@loomdesk/engine-shared'
 import type { GatewayModelDefinition, GatewayRequest } from '../request/index.ts'
 import { safeStringify } from './safeStringify.ts'
 
@@ -8,18 +8,30 @@ const GATEWAY_OUTPUT_RESERVE_TOKENS = 1_024
 /** About what the providers charge for the largest picture that they do not shrink. */
 const IMAGE_TOKENS = 1_600
 
+interface MessageSize {
+  /** Of its JSON text. */
+  characters: number
+  images: number
+}
+
+/** A message never changes, and a long conversation is asked about again with each request. */
+const knownSizes = new WeakMap<AgentMessage, MessageSize>()
+
 /** How many tokens a request will have, from its length. An image counts the same whatever its size. */
-export function estimateRequestInputTokens(
-  request: Pick<GatewayRequest, 'systemPrompt' | 'messages' | 'tools'>,
-): number {
-  const { systemPrompt, tools } = request
-  let imageCount = 0
-  // Ids, times and costs stay here, and in a long conversation they add up.
-  const messages = request.messages.map(({ role, content }) => ({
-    role,
-    content: withoutImages(content, () => (imageCount += 1)),
-  }))
-  return estimateTokens(toText({ systemPrompt, messages, tools }).length) + imageCount * IMAGE_TOKENS
+export function estimateRequestInputTokens({
+  systemPrompt,
+  messages,
+  tools,
+}: Pick<GatewayRequest, 'systemPrompt' | 'messages' | 'tools'>): number {
+  const commas = Math.max(0, messages.length - 1)
+  let characters = toText({ systemPrompt, messages: [], tools }).length + commas
+  let images = 0
+  for (const message of messages) {
+    const size = measureMessage(message)
+    characters += size.characters
+    images += size.images
+  }
+  return estimateTokens(characters) + images * IMAGE_TOKENS
 }
 
 interface OutputLimitInput {
@@ -61,11 +73,23 @@ function isPositive(value: number | undefined): value is number {
   return value !== undefined && Number.isFinite(value) && value > 0
 }
 
-function toText(request: Pick<GatewayRequest, 'systemPrompt' | 'tools'> & { messages: unknown }): string {
+function measureMessage(message: AgentMessage): MessageSize {
+  const known = knownSizes.get(message)
+  if (known) return known
+  // Ids, times and costs stay here, and in a long conversation they add up.
+  const { role, content } = message
+  let images = 0
+  const text = toText({ role, content: withoutImages(content, () => (images += 1)) })
+  const size = { characters: text.length, images }
+  knownSizes.set(message, size)
+  return size
+}
+
+function toText(value: unknown): string {
   try {
-    return JSON.stringify(request)
+    return JSON.stringify(value)
   } catch {
-    return [request.systemPrompt, request.messages, request.tools].map(safeStringify).join('\n')
+    return safeStringify(value)
   }
 }
 

@@ -103,10 +103,12 @@ function askModel({ module, request, context }: ModelCall, reader: AnswerReader,
     },
     onReasoningDetails: (details) => reader.addReasoningDetails(details),
   })
+  const messages = buildRequestMessages(request, context)
   return streamText({
+    // Whatever is given as the prompt is checked, part by part. In a long conversation, that takes longer than all else.
+    prompt: '',
+    prepareStep: () => ({ messages }),
     model: request.responseFormat === 'json' ? wrapLanguageModel({ model, middleware: jsonAnswer }) : model,
-    messages: buildRequestMessages(request, context),
-    allowSystemInMessages: true,
     tools: toAiSdkTools(request),
     maxOutputTokens: request.maxTokens,
     temperature: request.temperature,

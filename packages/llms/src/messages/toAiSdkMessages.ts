@@ -49,23 +49,13 @@ function toAiSdkMessage(
   if (message.role === 'tool') return { role: 'tool', content: toToolResults(message.content, media) }
   if (message.role === 'user') {
     const content = mapNewestFirst(message.content, (part) => toUserPart(part, media)).filter(isPresent)
-    return content.length > 0 ? { role: 'user', content: simplify(content) } : undefined
+    return content.length > 0 ? { role: 'user', content } : undefined
   }
   const content = message.content.map((part) => toAssistantPart(part, reasoningHistory)).filter(isPresent)
   if (content.length === 0) return undefined
   const lacksThoughts = !content.some((part) => part.type === 'reasoning' && part.text !== '')
   const needsThoughts = reasoningHistory === 'all' && lacksThoughts
-  return { role: 'assistant', content: simplify(content), ...(needsThoughts && { providerOptions: NO_THOUGHTS }) }
-}
-
-/** The library checks every message anew for every request, a plain text several times faster than a list of parts. */
-function simplify<Part extends { type: string }>(content: Part[]): Part[] | string {
-  const [part] = content
-  return content.length === 1 && part && isText(part) ? part.text : content
-}
-
-function isText(part: { type: string }): part is { type: 'text'; text: string } {
-  return part.type === 'text'
+  return { role: 'assistant', content, ...(needsThoughts && { providerOptions: NO_THOUGHTS }) }
 }
 
 function toToolResults(parts: readonly AgentMessagePart[], media: MediaBudgetState): ToolPart[] {

@@ -62,7 +62,7 @@ test('the system prompt and the newest user message are marked where the model h
   const marked = buildRequestMessages(...testCall({ ...call, provider: { client: 'anthropic' } }))
   expect(marked).toEqual([
     { role: 'system', content: 'Be kind.', providerOptions: expect.objectContaining({ anthropic: mark }) },
-    { role: 'user', content: 'first' },
+    { role: 'user', content: [{ type: 'text', text: 'first' }] },
     {
       role: 'user',
       content: [{ type: 'text', text: 'second', providerOptions: expect.objectContaining({ anthropic: mark }) }],
