@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { ConfigStore } from '../src/main/platform/index.ts'
 import { ProviderStore } from '../src/main/providers/index.ts'
 import { createMemorySecretStore } from '../src/main/secrets/index.ts'
 import { type Measurement, time, timeByTurns } from './measure.ts'
@@ -18,7 +19,10 @@ export async function bench(): Promise<Measurement[]> {
   process.env.LOOMDESK_DATA_DIR = folder
   try {
     writeFileSync(join(folder, 'config.json'), JSON.stringify({ providers: describeProviders() }))
-    const providers = new ProviderStore({ secrets: createMemorySecretStore() })
+    const providers = new ProviderStore({
+      config: new ConfigStore(join(folder, 'config.json')),
+      secrets: createMemorySecretStore(),
+    })
     const firstMs = await time(() => providers.listModelOptions())
     const options = providers.listModelOptions()
     const { listing, copying } = await timeByTurns(ROUNDS, {

@@ -18,7 +18,6 @@ import { openFolders } from './folders/index.ts'
 import { createDispatch, type Dispatch, serve, type ServedChannel } from './ipc/index.ts'
 import { ModelChoice } from './modelChoice/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
-import { getConfig, setConfig } from './platform/index.ts'
 import { askOnce, buildProviderHandlers, ModelRefresher, ProviderStore } from './providers/index.ts'
 import { createSecretStore } from './secrets/index.ts'
 import type { Service, ServiceBase } from './service/index.ts'
@@ -63,8 +62,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     resolveActorId: () => account.auth.status().user?.id,
   })
   const account = await openAccount({
-    getConfig,
-    setConfig,
+    config,
     secrets,
     gate: permissions,
     broadcast,
@@ -73,7 +71,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   })
 
   const folders = openFolders({ ...base, listSessionFolders: () => sessions.manager.listProjectPaths() })
-  const providers = new ProviderStore({ secrets })
+  const providers = new ProviderStore({ ...base, secrets })
   const refresher = new ModelRefresher({ providers, broadcast, log })
 
   const turnLog = new TurnLog(base)
@@ -119,7 +117,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     sessions,
     approvals: {
       settings: [allowedCommands, deniedCommands, quickScopeName, pathRules],
-      channels: buildApprovalHandlers({ gate: approvals }),
+      channels: buildApprovalHandlers({ config, gate: approvals }),
       // They record what becomes of the last cards.
       sessionModule: { dispose: () => approvals.dispose() },
       dispose: reviewCommandRules({ config, log }),

@@ -5,6 +5,7 @@ import { setImmediate } from 'node:timers/promises'
 import { openAccountService } from '@loomdesk/account-service'
 import type { AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
 import { createAuthService } from './authService.ts'
 import type { Fetch } from './callAccountsService.ts'
@@ -19,7 +20,7 @@ const offline: Fetch = () => Promise.reject(new TypeError('fetch failed'))
 const unasked: Fetch = () => expect.fail('A request was sent.')
 
 /** One run of the application. Its clock and timer stand still until a test moves them. */
-function start(fetch: Fetch, secrets: SecretStore, settings: Record<string, unknown> = {}) {
+function start(fetch: Fetch, secrets: SecretStore, settings = {}, configuredUrl = 'https://accounts.example') {
   const heard: AuthSessionStatus[] = []
   const logged: unknown[] = []
   const log = (context: object, message: string) => void logged.push(context, message)
@@ -27,7 +28,8 @@ function start(fetch: Fetch, secrets: SecretStore, settings: Record<string, unkn
   let timer: { run: () => void; ms: number } | undefined
   const auth = createAuthService({
     fetch,
-    getConfigValue: (key) => ({ 'auth.baseUrl': 'https://accounts.example', ...settings })[key],
+    config: openTestBase({ settings }).config,
+    configuredUrl,
     secrets,
     broadcast: (status) => void heard.push(status),
     openExternal: async (url) => void opened.push(url),
@@ -215,7 +217,7 @@ test.each([
   { baseUrl: 'accounts', message: 'auth.baseUrl no es una URL válida: accounts' },
   { baseUrl: 'ftp://a.b', message: 'auth.baseUrl debe ser una URL http(s): ftp://a.b' },
 ])('a wrong address of the service is an error, never another service: $baseUrl', async ({ baseUrl, message }) => {
-  const { auth } = start(unasked, createMemorySecretStore(), { 'auth.baseUrl': baseUrl })
+  const { auth } = start(unasked, createMemorySecretStore(), {}, baseUrl)
   await expect(auth.signIn(email, password)).rejects.toThrow(message)
 })
 

@@ -1,19 +1,19 @@
 import { isRecord } from '@loomdesk/engine-shared'
-import type { AuthFailure, AuthResult, AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
-import type { Logger } from '../platform/index.ts'
+import {
+  type AuthFailure,
+  type AuthResult,
+  type AuthSessionStatus,
+  resetRedirectUrl,
+  verifyCallbackUrl,
+} from '@loomdesk/ipc/areas/auth'
+import { language } from '@loomdesk/ipc/areas/system'
+import type { ConfigStore, Logger } from '../platform/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
 import { mapAuthFailure } from './authFailures.ts'
 import { type AccountsAnswer, callAccountsService, type Fetch, TOKEN_HEADER } from './callAccountsService.ts'
 import { askGoogleForCode } from './googleSignIn.ts'
 import { createOrganizationClient, type OrganizationClient } from './organizationClient.ts'
-import {
-  authEmailPage,
-  BASE_URL_SETTING,
-  resolveAuthBaseUrl,
-  resolveAuthLocale,
-  resolveAuthUrl,
-  usesLocalService,
-} from './serviceAddress.ts'
+import { authEmailPage, resolveAuthBaseUrl, resolveAuthUrl, usesLocalService } from './serviceAddress.ts'
 import {
   AUTH_SESSION_SECRET_ID,
   parseAuthUser,
@@ -25,7 +25,9 @@ import {
 
 export interface AuthNeeds {
   fetch: Fetch
-  getConfigValue(key: string): unknown
+  config: Pick<ConfigStore, 'get'>
+  /** Where the service is, as it was configured when the application started. */
+  configuredUrl: string | undefined
   secrets: SecretStore
   /** Gets every new status. */
   broadcast(status: AuthSessionStatus): void
@@ -70,7 +72,7 @@ const FIRST_RETRY_MS = 30_000
 const LONGEST_RETRY_MS = 60 * 60 * 1000
 
 export function createAuthService(needs: AuthNeeds): AuthService {
-  const { fetch, getConfigValue, secrets, broadcast, openExternal, logger, now } = needs
+  const { fetch, config, configuredUrl, secrets, broadcast, openExternal, logger, now } = needs
 
   let unverified = false
   let failedChecks = 0
@@ -79,9 +81,9 @@ export function createAuthService(needs: AuthNeeds): AuthService {
   /** Counts beginnings and ends of sessions, so that a late answer is not applied to another session than its own. */
   let sessionNumber = 0
 
-  const getBaseUrl = () => resolveAuthBaseUrl(getConfigValue(BASE_URL_SETTING))
-  const getLocale = () => resolveAuthLocale(getConfigValue('language'))
-  const isLocal = () => usesLocalService(getConfigValue(BASE_URL_SETTING))
+  const getBaseUrl = () => resolveAuthBaseUrl(configuredUrl)
+  const getLocale = () => config.get(language) ?? null
+  const isLocal = () => usesLocalService(configuredUrl)
   const nowIso = () => new Date(now()).toISOString()
 
   function request(method: 'GET' | 'POST', path: string, call: { body?: object; token?: string } = {}) {
@@ -118,13 +120,12 @@ export function createAuthService(needs: AuthNeeds): AuthService {
       logger.error({ err: error }, 'el registro de sesión guardado es ilegible')
       return null
     }
-    const isOfThisService = stored.baseUrl === undefined || stored.baseUrl === getConfigValue(BASE_URL_SETTING)
+    const isOfThisService = stored.baseUrl === undefined || stored.baseUrl === configuredUrl
     return isOfThisService ? stored : null
   }
 
   async function store(session: StoredSignIn): Promise<void> {
-    const baseUrl = getConfigValue(BASE_URL_SETTING)
-    await secrets.set(AUTH_SESSION_SECRET_ID, JSON.stringify({ ...session, baseUrl }))
+    await secrets.set(AUTH_SESSION_SECRET_ID, JSON.stringify({ ...session, baseUrl: configuredUrl }))
   }
 
   async function beginSession({ data, token }: AccountsAnswer & { ok: true }): Promise<SignInResult> {
@@ -230,8 +231,8 @@ export function createAuthService(needs: AuthNeeds): AuthService {
     return stored.token
   }
 
-  function emailPage(key: string, kind: 'verify' | 'reset'): string {
-    return resolveAuthUrl(getConfigValue(key), key, authEmailPage(getBaseUrl(), getLocale(), kind))
+  function emailPage(page: typeof verifyCallbackUrl | typeof resetRedirectUrl, kind: 'verify' | 'reset'): string {
+    return resolveAuthUrl(config.get(page), page.key, authEmailPage(getBaseUrl(), getLocale(), kind))
   }
 
   // A session from the last run is checked too.
@@ -247,19 +248,19 @@ export function createAuthService(needs: AuthNeeds): AuthService {
     },
 
     async signUp({ name, lastName, country, email, password }) {
-      const callbackURL = emailPage('auth.verifyCallbackUrl', 'verify')
+      const callbackURL = emailPage(verifyCallbackUrl, 'verify')
       const body = { name, lastName, country, email, password, callbackURL }
       const result = await post('/sign-up/email', body, 'server_error')
       return result.ok ? { ok: true, email } : result
     },
 
     resendVerification(email) {
-      const callbackURL = emailPage('auth.verifyCallbackUrl', 'verify')
+      const callbackURL = emailPage(verifyCallbackUrl, 'verify')
       return post('/send-verification-email', { email, callbackURL }, 'server_error')
     },
 
     requestPasswordReset(email) {
-      const redirectTo = emailPage('auth.resetRedirectUrl', 'reset')
+      const redirectTo = emailPage(resetRedirectUrl, 'reset')
       return post('/request-password-reset', { email, redirectTo }, 'server_error')
     },
 

@@ -1,30 +1,28 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { openAccountService, serveAccounts } from '@loomdesk/account-service'
 import type { ChannelName } from '@loomdesk/ipc'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { authBaseUrl } from '@loomdesk/ipc/areas/auth'
+import { beforeEach, expect, test } from 'vitest'
+import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
 import { logger } from '../platform/index.ts'
 import { createMemorySecretStore, createSecretStore } from '../secrets/index.ts'
 import { PermissionGate } from '../permissions/index.ts'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { buildAccountHandlers, openAccount } from './index.ts'
 
+let base: TestBase
 let folder: string
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'account-'))
-  vi.stubEnv('LOOMDESK_DATA_DIR', folder)
-})
-afterEach(() => {
-  vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true })
+  base = openTestBase()
+  folder = base.dataDir
 })
 
 /** What an account needs besides its settings and secrets. */
 function standIns() {
   return {
     gate: new PermissionGate({ accessLog: { record: async () => {} }, resolveActorId: () => undefined }),
-    setConfig: async () => {},
+    config: base.config,
     broadcast() {},
     openExternal: async () => {},
     logger,
@@ -35,7 +33,7 @@ function standIns() {
 async function run(calls: [channel: ChannelName, input?: object][]) {
   const needs = standIns()
   const secrets = createSecretStore({ dataDir: folder, log: logger })
-  const account = await openAccount({ ...needs, getConfig: () => undefined, secrets })
+  const account = await openAccount({ ...needs, secrets })
   // Whoever opens the workspace can begin a session at once.
   await needs.gate.requirePermission('project:launch')
   try {
@@ -87,10 +85,9 @@ test('with an address of a service people sign in there, and a new address waits
   const service = openAccountService({ file: join(folder, 'team.db'), publicUrl, outbox, log: logger })
   const server = await serveAccounts(service, { port: 0 })
   const origin = `http://127.0.0.1:${server.port}`
-  let baseUrl: string | undefined = `${origin}/`
+  await base.config.set(authBaseUrl, `${origin}/`)
   const account = await openAccount({
     ...standIns(),
-    getConfig: (key) => (key === 'auth.baseUrl' ? baseUrl : undefined),
     secrets: createMemorySecretStore(),
   })
   try {
@@ -101,7 +98,7 @@ test('with an address of a service people sign in there, and a new address waits
     const mail = readFileSync(join(outbox, String(readdirSync(outbox)[0])), 'utf8')
     await fetch(String(/https:\S+/.exec(mail)?.[0]).replace(publicUrl, origin))
 
-    baseUrl = undefined
+    await base.config.set(authBaseUrl, undefined)
     expect(await auth.signIn(email, password)).toMatchObject({ ok: true, status: { signedIn: true } })
     expect(auth.status().local).toBeUndefined()
     expect(await auth.listOrganizations()).toMatchObject({ ok: true, organizations: [{ role: 'owner' }] })

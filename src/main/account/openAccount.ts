@@ -1,13 +1,13 @@
 import { openAccountService } from '@loomdesk/account-service'
 import { isSqliteDamageError } from '@loomdesk/engine-shared/db'
 import { preserveCorruptFile } from '@loomdesk/engine-shared/storage'
-import type { AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
+import { authBaseUrl, type AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
 import { restoreActiveRole } from '../permissions/index.ts'
 import { getDataPath, type Logger } from '../platform/index.ts'
 import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
 import { type AuthService, createAuthService } from './authService.ts'
 import type { Fetch } from './callAccountsService.ts'
-import { BASE_URL_SETTING, resolveAuthBaseUrl, usesLocalService } from './serviceAddress.ts'
+import { resolveAuthBaseUrl, usesLocalService } from './serviceAddress.ts'
 import {
   type ActivateOrganization,
   type ActivationNeeds,
@@ -37,13 +37,14 @@ export interface OpenAccount {
  * counts from the next start.
  */
 export async function openAccount(needs: Needs): Promise<OpenAccount> {
-  const { getConfig, gate, broadcast, secrets, openExternal, logger } = needs
-  const baseUrl = getConfig(BASE_URL_SETTING)
+  const { config, gate, broadcast, secrets, openExternal, logger } = needs
+  const baseUrl = config.get(authBaseUrl)
   const local = usesLocalService(baseUrl) ? openLocalAccount(logger) : undefined
   const fetch = local?.fetch ?? globalThis.fetch
   const auth = createAuthService({
     fetch,
-    getConfigValue: (key) => (key === BASE_URL_SETTING ? baseUrl : getConfig(key)),
+    config,
+    configuredUrl: baseUrl,
     secrets: local?.secrets ?? secrets,
     broadcast: announceSignIn,
     openExternal,
@@ -55,7 +56,7 @@ export async function openAccount(needs: Needs): Promise<OpenAccount> {
   const activateOrganization = createOrganizationActivation({ ...needs, auth })
 
   // The first "New session" needs a role. With a service outside, the role of the last run holds until that one answers.
-  restoreActiveRole(gate, getConfig)
+  restoreActiveRole(gate, config)
   const activated = auth.status().signedIn ? tryToActivateOrganization() : undefined
   if (local) await activated
 

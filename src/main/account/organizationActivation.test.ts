@@ -1,19 +1,19 @@
 import type { Organization } from '@loomdesk/ipc/areas/team'
 import { expect, test } from 'vitest'
-import { PermissionGate } from '../permissions/index.ts'
+import { openTestBase } from '../../../test/support/serviceBase.ts'
+import { activeOrganization, activeRole, PermissionGate } from '../permissions/index.ts'
 import { createOrganizationActivation } from './organizationActivation.ts'
 
 const personal: Organization = { id: 'mine', name: 'Personal', slug: 'mine', personal: true, role: 'owner' }
 const team: Organization = { id: 'team', name: 'Team', slug: 'team', personal: false, role: 'member' }
 
 function start(organizations: Organization[], settings: Record<string, unknown> = {}) {
-  const stored = new Map(Object.entries(settings))
-  const events: unknown[] = []
+  const { config, broadcast, events } = openTestBase({ settings })
   const gate = new PermissionGate({ accessLog: { record: async () => {} }, resolveActorId: () => 'u1' })
   const service = { organizations, permissions: ['project:launch'] }
   return {
     service,
-    stored,
+    config,
     events,
     allows: (permission: 'project:launch' | 'org:invite-members') =>
       gate.requirePermission(permission).then(
@@ -29,9 +29,8 @@ function start(organizations: Organization[], settings: Record<string, unknown> 
         }),
       },
       gate,
-      getConfig: (key) => stored.get(key),
-      setConfig: async (key, value) => void stored.set(key, value),
-      broadcast: (event) => void events.push(event),
+      config,
+      broadcast,
     }),
   }
 }
@@ -42,7 +41,7 @@ test('screens that open together choose the personal organization once', async (
   await world.findActive()
   expect(first).toEqual({ ok: true, activeOrganizationId: 'mine', organizations: [team, personal] })
   expect(world.events).toEqual([{ kind: 'organization-changed', payload: { organizationId: 'mine' } }])
-  expect(Object.fromEntries(world.stored)).toEqual({ 'team.activeOrganization': 'mine', 'team.activeRole': 'owner' })
+  expect([activeOrganization, activeRole].map((setting) => world.config.get(setting))).toEqual(['mine', 'owner'])
   expect(await world.allows('org:invite-members')).toBe(true)
 })
 
@@ -56,7 +55,7 @@ test('a role that was taken away counts, though the organization is the same', a
   world.service.organizations = [team, personal]
   expect(await world.findActive()).toMatchObject({ activeOrganizationId: 'team' })
   expect([await world.allows('org:invite-members'), world.events.length]).toEqual([false, 1])
-  expect(world.stored.get('team.activeRole')).toBe('member')
+  expect(world.config.get(activeRole)).toBe('member')
 })
 
 test("an organization's own role allows after a restart what it allowed before", async () => {

@@ -1,13 +1,13 @@
 import { assertPermission, isRoleCode } from '@loomdesk/access'
 import type { ChannelAnswer, EventEnvelope } from '@loomdesk/ipc'
-import { ACTIVE_ORGANIZATION_KEY, type PermissionGate, ACTIVE_ROLE_KEY } from '../permissions/index.ts'
+import { activeOrganization, activeRole, type PermissionGate } from '../permissions/index.ts'
+import type { ConfigStore } from '../platform/index.ts'
 import type { AuthService } from './authService.ts'
 
 export interface ActivationNeeds {
   auth: Pick<AuthService, 'listOrganizations' | 'listCustomRoles'>
   gate: Pick<PermissionGate, 'setRole' | 'setCustomRoles'>
-  getConfig(key: string): unknown
-  setConfig(key: string, value: unknown): Promise<void>
+  config: ConfigStore
   broadcast(event: EventEnvelope): void
 }
 
@@ -19,23 +19,23 @@ export type ActivateOrganization = () => Promise<ActiveOrganization>
  * belong to it, else chooses one, and gives the permission gate their present role there.
  */
 export function createOrganizationActivation(needs: ActivationNeeds): ActivateOrganization {
-  const { auth, gate, getConfig, setConfig, broadcast } = needs
+  const { auth, gate, config, broadcast } = needs
   let pending: Promise<ActiveOrganization> | undefined
 
   async function findActive(): Promise<ActiveOrganization> {
     const listing = await auth.listOrganizations()
     if (!listing.ok) return listing
     const { organizations } = listing
-    const current = organizations.find(({ id }) => id === getConfig(ACTIVE_ORGANIZATION_KEY))
+    const current = organizations.find(({ id }) => id === config.get(activeOrganization))
     const active = current ?? organizations.find(({ personal }) => personal) ?? organizations[0]
     if (!active) return { ok: false, error: 'no_organization' }
 
     // The role can change while the organization stays.
-    const isChanged = active !== current || active.role !== getConfig(ACTIVE_ROLE_KEY)
+    const isChanged = active !== current || active.role !== config.get(activeRole)
     gate.setRole(active.role, active.id)
     if (isChanged) {
-      await setConfig(ACTIVE_ORGANIZATION_KEY, active.id)
-      await setConfig(ACTIVE_ROLE_KEY, active.role)
+      await config.set(activeOrganization, active.id)
+      await config.set(activeRole, active.role)
     }
     if (!isRoleCode(active.role)) await refreshCustomRoles(active.id)
     // Screens ask again when they hear of a change, so nobody hears of none.

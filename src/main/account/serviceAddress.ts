@@ -1,22 +1,22 @@
+import { authBaseUrl } from '@loomdesk/ipc/areas/auth'
+
 /** Where the account service inside the application "is": no network knows this name, only the `fetch` of `openAccount`. */
 const LOCAL_SERVICE_URL = 'https://accounts.loomdesk.invalid'
-
-export const BASE_URL_SETTING = 'auth.baseUrl'
 
 export type AuthLocale = 'es' | 'en'
 
 /** Whether no service outside is configured. */
-export function usesLocalService(configured: unknown): boolean {
-  return typeof configured !== 'string' || configured.trim() === ''
+export function usesLocalService(configured: string | undefined): boolean {
+  return !configured?.trim()
 }
 
-export function resolveAuthBaseUrl(configured: unknown): string {
-  return resolveAuthUrl(configured, BASE_URL_SETTING, LOCAL_SERVICE_URL)
+export function resolveAuthBaseUrl(configured: string | undefined): string {
+  return resolveAuthUrl(configured, authBaseUrl.key, LOCAL_SERVICE_URL)
 }
 
 /** A setting that is there but wrong is an error: the fallback would send passwords to somebody else. */
-export function resolveAuthUrl(configured: unknown, key: string, fallback: string): string {
-  if (typeof configured !== 'string' || configured.trim() === '') return fallback
+export function resolveAuthUrl(configured: string | undefined, key: string, fallback: string): string {
+  if (!configured?.trim()) return fallback
   const url = configured.trim().replace(/\/+$/, '')
   const protocol = URL.parse(url)?.protocol
   if (!protocol) throw new Error(`${key} no es una URL válida: ${configured}`)
@@ -24,11 +24,6 @@ export function resolveAuthUrl(configured: unknown, key: string, fallback: strin
     throw new Error(`${key} debe ser una URL http(s): ${configured}`)
   }
   return url
-}
-
-/** The language of mails, when the service can be told one. */
-export function resolveAuthLocale(language: unknown): AuthLocale | null {
-  return language === 'es' || language === 'en' ? language : null
 }
 
 const emailPages = {

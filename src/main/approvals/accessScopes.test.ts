@@ -3,13 +3,15 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { decidePathAccess, type AccessKind } from '@loomdesk/engine-core'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { setConfig } from '../platform/index.ts'
+import { pathRules, quickScopeName } from '@loomdesk/ipc/areas/permission'
+import { ConfigStore } from '../platform/index.ts'
 import { trustProjectRules } from './projectRules.ts'
 import { resolveSessionScope } from './resolveSessionScope.ts'
 import { AccessScopes, type SessionFolders } from './accessScopes.ts'
 
 let root: string
 let folders: SessionFolders
+let config: ConfigStore
 let scopes: AccessScopes
 
 beforeEach(() => {
@@ -20,7 +22,9 @@ beforeEach(() => {
   }
   folders = { projectPath: join(root, 'project'), workspaceRoot: join(root, 'project') }
   const memoryDir = join(root, 'data', 'memory')
+  config = new ConfigStore(join(root, 'data', 'config.json'))
   scopes = new AccessScopes({
+    config,
     memory: { resolveSessionMemoryDir: () => memoryDir, resolveDefaultMemoryDir: () => memoryDir },
     now: () => new Date(0),
   })
@@ -46,17 +50,20 @@ test.each([
   { quick: 'estricto', read: 'deny', write: 'deny' },
   { quick: 'normal', read: 'ask', write: 'ask' },
   { quick: 'confiado', read: 'allow', write: 'ask' },
-])('with the preset "$quick", reading outside is "$read" and writing "$write"', async ({ quick, read, write }) => {
-  await setConfig('permissions.quickScope', quick)
-  expect([decide('read', 'private/key'), decide('write', 'private/key')]).toEqual([read, write])
-  expect([decide('write', 'project/a'), decide('write', 'data/memory/a')]).toEqual(['allow', 'allow'])
-  expect(look()).toMatchObject({ quick, errors: [] })
+] as const)(
+  'with the preset "$quick", reading outside is "$read" and writing "$write"',
+  async ({ quick, read, write }) => {
+    await config.set(quickScopeName, quick)
+    expect([decide('read', 'private/key'), decide('write', 'private/key')]).toEqual([read, write])
+    expect([decide('write', 'project/a'), decide('write', 'data/memory/a')]).toEqual(['allow', 'allow'])
+    expect(look()).toMatchObject({ quick, errors: [] })
 
-  await setConfig('permissions.pathRules', [`denegar Leer(${root}/project/secret)`, 'nonsense', 7])
-  expect(decide('read', 'project/secret')).toBe('deny')
-  expect(look()).toMatchObject({ errors: [{ origin: 'user', text: 'nonsense' }] })
-  expect(look()).not.toHaveProperty('quick')
-})
+    await config.set(pathRules, [`denegar Leer(${root}/project/secret)`, 'nonsense'])
+    expect(decide('read', 'project/secret')).toBe('deny')
+    expect(look()).toMatchObject({ errors: [{ origin: 'user', text: 'nonsense' }] })
+    expect(look()).not.toHaveProperty('quick')
+  },
+)
 
 test('a second grant for a path only ever widens the first, until the session ends', () => {
   const path = join(root, 'private')
@@ -74,7 +81,7 @@ test('a second grant for a path only ever widens the first, until the session en
 
 test('a cloned project restricts its agents, but widens their access only once the person trusts it', async () => {
   symlinkSync(join(root, 'private'), join(root, 'project', 'link'))
-  await setConfig('permissions.pathRules', [`denegar Leer(${root}/project/secret)`])
+  await config.set(pathRules, [`denegar Leer(${root}/project/secret)`])
   const rules = {
     reglas: [
       `permitir Todo(${root}/private/**)`,
@@ -95,7 +102,7 @@ test('a cloned project restricts its agents, but widens their access only once t
     roots: [{ access: 'read' }, { access: 'read' }, { access: 'write', path: join(root, 'data') }],
     rules: [{ pattern: `${root}/private/**`, action: 'allow' }],
   })
-  await trustProjectRules(folders.projectPath, projectRules?.sha256 ?? '')
+  await trustProjectRules(config, folders.projectPath, projectRules?.sha256 ?? '')
   expect(look()).toMatchObject({ projectRules: { trusted: true } })
   expect(paths.map((path) => decide('read', path))).toEqual(['allow', 'allow', 'ask', 'ask'])
 

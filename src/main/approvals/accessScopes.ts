@@ -8,15 +8,12 @@ import {
 } from '@loomdesk/engine-core'
 import { isPathInside } from '@loomdesk/engine-shared'
 import type { PathGrant } from '@loomdesk/ipc/areas/approval'
-import type { ScopeError, ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
-import { getConfig, getDataPath } from '../platform/index.ts'
+import type { ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
+import { pathRules, quickScopeName, type ScopeError } from '@loomdesk/ipc/areas/permission'
+import { type ConfigStore, getDataPath } from '../platform/index.ts'
 import { areProjectRulesTrusted, PROJECT_RULES_FILE } from './projectRules.ts'
-import { readStringArrayConfig } from './readStringArrayConfig.ts'
 import { resolveSessionScope, type SessionGrant } from './resolveSessionScope.ts'
-import { describeAccess, QUICK_SCOPES, toScopeSnapshot } from './scopeSnapshot.ts'
-
-const QUICK_SCOPE_CONFIG_KEY = 'permissions.quickScope'
-const PATH_RULES_CONFIG_KEY = 'permissions.pathRules'
+import { describeAccess, toScopeSnapshot } from './scopeSnapshot.ts'
 
 /** Where a project's memory lies, which agents may always read and write. */
 export interface MemoryFolders {
@@ -33,13 +30,21 @@ export interface SessionFolders {
   workspaceRoot: string
 }
 
+interface Needs {
+  config: Pick<ConfigStore, 'get'>
+  memory: MemoryFolders | undefined
+  now: () => Date
+}
+
 /** Says what agents may touch, from the current settings and files: a change counts at the very next call. */
 export class AccessScopes {
+  readonly #config: Pick<ConfigStore, 'get'>
   readonly #memory: MemoryFolders | undefined
   readonly #now: () => Date
   readonly #grants = new Map<string, SessionGrant[]>()
 
-  constructor({ memory, now }: { memory: MemoryFolders | undefined; now: () => Date }) {
+  constructor({ config, memory, now }: Needs) {
+    this.#config = config
     this.#memory = memory
     this.#now = now
   }
@@ -92,14 +97,14 @@ export class AccessScopes {
     const { scope, errors, sha256 } = resolveSessionScope({
       projectPath: workspaceRoot,
       memoryDir: this.#memory?.resolveSessionMemoryDir(projectPath),
-      quickScope: readQuickScopeName(),
-      userRules: readStringArrayConfig(PATH_RULES_CONFIG_KEY),
+      quickScope: this.#config.get(quickScopeName),
+      userRules: this.#config.get(pathRules),
       grants,
     })
     if (sha256 === undefined) return { scope, errors }
     const { restricted, widening } = withholdWidening(scope, workspaceRoot)
     if (widening.roots.length + widening.rules.length === 0) return { scope: restricted, errors }
-    const trusted = areProjectRulesTrusted(projectPath, sha256)
+    const trusted = areProjectRulesTrusted(this.#config, projectPath, sha256)
     return {
       scope: trusted ? scope : restricted,
       errors,
@@ -163,8 +168,3 @@ export function guardRules({ projectPath, workspaceRoot }: SessionFolders): Path
 
 /** The settings, the keys, and the sessions with their modes. */
 const ownFiles = ['config.json', 'secrets.json', 'sessions.json']
-
-function readQuickScopeName(): string | undefined {
-  const name = getConfig(QUICK_SCOPE_CONFIG_KEY)
-  return QUICK_SCOPES.find((known) => known === name)
-}

@@ -1,30 +1,44 @@
 import { isRecord } from '@loomdesk/engine-shared'
+import { setting } from '@loomdesk/ipc'
 import type { AlwaysAllowEntry } from '@loomdesk/ipc/areas/permission'
-import { getConfig, mutateConfig } from '../platform/index.ts'
+import { z } from 'zod'
+import type { ConfigStore } from '../platform/index.ts'
 
-/** Holds an object with the list of each project, by the project's path. */
-const ALWAYS_ALLOW_CONFIG_KEY = 'permissions.alwaysAllow'
+/** The entries of each project, by the project's path. */
+export const alwaysAllow = setting('permissions.alwaysAllow', {
+  schema: z.record(z.string(), z.unknown()),
+  default: {},
+  changedBy: 'service',
+})
 
 /** What agents may run unasked in a project, in the order in which the person allowed it. */
-export function listAlwaysAllowed(projectPath: string): AlwaysAllowEntry[] {
-  return readEntries(getConfig(ALWAYS_ALLOW_CONFIG_KEY), projectPath)
+export function listAlwaysAllowed(config: Pick<ConfigStore, 'get'>, projectPath: string): AlwaysAllowEntry[] {
+  return readEntries(config.get(alwaysAllow), projectPath)
 }
 
 /** Only the very same text of a command counts. Without one, the tool as a whole must have been allowed. */
-export function isAlwaysAllowed(projectPath: string, wanted: AlwaysAllowEntry): boolean {
-  return listAlwaysAllowed(projectPath).some((entry) => isSameEntry(entry, wanted))
+export function isAlwaysAllowed(
+  config: Pick<ConfigStore, 'get'>,
+  projectPath: string,
+  wanted: AlwaysAllowEntry,
+): boolean {
+  return listAlwaysAllowed(config, projectPath).some((entry) => isSameEntry(entry, wanted))
 }
 
-export async function addAlwaysAllow(projectPath: string, added: AlwaysAllowEntry): Promise<void> {
-  await changeEntries(projectPath, (entries) =>
+export async function addAlwaysAllow(config: ConfigStore, projectPath: string, added: AlwaysAllowEntry): Promise<void> {
+  await changeEntries(config, projectPath, (entries) =>
     entries.some((entry) => isSameEntry(entry, added)) ? entries : [...entries, added],
   )
 }
 
 /** Answers whether there was such an entry. */
-export async function removeAlwaysAllow(projectPath: string, removed: AlwaysAllowEntry): Promise<boolean> {
-  if (!isAlwaysAllowed(projectPath, removed)) return false
-  await changeEntries(projectPath, (entries) => entries.filter((entry) => !isSameEntry(entry, removed)))
+export async function removeAlwaysAllow(
+  config: ConfigStore,
+  projectPath: string,
+  removed: AlwaysAllowEntry,
+): Promise<boolean> {
+  if (!isAlwaysAllowed(config, projectPath, removed)) return false
+  await changeEntries(config, projectPath, (entries) => entries.filter((entry) => !isSameEntry(entry, removed)))
   return true
 }
 
@@ -33,20 +47,20 @@ function isSameEntry(one: AlwaysAllowEntry, other: AlwaysAllowEntry): boolean {
 }
 
 async function changeEntries(
+  config: ConfigStore,
   projectPath: string,
   change: (entries: AlwaysAllowEntry[]) => AlwaysAllowEntry[],
 ): Promise<void> {
-  await mutateConfig((config) => {
-    const stored = config[ALWAYS_ALLOW_CONFIG_KEY]
-    const { [projectPath]: _, ...others } = isRecord(stored) ? stored : {}
+  await config.change(alwaysAllow, (stored) => {
+    const { [projectPath]: _, ...others } = stored
     const entries = change(readEntries(stored, projectPath))
-    config[ALWAYS_ALLOW_CONFIG_KEY] = entries.length > 0 ? { ...others, [projectPath]: entries } : others
+    return entries.length > 0 ? { ...others, [projectPath]: entries } : others
   })
 }
 
 /** Leaves out what is no entry: the file can be edited by hand. */
-function readEntries(stored: unknown, projectPath: string): AlwaysAllowEntry[] {
-  const entries = isRecord(stored) && Object.hasOwn(stored, projectPath) ? stored[projectPath] : undefined
+function readEntries(stored: Readonly<Record<string, unknown>>, projectPath: string): AlwaysAllowEntry[] {
+  const entries = Object.hasOwn(stored, projectPath) ? stored[projectPath] : undefined
   return Array.isArray(entries) ? entries.filter(isEntry) : []
 }
 

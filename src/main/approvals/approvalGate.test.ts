@@ -15,7 +15,8 @@ import { describeToolCall, type ToolDeclaration } from '@loomdesk/engine-shared'
 import { SESSION_MODES, type EventEnvelope, type SessionMode } from '@loomdesk/ipc'
 import type { ApprovalAnswer } from '@loomdesk/ipc/areas/approval'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { setConfig } from '../platform/index.ts'
+import { allowedCommands, deniedCommands } from '@loomdesk/ipc/areas/permission'
+import { ConfigStore } from '../platform/index.ts'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { ApprovalGate, buildApprovalHandlers, type GatedSession } from './index.ts'
 import { describeCall } from './toolCalls.fixture.ts'
@@ -24,6 +25,7 @@ let root: string
 let project: string
 let session: GatedSession & { isWaiting: boolean }
 let events: EventEnvelope[]
+let config: ConfigStore
 let gate: ApprovalGate
 
 beforeEach(() => {
@@ -34,8 +36,10 @@ beforeEach(() => {
   project = join(root, 'project')
   session = { mode: 'ask', projectPath: project, workspaceRoot: project, isWaiting: false }
   events = []
+  config = new ConfigStore(join(root, 'data', 'config.json'))
   gate = new ApprovalGate({
     dataDir: join(root, 'data'),
+    config,
     broadcast: (event) => events.push(event),
     sessions: {
       getSession: (sessionId) => (sessionId === 's1' ? session : undefined),
@@ -82,7 +86,7 @@ async function answer(decision: ApprovalAnswer['decision'], extras: Partial<Appr
 
 test.each<SessionMode>(['yolo', 'ask'])('a forbidden command refuses its whole batch in mode "%s"', async (mode) => {
   session.mode = mode
-  await setConfig('permissions.bashDeny', ['rm -rf'])
+  await config.set(deniedCommands, ['rm -rf'])
   expect(await run('touch ran.txt', 'rm -rf src')).toBe('refused: denied by denylist')
   expect(await run('touch ran.txt', { command: 'rm', args: ['-rf', 'src'] })).toBe('refused: denied by denylist')
   expect(existsSync(join(project, 'ran.txt'))).toBe(false)
@@ -279,7 +283,7 @@ test('leaving plan mode asks once, with the plan, and is never answered beforeha
 })
 
 test('"always" holds for the commands as they were shown, in the project and its worktrees, until it is revoked', async () => {
-  await setConfig('permissions.bashAllow', ['echo'])
+  await config.set(allowedCommands, ['echo'])
   const first = run('echo one', 'git --version')
   expect(listCards()[0]).toMatchObject({
     command: 'echo one',
@@ -298,7 +302,7 @@ test('"always" holds for the commands as they were shown, in the project and its
   await run({ command: 'git', args: ['--version'] })
   expect(listCards()).toHaveLength(1)
 
-  const invoke = connectWindow(buildApprovalHandlers({ gate }))
+  const invoke = connectWindow(buildApprovalHandlers({ config, gate }))
   const entries = await invoke('permission:alwaysAllowList', { projectPath: project })
   expect(entries).toContainEqual({ toolName: 'run_commands', commandPattern: 'git --version' })
   const revoked = { projectPath: project, toolName: 'run_commands', command: 'git --version' }
@@ -320,7 +324,7 @@ test('a rule that cannot be stored leaves the call to be answered again', async 
 })
 
 test('a program in a folder that is named like an allowed command is asked about', async () => {
-  await setConfig('permissions.bashAllow', ['ls'])
+  await config.set(allowedCommands, ['ls'])
   const running = run({ command: 'ls x/program' })
   expect(listCards()).toHaveLength(1)
   await answer('deny')
@@ -382,7 +386,7 @@ test.each<[string, ToolDeclaration | undefined, unknown]>([
   ['that says nothing', undefined, { commands: ['ls', 'rm -rf src'] }],
 ])('a tool %s runs no forbidden command, not even in "yolo"', async (_, declaration, input) => {
   session.mode = 'yolo'
-  await setConfig('permissions.bashDeny', ['rm -rf'])
+  await config.set(deniedCommands, ['rm -rf'])
   expect(await isAsked(declaration, input, 'allow')).toBe('refused')
   expect(events).toEqual([])
 })

@@ -1,15 +1,15 @@
 import type { AskQuestionExecutor, AskQuestionsExecutor, PathScope } from '@loomdesk/engine-core'
 import type { RequestToolApproval } from '@loomdesk/engine-shared'
 import type { EventEnvelope, SessionMode } from '@loomdesk/ipc'
-import type { ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
+import { allowedCommands, deniedCommands, type ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
 import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
+import type { ConfigStore } from '../platform/index.ts'
 import { addAlwaysAllow, isAlwaysAllowed } from './alwaysAllow.ts'
 import { ApprovalService, type ApprovalAudit, type ToolCallAnswer, type ToolCallRequest } from './approvalService.ts'
 import { findRootSession } from './findRootSession.ts'
 import type { ApprovalPolicy } from './judgeToolCall.ts'
 import { PermissionAudit } from './permissionAudit.ts'
 import { QuestionService } from './questionService.ts'
-import { readStringArrayConfig } from './readStringArrayConfig.ts'
 import { guardRules, AccessScopes, type MemoryFolders, type SessionFolders } from './accessScopes.ts'
 import { WaitingSessions } from './waitingSessions.ts'
 
@@ -20,6 +20,7 @@ export interface GatedSession extends SessionFolders {
 
 interface Needs {
   dataDir: string
+  config: ConfigStore
   broadcast: (event: EventEnvelope) => void
   sessions: {
     getSession: (sessionId: string) => GatedSession | undefined
@@ -35,16 +36,18 @@ export class ApprovalGate {
   readonly approvals: ApprovalService
   readonly questions: QuestionService
   readonly audit: PermissionAudit
+  readonly #config: ConfigStore
   readonly #sessions: Needs['sessions']
   readonly #memory: MemoryFolders | undefined
   readonly #scopes: AccessScopes
   readonly #now: () => Date
 
-  constructor({ dataDir, broadcast, sessions, memory, now = () => new Date() }: Needs) {
+  constructor({ dataDir, config, broadcast, sessions, memory, now = () => new Date() }: Needs) {
+    this.#config = config
     this.#sessions = sessions
     this.#memory = memory
     this.#now = now
-    this.#scopes = new AccessScopes({ memory, now })
+    this.#scopes = new AccessScopes({ config, memory, now })
     this.audit = new PermissionAudit({ dataDir })
     const waiting = new WaitingSessions((sessionId, pending) => sessions.setPendingApproval(sessionId, pending))
     this.questions = new QuestionService({ broadcast, waiting })
@@ -53,7 +56,7 @@ export class ApprovalGate {
       waiting,
       getPolicy: (sessionId) => this.#getPolicy(sessionId),
       grantScope: (sessionId, grant) => this.#scopes.addSessionGrant(sessionId, grant),
-      persistAlwaysAllow: (sessionId, entry) => addAlwaysAllow(this.#getSession(sessionId).projectPath, entry),
+      persistAlwaysAllow: (sessionId, entry) => addAlwaysAllow(config, this.#getSession(sessionId).projectPath, entry),
       auditDecision: (decision) => this.#record(decision),
     })
   }
@@ -119,12 +122,12 @@ export class ApprovalGate {
     return {
       mode,
       commandRules: {
-        allow: readStringArrayConfig('permissions.bashAllow'),
-        deny: readStringArrayConfig('permissions.bashDeny'),
+        allow: this.#config.get(allowedCommands),
+        deny: this.#config.get(deniedCommands),
       },
       memoryDir: this.#memory?.resolveSessionMemoryDir(projectPath),
       buildScopes: () => [this.#scopes.buildSessionScope(sessionId, session), guardRules(session)],
-      isAlwaysAllowed: (entry) => isAlwaysAllowed(projectPath, entry),
+      isAlwaysAllowed: (entry) => isAlwaysAllowed(this.#config, projectPath, entry),
     }
   }
 

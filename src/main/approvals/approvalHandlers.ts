@@ -2,21 +2,22 @@ import { approvalChannels } from '@loomdesk/ipc/areas/approval'
 import { permissionChannels } from '@loomdesk/ipc/areas/permission'
 import { questionChannels } from '@loomdesk/ipc/areas/question'
 import { serve } from '../ipc/index.ts'
+import type { ConfigStore } from '../platform/index.ts'
 import { listAlwaysAllowed, removeAlwaysAllow } from './alwaysAllow.ts'
 import type { ApprovalGate } from './approvalGate.ts'
 import { trustProjectRules } from './projectRules.ts'
 
-export function buildApprovalHandlers({ gate }: { gate: ApprovalGate }) {
+export function buildApprovalHandlers({ config, gate }: { config: ConfigStore; gate: ApprovalGate }) {
   return serve(
     { ...approvalChannels, ...questionChannels, ...permissionChannels },
     {
       'approval:resolve': (answer) => gate.approvals.resolve(answer),
       'question:resolve': (answer) => gate.questions.resolve(answer),
       'permission:scopeGet': ({ sessionId }) => gate.scopeSnapshotFor(sessionId),
-      'permission:alwaysAllowList': ({ projectPath }) => listAlwaysAllowed(projectPath),
+      'permission:alwaysAllowList': ({ projectPath }) => listAlwaysAllowed(config, projectPath),
       'permission:alwaysAllowRevoke': ({ projectPath, toolName, owner, command }) =>
-        removeAlwaysAllow(projectPath, { toolName, owner, commandPattern: command }),
-      'permission:trustProjectRules': ({ projectPath, sha256 }) => trustProjectRules(projectPath, sha256),
+        removeAlwaysAllow(config, projectPath, { toolName, owner, commandPattern: command }),
+      'permission:trustProjectRules': ({ projectPath, sha256 }) => trustProjectRules(config, projectPath, sha256),
     },
   )
 }

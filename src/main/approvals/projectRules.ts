@@ -3,7 +3,9 @@ import { readFileSync, statSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
 import { formatError, isRecord } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import { getConfig, mutateConfig } from '../platform/index.ts'
+import { setting, textList } from '@loomdesk/ipc'
+import { z } from 'zod'
+import type { ConfigStore } from '../platform/index.ts'
 
 /** The rules that a project brings along, in the project's folder. */
 export const PROJECT_RULES_FILE = join('.tarvo', 'permissions.json')
@@ -56,22 +58,24 @@ function takeFolders(content: Record<string, unknown>, key: string, errors: stri
 }
 
 /** For each project the SHA-256 sums of the contents that the person has confirmed. */
-const TRUSTED_RULES_CONFIG_KEY = 'permissions.trustedProjectRules'
+const trustedRules = setting('permissions.trustedProjectRules', {
+  schema: z.record(z.string(), textList.catch([])),
+  default: {},
+  changedBy: 'service',
+})
 
-export function areProjectRulesTrusted(projectPath: string, sha256: string): boolean {
-  return readTrustedSums(getConfig(TRUSTED_RULES_CONFIG_KEY), projectPath).includes(sha256)
+export function areProjectRulesTrusted(config: Pick<ConfigStore, 'get'>, projectPath: string, sha256: string): boolean {
+  return readTrustedSums(config.get(trustedRules), projectPath).includes(sha256)
 }
 
 /** Lets a project's rules file widen the access of agents, for as long as it holds this very content. */
-export async function trustProjectRules(projectPath: string, sha256: string): Promise<void> {
-  await mutateConfig((config) => {
-    const trusted = config[TRUSTED_RULES_CONFIG_KEY]
+export async function trustProjectRules(config: ConfigStore, projectPath: string, sha256: string): Promise<void> {
+  await config.change(trustedRules, (trusted) => {
     const sums = new Set([...readTrustedSums(trusted, projectPath), sha256])
-    config[TRUSTED_RULES_CONFIG_KEY] = { ...(isRecord(trusted) && trusted), [projectPath]: [...sums] }
+    return { ...trusted, [projectPath]: [...sums] }
   })
 }
 
-function readTrustedSums(trusted: unknown, projectPath: string): unknown[] {
-  const sums = isRecord(trusted) && Object.hasOwn(trusted, projectPath) ? trusted[projectPath] : undefined
-  return Array.isArray(sums) ? sums : []
+function readTrustedSums(trusted: Readonly<Record<string, string[]>>, projectPath: string): readonly string[] {
+  return (Object.hasOwn(trusted, projectPath) && trusted[projectPath]) || []
 }

@@ -1,8 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { mergeRuleLayers, quickScope, type AccessKind, type PathScope, type ScopeRoot } from '@loomdesk/engine-core'
-import type { ScopeError, ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
-
-export const QUICK_SCOPES = ['estricto', 'normal', 'confiado'] as const
+import { QUICK_SCOPES, type ScopeError, type ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
 
 /** A scope as the settings show it. */
 export function toScopeSnapshot(

@@ -23,7 +23,11 @@ let choice: ModelChoice
 beforeEach(() => {
   base = openTestBase({ settings })
   turnLog = new TurnLog(base)
-  choice = new ModelChoice({ ...base, providers: new ProviderStore({ secrets: createMemorySecretStore() }), turnLog })
+  choice = new ModelChoice({
+    ...base,
+    providers: new ProviderStore({ ...base, secrets: createMemorySecretStore() }),
+    turnLog,
+  })
 })
 
 const pair = (providerId: string, modelId: string) => ({ providerId, modelId })

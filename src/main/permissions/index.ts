@@ -1,8 +1,2 @@
 export { AccessLog, type AccessLogEntry } from './accessLog.ts'
-export {
-  ForbiddenError,
-  ACTIVE_ORGANIZATION_KEY,
-  PermissionGate,
-  restoreActiveRole,
-  ACTIVE_ROLE_KEY,
-} from './permissionGate.ts'
+export { activeOrganization, activeRole, ForbiddenError, PermissionGate, restoreActiveRole } from './permissionGate.ts'

@@ -1,5 +1,6 @@
 import type { CustomRole } from '@loomdesk/access'
 import { beforeEach, expect, test } from 'vitest'
+import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { ForbiddenError, PermissionGate, restoreActiveRole, type AccessLogEntry } from './index.ts'
 
 let records: Omit<AccessLogEntry, 'at'>[]
@@ -57,7 +58,7 @@ test.each([
   { stored: { 'team.activeRole': ['admin'] }, allowed: false },
   { stored: {}, allowed: false },
 ])('after a restart the role of the last run holds: $stored', async ({ stored, allowed }) => {
-  restoreActiveRole(gate, (key) => new Map<string, unknown>(Object.entries(stored)).get(key))
+  restoreActiveRole(gate, openTestBase({ settings: stored }).config)
   await gate.requirePermission('project:launch').catch(() => {})
   expect(records).toMatchObject([{ permission: 'project:launch', allowed }])
 })

@@ -5,6 +5,9 @@ import {
   type CustomRoleIndex,
   type PermissionCode,
 } from '@loomdesk/access'
+import { setting } from '@loomdesk/ipc'
+import { z } from 'zod'
+import type { ConfigStore } from '../platform/index.ts'
 import type { AccessLog } from './accessLog.ts'
 
 interface Needs {
@@ -68,14 +71,12 @@ export class ForbiddenError extends Error {
   }
 }
 
-/** The settings that hold the active organization's id and the person's role in it. */
-export const ACTIVE_ORGANIZATION_KEY = 'team.activeOrganization'
-export const ACTIVE_ROLE_KEY = 'team.activeRole'
+/** The id of the organization that the person works in, and their role there. */
+export const activeOrganization = setting('team.activeOrganization', { schema: z.string(), changedBy: 'service' })
+export const activeRole = setting('team.activeRole', { schema: z.string(), changedBy: 'service' })
 
 /** Gives the gate the role of the last run, so that the first request does not wait for the account service. */
-export function restoreActiveRole(gate: Pick<PermissionGate, 'setRole'>, getConfig: (key: string) => unknown): void {
-  const role = getConfig(ACTIVE_ROLE_KEY)
-  const organizationId = getConfig(ACTIVE_ORGANIZATION_KEY)
-  if (typeof role !== 'string' || role === '') return
-  gate.setRole(role, typeof organizationId === 'string' ? organizationId : undefined)
+export function restoreActiveRole(gate: Pick<PermissionGate, 'setRole'>, config: Pick<ConfigStore, 'get'>): void {
+  const role = config.get(activeRole)
+  if (role) gate.setRole(role, config.get(activeOrganization))
 }

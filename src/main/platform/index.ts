@@ -1,6 +1,5 @@
 export { publicConfig } from './configMigrations.ts'
 export { ConfigStore } from './configStore.ts'
-export { getConfig, mutateConfig, setConfig } from './untypedConfig.ts'
 export { getDataDir, getDataPath, prepareDataDir } from './dataDir.ts'
 export { logger, type Logger } from './logger.ts'
 export { hostCliPath } from './macCliPath.ts'

@@ -3,7 +3,8 @@
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import { getConfig } from './untypedConfig.ts'
+import { logLevel } from '@loomdesk/ipc/areas/system'
+import { ConfigFile } from './configFile.ts'
 import { getDataPath } from './dataDir.ts'
 
 const severity = { debug: 0, info: 1, warn: 2, error: 3 }
@@ -32,7 +33,7 @@ threshold = chooseLevel()
 
 function chooseLevel(): LogSeverity {
   try {
-    const chosen = process.env.LOOMDESK_LOG_LEVEL || getConfig('logLevel')
+    const chosen = process.env.LOOMDESK_LOG_LEVEL || new ConfigFile(getDataPath('config.json')).read()[logLevel.key]
     if (typeof chosen === 'string' && Object.hasOwn(severity, chosen)) return chosen as LogSeverity
     if (chosen) logger.warn({ logLevel: chosen }, 'Unknown log level; "info" is used')
   } catch (error) {

@@ -1,6 +1,7 @@
 import { isRecord, type ModelPricing, type PricingWindow } from '@loomdesk/engine-shared'
-import { PROVIDER_TYPES } from '@loomdesk/ipc'
+import { PROVIDER_TYPES, setting } from '@loomdesk/ipc'
 import type { ProviderSummary, ProviderUpsertInput, ReasoningSupport } from '@loomdesk/ipc/areas/provider'
+import { z } from 'zod'
 import { suggestProviderAlias } from './providerAlias.ts'
 
 /** A configured account of a model service, as it stands in the setting "providers". Its key is kept elsewhere. */
@@ -43,10 +44,12 @@ interface ModelPricingDeclaration {
 
 type StoredProvider = Omit<ProviderRecord, 'authMode' | 'alias'> & Partial<ProviderRecord>
 
+/** Holds what `parseProviders` reads. */
+export const storedProviders = setting('providers', { schema: z.array(z.unknown()), default: [], changedBy: 'service' })
+
 /** Reads the setting. A provider of a type that this build does not know is left out. */
-export function parseProviders(raw: unknown): ProviderRecord[] {
+export function parseProviders(stored: readonly unknown[]): ProviderRecord[] {
   const aliases: string[] = []
-  const stored: unknown[] = Array.isArray(raw) ? raw : []
   return stored.filter(isKnownProvider).map((provider) => {
     const alias = provider.alias?.trim() ? provider.alias : suggestProviderAlias(provider.name, aliases)
     aliases.push(alias)
@@ -54,7 +57,7 @@ export function parseProviders(raw: unknown): ProviderRecord[] {
   })
 }
 
-function isKnownProvider(value: unknown): value is StoredProvider {
+export function isKnownProvider(value: unknown): value is StoredProvider {
   return (
     isRecord(value) &&
     typeof value.id === 'string' &&

@@ -1,14 +1,26 @@
 import { randomUUID } from 'node:crypto'
 import type { ModelInfo } from '@loomdesk/engine-shared'
-import type { ModelCapabilities, ModelOption, ProviderSummary, ReasoningSupport } from '@loomdesk/ipc/areas/provider'
-import { getConfig, mutateConfig } from '../platform/index.ts'
+import {
+  type ModelCapabilities,
+  modelContextWindow,
+  type ModelOption,
+  type ProviderSummary,
+  type ReasoningSupport,
+} from '@loomdesk/ipc/areas/provider'
+import type { ConfigStore } from '../platform/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
 import { resolveModelCapabilities } from './knownModels.ts'
 import { buildModelOptions } from './modelOptions.ts'
 import { resolveModelContext, resolveModelPricing, resolveModelReasoning, valueFor } from './modelFacts.ts'
 import { checkAlias, suggestProviderAlias } from './providerAlias.ts'
 import { getDefaultBaseUrl } from './providerCatalog.ts'
-import { parseProviders, type ProviderInput, type ProviderRecord } from './providerRecord.ts'
+import {
+  isKnownProvider,
+  parseProviders,
+  type ProviderInput,
+  type ProviderRecord,
+  storedProviders,
+} from './providerRecord.ts'
 import { refuse } from './refuse.ts'
 
 const DEFAULT_MAX_SUBAGENTS = 4
@@ -40,15 +52,17 @@ export interface ModelConnection {
  * so a change counts from the next question on.
  */
 export class ProviderStore {
+  readonly #config: ConfigStore
   readonly #secrets: SecretStore
 
-  constructor({ secrets }: { secrets: SecretStore }) {
+  constructor({ config, secrets }: { config: ConfigStore; secrets: SecretStore }) {
+    this.#config = config
     this.#secrets = secrets
   }
 
   /** All records, in the order in which they were made. */
   listProviders(): ProviderRecord[] {
-    return parseProviders(getConfig('providers'))
+    return parseProviders(this.#config.get(storedProviders))
   }
 
   getProviderRecord(id: string): ProviderRecord | undefined {
@@ -77,7 +91,7 @@ export class ProviderStore {
   async upsertProvider(input: ProviderInput): Promise<ProviderSummary> {
     const apiKey = input.apiKey?.trim()
     checkApiKey(apiKey)
-    const saved = await updateProviders(async (records) => {
+    const saved = await this.#update(async (records) => {
       const existing = input.id === undefined ? undefined : findRecord(records, input.id)
       const record = buildRecord(input, existing, records)
       // Inside the lock, so that an edit that is refused changes no key.
@@ -91,13 +105,13 @@ export class ProviderStore {
 
   /** Sessions that run keep their connection until they end. */
   async deleteProvider(id: string): Promise<void> {
-    await updateProviders((records) => [records.filter((record) => record.id !== id), undefined])
+    await this.#update((records) => [records.filter((record) => record.id !== id), undefined])
     await this.#secrets.delete(apiKeySecretId(id))
   }
 
   /** Changes a record while nobody else can. */
   updateRecord(id: string, change: (record: ProviderRecord) => Partial<ProviderRecord>): Promise<ProviderRecord> {
-    return updateProviders((records) => {
+    return this.#update((records) => {
       const existing = findRecord(records, id)
       const record = { ...existing, ...change(existing) }
       return [records.map((other) => (other === existing ? record : other)), record]
@@ -111,7 +125,7 @@ export class ProviderStore {
     const windows = [
       chosenWindow,
       resolveModelContext(record, modelId).contextWindow,
-      getConfig('models.contextWindow'),
+      this.#config.get(modelContextWindow),
     ]
     const contextWindow = windows.find(isWindow)
     const { pricing, pricingWindows } = resolveModelPricing(record, modelId)
@@ -157,6 +171,20 @@ export class ProviderStore {
     return limit !== undefined && Number.isInteger(limit) && limit >= 0 && limit <= 32 ? limit : DEFAULT_MAX_SUBAGENTS
   }
 
+  /** Every change of the records goes through here, and starts from what they are at that moment. */
+  async #update<Result>(
+    change: (records: readonly ProviderRecord[]) => [ProviderRecord[], Result] | Promise<[ProviderRecord[], Result]>,
+  ): Promise<Result> {
+    const outcome = Promise.withResolvers<Result>()
+    await this.#config.change(storedProviders, async (stored) => {
+      const [records, result] = await change(parseProviders(stored))
+      outcome.resolve(result)
+      // Those of a newer build stay for it.
+      return [...records, ...stored.filter((provider) => !isKnownProvider(provider))]
+    })
+    return outcome.promise
+  }
+
   #hasReadableKey(id: string): boolean {
     try {
       return this.getProviderApiKey(id) !== undefined
@@ -169,17 +197,6 @@ export class ProviderStore {
 
 function isWindow(value: unknown): value is number {
   return typeof value === 'number' && Number.isFinite(value) && value > 0
-}
-
-/** Every change of the records goes through here, and starts from what they are at that moment. */
-function updateProviders<Result>(
-  change: (records: readonly ProviderRecord[]) => [ProviderRecord[], Result] | Promise<[ProviderRecord[], Result]>,
-): Promise<Result> {
-  return mutateConfig(async (config) => {
-    const [records, result] = await change(parseProviders(config.providers))
-    config.providers = records
-    return result
-  })
 }
 
 function buildRecord(

@@ -1,8 +1,8 @@
-import type { ProviderSummary } from '@loomdesk/ipc/areas/provider'
+import { modelContextWindow, type ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { expect, test } from 'vitest'
-import { mutateConfig, setConfig } from '../platform/index.ts'
 import { createMemorySecretStore } from '../secrets/index.ts'
 import { catalogEntryToUpsert } from './providerCatalog.ts'
+import { storedProviders } from './providerRecord.ts'
 import { openProviders, serve } from './testProviders.fixture.ts'
 
 const KEY = 'sk-pretend-0123456789'
@@ -93,7 +93,7 @@ test.each([
   { chosen: 0, declared: 65_536, expected: 65_536 },
   { expected: 1024 },
 ])('the window of $chosen, $declared and the general 1024 is $expected', async ({ chosen, declared, expected }) => {
-  const { invoke, providers } = openProviders()
+  const { config, invoke, providers } = openProviders()
   const { id } = await invoke('provider:upsert', { ...compatible, name: 'Mine' })
   const pricing = { input: 1, output: 2 }
   await providers.updateRecord(id, () => ({
@@ -101,7 +101,7 @@ test.each([
     modelVision: { m: 'yes' },
     ...(declared && { manualModelContextWindows: { m: declared } }),
   }))
-  await setConfig('models.contextWindow', 1024)
+  await config.set(modelContextWindow, 1024)
   expect(providers.connect({ providerId: id, modelId: 'm', contextWindow: chosen })).toMatchObject({
     modelId: 'm',
     knownModels: { m: { contextWindow: expected, pricing } },
@@ -154,10 +154,10 @@ test('a key that cannot be read leaves the others usable and can be entered agai
 })
 
 test('records of other versions are read: unknown kinds are left out, and missing tags are made', async () => {
-  const { invoke, providers } = openProviders()
+  const { config, invoke, providers } = openProviders()
   const claude = { type: 'anthropic', name: 'Claude' }
   const stored = [{ ...claude, id: 'a' }, { ...claude, id: 'b' }, { id: 'c', type: 'retired', name: 'Old' }, null]
-  await mutateConfig((config) => void (config.providers = stored))
+  await config.set(storedProviders, stored)
   const expected = [
     { id: 'a', alias: 'clau1', authMode: 'api-key' },
     { id: 'b', alias: 'clau2', authMode: 'api-key' },
@@ -166,6 +166,8 @@ test('records of other versions are read: unknown kinds are left out, and missin
   // Another order would give them other tags, had the first write not stored them.
   await providers.deleteProvider('a')
   expect(providers.listProviders()).toMatchObject([{ id: 'b', alias: 'clau2' }])
+  // Another version may still know it.
+  expect(config.get(storedProviders)).toContainEqual(stored[2])
 })
 
 test('every entry of the catalogue makes a provider, and its address survives an edit', async () => {

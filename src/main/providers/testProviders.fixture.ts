@@ -1,40 +1,36 @@
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import type { EventPayloads } from '@loomdesk/ipc'
 import { onTestFinished, vi } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
+import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
 import { buildProviderHandlers, ModelRefresher, ProviderStore } from './index.ts'
 
 /** The providers of an empty data directory, and the channels by which an interface reaches them. */
 export function openProviders(secrets: SecretStore = createMemorySecretStore()) {
-  const folder = mkdtempSync(join(tmpdir(), 'providers-'))
-  vi.stubEnv('LOOMDESK_DATA_DIR', folder)
-  onTestFinished(() => {
-    vi.unstubAllEnvs()
-    rmSync(folder, { recursive: true })
-  })
+  const { config, dataDir } = openTestBase()
   const notices: EventPayloads['provider-models-updated'][] = []
   const warnings: object[] = []
-  const providers = new ProviderStore({ secrets })
+  const providers = new ProviderStore({ config, secrets })
   const refresher = new ModelRefresher({
     providers,
     broadcast: ({ payload }) => void notices.push(payload),
     log: { warn: (context) => void warnings.push(context) },
   })
   return {
+    config,
     providers,
     refresher,
     notices,
     warnings,
     /** Resolves with the notice of the next refresh that nobody waits for. */
     nextNotice: () => vi.waitUntil(() => notices.shift()),
-    readConfig: () => readFileSync(join(folder, 'config.json'), 'utf8'),
+    readConfig: () => readFileSync(join(dataDir, 'config.json'), 'utf8'),
     invoke: connectWindow(buildProviderHandlers({ providers, refresher })),
   }
 }
