@@ -103,6 +103,21 @@ describe('a file that is read again', () => {
     expect(build(messages, { minOutdatedRewriteBytes: Infinity })).toBe(messages)
   })
 
+  test.each([
+    ['a record', [read('a', 'x'.repeat(200))]],
+    ['JSON text', JSON.stringify([read('a', 'x'.repeat(60)), read('b', 'x'.repeat(60))])],
+  ])('in full, but too long to be sent whole, leaves its parts: %s', (_, content) => {
+    const part = result('1', [read('a')])
+    const messages = [
+      assistant(call('1', 'read_files', { files: [{ path: 'a', start_line: 5 }] })),
+      user(part),
+      assistant(call('2', 'read_files', files('a', 'b'))),
+      user(result('2', content)),
+    ]
+    const [, earlier] = build(messages, { minOutdatedRewriteBytes: 0, maxToolResultChars: 100 })
+    expect(earlier?.content).toEqual([part])
+  })
+
   test('changes what the provider has cached only when much has come together', () => {
     const messages: ProviderMessage[] = []
     const builder = new MessageBuilder({ minOutdatedRewriteBytes: 10_000 })

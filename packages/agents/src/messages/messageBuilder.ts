@@ -27,7 +27,7 @@ export class MessageBuilder {
 
   constructor(options: MessageBuilderOptions = {}) {
     this.#options = resolveMessageBuilderOptions(options)
-    this.#outdatedReads = new OutdatedReads(this.#options.minOutdatedRewriteBytes)
+    this.#outdatedReads = new OutdatedReads(this.#options)
   }
 
   buildForApi(messages: ProviderMessage[]): ProviderMessage[] {

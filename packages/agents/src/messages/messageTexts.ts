@@ -57,6 +57,15 @@ export function rewriteNestedTexts(value: unknown, rewrite: (text: string) => st
   })
 }
 
+export function hasTextLongerThan(maxChars: number, value: unknown): boolean {
+  let isFound = false
+  rewriteNestedTexts(value, (text) => {
+    isFound ||= text.length > maxChars
+    return text
+  })
+  return isFound
+}
+
 /** Blocks of ours name a `mediaType`, those of MCP tools a `mimeType`. */
 function isBinaryContentLike(value: unknown): boolean {
   return isRecord(value) && typeof value.data === 'string' && typeof (value.mediaType ?? value.mimeType) === 'string'

@@ -1,4 +1,6 @@
 import type { ContentBlock, ProviderMessage, ToolResultBlock } from '@loomdesk/engine-shared'
+import type { MessageBuilderOptions } from './messageBuilderOptions.ts'
+import { hasTextLongerThan } from './messageTexts.ts'
 import {
   extractLocatorsFromReadToolInput,
   isFullFileRead,
@@ -20,13 +22,18 @@ interface IndexedRead extends FileRead {
   result: ReadResult
 }
 
+type Limits = Pick<
+  Required<MessageBuilderOptions>,
+  'minOutdatedRewriteBytes' | 'maxToolResultChars' | 'maxFileContentChars'
+>
+
 /**
  * Knows which file contents in a conversation have been read again later. Replacing one changes an old message, and the
  * provider then has to read everything behind it anew. So it happens rarely: once enough bytes have come together, all
  * of them go. When that is depends on the conversation alone, not on how often it is sent.
  */
 export class OutdatedReads {
-  readonly #minRewriteBytes: number
+  readonly #limits: Limits
   /** Outlives changes of the conversation, so that content which was replaced does not come back. */
   readonly #committedRewrites = new Set<string>()
 
@@ -38,8 +45,8 @@ export class OutdatedReads {
   #waitingReads: IndexedRead[] = []
   #waitingBytes = 0
 
-  constructor(minRewriteBytes: number) {
-    this.#minRewriteBytes = minRewriteBytes
+  constructor(limits: Limits) {
+    this.#limits = limits
   }
 
   /** Has to see the conversation before `replaceIn`. Only what is new since the last time is looked at. */
@@ -62,7 +69,8 @@ export class OutdatedReads {
 
   #indexBlock(block: ContentBlock): void {
     if (block.type === 'file') {
-      this.#supersede({ path: block.path, startLine: null, endLine: null })
+      const isCut = block.content.length > this.#limits.maxFileContentChars
+      this.#supersede({ path: block.path, startLine: null, endLine: null }, isCut)
     } else if (block.type === 'tool_use') {
       // Some models use the same ids again in every answer.
       if (isReadTool(block.name)) {
@@ -80,7 +88,8 @@ export class OutdatedReads {
   #indexResult(block: ToolResultBlock, result: ReadResult): void {
     const reads = findFileReads(block.content, result.requested)
     // One answer may hold several parts of a file. They do not replace each other.
-    for (const { locator } of reads) this.#supersede(locator)
+    const isCut = hasTextLongerThan(this.#limits.maxToolResultChars, block.content)
+    for (const { locator } of reads) this.#supersede(locator, isCut)
     for (const read of reads) {
       const current = this.#currentReadsByPath.get(read.locator.path)
       if (current) current.push({ ...read, result })
@@ -89,12 +98,13 @@ export class OutdatedReads {
     this.#results.set(block, result)
   }
 
-  /** The content of a file that stands further up counts no more. */
-  #supersede(locator: ReadLocator): void {
+  /** The content of a file that stands further up counts no more. One that is sent cut may lack what its parts show. */
+  #supersede(locator: ReadLocator, isCut: boolean): void {
     const current = this.#currentReadsByPath.get(locator.path)
     if (!current) return
     const key = toReadLocatorKey(locator)
-    const isOutdated = (read: IndexedRead) => read.key === key || isFullFileRead(locator)
+    const holdsAllParts = isFullFileRead(locator) && !isCut
+    const isOutdated = (read: IndexedRead) => read.key === key || holdsAllParts
     for (const read of current.filter(isOutdated)) {
       if (this.#committedRewrites.has(toRewriteId(read))) {
         read.result.replacedKeys.add(read.key)
@@ -107,7 +117,7 @@ export class OutdatedReads {
       locator.path,
       current.filter((read) => !isOutdated(read)),
     )
-    if (this.#waitingBytes >= this.#minRewriteBytes) this.#commitOutdatedRewrites()
+    if (this.#waitingBytes >= this.#limits.minOutdatedRewriteBytes) this.#commitOutdatedRewrites()
   }
 
   #commitOutdatedRewrites(): void {
