@@ -81,6 +81,20 @@ test('a tool learns that its call was approved, and what the session says of its
   )
 })
 
+test('a list that a model wrote as text is one for whoever approves the call, and for the tool', async () => {
+  const execute = vi.fn<AgentTool['execute']>()
+  const requestToolApproval = vi.fn<RequestToolApproval>(async () => ({ approved: true }))
+  const inputSchema = { type: 'object', properties: { commands: { type: 'array', items: { type: 'string' } } } }
+  await call([callTool('run', { commands: '["ls"]' })], {
+    tools: [{ ...createTestTool('run', execute), inputSchema }],
+    toolPolicies: { run: { autoApprove: false } },
+    requestToolApproval,
+  })
+  const input = { commands: ['ls'] }
+  expect(requestToolApproval).toHaveBeenCalledWith(expect.objectContaining({ input }))
+  expect(execute).toHaveBeenCalledWith(input, expect.anything())
+})
+
 test('a tool learns for which paths its call was approved', async () => {
   const execute = vi.fn<AgentTool['execute']>()
   await call([callTool('look')], {

@@ -3,6 +3,7 @@ import {
   describeToolCall,
   formatError,
   isRecord,
+  normalizeJsonLikeStringsForSchema,
   safeJsonStringify,
   TimeoutError,
   withTimeout,
@@ -92,10 +93,12 @@ export class ToolExecution {
   }
 
   /** Finds the tool, asks for approval where the policy wants it, and lets hooks change or cancel the call. */
-  async prepareToolExecution(toolCall: ToolCallPart, implementation?: AgentTool): Promise<PreparedToolCall> {
-    const { toolName } = toolCall
+  async prepareToolExecution(written: ToolCallPart, implementation?: AgentTool): Promise<PreparedToolCall> {
+    const { toolName } = written
     const tool = implementation ?? this.#scope.agent.tools.get(toolName)
-    if (!tool) return { toolCall, refusal: this.getUnknownToolErrorMessage(toolName) }
+    if (!tool) return { toolCall: written, refusal: this.getUnknownToolErrorMessage(toolName) }
+    // Before anybody looks at the call, so that what is approved is what runs.
+    const toolCall = { ...written, input: normalizeJsonLikeStringsForSchema(written.input, tool.inputSchema) }
     const policy = this.#policyOf(toolName)
     if (policy.enabled === false) return { toolCall, refusal: `Tool "${toolName}" is disabled.` }
 
