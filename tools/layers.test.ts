@@ -36,6 +36,13 @@ test.each([
   expect(refuseImport(file, specifier, true)).toContain(reason)
 })
 
+test('the page runs the constants of the contracts, and of the schemas it knows only the types', () => {
+  const file = 'src/renderer/src/App.tsx'
+  expect(refuseImport(file, '@loomdesk/ipc/constants/auth')).toBeUndefined()
+  expect(refuseImport(file, '@loomdesk/ipc/areas/auth', true)).toBeUndefined()
+  expect(refuseImport(file, '@loomdesk/ipc/areas/auth')).toContain('src/renderer may not import')
+})
+
 test('the contracts take types from the engine, and nothing that the page would have to load', () => {
   const file = 'packages/ipc/src/areas/session.ts'
   expect(refuseImport(file, '@loomdesk/engine-shared/browser', true)).toBeUndefined()

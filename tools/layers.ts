@@ -11,9 +11,15 @@ const layers: Record<string, readonly string[]> = {
   'packages/ipc': ['packages/access'],
   'packages/desktop-shell': [],
   'packages/account-service': ['packages/access', 'packages/ipc', 'packages/shared'],
-  'src/shared': ['packages/ipc/page', 'packages/access'],
+  'src/shared': ['packages/ipc/page', 'packages/ipc/constants', 'packages/access'],
   'src/preload': ['packages/ipc'],
-  'src/renderer': ['packages/ipc/page', 'packages/access', 'packages/shared/browser', 'src/shared'],
+  'src/renderer': [
+    'packages/ipc/page',
+    'packages/ipc/constants',
+    'packages/access',
+    'packages/shared/browser',
+    'src/shared',
+  ],
   'src/main/platform': ['packages'],
   'src/main': ['packages', 'src/shared', 'src/main'],
 }

@@ -1,4 +1,4 @@
-import { AUTH_PASSWORD_MAX_LENGTH, AUTH_PASSWORD_MIN_LENGTH, COUNTRY_CODES } from '@loomdesk/ipc'
+import { AUTH_PASSWORD_MAX_LENGTH, AUTH_PASSWORD_MIN_LENGTH, COUNTRY_CODES } from '@loomdesk/ipc/constants/auth'
 import { z } from 'zod'
 import type { Account, AccountStore, LinkPurpose, Session } from './accountStore.ts'
 import type { AttemptLimit } from './attemptLimit.ts'

@@ -1,4 +1,4 @@
-import { AUTH_PASSWORD_MAX_LENGTH, AUTH_PASSWORD_MIN_LENGTH } from '@loomdesk/ipc'
+import { AUTH_PASSWORD_MAX_LENGTH, AUTH_PASSWORD_MIN_LENGTH } from '@loomdesk/ipc/constants/auth'
 import type { LinkPurpose } from './accountStore.ts'
 
 export type PageLanguage = 'en' | 'es'

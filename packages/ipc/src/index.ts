@@ -1,8 +1,8 @@
 // What every area shares. An area's own types and schemas come from `@loomdesk/ipc/areas/<area>`.
 
-export * from './constants.ts'
 export * from './contract.ts'
 export * from './localizedError.ts'
+export * from './sessionModes.ts'
 export * from './setting.ts'
 export type * from './types.ts'
 

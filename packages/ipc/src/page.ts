@@ -1,4 +1,5 @@
-// The page's door. From the other one it takes types only, so that none of the schemas is loaded there.
+// What the page loads of the contracts when it runs, besides the constants of the areas. From the other modules it takes types
+// only, so that none of the schemas is loaded there.
 
-export * from './constants.ts'
 export * from './localizedError.ts'
+export * from './sessionModes.ts'

@@ -1,5 +1,5 @@
 import { isRecord, parseJson } from '@loomdesk/engine-shared'
-import { COUNTRY_CODES } from '@loomdesk/ipc'
+import { COUNTRY_CODES } from '@loomdesk/ipc/constants/auth'
 import type { AccountUser, AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
 
 export const AUTH_SESSION_SECRET_ID = 'auth.session'

@@ -1,6 +1,5 @@
 import { BUILTIN_SPECS } from '@loomdesk/engine-llms'
-import { PROVIDER_TYPES } from '@loomdesk/ipc'
-import type { ProviderCatalogEntry, ProviderCatalogPick, ProviderType } from '@loomdesk/ipc/areas/provider'
+import { type ProviderCatalogEntry, type ProviderCatalogPick, ProviderType } from '@loomdesk/ipc/areas/provider'
 import type { ProviderInput } from './providerRecord.ts'
 
 /** The services that the engine knows and from which a provider can be made. */
@@ -44,7 +43,7 @@ export function catalogEntryToUpsert({ catalogId, id, name, baseUrl, apiKey }: P
 /** The type of a provider made from an entry, or nothing when this application cannot run it. */
 function catalogTypeFor({ id, family }: { id: string; family: string }): ProviderType | undefined {
   if (id === 'openai-native') return 'openai'
-  const sameName = PROVIDER_TYPES.find((type) => type === id)
+  const sameName = ProviderType.options.find((type) => type === id)
   if (sameName) return sameName
   return ['openai-compatible', 'openai'].includes(family) ? 'openai-compatible' : undefined
 }

@@ -1,6 +1,11 @@
 import { isRecord, type ModelPricing, type PricingWindow } from '@loomdesk/engine-shared'
-import { PROVIDER_TYPES, setting } from '@loomdesk/ipc'
-import type { ProviderSummary, ProviderUpsertInput, ReasoningSupport } from '@loomdesk/ipc/areas/provider'
+import { setting } from '@loomdesk/ipc'
+import {
+  type ProviderSummary,
+  ProviderType,
+  type ProviderUpsertInput,
+  type ReasoningSupport,
+} from '@loomdesk/ipc/areas/provider'
 import { z } from 'zod'
 import { suggestProviderAlias } from './providerAlias.ts'
 
@@ -62,6 +67,6 @@ export function isKnownProvider(value: unknown): value is StoredProvider {
     isRecord(value) &&
     typeof value.id === 'string' &&
     typeof value.name === 'string' &&
-    PROVIDER_TYPES.some((type) => type === value.type)
+    ProviderType.options.some((type) => type === value.type)
   )
 }

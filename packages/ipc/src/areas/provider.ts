@@ -2,9 +2,10 @@ import type { ModelPricing } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
-import { PROVIDER_TYPES, type SessionMode } from '../constants.ts'
+import type { SessionMode } from '../sessionModes.ts'
 
-export const ProviderType = z.enum(PROVIDER_TYPES)
+/** The kinds of provider that can be configured. */
+export const ProviderType = z.enum(['anthropic', 'openai', 'openai-compatible', 'ollama', 'lmstudio'])
 export type ProviderType = z.infer<typeof ProviderType>
 
 /** How a provider knows its user. With "api-key" the key goes with each request; a local server may need none. */

@@ -2,7 +2,7 @@ import type { CoreSessionEvent, PendingPrompt, ProviderMessage } from '@loomdesk
 import { z } from 'zod'
 import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
-import { DEFAULT_SESSION_MODE, SESSION_MODES, type SessionMode } from '../constants.ts'
+import { DEFAULT_SESSION_MODE, SESSION_MODES, type SessionMode } from '../sessionModes.ts'
 import type { ApprovalRequest } from './approval.ts'
 import type { ModelOption } from './provider.ts'
 import type { AgentQuestion } from './question.ts'

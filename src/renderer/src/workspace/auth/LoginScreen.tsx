@@ -1,4 +1,4 @@
-import { AUTH_PASSWORD_MAX_LENGTH, AUTH_PASSWORD_MIN_LENGTH, COUNTRY_CODES } from '@loomdesk/ipc/page'
+import { AUTH_PASSWORD_MAX_LENGTH, AUTH_PASSWORD_MIN_LENGTH, COUNTRY_CODES } from '@loomdesk/ipc/constants/auth'
 import { useEffect, useReducer, useState, type HTMLInputAutoCompleteAttribute } from 'react'
 import { Button, Field, InlineError, Input, LoomMark, Select } from '../../components/ui/index.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'

@@ -1,5 +1,5 @@
 import type { AuthFailure, AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
-import { AUTH_PASSWORD_MAX_LENGTH, AUTH_PASSWORD_MIN_LENGTH, COUNTRY_CODES } from '@loomdesk/ipc/page'
+import { AUTH_PASSWORD_MAX_LENGTH, AUTH_PASSWORD_MIN_LENGTH, COUNTRY_CODES } from '@loomdesk/ipc/constants/auth'
 
 export interface AuthFormState {
   view: 'signIn' | 'signUp' | 'forgot'
