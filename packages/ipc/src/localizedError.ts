@@ -5,9 +5,14 @@ const marker = /⟦i18n:([\w.-]+)(?: ([^⟧]*))?⟧/
  * key of the translation and its parameters. The mark is part of the message because only that crosses every transport.
  */
 export function localizedError(message: string, key: string, params?: Record<string, unknown>, cause?: unknown): Error {
+  return new Error(localizedText(message, key, params), { cause })
+}
+
+/** The message of such an error, for errors of a class of their own. */
+export function localizedText(message: string, key: string, params?: Record<string, unknown>): string {
   // A closing bracket in a parameter would end the mark too early.
   const text = params ? ` ${JSON.stringify(params).replaceAll('⟧', String.raw`\u27e7`)}` : ''
-  return new Error(`${message} ⟦i18n:${key}${text}⟧`, { cause })
+  return `${message} ⟦i18n:${key}${text}⟧`
 }
 
 /** Finds the key and the parameters in an error's message, or nothing when the message is to be shown as it is. */

@@ -34,7 +34,11 @@ export async function browseFolders(
 /** Fails for what lies in none of the roots, also behind links. */
 export async function resolveBrowsableDirectory(target: string | undefined, allowedRoots: readonly string[]) {
   const requested = resolve(target ?? homedir())
-  const outside = new Error(`Directory "${requested}" is outside the folders this device may browse`)
+  const outside = localizedError(
+    `Directory "${requested}" is outside the folders this device may browse`,
+    'folderBrowser.outside',
+    { path: requested },
+  )
   const roots = allowedRoots.map((root) => resolve(root)).filter((root) => isPathInside(root, requested))
   if (roots.length === 0) throw outside
 

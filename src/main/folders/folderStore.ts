@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { basename, isAbsolute, join, posix, resolve, sep } from 'node:path'
+import { localizedError } from '@loomdesk/ipc'
 import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import { isRecord } from '@loomdesk/engine-shared'
 import { readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
@@ -129,11 +130,13 @@ function isEmptyOnDisk(path: string): boolean {
 /** Answers the path as it is stored: whole when absolute, else relative to the folder. */
 function normalizeDocsPath(docsPath: string): string {
   const trimmed = docsPath.trim()
-  if (!trimmed) throw new Error('La carpeta de documentos no puede estar vacía.')
+  if (!trimmed) throw localizedError('La carpeta de documentos no puede estar vacía.', 'folder.docsPathEmpty')
   if (isAbsolute(trimmed) || /^[a-z]:[/\\]/i.test(trimmed))
     return sep === '\\' ? resolve(trimmed) : posix.normalize(trimmed)
 
   const relative = posix.normalize(trimmed.replaceAll('\\', '/')).replace(/\/+$/, '')
-  if (!relative || relative === '.') throw new Error('La carpeta de documentos no puede ser la propia carpeta.')
+  if (!relative || relative === '.') {
+    throw localizedError('La carpeta de documentos no puede ser la propia carpeta.', 'folder.docsPathIsFolder')
+  }
   return relative
 }

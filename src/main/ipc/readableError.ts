@@ -1,4 +1,5 @@
 import { isRecord } from '@loomdesk/engine-shared'
+import { localizedText } from '@loomdesk/ipc'
 import { logger } from '../platform/index.ts'
 
 /** Runs a request's work. What fails in it reaches the person as one sentence. */
@@ -8,7 +9,7 @@ export async function withReadableError<T>(work: () => T | Promise<T>): Promise<
   } catch (error) {
     logger.warn({ err: error }, 'provider IPC call failed')
     const message = isDiskFullError(error)
-      ? 'ENOSPC: Disco lleno (no hay espacio suficiente en el disco)'
+      ? localizedText('ENOSPC: Disco lleno (no hay espacio suficiente en el disco)', 'common.diskFull')
       : messageOf(error)
     throw new Error(message, { cause: error })
   }

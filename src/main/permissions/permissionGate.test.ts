@@ -36,7 +36,7 @@ test('every check is on record, also the one that fails', async () => {
 test('the error says which permission is missing', () => {
   const error = new ForbiddenError('project:refine')
   expect(error).toMatchObject({ name: 'ForbiddenError', permission: 'project:refine' })
-  expect(error.message).toBe('No tienes permiso para: "project:refine".')
+  expect(error.message).toContain('No tienes permiso para: "project:refine".')
 })
 
 test('a custom role counts only in its own organization', async () => {

@@ -1,11 +1,12 @@
 import {
   indexCustomRoles,
+  PERMISSIONS,
   resolvedRoleHasPermission,
   type CustomRole,
   type CustomRoleIndex,
   type PermissionCode,
 } from '@loomdesk/access'
-import { setting } from '@loomdesk/ipc'
+import { localizedText, setting } from '@loomdesk/ipc'
 import { z } from 'zod'
 import type { ConfigStore } from '../platform/index.ts'
 import type { AccessLog } from './accessLog.ts'
@@ -66,7 +67,8 @@ export class ForbiddenError extends Error {
   readonly permission: PermissionCode
 
   constructor(permission: PermissionCode) {
-    super(`No tienes permiso para: "${permission}".`)
+    const { descriptionKey } = PERMISSIONS.find(({ code }) => code === permission) ?? {}
+    super(localizedText(`No tienes permiso para: "${permission}".`, 'forbidden.permission', { descriptionKey }))
     this.permission = permission
   }
 }

@@ -1,6 +1,6 @@
 import type { SessionConfig, StartInput } from '@loomdesk/engine-core'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
-import type { SessionMode } from '@loomdesk/ipc'
+import { localizedError, type SessionMode } from '@loomdesk/ipc'
 import { ALWAYS_ASK_TOOL_POLICIES } from '../approvals/index.ts'
 import { resolveExecutorOptions } from './executorOptions.ts'
 import type { SessionRecord } from './sessionRecord.ts'
@@ -26,7 +26,9 @@ export async function prepareStart(needs: Needs, record: SessionRecord): Promise
 export async function buildConfig(needs: Needs, record: SessionRecord): Promise<SessionConfig> {
   const { id: sessionId, workspaceRoot, mode, thinking, reasoningEffort } = record
   const { providerId, modelId, contextWindow } = record
-  if (!providerId || !modelId) throw new Error('Choose a model for this session first.')
+  if (!providerId || !modelId) {
+    throw localizedError('Choose a model for this session first.', 'sessionRefusal.chooseModel')
+  }
   const { capabilities, ...connection } = needs.providers.connect({ providerId, modelId, contextWindow })
   const model = `${modelId} (${connection.providerId})`
   let config: SessionConfig = {

@@ -1,6 +1,6 @@
 import type { TurnInput } from '@loomdesk/engine-core'
 import { normalizeUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
-import type { ChannelRequest } from '@loomdesk/ipc'
+import { localizedError, type ChannelRequest } from '@loomdesk/ipc'
 import type { ClientMessages } from './clientMessages.ts'
 import { prepareStart, toEngineMode } from './engineStart.ts'
 import type { RunningTurns } from './runningTurns.ts'
@@ -85,7 +85,8 @@ export class MessageDelivery {
     await settings.ensureVisibleSessionModel(sessionId)
     const { providerId = '', modelId = '', spendLimitUsd, spentUsd } = store.requireRecord(sessionId)
     if (spendLimitUsd !== undefined && spentUsd >= spendLimitUsd) {
-      throw new Error(`The session has reached its spend limit of $${spendLimitUsd}. Raise the limit to go on.`)
+      const message = `The session has reached its spend limit of $${spendLimitUsd}. Raise the limit to go on.`
+      throw localizedError(message, 'sessionRefusal.spendLimit', { limit: spendLimitUsd })
     }
     if (images.length > 0) {
       const { known, capabilities } = providers.resolveModelCapabilities(providerId, modelId)

@@ -1,5 +1,5 @@
 import type { PendingPrompt } from '@loomdesk/engine-shared'
-import type { ChannelAnswer, ChannelRequest } from '@loomdesk/ipc'
+import { localizedError, type ChannelAnswer, type ChannelRequest } from '@loomdesk/ipc'
 import type { QueuedPrompt } from '@loomdesk/ipc/areas/session'
 import type { SessionFences } from './sessionFences.ts'
 import type { SessionServices } from './sessionServices.ts'
@@ -46,7 +46,8 @@ export class PromptQueue {
     return this.#edit(reference.sessionId, () => {
       this.#requireUnchangedPendingPrompt(reference)
       if (this.#prompts.steer(reference).updated) return
-      throw new Error(`Queued prompt ${reference.promptId} is no longer available to inject.`)
+      const message = `Queued prompt ${reference.promptId} is no longer available to inject.`
+      throw localizedError(message, 'sessionRefusal.promptGone')
     })
   }
 
@@ -79,7 +80,8 @@ export class PromptQueue {
   #requireUnchangedPendingPrompt(reference: PromptReference): void {
     const { promptId, expectedPrompt } = reference
     if (expectedPrompt === undefined || this.#find(reference)?.prompt === expectedPrompt) return
-    throw new Error(`QUEUE_CONFLICT: queued prompt ${promptId} changed on another device`)
+    const message = `QUEUE_CONFLICT: queued prompt ${promptId} changed on another device`
+    throw localizedError(message, 'sessionRefusal.promptChanged')
   }
 }
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
-import { type ChannelRequest, SESSION_MODES, type SessionMode } from '@loomdesk/ipc'
+import { localizedError, type ChannelRequest, SESSION_MODES, type SessionMode } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import { defaultMode, type EffortSelection } from '@loomdesk/ipc/areas/session'
 import type { SessionRecord } from './sessionRecord.ts'
@@ -66,7 +66,10 @@ export class SessionCreation {
   #resolveNewSessionModel({ providerId, modelId }: CreateInput): ModelOption {
     if (providerId === undefined && modelId === undefined) {
       const model = this.getDefaultModel()
-      if (!model) throw new Error('Cannot create a session: no provider models are configured.')
+      if (!model) {
+        const message = 'Cannot create a session: no provider models are configured.'
+        throw localizedError(message, 'sessionRefusal.noModels')
+      }
       return model
     }
     if (providerId === undefined || modelId === undefined) {
@@ -74,7 +77,7 @@ export class SessionCreation {
     }
     const options = this.#needs.providers.listModelOptions()
     const model = options.find((option) => option.providerId === providerId && option.modelId === modelId)
-    if (!model) throw new Error(`Model "${modelId}" is not among provider ${providerId}'s known models.`)
+    if (!model) throw unknownModelError({ providerId, modelId })
     return model
   }
 
@@ -83,6 +86,11 @@ export class SessionCreation {
     const { modelChoice, providers } = this.#needs
     return modelChoice.getEffort(providerId, providers.resolveModelReasoning(providerId, modelId))
   }
+}
+
+export function unknownModelError({ providerId, modelId }: Pick<ModelOption, 'providerId' | 'modelId'>): Error {
+  const message = `Model "${modelId}" is not among provider ${providerId}'s known models.`
+  return localizedError(message, 'sessionRefusal.unknownModel', { modelId })
 }
 
 /** A mistyped mode must not let an agent do more than the person believes. */

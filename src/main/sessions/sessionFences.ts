@@ -1,3 +1,4 @@
+import { localizedError } from '@loomdesk/ipc'
 import type { Logger } from '../platform/index.ts'
 
 export interface SessionFencesNeeds {
@@ -80,7 +81,10 @@ export class SessionFences {
 
   #enter(sessionId: string): Activity {
     const activity = this.#activities.get(sessionId) ?? { producers: 0, deleting: false }
-    if (activity.deleting) throw new Error(`Session ${sessionId} deletion is already in progress.`)
+    if (activity.deleting) {
+      const message = `Session ${sessionId} deletion is already in progress.`
+      throw localizedError(message, 'sessionRefusal.beingDeleted')
+    }
     this.#activities.set(sessionId, activity)
     return activity
   }

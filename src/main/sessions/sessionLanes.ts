@@ -1,3 +1,5 @@
+import { localizedError } from '@loomdesk/ipc'
+
 /** Does one thing at a time for each session, in the order in which it was asked for. Stopping alone does not wait. */
 export class SessionLanes {
   readonly #lanes = new Map<string, Lane>()
@@ -16,7 +18,8 @@ export class SessionLanes {
   /** Runs at once and tells what was asked for earlier. What is asked for later waits for it. */
   stop<T>(sessionId: string, work: () => Promise<T>): Promise<T> {
     const lane = this.#enter(sessionId)
-    lane.stopping.abort(new Error('The session was stopped before its agent got the message.'))
+    const message = 'The session was stopped before its agent got the message.'
+    lane.stopping.abort(localizedError(message, 'sessionRefusal.stopped'))
     lane.stopping = new AbortController()
     return this.#occupy(sessionId, lane, work())
   }

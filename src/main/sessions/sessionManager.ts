@@ -1,5 +1,5 @@
 import { formatError, type ProviderMessage } from '@loomdesk/engine-shared'
-import type { ChannelRequest, SessionMode } from '@loomdesk/ipc'
+import { localizedError, type ChannelRequest, type SessionMode } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import type { SessionSnapshot, SessionSummary } from '@loomdesk/ipc/areas/session'
 import { ClientMessages } from './clientMessages.ts'
@@ -69,7 +69,8 @@ export class SessionManager {
   failInitialization(error: unknown): void {
     if (this.#isReady || this.#failure) return
     const detail = formatError(error)
-    this.#failure = new Error(`LoomDesk could not initialize sessions${detail ? `: ${detail}` : '.'}`, { cause: error })
+    const message = `LoomDesk could not initialize sessions${detail ? `: ${detail}` : '.'}`
+    this.#failure = localizedError(message, 'sessionRefusal.notReady', { detail }, error)
     this.#unsubscribe?.()
     this.#gate.reject(this.#failure)
   }

@@ -1,4 +1,5 @@
 import type { ProviderMessage } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
 import type { QueuedPrompt, SessionSnapshot, SessionSummary, TurnStamp } from '@loomdesk/ipc/areas/session'
 import type { EngineEvents } from './engineEvents.ts'
 import { listQueue } from './promptQueue.ts'
@@ -21,7 +22,7 @@ export async function readSnapshot(needs: Needs, sessionId: string): Promise<Ses
   const messages = await readBetweenTurns(needs, sessionId)
   // No waiting from here on, so that no event falls between the parts.
   const session = needs.store.get(sessionId)
-  if (!session) throw new Error(`Unknown session: ${sessionId}`)
+  if (!session) throw localizedError(`Unknown session: ${sessionId}`, 'sessionRefusal.unknown')
   const { state, recovery, pendingApproval, archived } = session
   const queue = listQueue(needs, sessionId)
   const turn = needs.turns.get(sessionId)?.live

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { assertSafeSessionId } from '@loomdesk/engine-shared'
 import { hasErrorCode, withFileLockSync } from '@loomdesk/engine-shared/storage'
-import type { EventEnvelope } from '@loomdesk/ipc'
+import { localizedError, type EventEnvelope } from '@loomdesk/ipc'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { Logger } from '../platform/index.ts'
 import { readLocked, writeConfirmed } from './durableRecord.ts'
@@ -236,7 +236,7 @@ export class SessionStore {
 
 function requireSession(sessions: StoredSessions, sessionId: string): StoredSession {
   const session = sessions.get(sessionId)
-  if (!session) throw new Error(`Unknown session: ${sessionId}`)
+  if (!session) throw localizedError(`Unknown session: ${sessionId}`, 'sessionRefusal.unknown')
   return session
 }
 

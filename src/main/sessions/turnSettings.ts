@@ -1,10 +1,10 @@
-import type { ChannelRequest } from '@loomdesk/ipc'
+import { localizedError, type ChannelRequest } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import type { EffortSelection } from '@loomdesk/ipc/areas/session'
 import { clampSelection } from '../../shared/effortScale.ts'
 import { buildConfig } from './engineStart.ts'
 import type { SessionChanges } from './sessionChanges.ts'
-import type { SessionCreation } from './sessionCreation.ts'
+import { type SessionCreation, unknownModelError } from './sessionCreation.ts'
 import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionFences } from './sessionFences.ts'
 import type { SessionLanes } from './sessionLanes.ts'
@@ -33,7 +33,7 @@ export class TurnSettings {
   setModel({ sessionId, providerId, modelId }: ChannelRequest<'session:setModel'>): Promise<void> {
     return this.#inOrder(sessionId, async () => {
       if (!isAmong(this.#needs.providers.listModelOptions(), { providerId, modelId })) {
-        throw new Error(`Model "${modelId}" is not among provider ${providerId}'s known models.`)
+        throw unknownModelError({ providerId, modelId })
       }
       await this.#changeModel(sessionId, { providerId, modelId })
     })
@@ -107,7 +107,10 @@ export class TurnSettings {
   }
 
   #checkEffort({ archived, providerId, modelId }: SessionRecord, { thinking, reasoningEffort }: EffortSelection): void {
-    if (archived) throw new Error('Restore this archived session before changing how it reasons.')
+    if (archived) {
+      const message = 'Restore this archived session before changing how it reasons.'
+      throw localizedError(message, 'sessionRefusal.archived')
+    }
     const support = providerId && modelId ? this.#needs.providers.resolveModelReasoning(providerId, modelId) : undefined
     const name = `${providerId}/${modelId}`
     if (reasoningEffort !== undefined) {

@@ -7,7 +7,6 @@ import { Composer, type Delivery } from './Composer.tsx'
 import { deliverPrompt, recoverPrompts, type Prompt } from './delivery.ts'
 import { focusComposer } from './focusComposer.ts'
 import { recordPrompt } from './promptHistory.ts'
-import { formatSendError } from './sendError.ts'
 import { onSendRequest } from './sendRequests.ts'
 import { stopTurn } from './stopTurn.ts'
 import { useSessionTurnSettings } from './turnSettings.ts'
@@ -47,7 +46,7 @@ function SessionComposer({ sessionId, onSubmit, onSendError, onClear, onOpenSett
       )
       recordPrompt(sessionId, text)
     } catch (failure) {
-      showSendError(formatSendError(failure, t))
+      showSendError(formatError(failure))
     }
   }
 

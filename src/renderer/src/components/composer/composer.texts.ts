@@ -7,7 +7,6 @@ const en = {
     send: 'Send',
     stop: 'Stop',
     viewAlerts: 'View alerts',
-    diskFull: 'The disk is full. Free some space and send the message again.',
 
     images: 'Images',
     removeImage: 'Remove image {{number}}',
@@ -98,7 +97,6 @@ const es: typeof en = {
     send: 'Enviar',
     stop: 'Detener',
     viewAlerts: 'Ver avisos',
-    diskFull: 'El disco está lleno. Libera espacio y vuelve a enviar el mensaje.',
 
     images: 'Imágenes',
     removeImage: 'Quitar la imagen {{number}}',

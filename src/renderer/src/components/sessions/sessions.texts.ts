@@ -1,0 +1,39 @@
+const en = {
+  /** Why a session does not do what was asked of it. */
+  sessionRefusal: {
+    archived: 'This session is archived. Restore it first.',
+    beingDeleted: 'This session is being deleted.',
+    chooseModel: 'Choose a model for this session first.',
+    noModels: 'There is no model yet. Add a model provider first.',
+    notReady: 'LoomDesk could not read its sessions. ({{detail}})',
+    promptChanged: 'This message was changed on another device.',
+    promptGone: 'The agent has this message already.',
+    spendLimit: 'This session has reached its spending limit of ${{limit}}. Raise the limit to go on.',
+    stopped: 'The session was stopped before its agent got the message.',
+    unknown: 'This session no longer exists.',
+    unknownModel: 'The model “{{modelId}}” is no longer available. Choose another one.',
+  },
+}
+
+const es: typeof en = {
+  sessionRefusal: {
+    archived: 'Esta sesión está archivada. Restáurala primero.',
+    beingDeleted: 'Esta sesión se está eliminando.',
+    chooseModel: 'Elige primero un modelo para esta sesión.',
+    noModels: 'Todavía no hay ningún modelo. Añade primero un proveedor de modelos.',
+    notReady: 'LoomDesk no ha podido leer sus sesiones. ({{detail}})',
+    promptChanged: 'Este mensaje se ha cambiado en otro dispositivo.',
+    promptGone: 'El agente ya tiene este mensaje.',
+    spendLimit: 'Esta sesión ha llegado a su límite de gasto de {{limit}} $. Sube el límite para continuar.',
+    stopped: 'La sesión se detuvo antes de que su agente recibiera el mensaje.',
+    unknown: 'Esta sesión ya no existe.',
+    unknownModel: 'El modelo «{{modelId}}» ya no está disponible. Elige otro.',
+  },
+}
+
+export default { en, es }
+
+type SessionTexts = typeof en
+declare module '../../i18n/index.ts' {
+  interface Texts extends SessionTexts {}
+}
