@@ -1,6 +1,9 @@
 import { statSync } from 'node:fs'
+import { join } from 'node:path'
+import { language } from '@loomdesk/ipc/areas/system'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { ConfigStore } from '../../src/main/platform/index.ts'
 import { Computer } from '../support/application.ts'
 
 test('the window opens where it was left, with the settings of last time', async () => {
@@ -22,6 +25,11 @@ test('the window opens where it was left, with the settings of last time', async
   expect(await readWindow(page!)).toMatchObject({ windowState: 'maximized' })
   await changeWindow(page!, { windowState: 'normal' })
   expect(await readWindow(page!)).toMatchObject(place)
+
+  await page!.getByRole('button', { name: 'Nueva sesión' }).waitFor()
+  // As another process on the same data directory would.
+  await new ConfigStore(join(computer.dataDir, 'config.json')).set(language, 'en')
+  await page!.getByRole('button', { name: 'New session' }).waitFor()
 })
 
 test('a page that crashes comes back, and one that crashes again asks first', async () => {

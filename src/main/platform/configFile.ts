@@ -10,7 +10,10 @@ interface Copy {
   config: JsonObject
 }
 
-/** The settings on the disk, which other processes read and write, too. */
+/**
+ * The settings on the disk, which other processes read and write, too. The logger reads its level here before there is a log,
+ * so nothing in here may log.
+ */
 export class ConfigFile {
   readonly #path: string
   #copy: Copy | undefined

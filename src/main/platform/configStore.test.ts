@@ -52,7 +52,8 @@ test('what the schema refuses is neither stored nor read', async () => {
   writeFileSync(file, '{"ui.zoom":99,"support.safeMode":{"enabled":"yes","isolated":[]}}')
   expect(config.get(uiZoom)).toBe(1)
   expect(() => config.get(safeMode)).toThrow('support.safeMode must declare enabled and isolated')
-  await config.set(language, 'es')
+  await config.set(safeMode, { enabled: false, isolated: [] })
+  expect(config.get(safeMode)).toEqual({ enabled: false, isolated: [] })
   expect(stored()).toMatchObject({ 'ui.zoom': 99 })
 })
 

@@ -10,7 +10,7 @@ type ChangeListener = (keys: readonly string[]) => void
 
 /**
  * What people, services and the organisation have chosen. A setting holds the organisation's value, else the stored one, else
- * its default. The logger reads its level here before there is a log, so nothing in here may log.
+ * its default.
  */
 export class ConfigStore {
   readonly #path: string
@@ -48,7 +48,7 @@ export class ConfigStore {
 
   /** Stores a choice; `undefined` goes back to the default. It fails for what the schema refuses or the organisation imposes. */
   async set<Value>(setting: Setting<string, Value>, value: Value | undefined): Promise<void> {
-    await this.change(setting, () => value)
+    await this.#write(setting, () => value)
   }
 
   /** Works the new value out from the present one while no other writer of any process can. */
@@ -56,9 +56,16 @@ export class ConfigStore {
     setting: Setting<string, Value>,
     change: (current: Value) => Value | undefined | Promise<Value | undefined>,
   ): Promise<void> {
+    await this.#write(setting, (config) => change(resolve(setting, config)))
+  }
+
+  async #write<Value>(
+    setting: Setting<string, Value>,
+    choose: (config: JsonObject) => Value | undefined | Promise<Value | undefined>,
+  ): Promise<void> {
     await this.#file.mutate(async (config) => {
       assertNotManaged(setting, config)
-      const value = await change(resolve(setting, config))
+      const value = await choose(config)
       config[setting.key] = value === undefined ? undefined : accept(setting, value)
     })
     this.#announce()
@@ -78,12 +85,14 @@ export class ConfigStore {
 
   #follow(): void {
     this.#announced = this.#read() ?? {}
-    // A write replaces the file, so only its folder can be watched.
-    this.#watcher = watch(dirname(this.#path), { persistent: false }, (_, name) => {
-      if (name === null || name === basename(this.#path)) this.#announce()
-    })
-    // Changes of this process are told without it.
-    this.#watcher.on('error', (error) => process.emitWarning(error))
+    try {
+      // A write replaces the file, so only its folder can be watched.
+      this.#watcher = watch(dirname(this.#path), { persistent: false }, (_, name) => {
+        if (name === null || name === basename(this.#path)) this.#announce()
+      }).on('error', warnOfMissingWatcher)
+    } catch (error) {
+      warnOfMissingWatcher(error)
+    }
   }
 
   #announce(): void {
@@ -115,6 +124,11 @@ export class ConfigStore {
       return undefined
     }
   }
+}
+
+/** A system can run out of watchers. What this process changes is told without one. */
+function warnOfMissingWatcher(error: unknown): void {
+  process.emitWarning(`The settings are not watched: ${String(error)}`)
 }
 
 function resolve<Value>(setting: Setting<string, Value>, config: JsonObject): Value {
