@@ -29,6 +29,8 @@ export class EngineEvents {
 
   /** Returns when the session's state has followed the event. The rest goes on behind it, and nothing is thrown. */
   receive(event: CoreSessionEvent): void {
+    // It repeats an event of the agent.
+    if (event.type === 'chunk' && event.payload.stream === 'agent') return
     const { fences, log } = this.#needs
     const { sessionId } = event.payload
     if (fences.isBeingDeleted(sessionId)) return
@@ -71,8 +73,6 @@ export class EngineEvents {
 
   #forward(sessionId: string, event: CoreSessionEvent): void {
     const { broadcast } = this.#needs
-    // It repeats an event of the agent.
-    if (event.type === 'chunk' && event.payload.stream === 'agent') return
     const eventNumber = this.getEventNumber(sessionId) + 1
     this.#eventNumbers.set(sessionId, eventNumber)
     broadcast({ kind: 'session-event', sessionId, payload: event, eventNumber })

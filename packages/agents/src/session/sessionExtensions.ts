@@ -233,7 +233,7 @@ export class SessionExtensions {
   ): Promise<AgentMessage[]> {
     const userMessageId = findLastUserMessageId(messages)
     const context: MessageBuildContext = { phase: 'request', signal, userMessageId }
-    return toAgentMessages(await this.prepareProviderMessagesForApi(toStoredMessages(messages), context))
+    return toAgentMessages(await this.prepareProviderMessagesForApi(toStoredMessages(messages), context), messages)
   }
 }
 

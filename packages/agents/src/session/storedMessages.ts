@@ -14,23 +14,29 @@ export function toStoredMessages(messages: readonly AgentMessage[]): ProviderMes
   return messages.map((message) => storedForms.get(message) ?? store(message))
 }
 
-export function toAgentMessages(messages: readonly ProviderMessage[]): AgentMessage[] {
-  return messages.flatMap((message) => agentForms.get(message) ?? messageToAgentMessages(message))
+/** `sources` are the agent's messages from which these were made. One that is still the same needs no conversion. */
+export function toAgentMessages(
+  messages: readonly ProviderMessage[],
+  sources: readonly AgentMessage[] = [],
+): AgentMessage[] {
+  return messages.flatMap((message, index) => {
+    const known = agentForms.get(message)
+    if (known) return known
+    const source = sources[index]
+    return source && storedForms.get(source) === message ? source : messageToAgentMessages(message)
+  })
 }
 
 /**
- * Ties a runtime's copies of a conversation to the stored forms that they came from. So whoever stores the conversation
- * sees by the objects themselves what is new in it, and no request converts it again.
+ * Gives a runtime's copies of a conversation the stored forms that they came from. So whoever stores the conversation
+ * sees by the objects themselves what is new in it.
  */
 export function keepStoredForms(messages: readonly ProviderMessage[], copies: readonly AgentMessage[]): void {
   // Every message has at least one copy. One with several is stored as several from now on.
   if (messages.length !== copies.length) return
   for (const [index, message] of messages.entries()) {
     const copy = copies[index]
-    if (!copy) continue
-    storedForms.set(copy, message)
-    // The form of an earlier run stays, with what is known of it.
-    if (!agentForms.has(message)) agentForms.set(message, [copy])
+    if (copy) storedForms.set(copy, message)
   }
 }
 

@@ -379,8 +379,16 @@ export class ActiveSession {
   #dispatchAgentEvent(event: SessionStreamEvent): void {
     const { sessionId, reports } = this.#options
     reports.emit({ type: 'agent_event', payload: { sessionId, event } })
-    const chunk = JSON.stringify(event)
-    reports.emit({ type: 'chunk', payload: { sessionId, stream: 'agent', chunk, ts: Date.now() } })
+    const payload = {
+      sessionId,
+      stream: 'agent' as const,
+      // Few subscribers read it, and what a tool has returned may be long.
+      get chunk() {
+        return JSON.stringify(event)
+      },
+      ts: Date.now(),
+    }
+    reports.emit({ type: 'chunk', payload })
   }
 }
 
