@@ -2,7 +2,14 @@ import { expect, test } from 'vitest'
 import { isAvailable, type Availability } from './availability.ts'
 import type { Circumstances } from './workbench.ts'
 
-const now = { isPhone: false, isFocusMode: false, isSidebarOpen: true, showsArchived: false, session: null }
+const now = {
+  isPhone: false,
+  isFocusMode: false,
+  isSidebarOpen: true,
+  showsArchived: false,
+  isPanelOpen: false,
+  session: null,
+}
 
 const cases: [needs: Availability, person: Pick<Circumstances, 'hasAccountService' | 'role'>, isThere: boolean][] = [
   [{}, { hasAccountService: false }, true],

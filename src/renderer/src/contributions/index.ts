@@ -1,10 +1,11 @@
-export { useAvailable } from './availability.ts'
+export { isAvailable, useAvailable } from './availability.ts'
 export { lazyPiece } from './lazyPiece.ts'
 export { Part } from './Part.tsx'
 export {
   contribute,
   contributed,
   type CommandOf,
+  type PanelTab,
   type ToolAction,
   type ToolKind,
   type View,

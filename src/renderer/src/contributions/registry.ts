@@ -21,6 +21,8 @@ export interface Contribution {
   sessionCommands?: Readonly<Record<string, SessionCommand>>
   /** Cards of the settings, each a `SectionCard` or several that belong together. */
   settings?: readonly SettingsCard[]
+  /** What stands beside the conversation. Each is in the palette, too. */
+  panelTabs?: readonly PanelTab[]
   /** How the conversation shows the work of tools, by the kind of work. The first kind that knows a tool's name counts. */
   tools?: Readonly<Record<string, ToolKind>>
   /** The stores that any `when` of the subject reads. */
@@ -66,6 +68,13 @@ interface SettingsCard extends Availability {
   Card: ComponentType
   /** Cards with a lower one stand higher. 0 unless given. */
   order?: number
+}
+
+/** It can be opened for every session, and is offered in the panel while `when` holds or it is the open one. */
+export interface PanelTab extends Look, Availability<[session: SessionSummary]> {
+  id: string
+  /** It begins anew with another session. */
+  Panel: ComponentType<{ sessionId: string }>
 }
 
 export interface ToolKind {

@@ -16,6 +16,10 @@ export interface Workbench {
   openDialog<Props extends object>(Dialog: ComponentType<Props & DialogProps>, props: Props): void
   /** Asks the person for a text. Null when they cancel. */
   ask(options: PromptOptions): Promise<string | null>
+  /** Shows a tab beside the session on screen. The focus stays where it is. */
+  openPanel(tab: string): void
+  /** Opens it with the tab that it had for the session. */
+  togglePanel(): void
   toggleSidebar(): void
   toggleArchived(): void
 }
@@ -37,6 +41,8 @@ export interface Circumstances {
   isSidebarOpen: boolean
   /** The sidebar lists the archived sessions. */
   showsArchived: boolean
+  /** The session on screen has a panel beside it. */
+  isPanelOpen: boolean
   /** The session that the person sees. */
   session: SessionSummary | null
 }
@@ -47,6 +53,7 @@ const noCircumstances: Circumstances = {
   isFocusMode: false,
   isSidebarOpen: true,
   showsArchived: false,
+  isPanelOpen: false,
   session: null,
 }
 

@@ -7,23 +7,17 @@ interface AppShellProps {
   /** Absent while it is hidden. */
   sidebar?: ReactNode
   children: ReactNode
+  /** Absent while it is closed. */
+  rightPanel?: ReactNode
+  /** As a length of CSS. */
+  rightPanelMinSize?: string
 }
 
-const groupId = 'workspace'
-const panelIds = ['sidebar', 'main']
-
 /** The panels of the window side by side, as wide as the person has made them. */
-export function AppShell({ sidebar, children }: AppShellProps) {
-  const { defaultLayout, onLayoutChanged } = useDefaultLayout({ id: groupId, panelIds, storage: layoutStorage })
+export function AppShell({ sidebar, children, rightPanel, rightPanelMinSize = '110px' }: AppShellProps) {
+  const { t } = useTranslation()
   return (
-    <Group
-      id={groupId}
-      defaultLayout={sidebar ? defaultLayout : undefined}
-      onLayoutChanged={(layout, meta) => {
-        // Without its sidebar the window has no widths to remember.
-        if (sidebar) onLayoutChanged(layout, meta)
-      }}
-    >
+    <RememberedGroup id="workspace" isWhole={Boolean(sidebar)} panelIds={['sidebar', 'main']}>
       {sidebar && (
         <>
           <Panel
@@ -36,22 +30,57 @@ export function AppShell({ sidebar, children }: AppShellProps) {
           >
             {sidebar}
           </Panel>
-          <ResizeSeparator />
+          <ResizeSeparator label={t('workspace.resize')} />
         </>
       )}
       <Panel id="main" minSize="320px">
-        {children}
+        {/* A group of its own, so that the sidebar keeps its width when the panel comes and goes. */}
+        <RememberedGroup id="session" isWhole={Boolean(rightPanel)} panelIds={['center', 'right-panel']}>
+          <Panel id="center" minSize="320px">
+            {children}
+          </Panel>
+          {rightPanel && (
+            <>
+              <ResizeSeparator label={t('workspace.resizePanel')} />
+              <Panel id="right-panel" defaultSize="45%" minSize={rightPanelMinSize} className="border-l border-border">
+                {rightPanel}
+              </Panel>
+            </>
+          )}
+        </RememberedGroup>
       </Panel>
+    </RememberedGroup>
+  )
+}
+
+interface RememberedGroupProps {
+  id: string
+  panelIds: string[]
+  /** All panels are there. With fewer there are no widths to remember. */
+  isWhole: boolean
+  children: ReactNode
+}
+
+function RememberedGroup({ id, panelIds, isWhole, children }: RememberedGroupProps) {
+  const { defaultLayout, onLayoutChanged } = useDefaultLayout({ id, panelIds, storage: layoutStorage })
+  return (
+    <Group
+      id={id}
+      defaultLayout={isWhole ? defaultLayout : undefined}
+      onLayoutChanged={(layout, meta) => {
+        if (isWhole) onLayoutChanged(layout, meta)
+      }}
+    >
+      {children}
     </Group>
   )
 }
 
 /** Lies over the border of two panels. The arrow keys move it too. */
-function ResizeSeparator() {
-  const { t } = useTranslation()
+function ResizeSeparator({ label }: { label: string }) {
   return (
     <Separator
-      aria-label={t('workspace.resize')}
+      aria-label={label}
       className="focus-ring relative z-10 -mx-[3px] w-1.5 after:absolute after:inset-y-0 after:left-0.5 after:w-px after:transition-colors hover:after:bg-accent data-[separator=active]:after:bg-accent"
     />
   )

@@ -1,15 +1,21 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { Ellipsis } from 'lucide-react'
+import { useContext } from 'react'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger, IconButton } from '../components/ui/index.ts'
+import { CircumstancesContext } from '../contributions/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { folderNameOf } from '../components/folders/index.ts'
-import { CommandItems } from './CommandControls.tsx'
+import { CommandIconButton, CommandItems } from './CommandControls.tsx'
 import { useWindowCommands } from './commands.ts'
 import { SessionMenuItems } from './sidebar/SessionRow.tsx'
+import { useHasRoomForPanel } from './useIsPhone.ts'
+import { panelToggleId } from './usePanelToggleFocus.ts'
 
 /** The name of the open session, its folder, and its menu. */
 export function SessionHeader({ session }: { session: SessionSummary }) {
   const { t } = useTranslation()
+  const { isPanelOpen } = useContext(CircumstancesContext)
+  const hasRoom = useHasRoomForPanel()
   const windowCommands = useWindowCommands('session')
   return (
     <>
@@ -32,6 +38,7 @@ export function SessionHeader({ session }: { session: SessionSummary }) {
           </SessionMenuItems>
         </DropdownMenuContent>
       </DropdownMenu>
+      {!(isPanelOpen && hasRoom) && <CommandIconButton command="panel" id={panelToggleId} />}
     </>
   )
 }

@@ -8,6 +8,7 @@ import {
   useAvailable,
   useWorkbench,
   type CommandOf,
+  type PanelTab,
   type WindowCommand,
 } from '../contributions/index.ts'
 import { useTranslation } from '../i18n/index.ts'
@@ -32,7 +33,10 @@ export interface Command {
 
 /** What can be done in the window. With a place, only what stands there. */
 export function useWindowCommands(place?: NonNullable<WindowCommand['in']>[number]): Command[] {
-  const commands = contributed().flatMap(({ commands }) => withIds(commands))
+  const commands = contributed().flatMap(({ commands, panelTabs = [] }) => [
+    ...withIds(commands),
+    ...panelTabs.map(describeTab),
+  ])
   return useDescribed(place ? commands.filter((command) => command.in?.includes(place)) : commands)
 }
 
@@ -40,6 +44,20 @@ export function useWindowCommands(place?: NonNullable<WindowCommand['in']>[numbe
 export function useSessionCommands(session: SessionSummary | null): Command[] {
   const commands = contributed().flatMap(({ sessionCommands }) => withIds(sessionCommands))
   return useDescribed(session ? commands : [], session!)
+}
+
+/** Every tab of the panel is found by its name, also while it is not offered there. */
+function describeTab({ id, label, icon, permission, accountService, windowOnly }: PanelTab) {
+  const command: WindowCommand = {
+    label,
+    icon,
+    permission,
+    accountService,
+    windowOnly,
+    when: ({ session }) => session !== null,
+    run: ({ openPanel }) => openPanel(id),
+  }
+  return { ...command, id: `panel.${id}` }
 }
 
 function withIds<Definition>(definitions: Readonly<Record<string, Definition>> = {}) {

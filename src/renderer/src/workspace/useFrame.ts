@@ -5,6 +5,7 @@ import { useAuth, useOrganizationId } from '../components/account/index.ts'
 import { useIsFocusMode } from './focusMode.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
 import { useIsPhone } from './useIsPhone.ts'
+import { usePanel } from './panelTabs.ts'
 import { useNavigation } from './useNavigation.ts'
 import { useStableHandlers } from './useStableHandlers.ts'
 
@@ -23,6 +24,7 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
   const navigation = useNavigation()
   const [isSidebarHidden, setSidebarHidden] = useState(readPersistedLayout().isSidebarHidden === true)
   const [showsArchived, setShowsArchived] = useState(false)
+  const panel = usePanel()
   const [dialog, setDialog] = useState<OpenDialog>()
 
   const { selected, draft, view: openView, isSheetOpen, setSheetOpen, ...ways } = navigation
@@ -30,17 +32,30 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
   const session = view?.Page ? null : selected
   const hasSidebar = !isPhone && !isSidebarHidden && !isFocusMode
   const isSidebarOpen = hasSidebar || isSheetOpen
+  const openTab = session ? panel.openTabOf(session.id) : undefined
+  const isPanelOpen = openTab !== undefined
   const hasAccountService = status?.local !== true
 
   const now = useMemo(
-    (): Circumstances => ({ role, hasAccountService, isPhone, isFocusMode, isSidebarOpen, showsArchived, session }),
-    [role, hasAccountService, isPhone, isFocusMode, isSidebarOpen, showsArchived, session],
+    (): Circumstances => ({
+      role,
+      hasAccountService,
+      isPhone,
+      isFocusMode,
+      isSidebarOpen,
+      showsArchived,
+      isPanelOpen,
+      session,
+    }),
+    [role, hasAccountService, isPhone, isFocusMode, isSidebarOpen, showsArchived, isPanelOpen, session],
   )
   const workbench = useStableHandlers<Workbench>({
     ...ways,
     now: () => now,
     ask,
     openDialog: (Dialog, props) => setDialog({ Dialog: Dialog as ComponentType<DialogProps>, props }),
+    openPanel: (tab) => session && panel.open(session.id, tab),
+    togglePanel: () => session && panel.toggle(session, now),
     toggleSidebar() {
       if (isPhone) {
         setSheetOpen(!isSheetOpen)
@@ -55,6 +70,7 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
     workbench,
     now,
     view,
+    openTab,
     Session: viewOf('session').Page as View<{ sessionId: string }>['Page'],
     NewSession: viewOf('newSession').Page as View<{ folder?: string }>['Page'],
     draft,

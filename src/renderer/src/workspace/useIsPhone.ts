@@ -1,15 +1,25 @@
-import { useSyncExternalStore } from 'react'
+import { useCallback, useSyncExternalStore } from 'react'
 
 const MOBILE_BREAKPOINT_PX = 640
+/** Sidebar, conversation and panel at their narrowest, with some room to move. */
+const PANEL_BREAKPOINT_PX = 960
 
-const narrow = window.matchMedia(`(width < ${MOBILE_BREAKPOINT_PX}px)`)
+const phone = window.matchMedia(`(width < ${MOBILE_BREAKPOINT_PX}px)`)
+const narrow = window.matchMedia(`(width < ${PANEL_BREAKPOINT_PX}px)`)
 
 /** Whether the page is too narrow for a sidebar beside its content. */
-export function useIsPhone(): boolean {
-  return useSyncExternalStore(subscribe, () => narrow.matches)
-}
+export const useIsPhone = () => useMatches(phone)
 
-function subscribe(listener: () => void) {
-  narrow.addEventListener('change', listener)
-  return () => narrow.removeEventListener('change', listener)
+/** Whether a panel fits beside the conversation. */
+export const useHasRoomForPanel = () => !useMatches(narrow)
+
+function useMatches(query: MediaQueryList): boolean {
+  const subscribe = useCallback(
+    (listener: () => void) => {
+      query.addEventListener('change', listener)
+      return () => query.removeEventListener('change', listener)
+    },
+    [query],
+  )
+  return useSyncExternalStore(subscribe, () => query.matches)
 }

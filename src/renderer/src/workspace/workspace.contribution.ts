@@ -1,7 +1,8 @@
-import { Archive, FolderPlus, Maximize2, Minimize2, PanelLeft, Search, SquarePen } from 'lucide-react'
+import { Archive, FolderPlus, Maximize2, Minimize2, PanelLeft, PanelRight, Search, SquarePen } from 'lucide-react'
 import { contribute } from '../contributions/index.ts'
 import { AddFolderDialog } from './AddFolderDialog.tsx'
 import { toggleDocumentFullscreen } from './focusMode.ts'
+import { hasPanel } from './panelTabs.ts'
 import { WorkspacePalette } from './WorkspacePalette.tsx'
 
 contribute('workspace', {
@@ -29,6 +30,13 @@ contribute('workspace', {
       icon: PanelLeft,
       on: { when: ({ isSidebarOpen }) => isSidebarOpen, label: 'command.hideSidebar' },
       run: ({ toggleSidebar }) => toggleSidebar(),
+    },
+    panel: {
+      label: 'command.showPanel',
+      icon: PanelRight,
+      when: hasPanel,
+      on: { when: ({ isPanelOpen }) => isPanelOpen, label: 'command.hidePanel' },
+      run: ({ togglePanel }) => togglePanel(),
     },
     focusMode: {
       label: 'command.focusMode',

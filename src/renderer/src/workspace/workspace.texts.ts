@@ -9,6 +9,8 @@ const en = {
     showActive: 'Show active sessions',
     showSidebar: 'Show the sidebar',
     hideSidebar: 'Hide the sidebar',
+    showPanel: 'Show the panel',
+    hidePanel: 'Hide the panel',
     focusMode: 'Focus mode',
     leaveFocusMode: 'Leave focus mode',
     lightTheme: 'Use the light theme',
@@ -89,6 +91,7 @@ const en = {
     showSummary: 'Show statistics',
     hideSummary: 'Hide statistics',
     resize: 'Width of the sidebar',
+    resizePanel: 'Width of the panel',
   },
   account: {
     local: 'Local account',
@@ -140,6 +143,8 @@ const es: typeof en = {
     showActive: 'Mostrar las sesiones activas',
     showSidebar: 'Mostrar la barra lateral',
     hideSidebar: 'Ocultar la barra lateral',
+    showPanel: 'Mostrar el panel',
+    hidePanel: 'Ocultar el panel',
     focusMode: 'Modo de concentración',
     leaveFocusMode: 'Salir del modo de concentración',
     lightTheme: 'Usar el tema claro',
@@ -221,6 +226,7 @@ const es: typeof en = {
     showSummary: 'Mostrar estadísticas',
     hideSummary: 'Ocultar estadísticas',
     resize: 'Anchura de la barra lateral',
+    resizePanel: 'Anchura del panel',
   },
   account: {
     local: 'Cuenta local',

@@ -1,0 +1,153 @@
+import { act, render, screen, waitFor, within } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { GitBranch } from 'lucide-react'
+import { VirtuosoMockContext } from 'react-virtuoso'
+import { expect, test } from 'vitest'
+import { bridge } from '../../../../test/support/bridge.ts'
+import { localAccount } from '../components/account/account.fixture.ts'
+import { AuthProvider } from '../components/account/index.ts'
+import { describeProviderTool, getToolPresenter } from '../components/chat/toolPresenter.ts'
+import { AppStoreProvider } from '../components/sessions/index.ts'
+import { sessionOf } from '../components/sessions/sessions.fixture.ts'
+import '../components/settings/settings.contribution.ts'
+import { SectionCard } from '../components/settings/SectionCard.tsx'
+import { Store } from '../store/index.ts'
+import { Workspace } from '../workspace/index.ts'
+import '../workspace/workspace.contribution.ts'
+import { contribute, lazyPiece, useWorkbench } from './index.ts'
+
+declare module './views.ts' {
+  interface Views {
+    branches: { name: string }
+  }
+}
+
+const changed = new Store(0)
+
+// A subject as it stands in a folder of its own. The texts are borrowed.
+contribute('git', {
+  follows: [changed],
+  views: {
+    branches: {
+      title: 'settings.workspace',
+      Page: lazyPiece(async () => ({ name }: { name: string }) => <p>Branch {name}</p>),
+      Column: lazyPiece(async () => BranchColumn),
+    },
+  },
+  commands: {
+    openBranches: {
+      label: 'settings.workspace',
+      icon: GitBranch,
+      shortcut: 'Mod+Shift+G',
+      in: ['sidebar'],
+      run: ({ openView }) => openView('branches', { name: 'main' }),
+    },
+  },
+  settings: [
+    { section: 'workspace', Card: lazyPiece(async () => () => <SectionCard title="Signing">Keys</SectionCard>) },
+    { section: 'workspace', Card: BrokenCard },
+    { section: 'account', accountService: true, Card: BrokenCard },
+  ],
+  tools: { git: { names: /^git_/, icon: GitBranch, action: 'chat.actionEditFiles', done: 'work.read' } },
+  panelTabs: [
+    {
+      id: 'history',
+      label: 'settings.memory',
+      icon: GitBranch,
+      Panel: ({ sessionId }) => <p>History of {sessionId}</p>,
+    },
+    {
+      id: 'code',
+      label: 'settings.documents',
+      icon: GitBranch,
+      when: () => changed.getState() > 0,
+      Panel: ({ sessionId }) => <p>Changes of {sessionId}</p>,
+    },
+  ],
+})
+
+function BranchColumn() {
+  const { closeView } = useWorkbench()
+  return (
+    <button type="button" onClick={closeView}>
+      Leave the branches
+    </button>
+  )
+}
+
+function BrokenCard(): never {
+  throw new Error('No keys here')
+}
+
+async function openWorkspace() {
+  bridge.answer({
+    'auth:status': localAccount,
+    'config:get': undefined,
+    'session:list': [sessionOf('Alpha', { updatedAt: 2 }), sessionOf('Beta')],
+    'folder:list': { folders: [{ path: '/work', name: 'work', diskEmpty: false }] },
+  })
+  render(
+    <VirtuosoMockContext value={{ viewportHeight: 600, itemHeight: 28 }}>
+      <AuthProvider>
+        <AppStoreProvider>
+          <Workspace />
+        </AppStoreProvider>
+      </AuthProvider>
+    </VirtuosoMockContext>,
+  )
+  await screen.findByRole('heading', { name: 'Alpha' })
+  return userEvent.setup()
+}
+
+test('a subject adds itself by its own folder alone: command, view, settings and tools', async () => {
+  const user = await openWorkspace()
+  await user.click(screen.getByRole('button', { name: 'Workspace' }))
+  await screen.findByText('Branch main')
+  await user.click(screen.getByRole('button', { name: 'Leave the branches' }))
+  await user.keyboard('{Control>}{Shift>}g{/Shift}{/Control}')
+  await screen.findByText('Branch main')
+
+  await user.keyboard('{Control>},{/Control}')
+  const sections = await screen.findByRole('navigation', { name: 'Settings' })
+  // Sections without a card are not listed, nor those whose cards are for others.
+  expect(
+    within(sections)
+      .getAllByRole('button')
+      .map((section) => section.textContent),
+  ).toEqual(['General', 'Providers', 'Workspace'])
+  await screen.findByRole('button', { name: 'Workspace: Ctrl+Shift+G' })
+  await user.click(within(sections).getByRole('button', { name: 'Workspace' }))
+  await screen.findByRole('region', { name: 'Signing' })
+  screen.getByText(/No keys here/)
+
+  expect(getToolPresenter('git_commit')).toMatchObject({ category: 'git', icon: GitBranch })
+  expect(describeProviderTool('git_commit')).toEqual({ key: 'chat.actionEditFiles' })
+})
+
+const tabs = () => screen.queryAllByRole('tab').map((tab) => tab.textContent)
+const rowOf = (title: string) => within(screen.getByRole('navigation')).getByText(title)
+
+test('each session has its own tab in the panel, and a tab comes when there is something to show', async () => {
+  const user = await openWorkspace()
+  await user.click(screen.getByRole('button', { name: 'Show the panel' }))
+  await screen.findByText('History of Alpha')
+  expect(tabs()).toEqual(['Memory'])
+  act(() => changed.set(1))
+  expect(tabs()).toEqual(['Documents', 'Memory'])
+  await user.click(screen.getByRole('tab', { name: 'Documents' }))
+  await screen.findByText('Changes of Alpha')
+  // The open one does not vanish under the person's eyes.
+  act(() => changed.set(0))
+  expect(tabs()).toEqual(['Documents', 'Memory'])
+
+  await user.click(rowOf('Beta'))
+  await waitFor(() => expect(tabs()).toEqual([]))
+  await user.keyboard('{Control>}k{/Control}')
+  await user.type(screen.getByRole('combobox'), 'docum{Enter}')
+  await screen.findByText('Changes of Beta')
+  await user.click(rowOf('Alpha'))
+  await screen.findByText('Changes of Alpha')
+  await user.click(screen.getByRole('button', { name: 'Hide the panel' }))
+  await waitFor(() => expect(tabs()).toEqual([]))
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Show the panel' }))
+})

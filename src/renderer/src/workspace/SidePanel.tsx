@@ -1,0 +1,51 @@
+import { Suspense, type ReactNode } from 'react'
+import { Icon, Tabs, TabsContent, TabsList, TabsTrigger, Tooltip } from '../components/ui/index.ts'
+import { Part, type PanelTab } from '../contributions/index.ts'
+import { useTranslation } from '../i18n/index.ts'
+
+interface SidePanelProps {
+  tabs: readonly PanelTab[]
+  openTab: string
+  sessionId: string
+  onTabChange(tab: string): void
+  /** What closes the panel, unless something around it does. */
+  toggle?: ReactNode
+}
+
+/** With more tabs than this, only the open one has its name written out. */
+const maxNamed = 4
+
+/** What stands beside a conversation, one tab at a time. */
+export function SidePanel({ tabs, openTab, sessionId, onTabChange, toggle }: SidePanelProps) {
+  const { t } = useTranslation()
+  const openLabel = tabs.find(({ id }) => id === openTab)?.label
+  const isNamed = (id: string) => tabs.length <= maxNamed || id === openTab
+  return (
+    <Tabs asChild value={openTab} onValueChange={onTabChange}>
+      <aside aria-label={openLabel && t(openLabel)} className="flex h-full min-w-0 flex-col">
+        <header className="flex h-11 shrink-0 items-center gap-1 border-b border-border pr-2 pl-3">
+          <TabsList className="min-w-0 flex-1 border-none">
+            {tabs.map(({ id, label, icon }) => (
+              <Tooltip key={id} content={isNamed(id) ? undefined : t(label)}>
+                <TabsTrigger value={id} aria-label={t(label)} className="mb-0 h-11">
+                  <Icon icon={icon} />
+                  {isNamed(id) && t(label)}
+                </TabsTrigger>
+              </Tooltip>
+            ))}
+          </TabsList>
+          {toggle}
+        </header>
+        {tabs.map(({ id, Panel }) => (
+          <TabsContent key={id} value={id} className="min-h-0 flex-1 overflow-y-auto -outline-offset-2">
+            <Part key={sessionId}>
+              <Suspense>
+                <Panel sessionId={sessionId} />
+              </Suspense>
+            </Part>
+          </TabsContent>
+        ))}
+      </aside>
+    </Tabs>
+  )
+}

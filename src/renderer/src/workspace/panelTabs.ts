@@ -1,0 +1,60 @@
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import { startTransition, useState } from 'react'
+import { contributed, isAvailable, useAvailable, type Circumstances, type PanelTab } from '../contributions/index.ts'
+
+/** The tabs beside the conversation from left to right. Others come behind them. */
+const order = [
+  'plan',
+  'browser',
+  'code',
+  'terminal',
+  'agents',
+  'processes',
+  'artifacts',
+  'documents',
+  'board',
+  'checklist',
+  'project',
+]
+const placeOf = ({ id }: PanelTab) => (order.includes(id) ? order.indexOf(id) : order.length)
+
+function listTabs(): PanelTab[] {
+  return contributed()
+    .flatMap(({ panelTabs }) => panelTabs ?? [])
+    .toSorted((a, b) => placeOf(a) - placeOf(b))
+}
+
+/** The tabs that a session has now. The open one stays until the person leaves it. */
+export function usePanelTabs(session: SessionSummary, openTab: string | undefined): PanelTab[] {
+  const tabs = listTabs().map((tab) => (tab.id === openTab ? { ...tab, when: undefined } : tab))
+  return useAvailable(tabs, session)
+}
+
+/** Whether there is anything to show beside the session on screen. */
+export function hasPanel(now: Circumstances): boolean {
+  return now.isPanelOpen || (now.session !== null && findTab(now.session, now) !== undefined)
+}
+
+/** Each session has one open tab, or none. The last one is there again when the panel is. */
+export function usePanel() {
+  const [panels, setPanels] = useState<Readonly<Record<string, { tab: string; isOpen: boolean }>>>({})
+  const set = (sessionId: string, panel: { tab: string; isOpen: boolean }) =>
+    // The tab before stays on screen until this one has been fetched.
+    startTransition(() => setPanels((panels) => ({ ...panels, [sessionId]: panel })))
+  return {
+    openTabOf(sessionId: string): string | undefined {
+      const panel = panels[sessionId]
+      return panel?.isOpen ? panel.tab : undefined
+    },
+    open: (sessionId: string, tab: string) => set(sessionId, { tab, isOpen: true }),
+    toggle(session: SessionSummary, now: Circumstances) {
+      const known = panels[session.id]
+      const tab = known?.tab ?? findTab(session, now)?.id
+      if (tab !== undefined) set(session.id, { tab, isOpen: !known?.isOpen })
+    },
+  }
+}
+
+function findTab(session: SessionSummary, now: Circumstances): PanelTab | undefined {
+  return listTabs().find((tab) => isAvailable(tab, now, session))
+}
