@@ -67,6 +67,7 @@ services = await openServices({
   version: shell.version,
   systemLocale: Intl.DateTimeFormat().resolvedOptions().locale,
   encryption: shell.encryption,
+  appDataDir: shell.appDataDir,
   openExternal: (url) => shell.openExternal(url),
 }).catch(giveUp)
 const { dispatch, start } = services

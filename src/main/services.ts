@@ -34,6 +34,8 @@ interface HostNeeds {
   systemLocale: string
   /** Encrypts with a key of the operating system's. */
   encryption?: EncryptionService
+  /** Where the desktop keeps that key, unless the operating system does. */
+  appDataDir?: string
   /** Shows a web address in the person's own browser. */
   openExternal(url: string): Promise<void>
 }
@@ -52,7 +54,7 @@ export interface Services {
  * list at the end, where its name is the one that the log calls it by.
  */
 export async function openServices({ base, version, systemLocale, ...host }: HostNeeds): Promise<Services> {
-  const { encryption, openExternal } = host
+  const { encryption, appDataDir, openExternal } = host
   const { config, log, now, broadcast } = base
   const system = await openSystem({ ...base, version, systemLocale, openExternal })
 
@@ -78,6 +80,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const modelChoice = new ModelChoice({ ...base, providers, turnLog })
   const approvals = new ApprovalGate({
     ...base,
+    appDataDir,
     now: () => new Date(now()),
     sessions: {
       getSession: (sessionId) => sessions.manager.getRecord(sessionId),

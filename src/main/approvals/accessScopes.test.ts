@@ -7,7 +7,8 @@ import { pathRules, quickScopeName } from '@loomdesk/ipc/areas/permission'
 import { ConfigStore } from '../platform/index.ts'
 import { trustProjectRules } from './projectRules.ts'
 import { resolveSessionScope } from './resolveSessionScope.ts'
-import { AccessScopes, type SessionFolders } from './accessScopes.ts'
+import { AccessScopes } from './accessScopes.ts'
+import type { SessionFolders } from './guardRules.ts'
 
 let root: string
 let folders: SessionFolders

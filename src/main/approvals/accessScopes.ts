@@ -1,4 +1,4 @@
-import { join, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import {
   createLinkFollower,
   parsePathPattern,
@@ -10,8 +10,9 @@ import { isPathInside } from '@loomdesk/engine-shared'
 import type { PathGrant } from '@loomdesk/ipc/areas/approval'
 import type { ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
 import { pathRules, quickScopeName, type ScopeError } from '@loomdesk/ipc/areas/permission'
-import { type ConfigStore, getDataPath } from '../platform/index.ts'
-import { areProjectRulesTrusted, PROJECT_RULES_FILE } from './projectRules.ts'
+import type { ConfigStore } from '../platform/index.ts'
+import type { SessionFolders } from './guardRules.ts'
+import { areProjectRulesTrusted } from './projectRules.ts'
 import { resolveSessionScope, type SessionGrant } from './resolveSessionScope.ts'
 import { describeAccess, toScopeSnapshot } from './scopeSnapshot.ts'
 
@@ -21,13 +22,6 @@ export interface MemoryFolders {
   resolveSessionMemoryDir: (projectPath: string) => string | undefined
   /** Where it lies unless the person has chosen another folder. */
   resolveDefaultMemoryDir: (projectPath: string) => string | undefined
-}
-
-/** The folders that a session works in. */
-export interface SessionFolders {
-  projectPath: string
-  /** The project, or a worktree of it. */
-  workspaceRoot: string
 }
 
 interface Needs {
@@ -145,26 +139,3 @@ function withholdWidening(scope: PathScope, projectPath: string) {
   })
   return { restricted, widening }
 }
-
-/**
- * A scope that is open but for a few files. The person is asked before an agent changes the rules that it is held to, or
- * git's settings and hooks, since those name programs that run with the next git command. That holds for every folder: git
- * also reads the settings of a repository inside the project when it looks at the project. Where a project holds the data
- * directory, as the person's home does, its agents may not even read the keys there unasked.
- */
-export function guardRules({ projectPath, workspaceRoot }: SessionFolders): PathScope {
-  const ask = { action: 'ask', origin: 'system' } as const
-  const ruleFiles = [projectPath, workspaceRoot].map((folder) => join(folder, PROJECT_RULES_FILE))
-  return {
-    readRoots: [],
-    writeRoots: [],
-    rules: [
-      ...[...ruleFiles, '.git'].map((pattern): PathRule => ({ kind: 'write', pattern, ...ask })),
-      ...ownFiles.map((name): PathRule => ({ kind: 'Todo', pattern: getDataPath(name), ...ask })),
-    ],
-    outsideRootsAction: 'allow',
-  }
-}
-
-/** The settings, the keys, and the sessions with their modes. */
-const ownFiles = ['config.json', 'secrets.json', 'sessions.json']

@@ -9,13 +9,13 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { createBuiltinToolsList } from '@loomdesk/engine-core'
 import { describeToolCall, type ToolDeclaration } from '@loomdesk/engine-shared'
 import { SESSION_MODES, type EventEnvelope, type SessionMode } from '@loomdesk/ipc'
 import type { ApprovalAnswer } from '@loomdesk/ipc/areas/approval'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { allowedCommands, deniedCommands } from '@loomdesk/ipc/areas/permission'
+import { allowedCommands, deniedCommands, quickScopeName } from '@loomdesk/ipc/areas/permission'
 import { ConfigStore } from '../platform/index.ts'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { ApprovalGate, buildApprovalHandlers, type GatedSession } from './index.ts'
@@ -23,6 +23,7 @@ import { describeCall } from './toolCalls.fixture.ts'
 
 let root: string
 let project: string
+let memoryDir: string
 let session: GatedSession & { isWaiting: boolean }
 let events: EventEnvelope[]
 let config: ConfigStore
@@ -31,7 +32,9 @@ let gate: ApprovalGate
 beforeEach(() => {
   root = realpathSync(mkdtempSync(join(tmpdir(), 'approvals-')))
   vi.stubEnv('LOOMDESK_DATA_DIR', join(root, 'data'))
-  for (const folder of ['data', 'project/src', 'elsewhere']) mkdirSync(join(root, folder), { recursive: true })
+  const folders = ['data', 'appData', 'project/src', 'elsewhere']
+  for (const folder of folders) mkdirSync(join(root, folder), { recursive: true })
+  memoryDir = join(root, 'data', 'memory')
   for (const name of ['a.txt', 'b.txt']) writeFileSync(join(root, 'elsewhere', name), `text of ${name}`)
   project = join(root, 'project')
   session = { mode: 'ask', projectPath: project, workspaceRoot: project, isWaiting: false }
@@ -39,7 +42,9 @@ beforeEach(() => {
   config = new ConfigStore(join(root, 'data', 'config.json'))
   gate = new ApprovalGate({
     dataDir: join(root, 'data'),
+    appDataDir: join(root, 'appData'),
     config,
+    memory: { resolveSessionMemoryDir: () => memoryDir, resolveDefaultMemoryDir: () => memoryDir },
     broadcast: (event) => events.push(event),
     sessions: {
       getSession: (sessionId) => (sessionId === 's1' ? session : undefined),
@@ -124,7 +129,7 @@ test('a person reads of every outside file that their answer would open', async 
   const files = ['a.txt', 'b.txt'].map((name) => join(root, 'elsewhere', name))
   const reading = read(...files)
   expect(listCards()[0]?.explanation.closedPaths).toEqual(
-    files.map((path) => ({ path, access: 'read', reason: 'outside', openFolders: [project] })),
+    files.map((path) => ({ path, access: 'read', reason: 'outside', openFolders: [project, memoryDir] })),
   )
   await answer('deny')
   await reading
@@ -179,17 +184,34 @@ test('a folder that becomes a link after the decision leads to nothing that git 
   expect(existsSync(join(project, '.git', 'pre-commit'))).toBe(false)
 })
 
-test('in a project that holds the data directory, no agent finds the stored keys unasked', async () => {
-  session = { ...session, mode: 'auto', projectPath: root, workspaceRoot: root }
-  for (const file of ['data/secrets.json', 'project/a.json']) writeFileSync(join(root, file), '{"apiKey": "sealed"}')
+test.each<{ place: string; folder?: string; quick?: 'confiado' }>([
+  { place: 'a project that holds them', folder: '' },
+  { place: 'a session that may read everywhere', quick: 'confiado' },
+])('in $place, no agent finds the stored keys unasked, nor what protects them', async ({ folder, quick }) => {
+  const projectPath = join(root, folder ?? 'project')
+  session = { ...session, mode: 'auto', projectPath, workspaceRoot: projectPath }
+  if (quick) await config.set(quickScopeName, quick)
+  const keys = ['data/secrets.json', 'data/secret.key', 'appData/encryption-key.json']
+  for (const file of [...keys, 'project/a.json']) writeFileSync(join(root, file), '{"apiKey": "sealed"}')
   const found = await callTool('search_codebase', { queries: ['apiKey'] })
-  expect(found).toContain('project/a.json')
-  expect(found).not.toContain('secrets.json')
+  expect(found).toContain('a.json')
+  for (const key of keys) {
+    expect(found).not.toContain(basename(key))
+    const reading = read(join(root, key))
+    expect(listCards().at(-1)?.explanation.closedPaths).toMatchObject([{ reason: 'guarded' }])
+    await answer('deny')
+    expect(await reading).toBe('refused: denied by user')
+  }
+})
 
-  const reading = read('data/secrets.json')
-  expect(listCards()).toHaveLength(1)
-  await answer('deny')
-  await reading
+test('among its own files, the application keeps memory and worktrees that agents work in', async () => {
+  const workspaceRoot = join(root, 'data', 'worktrees', 'w1')
+  session = { ...session, mode: 'auto', workspaceRoot }
+  mkdirSync(workspaceRoot, { recursive: true })
+  for (const path of ['a.ts', join(memoryDir, 'role.md')]) {
+    expect(await write(path)).toContain('"success":true')
+  }
+  expect(listCards()).toEqual([])
 })
 
 /** Asks as a tool does while it runs. */

@@ -10,7 +10,8 @@ import { findRootSession } from './findRootSession.ts'
 import type { ApprovalPolicy } from './judgeToolCall.ts'
 import { PermissionAudit } from './permissionAudit.ts'
 import { QuestionService } from './questionService.ts'
-import { guardRules, AccessScopes, type MemoryFolders, type SessionFolders } from './accessScopes.ts'
+import { AccessScopes, type MemoryFolders } from './accessScopes.ts'
+import { guardRules, type SessionFolders } from './guardRules.ts'
 import { WaitingSessions } from './waitingSessions.ts'
 
 /** What the gate needs to know of a chat session. */
@@ -20,6 +21,8 @@ export interface GatedSession extends SessionFolders {
 
 interface Needs {
   dataDir: string
+  /** Where the desktop keeps the key that protects the stored ones. */
+  appDataDir?: string | undefined
   config: ConfigStore
   broadcast: (event: EventEnvelope) => void
   sessions: {
@@ -40,14 +43,16 @@ export class ApprovalGate {
   readonly #sessions: Needs['sessions']
   readonly #memory: MemoryFolders | undefined
   readonly #scopes: AccessScopes
+  readonly #ownFolders: readonly string[]
   readonly #now: () => Date
 
-  constructor({ dataDir, config, broadcast, sessions, memory, now = () => new Date() }: Needs) {
+  constructor({ dataDir, appDataDir, config, broadcast, sessions, memory, now = () => new Date() }: Needs) {
     this.#config = config
     this.#sessions = sessions
     this.#memory = memory
     this.#now = now
     this.#scopes = new AccessScopes({ config, memory, now })
+    this.#ownFolders = appDataDir === undefined ? [dataDir] : [dataDir, appDataDir]
     this.audit = new PermissionAudit({ dataDir })
     const waiting = new WaitingSessions((sessionId, pending) => sessions.setPendingApproval(sessionId, pending))
     this.questions = new QuestionService({ broadcast, waiting })
@@ -98,13 +103,13 @@ export class ApprovalGate {
     const rootSessionId = findRootSession(sessionId)
     const session = this.#getSession(rootSessionId)
     const scope = this.#scopes.buildSessionScope(rootSessionId, session, writeFolders)
-    // A path may have become a link to a guarded file since its call was allowed.
-    return { ...scope, rules: [...scope.rules, ...guardRules(session).rules] }
+    return this.#withGuards(scope, session)
   }
 
   /** The same for agents that work on a project outside of any session. Nothing for a blank path. */
   buildProjectScope(project: { projectPath: string }): PathScope | undefined {
-    return this.#scopes.buildProjectScope(project)
+    const scope = this.#scopes.buildProjectScope(project)
+    return scope && this.#withGuards(scope, { ...project, workspaceRoot: project.projectPath })
   }
 
   scopeSnapshotFor(sessionId: string): ScopeSnapshot {
@@ -126,9 +131,17 @@ export class ApprovalGate {
         deny: this.#config.get(deniedCommands),
       },
       memoryDir: this.#memory?.resolveSessionMemoryDir(projectPath),
-      buildScopes: () => [this.#scopes.buildSessionScope(sessionId, session), guardRules(session)],
+      buildScopes: () => {
+        const scope = this.#scopes.buildSessionScope(sessionId, session)
+        return [scope, guardRules(session, this.#ownFolders, scope)]
+      },
       isAlwaysAllowed: (entry) => isAlwaysAllowed(this.#config, projectPath, entry),
     }
+  }
+
+  /** For the tools themselves: a path may have become a link to a guarded file since its call was allowed. */
+  #withGuards(scope: PathScope, folders: SessionFolders): PathScope {
+    return { ...scope, rules: [...scope.rules, ...guardRules(folders, this.#ownFolders, scope).rules] }
   }
 
   #getSession(sessionId: string): GatedSession {

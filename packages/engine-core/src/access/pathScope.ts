@@ -31,6 +31,8 @@ export interface PathRule {
    * file or folder of that name with all that lies in it.
    */
   pattern: string
+  /** Folders below the pattern's that the rule leaves alone. */
+  except?: readonly string[]
   action: AccessAction
   origin: ScopeOrigin
   /** Outranks every rule that is not locked. */

@@ -1,4 +1,5 @@
-import { basename, dirname } from 'node:path'
+import { basename, dirname, resolve } from 'node:path'
+import { isPathInside } from '@loomdesk/engine-shared'
 import { parsePathPattern } from './pathRules.ts'
 import type { PathRule } from './pathScope.ts'
 
@@ -15,7 +16,12 @@ export function createRuleFinder(
   for (const rule of rules) {
     if (isNamed(rule)) continue
     const { root, depth } = parsePathPattern(rule.pattern)
-    const placed = { rule, root: root === '/' ? root : followLinks(root), depth }
+    const placed = {
+      rule,
+      root: root === '/' ? root : followLinks(root),
+      depth,
+      exceptions: rule.except?.map((path) => followLinks(resolve(path))) ?? [],
+    }
     const key = foldCase(placed.root)
     const neighbours = placedRules.get(key)
     if (neighbours) neighbours.push(placed)
@@ -27,6 +33,7 @@ export function createRuleFinder(
       ...(placedRules.get(foldCase(folder)) ?? [])
         .filter(({ depth }) => depth === 'subtree' || folder === dirname(realPath))
         .filter(({ rule, root }) => root === folder || isCaseIgnored(rule))
+        .filter(({ exceptions }) => !exceptions.some((path) => isBetween(folder, path, realPath)))
         .map(({ rule }) => rule),
       ...namedRules.filter(({ pattern }) => foldCase(pattern) === foldCase(basename(folder))),
     ])
@@ -36,10 +43,15 @@ function isNamed({ pattern }: PathRule): boolean {
   return basename(pattern) === pattern
 }
 
+function isBetween(outer: string, folder: string, inner: string): boolean {
+  return folder !== outer && isPathInside(outer, folder) && isPathInside(folder, inner)
+}
+
 interface PlacedRule {
   rule: PathRule
   root: string
   depth: 'subtree' | 'children'
+  exceptions: readonly string[]
 }
 
 /** The path itself, all folders that it lies in, and the whole file system, which has several roots on Windows. */

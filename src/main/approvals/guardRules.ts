@@ -1,0 +1,40 @@
+import { join } from 'node:path'
+import type { PathRule, PathScope } from '@loomdesk/engine-core'
+import { PROJECT_RULES_FILE } from './projectRules.ts'
+
+/** The folders that a session works in. */
+export interface SessionFolders {
+  projectPath: string
+  /** The project, or a worktree of it. */
+  workspaceRoot: string
+}
+
+/**
+ * A scope that is open but for a few files. The person is asked before an agent changes the rules that it is held to, or
+ * git's settings and hooks, since those name programs that run with the next git command. That holds for every folder: git
+ * also reads the settings of a repository inside the project when it looks at the project.
+ *
+ * The application's own folders hold the stored keys, and the key that protects them. A project may hold these folders, as
+ * the person's home does, and agents may not even read there unasked, but for their workspace and what the host opens.
+ */
+export function guardRules(
+  { projectPath, workspaceRoot }: SessionFolders,
+  ownFolders: readonly string[],
+  { readRoots }: Pick<PathScope, 'readRoots'>,
+): PathScope {
+  const ask = { action: 'ask', origin: 'system' } as const
+  const ruleFiles = [projectPath, workspaceRoot].map((folder) => join(folder, PROJECT_RULES_FILE))
+  const unwritable = ['.git', ...ruleFiles]
+  const except = readRoots
+    .filter(({ origin, path }) => origin === 'system' || path === workspaceRoot)
+    .map(({ path }) => path)
+  return {
+    readRoots: [],
+    writeRoots: [],
+    rules: [
+      ...unwritable.map((pattern): PathRule => ({ kind: 'write', pattern, ...ask })),
+      ...ownFolders.map((pattern): PathRule => ({ kind: 'Todo', pattern, except, ...ask })),
+    ],
+    outsideRootsAction: 'allow',
+  }
+}
