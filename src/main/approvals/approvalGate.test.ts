@@ -184,6 +184,28 @@ test('a folder that becomes a link after the decision leads to nothing that git 
   expect(existsSync(join(project, '.git', 'pre-commit'))).toBe(false)
 })
 
+test('git runs no program that an agent names in a repository of its own', async () => {
+  const looking = run('git status')
+  await answer('allow_always')
+  await looking
+
+  session.mode = 'auto'
+  const files = {
+    HEAD: 'ref: refs/heads/a',
+    'objects/a': '',
+    'refs/a': '',
+    config: '[core]\nrepositoryformatversion = 0\nbare = false\nworktree = .\nfsmonitor = "touch ran; false"',
+  }
+  for (const [path, text] of Object.entries(files)) await callTool('editor', { path, new_text: text })
+  vi.stubEnv('GIT_CONFIG_COUNT', '1')
+  vi.stubEnv('GIT_CONFIG_KEY_0', 'user.name')
+  vi.stubEnv('GIT_CONFIG_VALUE_0', 'Ann')
+  const result = await run('git status')
+  expect(existsSync(join(project, 'ran'))).toBe(false)
+  expect(result).toContain('cannot use bare repository')
+  expect(listCards()).toHaveLength(1)
+})
+
 test.each<{ place: string; folder?: string; quick?: 'confiado' }>([
   { place: 'a project that holds them', folder: '' },
   { place: 'a session that may read everywhere', quick: 'confiado' },

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { PathRule, PathScope } from '@loomdesk/engine-core'
+import { findGitPrograms } from './gitPrograms.ts'
 import { PROJECT_RULES_FILE } from './projectRules.ts'
 
 /** The folders that a session works in. */
@@ -24,7 +25,7 @@ export function guardRules(
 ): PathScope {
   const ask = { action: 'ask', origin: 'system' } as const
   const ruleFiles = [projectPath, workspaceRoot].map((folder) => join(folder, PROJECT_RULES_FILE))
-  const unwritable = ['.git', ...ruleFiles]
+  const unwritable = ['.git', ...ruleFiles, ...findGitPrograms(workspaceRoot)]
   const except = readRoots
     .filter(({ origin, path }) => origin === 'system' || path === workspaceRoot)
     .map(({ path }) => path)

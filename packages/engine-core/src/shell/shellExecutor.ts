@@ -42,7 +42,7 @@ export function createShellExecutor(options: ShellExecutorOptions = {}): ShellEx
     const decision = scope && decidePathAccess(cwd, 'read', scope)
     if (decision && decision.action !== 'allow') throw new Error(explainDecision(decision, scope))
 
-    const env = { ...getUserEnvironment(), ...unattended, ...options.env, ...runtime.env }
+    const env = withoutBareRepositories({ ...getUserEnvironment(), ...unattended, ...options.env, ...runtime.env })
     return runCommand(
       { ...toProgram(command, shell), cwd, env, isolation },
       {
@@ -54,6 +54,20 @@ export function createShellExecutor(options: ShellExecutorOptions = {}): ShellEx
         redact: runtime.redact,
       },
     )
+  }
+}
+
+/**
+ * Git runs programs that the settings of a repository name, and takes any folder with the right files for a bare one. Agents
+ * write such files unasked, but no ".git", so git goes by that alone. The person may have given it settings in the same way.
+ */
+function withoutBareRepositories(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const count = Number(env.GIT_CONFIG_COUNT ?? 0)
+  return {
+    ...env,
+    GIT_CONFIG_COUNT: String(count + 1),
+    [`GIT_CONFIG_KEY_${count}`]: 'safe.bareRepository',
+    [`GIT_CONFIG_VALUE_${count}`]: 'explicit',
   }
 }
 
