@@ -55,8 +55,11 @@ export class ConfigFile {
 
 /** Throws when a newer build wrote the file: this one would lose what it doesn't understand. */
 function refuseFutureVersion(file: string): void {
-  const version = readVersionOf(file)
+  const { [CONFIG_VERSION_KEY]: version, language } = readAnyVersion(file)
   if (Number.isInteger(version) && Number(version) > CURRENT_CONFIG_VERSION) {
+    if (language === 'en') {
+      throw new Error(`${file} was written by a newer LoomDesk, and stays as it is. Update this copy before you go on.`)
+    }
     throw new Error(
       `${file} fue escrito por una version mas nueva de loomdesk (esquema ${String(version)}; esta copia solo entiende ` +
         `hasta ${CURRENT_CONFIG_VERSION}). No se toca el fichero. Actualiza esta instalacion antes de seguir — si ` +
@@ -66,12 +69,12 @@ function refuseFutureVersion(file: string): void {
   }
 }
 
-function readVersionOf(file: string): unknown {
+function readAnyVersion(file: string): Record<string, unknown> {
   try {
     const content: unknown = JSON.parse(readFileSync(file, 'utf8'))
-    return isRecord(content) ? content[CONFIG_VERSION_KEY] : undefined
+    return isRecord(content) ? content : {}
   } catch {
-    return undefined
+    return {}
   }
 }
 

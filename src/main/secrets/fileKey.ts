@@ -2,6 +2,7 @@ import { createCipheriv, createDecipheriv, randomBytes, scryptSync } from 'node:
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { hasErrorCode, withFileLockSync, writeFileAtomic } from '@loomdesk/engine-shared/storage'
+import { localizedError } from '@loomdesk/ipc'
 import type { Protection } from './secretStore.ts'
 
 const nonceBytes = 12
@@ -52,11 +53,12 @@ function readKeyMaterial(file: string, advice: string): Buffer {
     return readFileSync(file)
   } catch (error) {
     if (!hasErrorCode(error, 'ENOENT')) throw error
-    throw new Error(
+    const message =
       `${advice}No secret encryption key available: set LOOMDESK_SECRET_PASSPHRASE or provision a 0600 key file at ${file} ` +
-        '(run provisionFileKey()). Refusing to store secrets in plaintext.',
-      { cause: error },
-    )
+      '(run provisionFileKey()). Refusing to store secrets in plaintext.'
+    throw advice
+      ? localizedError(message, 'secret.keychainLocked', {}, error)
+      : localizedError(message, 'secret.noKey', { file }, error)
   }
 }
 
@@ -65,9 +67,11 @@ function requirePrivate(file: string): void {
   if (process.platform === 'win32') return
   const mode = statSync(file).mode & 0o777
   if ((mode & 0o077) === 0) return
-  throw new Error(
+  throw localizedError(
     `Secret key file ${file} has insecure permissions ${mode.toString(8)}; expected 0600. ` +
       'Fix with `chmod 600` or set LOOMDESK_SECRET_PASSPHRASE.',
+    'secret.keyIsOpen',
+    { file },
   )
 }
 

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { EncryptionService } from '@loomdesk/desktop-shell'
 import { isRecord } from '@loomdesk/engine-shared'
 import { readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { localizedError } from '@loomdesk/ipc'
 import type { Logger } from '../platform/index.ts'
 import { fileKeyProtection } from './fileKey.ts'
 
@@ -50,7 +51,7 @@ export function createSecretStore({ dataDir, encryption, log }: Needs): SecretFi
       try {
         return cipher.decrypt(Buffer.from(secrets.get(id) as string, 'base64'))
       } catch (error) {
-        throw new Error(protection().explainUnreadable(id), { cause: error })
+        throw localizedError(protection().explainUnreadable(id), 'secret.unreadable', { id }, error)
       }
     },
 

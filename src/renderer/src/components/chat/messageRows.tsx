@@ -6,6 +6,7 @@ import { cn, Icon } from '../ui/index.ts'
 import type { AssistantEvent, ReasoningEvent, TurnStampFacts, UserEvent } from './chatEvent.ts'
 import { DisclosureButton, useDisclosure } from './Collapsible.tsx'
 import { CopyTextButton, Markdown } from './Markdown.tsx'
+import { translateEngineText } from './translateEngineText.ts'
 
 export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
   const { t } = useTranslation()
@@ -141,7 +142,7 @@ export function TurnErrorRow({ title, message }: { title: string; message: strin
         <Icon icon={CircleAlert} />
         {title}
       </p>
-      <p className="mt-1 pl-6 font-mono text-code wrap-anywhere whitespace-pre-wrap">{message}</p>
+      <p className="mt-1 pl-6 font-mono text-code wrap-anywhere whitespace-pre-wrap">{translateEngineText(message)}</p>
       {/^HTTP 401\b/.test(message) && <p className="mt-1 pl-6 text-pretty">{t('chat.keyRefused')}</p>}
     </div>
   )

@@ -8,7 +8,7 @@ import { DiffBlock } from './DiffBlock.tsx'
 import { openWebLink } from './Markdown.tsx'
 import { presenterOfKind } from './toolPresenter.ts'
 import { readToolOperations, type ToolOperation } from './toolResults.ts'
-import { translateCatalogError } from './translateCatalogError.ts'
+import { translateEngineText } from './translateEngineText.ts'
 
 const stateMarks = {
   running: { tone: 'accent', icon: CircleDot, label: 'tool.running' },
@@ -59,7 +59,7 @@ export const ToolBashRow = memo(function ToolBashRow({ event }: { event: BashEve
         </RowHeader>
       }
     >
-      <ToolOutput label={command} output={output} />
+      <ToolOutput label={command} output={state === 'error' ? translateEngineText(output) : output} />
     </Collapsible>
   )
 })
@@ -90,7 +90,7 @@ function Operation({ operation, isNamed }: { operation: ToolOperation; isNamed: 
     <div className="not-first:mt-3">
       {isNamed && <div className="text-fg">{query}</div>}
       {text}
-      {error && <div className="text-error">{error}</div>}
+      {error && <div className="text-error">{translateEngineText(error)}</div>}
       {!text && !error && <span className="text-subtle">{t('tool.noOutput')}</span>}
     </div>
   )
@@ -129,7 +129,9 @@ export const ToolEditRow = memo(function ToolEditRow({
       <ScrollArea aria-label={file} className={cn('max-h-96', isLost && 'opacity-60')}>
         <DiffBlock diff={diff} />
       </ScrollArea>
-      {error && <p className="border-t border-border px-3 py-2 wrap-anywhere text-error">{error}</p>}
+      {error && (
+        <p className="border-t border-border px-3 py-2 wrap-anywhere text-error">{translateEngineText(error)}</p>
+      )}
       {onOpenFile && !isLost && (
         <div className="border-t border-border p-2">
           <Button size="sm" variant="secondary" onClick={() => onOpenFile(file)}>
@@ -198,7 +200,7 @@ export const ToolCatalogRow = memo(function ToolCatalogRow({ event }: { event: C
         </RowHeader>
       }
     >
-      {error && <p className="px-3 py-2 text-error">{translateCatalogError(error)}</p>}
+      {error && <p className="px-3 py-2 text-error">{translateEngineText(error)}</p>}
       {isEmpty && isRunning && (
         <p className="px-3 py-2 text-subtle">
           {operation === 'load' ? t('tool.catalogLoading') : t('tool.catalogSearching')}

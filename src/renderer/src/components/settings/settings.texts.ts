@@ -95,6 +95,14 @@ const en = {
     ollama: 'Models on this machine or another of yours',
     lmstudio: 'Models on this machine or another of yours',
   },
+  /** Why a key cannot be stored or read. */
+  secret: {
+    keychainLocked: 'The keychain of this computer is locked. Unlock it and start LoomDesk again.',
+    keyIsOpen: 'Other people on this computer can read {{file}}. Only you may have access to it.',
+    noKey:
+      'This computer has nothing to encrypt keys with. Set LOOMDESK_SECRET_PASSPHRASE, or put a key into {{file}}.',
+    unreadable: 'A stored key cannot be decrypted on this computer. Enter it again.',
+  },
   providerRefusal: {
     'baseUrl-missing': 'Enter the address of the server.',
     'baseUrl-no-models':
@@ -203,6 +211,13 @@ const es: typeof en = {
     deepseek: 'Modelos DeepSeek, de su fabricante',
     ollama: 'Modelos en este equipo o en otro tuyo',
     lmstudio: 'Modelos en este equipo o en otro tuyo',
+  },
+  secret: {
+    keychainLocked: 'El llavero de este equipo está bloqueado. Desbloquéalo y vuelve a abrir LoomDesk.',
+    keyIsOpen: 'Otras personas de este equipo pueden leer {{file}}. Solo tú puedes tener acceso.',
+    noKey:
+      'Este equipo no tiene con qué cifrar las claves. Define LOOMDESK_SECRET_PASSPHRASE o pon una clave en {{file}}.',
+    unreadable: 'Una clave guardada no se puede descifrar en este equipo. Escríbela otra vez.',
   },
   providerRefusal: {
     'baseUrl-missing': 'Escribe la dirección del servidor.',

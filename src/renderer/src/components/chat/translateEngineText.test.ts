@@ -1,0 +1,30 @@
+import { afterEach, expect, test } from 'vitest'
+import { setLanguage } from '../../i18n/index.ts'
+import { translateEngineText } from './translateEngineText.ts'
+
+afterEach(() => setLanguage('en'))
+
+const outside =
+  'No se puede leer "/etc/hosts": está fuera del alcance de la sesión (/work/shop). Concede esa carpeta para ampliarlo.'
+
+test.each([
+  [
+    outside,
+    '“/etc/hosts” is outside the folders of the session.',
+    '«/etc/hosts» queda fuera de las carpetas de la sesión.',
+  ],
+  [
+    'No se puede escribir "/work/.env": lo impide la regla deny sobre "/work/*" (origen: user).',
+    'A rule closes “/work/.env” to the agent: /work/*',
+    'Una regla cierra «/work/.env» al agente: /work/*',
+  ],
+  [
+    'Deferred tool "board" is unavailable or disabled.',
+    'The tool “board” is not available or switched off.',
+    'La herramienta «board» no está disponible o está desactivada.',
+  ],
+])('what an agent was told reads in the person’s language: %s', async (sentence, english, spanish) => {
+  expect(translateEngineText(`editor: ${sentence}`)).toBe(`editor: ${english}`)
+  await setLanguage('es')
+  expect(translateEngineText(`editor: ${sentence}`)).toBe(`editor: ${spanish}`)
+})

@@ -1,0 +1,59 @@
+import { i18n } from '../../i18n/index.ts'
+
+/**
+ * The sentences that the engine is known to write for agents, as conversations keep them. A value ends at a quotation mark:
+ * whatever a tool answers is searched fast.
+ */
+const sentences = [
+  [/Ambiguous deferred tool "(?<tool>[^"\n]+)" resolves to (?<options>.+)\./g, 'tool.errorAmbiguous'],
+  [/Ambiguous deferred tool "(?<tool>[^"\n]+)" has duplicate executable names\./g, 'tool.errorDuplicate'],
+  [/Deferred tool "(?<tool>[^"\n]+)" is unavailable or disabled\./g, 'tool.errorUnavailable'],
+  [/Ambiguous deferred tool "(?<tool>[^"\n]+)" cannot be loaded\./g, 'tool.errorCannotLoad'],
+  [/limit must be at most 32; use offset to read the next page\./g, 'tool.errorLimit'],
+  [/Too small: expected string to have >=1 characters/g, 'tool.errorEmptyName'],
+  [
+    /No se puede (?:leer|escribir) "(?<path>[^"\n]+)": está fuera del alcance de la sesión \([^"\n]*\)\. Concede esa carpeta para ampliarlo\./g,
+    'tool.errorOutside',
+  ],
+  [
+    /No se puede (?:leer|escribir) "(?<path>[^"\n]+)": lo prohíbe una regla del proyecto \((?<rule>[^"\n]+)\), que esta sesión no puede soltar\./g,
+    'tool.errorRule',
+  ],
+  [
+    /No se puede (?:leer|escribir) "(?<path>[^"\n]+)": lo impide la regla \w+ sobre "(?<rule>[^"\n]+)" \(origen: \w+\)\./g,
+    'tool.errorRule',
+  ],
+  [
+    /No se puede escribir "(?<path>[^"\n]+)": la escritura nunca llega más lejos que la lectura, y esa ruta está fuera del alcance de lectura\. Amplía primero la lectura\./g,
+    'tool.errorUnreadable',
+  ],
+  [
+    /(?:No hay un|El shell PowerShell configurado no es un) runtime [^;"\n]+; el ejecutor de comandos no está disponible/g,
+    'tool.errorPowerShell',
+  ],
+  [/La pregunta expiró sin respuesta/g, 'tool.errorQuestionExpired'],
+  [/La pregunta se canceló porque el turno se detuvo/g, 'tool.errorQuestionCancelled'],
+  [/The provider withheld the answer: its content filter refused it\./g, 'turnError.filtered'],
+  [/The request timed out: the provider said nothing for (?<seconds>[\d.]+) seconds\./g, 'turnError.silent'],
+  [
+    /Gateway request exceeds model context window: estimated (?<tokens>\d+) tokens, reserve \d+, context (?<window>\d+)\./g,
+    'turnError.tooLong',
+  ],
+  [/maximum consecutive mistakes reached \((?<limit>\d+)\)/g, 'turnError.mistakes'],
+  [/The model failed without giving a reason\./g, 'turnError.noReason'],
+] as const
+
+type Values = { [Name in 'tool' | 'options' | 'path' | 'rule' | 'seconds' | 'tokens' | 'window' | 'limit']?: string }
+
+/** Puts the known sentences of a text into the person's language. What is not known stays as it is. */
+export function translateEngineText(text: string): string {
+  return sentences.reduce(
+    (translated, [sentence, key]) =>
+      translated.replace(sentence, (...match) => {
+        // The named groups come last, where there are any.
+        const values: Values | string = match.at(-1)
+        return i18n.t(key, typeof values === 'string' ? {} : values)
+      }),
+    text,
+  )
+}
