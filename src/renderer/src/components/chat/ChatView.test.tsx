@@ -4,16 +4,15 @@ import { userEvent } from '@testing-library/user-event'
 import { VirtuosoMockContext } from 'react-virtuoso'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
-import { AppStoreProvider, liveRuns } from '../sessions/index.ts'
-import { readDraft } from '../composer/sessionDrafts.ts'
 import { useStore } from '../../store/index.ts'
+import { sendMessage } from '../composer/outbox.ts'
+import { clearSessionDraft, readDraft } from '../composer/sessionDrafts.ts'
+import { AppStoreProvider, liveRuns } from '../sessions/index.ts'
 import { toastStore } from '../ui/toasts.ts'
 import './chat.contribution.ts'
 import { chatActions } from './chatActions.ts'
 import { chatSamples } from './chatSamples.fixture.ts'
-import { ChatView, type ComposerHost } from './ChatView.tsx'
-
-let host: ComposerHost
+import { ChatView } from './ChatView.tsx'
 
 beforeEach(() => {
   bridge.answer({
@@ -23,17 +22,14 @@ beforeEach(() => {
   })
 })
 
-const composer = (given: ComposerHost) => {
-  host = given
-  return null
-}
+const send = (id: string, text: string) => act(() => sendMessage({ id, title: 'Paste' }, { text, images: [] }))
 
 async function show(sessionId: string) {
   render(
     <VirtuosoMockContext value={{ viewportHeight: 2000, itemHeight: 40 }}>
       <AppStoreProvider>
         <Menu />
-        <ChatView sessionId={sessionId} composer={composer} />
+        <ChatView sessionId={sessionId} />
       </AppStoreProvider>
     </VirtuosoMockContext>,
   )
@@ -61,7 +57,7 @@ test('the agent’s progress is announced, and the conversation is not', async (
   const agent = (event: object) => tell(sessionId, { type: 'agent_event', payload: { sessionId, event } })
 
   bridge.answer({ 'session:send': undefined })
-  await act(() => host.onSubmit('Go on'))
+  await send(sessionId, 'Go on')
   expect(status()).toBe('Agent started working')
   const question = { questionId: 'q', sessionId, question: 'Which?', options: ['a'], allowFreeText: false }
   await act(async () => bridge.play({ kind: 'question-asked', sessionId, payload: question }))
@@ -75,7 +71,7 @@ test('the agent’s progress is announced, and the conversation is not', async (
   expect(status()).toBe('Agent failed')
   expect(screen.getByText('No credit left')).toBeTruthy()
 
-  await act(() => host.onSubmit('Again'))
+  await send(sessionId, 'Again')
   await tell(sessionId, { type: 'status', payload: { sessionId, status: 'idle' } })
   expect(status()).toBe('Agent finished')
 })
@@ -107,20 +103,22 @@ test('a thought that was opened in the agent’s work stays open when the turn e
   expect(screen.getByText('Look for drop handlers.')).toBeTruthy()
 })
 
-test('a message that was not taken is told once, and stays the composer’s', async () => {
+test('a message that was not sent is back in its draft, and its conversation and a notice say why', async () => {
   await show('code')
   bridge.answer({
     'session:send': () => {
-      throw new Error('disk full')
+      throw new Error('The provider is gone.')
     },
   })
-  const before = toastStore.getState().length
-  await act(() => expect(host.onSubmit('Hi')).rejects.toThrow('disk full'))
-  expect(toastStore.getState()).toHaveLength(before + 1)
+  await send('code', 'Hi')
+  expect(toastStore.getState().at(-1)?.description).toBe('Paste: The provider is gone.')
+  expect(readDraft('code').text).toBe('Hi')
   expect(screen.queryByText('Hi')).toBeNull()
-  act(() => host.onSendError('The disk is full.'))
-  expect(screen.getByText('The disk is full.')).toBeTruthy()
+  expect(screen.getByText('The provider is gone.')).toBeTruthy()
   expect(screen.queryByText('The agent could not finish')).toBeNull()
+
+  act(() => clearSessionDraft('code'))
+  expect(screen.queryByText('The provider is gone.')).toBeNull()
 })
 
 test('a waiting message goes back to the composer only when it was still waiting', async () => {

@@ -1,8 +1,10 @@
-import type { ChannelInput } from '@loomdesk/ipc'
 import { ArrowDown, CornerRightUp } from 'lucide-react'
 import { memo, useCallback, useMemo, useState, type ReactNode } from 'react'
 import { Virtuoso } from 'react-virtuoso'
 import { useTranslation } from '../../i18n/index.ts'
+import { useStore } from '../../store/index.ts'
+import { useOrganizationId } from '../account/index.ts'
+import { draftOf } from '../composer/sessionDrafts.ts'
 import {
   isWaitingHumanInteraction,
   sessionActions,
@@ -10,8 +12,7 @@ import {
   useSessionsError,
   type RunRecord,
 } from '../sessions/index.ts'
-import { recheckActiveOrganization, useOrganizationId } from '../account/index.ts'
-import { Button, cn, EmptyState, Icon, IconButton, InlineError, pushToast, tellFailure } from '../ui/index.ts'
+import { Button, cn, EmptyState, Icon, IconButton, InlineError, tellFailure } from '../ui/index.ts'
 import { summarizeTranscript, timelineIndexOfEvent } from './activity.ts'
 import { usePublishChatActions } from './chatActions.ts'
 import type { ChatEvent, UserEvent } from './chatEvent.ts'
@@ -35,10 +36,8 @@ export interface ChatViewProps {
 /** What the conversation does for its composer. */
 export interface ComposerHost {
   sessionId: string
-  /** Rejects when the message was not taken: it is still the composer's then. The person has been told. */
-  onSubmit(text: string, images?: string[], delivery?: ChannelInput<'session:send'>['delivery']): Promise<void>
-  /** The conversation shows why a message was not sent, until the composer takes it back with null. */
-  onSendError(message: string | null): void
+  /** To be called when a message leaves, so that the person sees it. */
+  onSend(): void
 }
 
 /** The conversation of a session, with its composer. Another session begins anew. */
@@ -51,14 +50,14 @@ function Conversation({ sessionId, onOpenFile, composer }: ChatViewProps) {
   const { chat, store } = useSessionChat(sessionId)
   const { run, events } = chat
   const [openRows] = useState(() => new Set<string>())
-  const [sendError, setSendError] = useState<string | null>(null)
+  const notSent = useStore(draftOf(sessionId), ({ notSent }) => notSent)
   const [isSummaryOpen, setSummaryOpen] = useState(false)
   const { list, scroller, setScroller, isAtEnd, handleHeightChange, scrollToBottom, scrollToRow } = useStickToBottom()
 
   const timeline = useMemo((): readonly ChatEvent[] => {
-    if (sendError === null || run.turnError !== null) return chat.timeline
-    return [...chat.timeline, { kind: 'error', id: 'composer-send-error', message: sendError, notSent: true }]
-  }, [chat.timeline, sendError, run.turnError])
+    if (notSent === null || run.turnError !== null) return chat.timeline
+    return [...chat.timeline, { kind: 'error', id: 'composer-send-error', message: notSent, notSent: true }]
+  }, [chat.timeline, notSent, run.turnError])
 
   const handlers = useMemo((): RowHandlers => {
     // The answered card takes the focus with it. The keyboard stays in the conversation.
@@ -80,24 +79,7 @@ function Conversation({ sessionId, onOpenFile, composer }: ChatViewProps) {
     handlers: { toggleSummary: () => setSummaryOpen((isOpen) => !isOpen) },
   })
 
-  const host = useMemo(
-    (): ComposerHost => ({
-      sessionId,
-      onSubmit: async (text, images, delivery) => {
-        scrollToBottom()
-        // A window that believes itself offline finds out here that it is not.
-        void recheckActiveOrganization()
-        try {
-          await store.send(text, images, delivery)
-        } catch (error) {
-          pushToast({ title: t('chat.sendFailed') })
-          throw error
-        }
-      },
-      onSendError: setSendError,
-    }),
-    [sessionId, store, scrollToBottom, t],
-  )
+  const host = useMemo((): ComposerHost => ({ sessionId, onSend: () => scrollToBottom() }), [sessionId, scrollToBottom])
 
   const lastPrompt = events.findLast((row): row is UserEvent => row.kind === 'user')
   const jumpTo = (id: string) => {

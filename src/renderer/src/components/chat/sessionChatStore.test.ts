@@ -14,6 +14,7 @@ let active: Partial<SessionSnapshot['active']>
 let refusal: Error | undefined
 let eventNumber: number
 let tell: (event: EventEnvelope) => void
+let liveRuns: LiveRunsStore
 let store: SessionChatStore
 let pictures: string[]
 
@@ -25,7 +26,7 @@ beforeEach(async () => {
   active = {}
   refusal = undefined
   eventNumber = 0
-  const liveRuns = new LiveRunsStore({
+  liveRuns = new LiveRunsStore({
     onEvent: (listener) => {
       tell = listener
       return () => {}
@@ -33,7 +34,6 @@ beforeEach(async () => {
     now: () => 1000,
     schedule: (work) => work(),
   })
-  let lastId = 0
   store = new SessionChatStore({
     sessionId: 's1',
     invoke: (async (channel: string) => {
@@ -42,7 +42,6 @@ beforeEach(async () => {
       return undefined
     }) as never,
     liveRuns,
-    newId: () => `c${++lastId}`,
   })
   pictures = []
   store.subscribe(() => pictures.push(store.getState().timeline.map(draw).join(' | ')))
@@ -77,7 +76,8 @@ const agent = (event: SessionStreamEvent) =>
   })
 
 test('what was said and streamed is in every picture, and keeps its place when the transcript has it', async () => {
-  await store.send('Hi', ['data:image/png;base64,AAAA'])
+  const message = { clientMessageId: 'c1', text: 'Hi', images: ['data:image/png;base64,AAAA'] }
+  await liveRuns.whileSending('s1', message, async () => {})
   expect(pictures.at(-1)).toBe('Earlier | > Hi')
   expect(store.getState().events.at(-1)).toMatchObject({ attachments: ['data:image/png;base64,AAAA'] })
   status('running')
@@ -135,8 +135,10 @@ test('a running turn that is opened in its middle is told once, with what waits 
 })
 
 test('a refused message leaves nothing behind, and a failed reading leaves what was there', async () => {
-  refusal = new Error('no')
-  await expect(store.send('Hi')).rejects.toThrow('no')
+  const sending = liveRuns.whileSending('s1', { clientMessageId: 'c1', text: 'Hi' }, async () => {
+    throw new Error('no')
+  })
+  await expect(sending).rejects.toThrow('no')
   expect(pictures.at(-1)).toBe('Earlier')
 
   Object.defineProperty(active, 'turn', {

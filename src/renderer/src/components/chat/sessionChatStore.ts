@@ -1,5 +1,4 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import type { ChannelInput } from '@loomdesk/ipc'
 import type { ApprovalAnswer } from '@loomdesk/ipc/areas/approval'
 import type { SessionSnapshot } from '@loomdesk/ipc/areas/session'
 import type { invoke as invokeChannel } from '../../ipc/index.ts'
@@ -14,7 +13,6 @@ interface SessionChatNeeds {
   sessionId: string
   invoke: typeof invokeChannel
   liveRuns: LiveRunsStore
-  newId(): string
 }
 
 export interface SessionChat {
@@ -79,19 +77,6 @@ export class SessionChatStore {
     } finally {
       this.#isReading = false
     }
-  }
-
-  /** Fails when the main process does not take the message. */
-  readonly send = async (
-    text: string,
-    images?: string[],
-    delivery?: ChannelInput<'session:send'>['delivery'],
-  ): Promise<void> => {
-    const { invoke, liveRuns, sessionId, newId } = this.#needs
-    const clientMessageId = newId()
-    await liveRuns.whileSending(sessionId, { clientMessageId, text, images }, () =>
-      invoke('session:send', { sessionId, text, images, clientMessageId, delivery }),
-    )
   }
 
   /** Takes a message out of the queue, and answers it unless the agent had it already. */

@@ -1,11 +1,11 @@
 import { useMemo } from 'react'
 import { invoke } from '../../ipc/index.ts'
-import { newId, useStore } from '../../store/index.ts'
+import { useStore } from '../../store/index.ts'
 import { liveRuns } from '../sessions/index.ts'
 import { type SessionChat, SessionChatStore } from './sessionChatStore.ts'
 
 /** The conversation of a session, and the store that acts on it. Another session starts over. */
 export function useSessionChat(sessionId: string): { chat: SessionChat; store: SessionChatStore } {
-  const store = useMemo(() => new SessionChatStore({ sessionId, invoke, liveRuns, newId }), [sessionId])
+  const store = useMemo(() => new SessionChatStore({ sessionId, invoke, liveRuns }), [sessionId])
   return { chat: useStore(store), store }
 }

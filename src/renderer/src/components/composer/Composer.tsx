@@ -3,24 +3,21 @@ import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
 import TextareaAutosize from 'react-textarea-autosize'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, cn, IconButton } from '../ui/index.ts'
-import { COMPOSER_FOCUS_EVENT } from './sessionDrafts.ts'
 import { EffortMenu } from './EffortMenu.tsx'
 import type { MissingStep } from './missingStep.ts'
 import { ModeMenu } from './ModeMenu.tsx'
 import { ModelMenu } from './ModelMenu.tsx'
 import { AlertsButton, ComposerAlerts } from './ComposerAlerts.tsx'
-import type { Prompt } from './delivery.ts'
 import { HelpDialog } from './HelpDialog.tsx'
 import { ImageStrip } from './ImageStrip.tsx'
+import type { Delivery } from './outbox.ts'
+import { COMPOSER_FOCUS_EVENT, type Prompt } from './sessionDrafts.ts'
 import { matchSlashCommand } from './slashCommands.ts'
 import { SuggestionList } from './SuggestionList.tsx'
 import type { ComposerSettings } from './turnSettings.ts'
 import { useAutocomplete, type Workspace } from './useAutocomplete.ts'
 import { useImages } from './useImages.ts'
 import { usePromptText } from './usePromptText.ts'
-
-/** "steer" gives a message to the running turn, "queue" keeps it until the turn has ended. */
-export type Delivery = 'steer' | 'queue'
 
 export interface ComposerProps {
   /** What is written is kept under this id. */

@@ -38,6 +38,7 @@ beforeEach(() => {
       return sessionOf('new')
     },
     'session:setEffort': (input) => void log.push(['effort', input]),
+    'session:send': ({ text }) => void log.push(['send', text]),
     'provider:allModelOptions': models,
     'folder:list': { folders: [{ path: '/code/website', name: 'website', diskEmpty: false }] },
     'executionEnvironment:list': [
@@ -54,12 +55,7 @@ const openSettings = (section?: string) => log.push(['settings', section])
 function Workspace() {
   const [sessionId, setSessionId] = useState<string>()
   return sessionId ? (
-    <InputBox
-      sessionId={sessionId}
-      onSubmit={async (text) => void log.push(['send', text])}
-      onClear={() => {}}
-      onOpenSettings={openSettings}
-    />
+    <InputBox sessionId={sessionId} onClear={() => {}} onOpenSettings={openSettings} />
   ) : (
     <DraftView onCreated={setSessionId} onOpenSettings={openSettings} />
   )
@@ -83,7 +79,7 @@ test('a session begins as the screen shows it, and has its effort before its fir
   await userEvent.click(await screen.findByRole('button', { name: 'Effort: Automatic' }))
   fireEvent.change(screen.getByRole('slider', { name: 'Effort' }), { target: { value: '2' } })
   await userEvent.keyboard('{Escape}')
-  await write('Fix the login{Enter}')
+  await write('Fix the login{Enter}{Enter}')
   await waitFor(() => expect(log).toHaveLength(3))
   const model = { mode: 'yolo', providerId: 'work', modelId: 'atlas' }
   expect(log).toEqual([
@@ -138,7 +134,7 @@ test('what fails after the session was made is tried again in that session', asy
   await userEvent.click(screen.getByRole('slider', { name: 'Effort' }))
   await userEvent.keyboard('{Escape}')
   await write('Fix the login{Enter}')
-  await screen.findByText('Not now.')
+  await screen.findByText('new: Not now.')
   await userEvent.type(await screen.findByDisplayValue('Fix the login'), '{Enter}')
   expect(log).toEqual([
     ['create', expect.anything()],

@@ -1,20 +1,18 @@
-import { type ExecutionEnvironment, formatError } from '@loomdesk/engine-shared/browser'
+import type { ExecutionEnvironment } from '@loomdesk/engine-shared/browser'
 import { useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
-import { useAppActions } from '../sessions/index.ts'
-import { useModelOptions } from '../providers/index.ts'
 import { FolderBrowser } from '../../workspace/index.ts'
-import { pushToast } from '../ui/index.ts'
-import { updateDraft } from './sessionDrafts.ts'
+import { useModelOptions } from '../providers/index.ts'
+import { useAppActions } from '../sessions/index.ts'
 import { Composer } from './Composer.tsx'
 import { focusComposer } from './focusComposer.ts'
-import { deliverPrompt, recoverPrompts, type Prompt } from './delivery.ts'
 import { useMissingStep } from './missingStep.ts'
 import { newSessionDraft } from './newSessionDraft.ts'
-import { requestSend } from './sendRequests.ts'
+import { resumeSending, sendFirstMessage } from './outbox.ts'
 import { SessionContextBar } from './SessionContextBar.tsx'
+import { draftOf, type Prompt } from './sessionDrafts.ts'
 import { useDraftTurnSettings } from './turnSettings.ts'
 import { useNewSessionFolder } from './useNewSessionFolder.ts'
 
@@ -39,35 +37,25 @@ export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftV
   const folder = useNewSessionFolder(beganIn)
   const [isBrowsing, setBrowsing] = useState(false)
   const [leaving, setLeaving] = useState<Prompt>()
-  const [error, setError] = useState<string | null>(null)
-  useEffect(() => recoverPrompts(NEW_SESSION_DRAFT), [])
+  const notSent = useStore(draftOf(NEW_SESSION_DRAFT), ({ notSent }) => notSent)
+  useEffect(() => resumeSending({ id: NEW_SESSION_DRAFT, title: '' }), [])
 
-  const createSession = async (prompt: Prompt) => {
+  const createSession = async () => {
     if (!folder.path) throw new Error(t('newSession.pickFolder'))
     if (!environments) throw new Error(t('draft.environmentLoading'))
     const environment = environments.find(({ id }) => id === 'local')
     if (environment?.status !== 'available') throw new Error(t('draft.environmentUnavailable'))
     const session = await create({ projectPath: folder.path, environmentId: environment.id, ...createFields })
-    // From here on the prompt is the session's: whatever fails now, the next attempt goes on from there.
-    updateDraft(session.id, { ...prompt, selectionStart: prompt.text.length, selectionEnd: prompt.text.length })
-    return session
+    newSessionDraft.clear()
+    onCreated(session.id)
+    const setEffort = effortToSet && (() => invoke('session:setEffort', { sessionId: session.id, ...effortToSet }))
+    return { session, prepare: setEffort }
   }
 
   const start = async (prompt: Prompt) => {
     setLeaving(prompt)
-    setError(null)
-    try {
-      const session = await deliverPrompt(NEW_SESSION_DRAFT, prompt, () => createSession(prompt))
-      newSessionDraft.clear()
-      onCreated(session.id)
-      if (effortToSet) await invoke('session:setEffort', { sessionId: session.id, ...effortToSet })
-      requestSend(session.id)
-    } catch (failure) {
-      setError(formatError(failure))
-      pushToast({ title: t('chat.sendFailed'), description: formatError(failure) })
-    } finally {
-      setLeaving(undefined)
-    }
+    await sendFirstMessage(NEW_SESSION_DRAFT, prompt, createSession)
+    setLeaving(undefined)
   }
 
   const missingStep = useMissingStep({
@@ -106,7 +94,7 @@ export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftV
           missingStep={missingStep}
           leaving={leaving}
           onSubmit={(prompt) => void start(prompt)}
-          error={error ?? models.error}
+          error={notSent ?? models.error}
         />
       </div>
       <FolderBrowser

@@ -7,9 +7,8 @@ import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { moveToSessionComposer, readDraft } from './sessionDrafts.ts'
 import { InputBox, type InputBoxProps } from './index.ts'
 
-type Message = Parameters<InputBoxProps['onSubmit']>
-
-let sent: Message[]
+/** Text, images and delivery of what has reached the main process. */
+let sent: unknown[][]
 let lastId = 0
 /** Drafts and histories live as long as the page, so each test has a session of its own. */
 let sessionId: string
@@ -17,20 +16,17 @@ let sessionId: string
 beforeEach(() => {
   sent = []
   sessionId = `session-${++lastId}`
-  bridge.answer({ 'session:list': () => [sessionOf(sessionId)], 'provider:allModelOptions': [] })
+  bridge.answer({
+    'session:list': () => [sessionOf(sessionId)],
+    'provider:allModelOptions': [],
+    'session:send': ({ text, images, delivery }) => void sent.push([text, images, delivery]),
+  })
 })
 
 function show(props: Partial<InputBoxProps> = {}) {
   const view = (more: Partial<InputBoxProps>) => (
     <AppStoreProvider>
-      <InputBox
-        sessionId={sessionId}
-        onSubmit={async (...message) => void sent.push(message)}
-        onClear={() => {}}
-        onOpenSettings={() => {}}
-        {...props}
-        {...more}
-      />
+      <InputBox sessionId={sessionId} onClear={() => {}} onOpenSettings={() => {}} {...props} {...more} />
     </AppStoreProvider>
   )
   const { rerender } = render(view({}))
@@ -42,7 +38,7 @@ const write = (keys: string) => userEvent.type(field(), keys)
 
 test('Enter gives a message to the running turn, with Control it waits, and the button leaves it open', async () => {
   show()
-  await write('hello agent{Enter}')
+  await write('hello agent{Enter}{Enter}')
   await write('later{Control>}{Enter}{/Control}')
   await write('two{Shift>}{Enter}{/Shift}lines')
   await userEvent.click(screen.getByRole('button', { name: 'Send' }))
@@ -57,17 +53,17 @@ test('Enter gives a message to the running turn, with Control it waits, and the 
 
 test('a failed message goes back before what was written meanwhile, to the session it came from', async () => {
   const answer = Promise.withResolvers<void>()
-  const errors: (string | null)[] = []
+  bridge.answer({ 'session:send': () => answer.promise })
   moveToSessionComposer(sessionId, 'first', ['data:image/png;base64,AA=='])
-  const update = show({ onSubmit: () => answer.promise, onSendError: (message) => errors.push(message) })
+  const update = show()
   await write('{Enter}second')
   update({ sessionId: `${sessionId}-other` })
   await write('elsewhere')
 
   await act(async () => answer.reject(new Error('offline')))
   expect(field().value).toBe('elsewhere')
-  expect(readDraft(sessionId)).toMatchObject({ text: 'first\n\nsecond', images: ['data:image/png;base64,AA=='] })
-  expect(errors).toEqual([null, 'offline'])
+  const images = ['data:image/png;base64,AA==']
+  expect(readDraft(sessionId)).toMatchObject({ text: 'first\n\nsecond', images, notSent: 'offline' })
 
   // Who comes back writes on at once, where the text ended.
   update({ sessionId })

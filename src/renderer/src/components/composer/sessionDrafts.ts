@@ -1,13 +1,19 @@
 import { getRendererDeviceId, readStoredJson, Store, storePerKey, writeStorage } from '../../store/index.ts'
 
-/** What a person is writing to a session. */
-export interface SessionDraft {
+/** What can be sent. */
+export interface Prompt {
   text: string
-  /** Data URLs. They live in memory only. */
+  /** Data URLs. */
   images: readonly string[]
+}
+
+/** What a person is writing to a session. Its images live in memory only. */
+export interface SessionDraft extends Prompt {
   selectionStart: number
   selectionEnd: number
   updatedAt: number
+  /** Why a message that is back in the draft was not sent. */
+  notSent: string | null
 }
 
 type DraftPatch = Partial<Omit<SessionDraft, 'updatedAt'>>
@@ -20,6 +26,7 @@ const EMPTY_DRAFT: SessionDraft = Object.freeze({
   selectionStart: 0,
   selectionEnd: 0,
   updatedAt: 0,
+  notSent: null,
 })
 
 export const draftOf = storePerKey((sessionId) => new Store(loadDraft(storageKey(sessionId))))
@@ -38,7 +45,8 @@ export function updateDraft(sessionId: string, patch: DraftPatch): void {
     next.text === current.text &&
     next.images === current.images &&
     next.selectionStart === current.selectionStart &&
-    next.selectionEnd === current.selectionEnd
+    next.selectionEnd === current.selectionEnd &&
+    next.notSent === current.notSent
   if (isUnchanged) return
 
   const draft = next.text || next.images.length > 0 ? { ...next, updatedAt: Date.now() } : EMPTY_DRAFT
@@ -65,14 +73,26 @@ export function moveToSessionComposer(sessionId: string, text: string, images: r
   window.dispatchEvent(new CustomEvent(COMPOSER_FOCUS_EVENT, { detail: { sessionId } }))
 }
 
+/** Puts a message that was not sent before what was written since then. The caret stays in that. */
+export function returnToDraft(sessionId: string, { text, images }: Prompt, notSent: string | null = null): void {
+  const current = readDraft(sessionId)
+  const before = current.text && text ? `${text}\n\n` : text
+  updateDraft(sessionId, {
+    text: before + current.text,
+    images: [...images, ...current.images],
+    selectionStart: before.length + current.selectionStart,
+    selectionEnd: before.length + current.selectionEnd,
+    notSent,
+  })
+}
+
 /** Sent to the window. Its detail names the session whose composer takes the focus. */
 export const COMPOSER_FOCUS_EVENT = 'loomdesk:focus-composer'
 
 function loadDraft(key: string): SessionDraft {
   const stored = readStoredJson(key) as Partial<SessionDraft> | null | undefined
   if (typeof stored?.text !== 'string' || typeof stored.updatedAt !== 'number') return EMPTY_DRAFT
-  const { text, updatedAt, selectionStart = 0, selectionEnd = 0 } = stored
-  if (Date.now() - updatedAt <= LIFETIME_MS) return { text, updatedAt, selectionStart, selectionEnd, images: [] }
+  if (Date.now() - stored.updatedAt <= LIFETIME_MS) return { ...EMPTY_DRAFT, ...stored, images: [] }
   writeStorage(key, null)
   return EMPTY_DRAFT
 }

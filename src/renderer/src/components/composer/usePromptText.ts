@@ -1,8 +1,7 @@
 import { useLayoutEffect, useState, type RefObject } from 'react'
-import { updateDraft } from './sessionDrafts.ts'
-import { useSessionDraft } from './useSessionDraft.ts'
-import type { Prompt } from './delivery.ts'
 import { usePromptHistory } from './promptHistory.ts'
+import { updateDraft, type Prompt } from './sessionDrafts.ts'
+import { useSessionDraft } from './useSessionDraft.ts'
 
 /**
  * What stands in the text field: the draft, or an earlier prompt that lies over it. The draft below stays as it is until
@@ -55,7 +54,7 @@ export function usePromptText(draftId: string, field: RefObject<HTMLTextAreaElem
     /** Takes out what is to be sent. */
     take(): Prompt {
       setRecalled(undefined)
-      updateDraft(draftId, isRecalled ? { images: [] } : { text: '', images: [] })
+      updateDraft(draftId, isRecalled ? { images: [], notSent: null } : { text: '', images: [] })
       return { text, images: draft.images }
     },
   }
