@@ -1,4 +1,4 @@
-import type { ProviderMessage, SessionStreamEvent, SessionStatus } from '@loomdesk/engine-shared/browser'
+import type { PendingPrompt, ProviderMessage, SessionStreamEvent, SessionStatus } from '@loomdesk/engine-shared/browser'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { SessionSnapshot, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { beforeEach, expect, test } from 'vitest'
@@ -74,6 +74,12 @@ const agent = (event: SessionStreamEvent) =>
     eventNumber: ++eventNumber,
     payload: { type: 'agent_event', payload: { sessionId: 's1', event } },
   })
+const deliver = (delivered: PendingPrompt, prompts: PendingPrompt[]) =>
+  tell({
+    kind: 'session-event',
+    sessionId: 's1',
+    payload: { type: 'pending_prompts', payload: { sessionId: 's1', prompts, delivered } },
+  })
 
 test('what was said and streamed is in every picture, and keeps its place when the transcript has it', async () => {
   const message = { clientMessageId: 'c1', text: 'Hi', images: ['data:image/png;base64,AAAA'] }
@@ -103,6 +109,19 @@ test('what was said and streamed is in every picture, and keeps its place when t
   expect(keys()).toEqual(liveKeys)
   expect(store.getState().timeline.at(-1)).toMatchObject({ id: 'a2-0', turnStamp: { duration: '5s', tokens: '2' } })
   expect([store.eventIndexForMessageId('a2'), store.eventIndexForMessageId('a')]).toEqual([3, -1])
+})
+
+test('what waited behind a failed turn stands before the message that set the agent going again', async () => {
+  const waited = { id: 'q1', prompt: 'Waited', delivery: 'queue', clientMessageId: 'c1' } as const
+  const sent = { id: 'q2', prompt: 'Go on', delivery: 'steer', clientMessageId: 'c2' } as const
+  await liveRuns.whileSending('s1', { clientMessageId: 'c2', text: 'Go on' }, async () => {
+    deliver(waited, [sent])
+    status('running')
+  })
+  agent({ type: 'content_start', contentType: 'text', text: 'One.' })
+  deliver(sent, [])
+  agent({ type: 'content_start', contentType: 'text', text: 'Two.' })
+  expect(pictures.at(-1)).toBe('Earlier | > Waited | One. | > Go on | Two.')
 })
 
 test('a running turn that is opened in its middle is told once, with what waits for a person', async () => {

@@ -89,7 +89,8 @@ export class LiveRunsStore {
       return await send()
     } catch (error) {
       const run = this.get(sessionId)
-      const isUntouched = run.turn?.startedAt === turn?.startedAt && run.turn?.blocks.length === 0
+      const isUntouched =
+        run.opening === message && run.turn?.startedAt === turn?.startedAt && run.turn?.blocks.length === 0
       if (opensTurn && isUntouched) this.patch(sessionId, { busy: false, turn: null, opening: null })
       throw error
     } finally {
@@ -287,7 +288,7 @@ export class LiveRunsStore {
       })
       if (delivered?.delivery === 'queue') {
         const { id, prompt, images, clientMessageId = id } = delivered
-        this.beginTurn(sessionId, { clientMessageId, text: prompt, images })
+        this.#openTurnWith(sessionId, { clientMessageId, text: prompt, images })
         return
       }
     }
@@ -298,6 +299,15 @@ export class LiveRunsStore {
     }
     if (event.type === 'agent_event' && !event.payload.squadAgentId && !event.payload.event.parentAgentId) {
       this.#followAgent(sessionId, event.payload.event)
+    }
+  }
+
+  /** What waited behind a failed turn is answered before the message that was just sent, and for which a turn is open. */
+  #openTurnWith(sessionId: string, message: OpeningPrompt): void {
+    const { turn, opening } = this.get(sessionId)
+    if (!turn) this.beginTurn(sessionId, message)
+    else if (turn.blocks.length === 0 && opening?.clientMessageId !== message.clientMessageId) {
+      this.patch(sessionId, { opening: message })
     }
   }
 
