@@ -133,15 +133,19 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   }
 
   sessions.startEngine(Object.values(services).flatMap(({ sessionModule }) => sessionModule ?? []))
-  return composeServices(services, permissions)
+  return composeServices(services, permissions, log)
 }
 
 const listSettingsOf = ({ settings = [] }: Service) => settings
 
-function composeServices(services: Readonly<Record<string, Service>>, permissions: PermissionGate): Services {
+function composeServices(
+  services: Readonly<Record<string, Service>>,
+  permissions: PermissionGate,
+  log: ServiceBase['log'],
+): Services {
   const all = Object.entries(services)
   const channels: Record<string, ServedChannel> = Object.assign({}, ...all.map(([, service]) => service.channels))
-  const dispatch = createDispatch({ channels, permissions })
+  const dispatch = createDispatch({ channels, permissions, log })
   return {
     dispatch,
     start() {

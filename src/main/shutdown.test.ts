@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type Disposer, disposeInOrder, runShutdown, SHUTDOWN_GUARD_TIMEOUT_MS } from './shutdown.ts'
+import { type Disposer, runShutdown, SHUTDOWN_GUARD_TIMEOUT_MS } from './shutdown.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -63,11 +63,4 @@ test('it completes as soon as the slowest has closed', async () => {
   expect(shutdown.completed).toBe(true)
   expect(shutdown.errors).toEqual([])
   expect(vi.getTimerCount()).toBe(0)
-})
-
-test('services that serve one another close in order, also when one of them cannot', async () => {
-  const closed: string[] = []
-  const services = [{ dispose: fail('engine') }, undefined, { dispose: async () => void closed.push('approvals') }]
-  await expect(disposeInOrder(services)).rejects.toMatchObject({ errors: [{ message: 'engine' }] })
-  expect(closed).toEqual(['approvals'])
 })

@@ -34,16 +34,3 @@ async function disposeInTime({ label, dispose }: Disposer): Promise<void> {
     clearTimeout(guard)
   }
 }
-
-/** Closes one service after the other, where the later ones still serve the earlier. A failure keeps none from closing. */
-export async function disposeInOrder(services: readonly ({ dispose(): unknown } | undefined)[]): Promise<void> {
-  const failures: unknown[] = []
-  for (const service of services) {
-    try {
-      await service?.dispose()
-    } catch (error) {
-      failures.push(error)
-    }
-  }
-  if (failures.length > 0) throw new AggregateError(failures, 'Not everything could be closed in order.')
-}

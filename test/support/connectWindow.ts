@@ -8,7 +8,7 @@ export function connectWindow(
   channels: Record<string, ServedChannel>,
   permissions: Needs['permissions'] = { requirePermission: async () => {} },
 ) {
-  const dispatch = createDispatch({ channels, permissions })
+  const dispatch = createDispatch({ channels, permissions, log: { warn() {} } })
   return <C extends ChannelName>(channel: C, ...[input]: ChannelArguments<C>) =>
     dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID }) as Promise<ChannelAnswer<C>>
 }

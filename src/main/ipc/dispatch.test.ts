@@ -30,6 +30,7 @@ function open({ read = () => '', allows = true }: { read?: () => string | Promis
         if (!allows) throw new Error('refused')
       },
     },
+    log: { warn() {} },
   })
   return {
     record,

@@ -1,6 +1,7 @@
 import { LOCAL, parseChannelInput } from '@loomdesk/ipc'
 import { isRecord } from '@loomdesk/engine-shared'
 import type { PermissionGate } from '../permissions/index.ts'
+import type { Logger } from '../platform/index.ts'
 import { withReadableError } from './readableError.ts'
 import { assertRemoteAccess } from './remoteAccess.ts'
 import type { RequestContext, ServedChannel } from './serve.ts'
@@ -10,6 +11,7 @@ export const LOCAL_DEVICE_ID = 'local-desktop'
 interface DispatchNeeds {
   channels: Readonly<Record<string, ServedChannel>>
   permissions: Pick<PermissionGate, 'requirePermission'>
+  log: Pick<Logger, 'warn'>
 }
 
 /** Answers a request to any channel, as the interfaces send it. */
@@ -19,7 +21,7 @@ export type Dispatch = (channel: string, input: unknown, context: RequestContext
  * The one way into the services, for every interface. What a channel's contract declares holds here: no handler sees an
  * input that the schema refuses, a device without the scopes, or a person whose role lacks the permission.
  */
-export function createDispatch({ channels, permissions }: DispatchNeeds): Dispatch {
+export function createDispatch({ channels, permissions, log }: DispatchNeeds): Dispatch {
   return async (channel, input, context) => {
     // The name comes from outside and may be anything, "toString" included.
     const served = Object.hasOwn(channels, channel) ? channels[channel] : undefined
@@ -27,7 +29,7 @@ export function createDispatch({ channels, permissions }: DispatchNeeds): Dispat
     const { contract, handle } = served
     if (context.deviceId !== LOCAL_DEVICE_ID) assertRemoteAccess(channel, contract, input, context.scopes)
     const request = parseChannelInput(channel, contract, input)
-    return withReadableError(async () => {
+    return withReadableError(log, async () => {
       if (contract.permission !== LOCAL) await permissions.requirePermission(contract.permission, sessionOf(request))
       return handle(request, context)
     })

@@ -1,13 +1,13 @@
 import { isRecord } from '@loomdesk/engine-shared'
 import { localizedText } from '@loomdesk/ipc'
-import { logger } from '../platform/index.ts'
+import type { Logger } from '../platform/index.ts'
 
 /** Runs a request's work. What fails in it reaches the person as one sentence. */
-export async function withReadableError<T>(work: () => T | Promise<T>): Promise<T> {
+export async function withReadableError<T>(log: Pick<Logger, 'warn'>, work: () => T | Promise<T>): Promise<T> {
   try {
     return await work()
   } catch (error) {
-    logger.warn({ err: error }, 'provider IPC call failed')
+    log.warn({ err: error }, 'provider IPC call failed')
     const message = isDiskFullError(error)
       ? localizedText('ENOSPC: Disco lleno (no hay espacio suficiente en el disco)', 'common.diskFull')
       : messageOf(error)

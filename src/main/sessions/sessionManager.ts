@@ -176,11 +176,17 @@ export class SessionManager {
   }
 
   async dispose(): Promise<void> {
-    const { idleEngines, titles, modules = [] } = this.#parts
+    const { idleEngines, titles, modules = [], log } = this.#parts
     idleEngines.dispose()
     titles.dispose()
     this.#unsubscribe?.()
-    for (const module of modules) await module.dispose?.()
+    for (const module of modules) {
+      try {
+        await module.dispose?.()
+      } catch (error) {
+        log.error({ err: error }, 'A session module could not be closed')
+      }
+    }
   }
 
   async #recover(): Promise<void> {

@@ -22,5 +22,6 @@ export interface SessionModule {
   onTurnAtRest?(sessionId: string): void | Promise<void>
   /** The engine no longer holds the session. */
   onEngineReleased?(sessionId: string): void
+  /** The application quits, and the sessions have heard the last of the engine. A failure is logged. */
   dispose?(): void | Promise<void>
 }
