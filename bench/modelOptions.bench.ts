@@ -15,8 +15,6 @@ export const title = 'Model pickers'
 /** What it costs to open a model picker with very many models. */
 export async function bench(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-model-options-'))
-  const usual = process.env.LOOMDESK_DATA_DIR
-  process.env.LOOMDESK_DATA_DIR = folder
   try {
     writeFileSync(join(folder, 'config.json'), JSON.stringify({ providers: describeProviders() }))
     const providers = new ProviderStore({
@@ -40,8 +38,6 @@ export async function bench(): Promise<Measurement[]> {
       },
     ]
   } finally {
-    if (usual === undefined) delete process.env.LOOMDESK_DATA_DIR
-    else process.env.LOOMDESK_DATA_DIR = usual
     rmSync(folder, { recursive: true })
   }
 }

@@ -1,28 +1,17 @@
 import type { EncryptionService } from '@loomdesk/desktop-shell'
-import { listExecutionEnvironments } from '@loomdesk/engine-core'
-import { authBaseUrl, resetRedirectUrl, verifyCallbackUrl } from '@loomdesk/ipc/areas/auth'
-import { executionEnvironmentChannels } from '@loomdesk/ipc/areas/executionEnvironment'
-import { allowedCommands, deniedCommands, pathRules, quickScopeName } from '@loomdesk/ipc/areas/permission'
-import { lastModel, primaryAgent, visionAuxiliaryAgent } from '@loomdesk/ipc/areas/provider'
-import {
-  folderProperties,
-  sidebarGroupOrder,
-  sidebarSections,
-  workspaceKeybindings,
-} from '@loomdesk/ipc/areas/workspace'
-import { buildAccountHandlers, openAccount } from './account/index.ts'
-import { ApprovalGate, buildApprovalHandlers, reviewCommandRules } from './approvals/index.ts'
+import { openAccount } from './account/index.ts'
+import { openApprovals } from './approvals/index.ts'
 import { openConfig } from './config/index.ts'
 import { openFiles } from './files/index.ts'
 import { openFolders } from './folders/index.ts'
-import { createDispatch, type Dispatch, serve, type ServedChannel } from './ipc/index.ts'
+import { createDispatch, type Dispatch, type ServedChannel } from './ipc/index.ts'
 import { ModelChoice } from './modelChoice/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
-import { askOnce, buildProviderHandlers, ModelRefresher, ProviderStore } from './providers/index.ts'
+import { openProviders } from './providers/index.ts'
 import { createSecretStore } from './secrets/index.ts'
 import type { Service, ServiceBase } from './service/index.ts'
 import { openSessions } from './sessions/index.ts'
-import { type Disposer } from './shutdown.ts'
+import type { Disposer } from './shutdown.ts'
 import { openSystem } from './system/index.ts'
 import { TurnLog } from './turns/index.ts'
 
@@ -55,7 +44,7 @@ export interface Services {
  */
 export async function openServices({ base, version, systemLocale, ...host }: HostNeeds): Promise<Services> {
   const { encryption, appDataDir, openExternal } = host
-  const { config, log, now, broadcast } = base
+  const { log } = base
   const system = await openSystem({ ...base, version, systemLocale, openExternal })
 
   const secrets = createSecretStore({ ...base, encryption })
@@ -63,25 +52,14 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     accessLog: new AccessLog(base),
     resolveActorId: () => account.auth.status().user?.id,
   })
-  const account = await openAccount({
-    config,
-    secrets,
-    gate: permissions,
-    broadcast,
-    openExternal,
-    logger: log,
-  })
-
+  const account = await openAccount({ ...base, secrets, gate: permissions, openExternal })
   const folders = openFolders({ ...base, listSessionFolders: () => sessions.manager.listProjectPaths() })
-  const providers = new ProviderStore({ ...base, secrets })
-  const refresher = new ModelRefresher({ providers, broadcast, log })
-
+  const providers = openProviders({ ...base, secrets })
   const turnLog = new TurnLog(base)
-  const modelChoice = new ModelChoice({ ...base, providers, turnLog })
-  const approvals = new ApprovalGate({
+  const modelChoice = new ModelChoice({ ...base, providers: providers.store, turnLog })
+  const approvals = openApprovals({
     ...base,
     appDataDir,
-    now: () => new Date(now()),
     sessions: {
       getSession: (sessionId) => sessions.manager.getRecord(sessionId),
       setPendingApproval: (sessionId, pending) => sessions.manager.setPendingApproval(sessionId, pending),
@@ -89,47 +67,27 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   })
   const sessions = openSessions({
     ...base,
-    approvals,
+    approvals: approvals.gate,
     folders: folders.store,
-    providers,
+    providers: providers.store,
     modelChoice,
     turnLog,
-    askOnce: (question) => askOnce(providers, question),
+    askOnce: providers.askOnce,
   })
   const files = openFiles({
     resolveCwd: (sessionId) => sessions.manager.resolveCwd(sessionId),
     listKnownFolders: () => [...folders.store.list().map(({ path }) => path), ...sessions.manager.listProjectPaths()],
   })
-  const stopping = new AbortController()
 
   const services: Record<string, Service> = {
     config: openConfig({ ...base, listSettings: () => Object.values(services).flatMap(listSettingsOf) }),
     system,
-    workspace: { settings: [workspaceKeybindings, sidebarSections, sidebarGroupOrder, folderProperties] },
-    account: {
-      settings: [authBaseUrl, verifyCallbackUrl, resetRedirectUrl],
-      channels: buildAccountHandlers(account),
-      dispose: () => account.dispose(),
-    },
-    providers: {
-      settings: [lastModel, primaryAgent, visionAuxiliaryAgent],
-      channels: buildProviderHandlers({ providers, refresher }),
-      start: () => void refresher.refreshAllProviders(stopping.signal),
-      dispose: () => stopping.abort(),
-    },
+    account,
+    providers,
     sessions,
-    approvals: {
-      settings: [allowedCommands, deniedCommands, quickScopeName, pathRules],
-      channels: buildApprovalHandlers({ config, gate: approvals }),
-      // They record what becomes of the last cards.
-      sessionModule: { dispose: () => approvals.dispose() },
-      dispose: reviewCommandRules({ config, log }),
-    },
+    approvals,
     folders,
     files,
-    environments: {
-      channels: serve(executionEnvironmentChannels, { 'executionEnvironment:list': () => listExecutionEnvironments() }),
-    },
   }
 
   sessions.startEngine(Object.values(services).flatMap(({ sessionModule }) => sessionModule ?? []))
@@ -146,10 +104,13 @@ function composeServices(
   const all = Object.entries(services)
   const channels: Record<string, ServedChannel> = Object.assign({}, ...all.map(([, service]) => service.channels))
   const dispatch = createDispatch({ channels, permissions, log })
+  const startService = async (service: Service) => service.start?.({ dispatch })
   return {
     dispatch,
     start() {
-      for (const [, service] of all) service.start?.({ dispatch })
+      for (const [name, service] of all) {
+        startService(service).catch((error: unknown) => log.error({ err: error }, `Error starting ${name}`))
+      }
     },
     disposers: all.flatMap(([label, { dispose }]) => (dispose ? [{ label, dispose }] : [])),
   }

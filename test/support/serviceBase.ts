@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { EventEnvelope } from '@loomdesk/ipc'
-import { onTestFinished, vi } from 'vitest'
+import { onTestFinished } from 'vitest'
 import { openBase, type ServiceBase } from '../../src/main/service/index.ts'
 
 export interface TestBase extends ServiceBase {
@@ -20,11 +20,7 @@ export function openTestBase({ settings = {}, now }: { settings?: object; now?: 
   const [dataDir, homeDir] = [join(root, 'data'), join(root, 'home', '.tarvo')]
   for (const folder of [dataDir, homeDir]) mkdirSync(folder, { recursive: true })
   writeFileSync(join(dataDir, 'config.json'), JSON.stringify(settings))
-  vi.stubEnv('LOOMDESK_DATA_DIR', dataDir)
-  onTestFinished(() => {
-    vi.unstubAllEnvs()
-    rmSync(root, { recursive: true })
-  })
+  onTestFinished(() => rmSync(root, { recursive: true }))
 
   const logged: TestBase['logged'] = []
   const log = {

@@ -33,7 +33,7 @@ function start(fetch: Fetch, secrets: SecretStore, settings = {}, configuredUrl 
     secrets,
     broadcast: (status) => void heard.push(status),
     openExternal: async (url) => void opened.push(url),
-    logger: { info: log, warn: log, error: log },
+    log: { info: log, warn: log, error: log },
     now: () => Date.parse('2027-01-01T12:00:00Z'),
     setTimer: (run, ms) => (timer = { run, ms }),
     clearTimer: () => (timer = undefined),

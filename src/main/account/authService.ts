@@ -33,7 +33,7 @@ export interface AuthNeeds {
   broadcast(status: AuthSessionStatus): void
   /** Opens the system's browser, where the person sees the real address. */
   openExternal(url: string): Promise<void>
-  logger: Pick<Logger, 'info' | 'warn' | 'error'>
+  log: Pick<Logger, 'info' | 'warn' | 'error'>
   now(): number
   /** The timer must not keep the process alive. */
   setTimer(run: () => void, ms: number): unknown
@@ -72,7 +72,7 @@ const FIRST_RETRY_MS = 30_000
 const LONGEST_RETRY_MS = 60 * 60 * 1000
 
 export function createAuthService(needs: AuthNeeds): AuthService {
-  const { fetch, config, configuredUrl, secrets, broadcast, openExternal, logger, now } = needs
+  const { fetch, config, configuredUrl, secrets, broadcast, openExternal, log, now } = needs
 
   let unverified = false
   let failedChecks = 0
@@ -117,7 +117,7 @@ export function createAuthService(needs: AuthNeeds): AuthService {
       if (text === null) return null
       stored = parseStoredSession(text, nowIso())
     } catch (error) {
-      logger.error({ err: error }, 'el registro de sesión guardado es ilegible')
+      log.error({ err: error }, 'el registro de sesión guardado es ilegible')
       return null
     }
     const isOfThisService = stored.baseUrl === undefined || stored.baseUrl === configuredUrl
@@ -162,7 +162,7 @@ export function createAuthService(needs: AuthNeeds): AuthService {
     if (isStopped || isLocal()) return
     timer = needs.setTimer(() => {
       revalidate().catch((error: unknown) => {
-        logger.error({ err: error }, 'The session could not be checked')
+        log.error({ err: error }, 'The session could not be checked')
         retryLater()
       })
     }, ms)
@@ -188,7 +188,7 @@ export function createAuthService(needs: AuthNeeds): AuthService {
     try {
       answer = await request('GET', '/get-session', { token: stored.token })
     } catch (error) {
-      logger.error({ err: error }, 'no se puede revalidar la sesión: configuración inválida')
+      log.error({ err: error }, 'no se puede revalidar la sesión: configuración inválida')
       unverified = true
       publish()
       return
@@ -200,7 +200,7 @@ export function createAuthService(needs: AuthNeeds): AuthService {
         keepUnverified()
         return
       }
-      logger.info({}, 'el servicio de cuentas dice que la sesión ya no vale; cerrando sesión')
+      log.info({}, 'el servicio de cuentas dice que la sesión ya no vale; cerrando sesión')
       await endSession()
       return
     }
@@ -208,12 +208,12 @@ export function createAuthService(needs: AuthNeeds): AuthService {
     try {
       renewed = parseSessionEnvelope(answer.data, answer.token ?? stored.token, nowIso())
     } catch (error) {
-      logger.error({ err: error }, 'respuesta de sesión ilegible')
+      log.error({ err: error }, 'respuesta de sesión ilegible')
       keepUnverified()
       return
     }
     if (!renewed) {
-      logger.info({}, 'el servicio de cuentas ya no reconoce la sesión; cerrando sesión')
+      log.info({}, 'el servicio de cuentas ya no reconoce la sesión; cerrando sesión')
       await endSession()
       return
     }
@@ -276,7 +276,7 @@ export function createAuthService(needs: AuthNeeds): AuthService {
     },
 
     async signInWithGoogle() {
-      const callback = await askGoogleForCode({ baseUrl: getBaseUrl(), openExternal, logger })
+      const callback = await askGoogleForCode({ baseUrl: getBaseUrl(), openExternal, log })
       if (!callback.ok) return callback
       const answer = await request('POST', '/one-time-token/verify', { body: { token: callback.code } })
       return answer.ok ? beginSession(answer) : refusal(answer, 'social_failed')
@@ -286,7 +286,7 @@ export function createAuthService(needs: AuthNeeds): AuthService {
       const stored = readStored()
       const result = stored && (await post('/sign-out', {}, 'session_invalid', stored.token))
       if (result && !result.ok) {
-        logger.warn(
+        log.warn(
           { failure: result.error },
           'no se pudo avisar al servicio del cierre de sesión; se cierra en local igualmente',
         )

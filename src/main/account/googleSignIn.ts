@@ -12,14 +12,14 @@ const CALLBACK_TIMEOUT_MS = 5 * 60 * 1000
 interface Needs {
   baseUrl: string
   openExternal(url: string): Promise<void>
-  logger: Pick<Logger, 'warn'>
+  log: Pick<Logger, 'warn'>
 }
 
 /** Lets the person sign in to Google in the browser. Answers the code for which the service gives a session. */
 export async function askGoogleForCode(
   needs: Needs,
 ): Promise<{ ok: true; code: string } | { ok: false; error: AuthFailure }> {
-  const { baseUrl, openExternal, logger } = needs
+  const { baseUrl, openExternal, log } = needs
   const state = randomUUID()
   const listener = await startLocalOAuthServer({
     ports: CALLBACK_PORTS,
@@ -38,7 +38,7 @@ export async function askGoogleForCode(
     if (!callback) return { ok: false, error: 'social_cancelled' }
     const { code, error } = callback
     if (error !== undefined) {
-      logger.warn({ error }, 'la vuelta de Google trae un error')
+      log.warn({ error }, 'la vuelta de Google trae un error')
       return { ok: false, error: mapGoogleCallbackError(error) }
     }
     if (code === undefined) throw new Error('la vuelta de Google no trae el código de un solo uso')

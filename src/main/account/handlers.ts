@@ -1,9 +1,15 @@
 import { authChannels } from '@loomdesk/ipc/areas/auth'
 import { teamChannels } from '@loomdesk/ipc/areas/team'
 import { serve } from '../ipc/index.ts'
-import type { OpenAccount } from './openAccount.ts'
+import type { AuthService } from './authService.ts'
+import type { ActivateOrganization } from './organizationActivation.ts'
 
-export function buildAccountHandlers({ auth, activateOrganization }: OpenAccount) {
+interface Needs {
+  auth: AuthService
+  activateOrganization: ActivateOrganization
+}
+
+export function buildAccountHandlers({ auth, activateOrganization }: Needs) {
   /** The application's own account has no password: whoever left it could not come back. */
   function ofOtherService<Request, Answer>(handle: (request: Request) => Answer): (request: Request) => Answer {
     return (request) => {

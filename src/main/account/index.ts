@@ -1,2 +1,1 @@
-export { buildAccountHandlers } from './handlers.ts'
 export { openAccount } from './openAccount.ts'

@@ -5,11 +5,10 @@ import type { ChannelName } from '@loomdesk/ipc'
 import { authBaseUrl } from '@loomdesk/ipc/areas/auth'
 import { beforeEach, expect, test } from 'vitest'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
-import { logger } from '../platform/index.ts'
 import { createMemorySecretStore, createSecretStore } from '../secrets/index.ts'
 import { PermissionGate } from '../permissions/index.ts'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
-import { buildAccountHandlers, openAccount } from './index.ts'
+import { openAccount } from './index.ts'
 
 let base: TestBase
 let folder: string
@@ -18,26 +17,20 @@ beforeEach(() => {
   folder = base.dataDir
 })
 
-/** What an account needs besides its settings and secrets. */
+/** What an account needs besides its secrets. */
 function standIns() {
-  return {
-    gate: new PermissionGate({ accessLog: { record: async () => {} }, resolveActorId: () => undefined }),
-    config: base.config,
-    broadcast() {},
-    openExternal: async () => {},
-    logger,
-  }
+  const gate = new PermissionGate({ accessLog: { record: async () => {} }, resolveActorId: () => undefined })
+  return { ...base, gate, openExternal: async () => {} }
 }
 
 /** Starts the application's account, asks it over its channels, and closes it. */
 async function run(calls: [channel: ChannelName, input?: object][]) {
   const needs = standIns()
-  const secrets = createSecretStore({ dataDir: folder, log: logger })
-  const account = await openAccount({ ...needs, secrets })
+  const account = await openAccount({ ...needs, secrets: createSecretStore(base) })
   // Whoever opens the workspace can begin a session at once.
   await needs.gate.requirePermission('project:launch')
   try {
-    const invoke: (channel: ChannelName, input?: object) => unknown = connectWindow(buildAccountHandlers(account))
+    const invoke: (channel: ChannelName, input?: object) => unknown = connectWindow(account.channels)
     const answers: unknown[] = []
     for (const [channel, input] of calls) answers.push(await invoke(channel, input))
     return { answers, token: account.auth.sessionToken() }
@@ -82,7 +75,7 @@ test('the profile can be changed, but nobody leaves an account without a way bac
 test('with an address of a service people sign in there, and a new address waits for the next start', async () => {
   const outbox = join(folder, 'outbox')
   const publicUrl = 'https://accounts.example'
-  const service = openAccountService({ file: join(folder, 'team.db'), publicUrl, outbox, log: logger })
+  const service = openAccountService({ file: join(folder, 'team.db'), publicUrl, outbox, log: base.log })
   const server = await serveAccounts(service, { port: 0 })
   const origin = `http://127.0.0.1:${server.port}`
   await base.config.set(authBaseUrl, `${origin}/`)

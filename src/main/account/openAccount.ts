@@ -1,34 +1,23 @@
+import { join } from 'node:path'
 import { openAccountService } from '@loomdesk/account-service'
 import { isSqliteDamageError } from '@loomdesk/engine-shared/db'
 import { preserveCorruptFile } from '@loomdesk/engine-shared/storage'
-import { authBaseUrl, type AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
+import { authBaseUrl, type AuthSessionStatus, resetRedirectUrl, verifyCallbackUrl } from '@loomdesk/ipc/areas/auth'
 import { restoreActiveRole } from '../permissions/index.ts'
-import { getDataPath, type Logger } from '../platform/index.ts'
 import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
-import { type AuthService, createAuthService } from './authService.ts'
+import type { ServiceBase } from '../service/index.ts'
+import { createAuthService } from './authService.ts'
 import type { Fetch } from './callAccountsService.ts'
+import { buildAccountHandlers } from './handlers.ts'
 import { resolveAuthBaseUrl, usesLocalService } from './serviceAddress.ts'
-import {
-  type ActivateOrganization,
-  type ActivationNeeds,
-  createOrganizationActivation,
-} from './organizationActivation.ts'
+import { type ActivationNeeds, createOrganizationActivation } from './organizationActivation.ts'
 import { AUTH_SESSION_SECRET_ID, type StoredSignIn } from './sessionRecord.ts'
 
-interface Needs extends Omit<ActivationNeeds, 'auth'> {
+interface Needs extends ServiceBase, Pick<ActivationNeeds, 'gate'> {
   /** Keeps the session with a service outside. */
   secrets: SecretStore
   /** Opens the system's browser. */
   openExternal(url: string): Promise<void>
-  logger: Logger
-}
-
-export interface OpenAccount {
-  auth: AuthService
-  activateOrganization: ActivateOrganization
-  /** Reaches the account service, wherever it is. Nothing else reaches the one inside the application. */
-  fetch: Fetch
-  dispose(): void
 }
 
 /**
@@ -36,10 +25,10 @@ export interface OpenAccount {
  * Without that setting the service runs in this process, with one account that needs no sign-in. A change of the setting
  * counts from the next start.
  */
-export async function openAccount(needs: Needs): Promise<OpenAccount> {
-  const { config, gate, broadcast, secrets, openExternal, logger } = needs
+export async function openAccount(needs: Needs) {
+  const { config, gate, broadcast, secrets, openExternal, log, now } = needs
   const baseUrl = config.get(authBaseUrl)
-  const local = usesLocalService(baseUrl) ? openLocalAccount(logger) : undefined
+  const local = usesLocalService(baseUrl) ? openLocalAccount(needs) : undefined
   const fetch = local?.fetch ?? globalThis.fetch
   const auth = createAuthService({
     fetch,
@@ -48,8 +37,8 @@ export async function openAccount(needs: Needs): Promise<OpenAccount> {
     secrets: local?.secrets ?? secrets,
     broadcast: announceSignIn,
     openExternal,
-    logger,
-    now: Date.now,
+    log,
+    now,
     setTimer: (run, ms) => setTimeout(run, ms).unref(),
     clearTimer: (timer) => clearTimeout(timer as NodeJS.Timeout | undefined),
   })
@@ -70,14 +59,16 @@ export async function openAccount(needs: Needs): Promise<OpenAccount> {
     try {
       await activateOrganization()
     } catch (error) {
-      logger.error({ err: error }, 'The active organization could not be found')
+      log.error({ err: error }, 'The active organization could not be found')
     }
   }
 
   return {
     auth,
-    activateOrganization,
+    /** Reaches the account service, wherever it is. Nothing else reaches the one inside the application. */
     fetch,
+    settings: [authBaseUrl, verifyCallbackUrl, resetRedirectUrl],
+    channels: buildAccountHandlers({ auth, activateOrganization }),
     dispose() {
       auth.dispose()
       local?.close()
@@ -85,9 +76,11 @@ export async function openAccount(needs: Needs): Promise<OpenAccount> {
   }
 }
 
-function openLocalAccount(logger: Logger): { fetch: Fetch; secrets: SecretStore; close(): void } {
-  const { service, session } = openService(logger)
-  const now = new Date().toISOString()
+type Place = Pick<ServiceBase, 'dataDir' | 'log' | 'now'>
+
+function openLocalAccount(place: Place): { fetch: Fetch; secrets: SecretStore; close(): void } {
+  const { service, session } = openService(place)
+  const now = new Date(place.now()).toISOString()
   const record: StoredSignIn = {
     token: session.token,
     user: { ...session.user, lastLoginAt: now },
@@ -102,14 +95,14 @@ function openLocalAccount(logger: Logger): { fetch: Fetch; secrets: SecretStore;
   }
 }
 
-function openService(logger: Logger) {
-  const file = getDataPath('account.db')
+function openService({ dataDir, log }: Place) {
+  const file = join(dataDir, 'account.db')
   const open = () => {
     const service = openAccountService({
       file,
       publicUrl: resolveAuthBaseUrl(undefined),
-      outbox: getDataPath('outbox'),
-      log: logger,
+      outbox: join(dataDir, 'outbox'),
+      log: log,
     })
     try {
       return { service, session: service.openLocalSession() }
@@ -123,7 +116,7 @@ function openService(logger: Logger) {
   } catch (error) {
     if (!isSqliteDamageError(error)) throw error
     const preservedPath = preserveCorruptFile(file)
-    logger.error({ err: error, file, preservedPath }, 'The account database is damaged and starts anew')
+    log.error({ err: error, file, preservedPath }, 'The account database is damaged and starts anew')
     return open()
   }
 }

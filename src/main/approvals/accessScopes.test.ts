@@ -1,10 +1,9 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { decidePathAccess, type AccessKind } from '@loomdesk/engine-core'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { pathRules, quickScopeName } from '@loomdesk/ipc/areas/permission'
-import { ConfigStore } from '../platform/index.ts'
+import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
 import { trustProjectRules } from './projectRules.ts'
 import { resolveSessionScope } from './resolveSessionScope.ts'
 import { AccessScopes } from './accessScopes.ts'
@@ -12,28 +11,19 @@ import type { SessionFolders } from './guardRules.ts'
 
 let root: string
 let folders: SessionFolders
-let config: ConfigStore
+let config: TestBase['config']
 let scopes: AccessScopes
 
 beforeEach(() => {
-  root = realpathSync(mkdtempSync(join(tmpdir(), 'scopes-')))
-  vi.stubEnv('LOOMDESK_DATA_DIR', join(root, 'data'))
+  const base = openTestBase()
+  ;({ root, config } = base)
   for (const folder of ['data/memory', 'project/.tarvo', 'worktree/.tarvo', 'private']) {
     mkdirSync(join(root, folder), { recursive: true })
   }
   folders = { projectPath: join(root, 'project'), workspaceRoot: join(root, 'project') }
   const memoryDir = join(root, 'data', 'memory')
-  config = new ConfigStore(join(root, 'data', 'config.json'))
-  scopes = new AccessScopes({
-    config,
-    memory: { resolveSessionMemoryDir: () => memoryDir, resolveDefaultMemoryDir: () => memoryDir },
-    now: () => new Date(0),
-  })
-})
-
-afterEach(() => {
-  vi.unstubAllEnvs()
-  rmSync(root, { recursive: true })
+  const memory = { resolveSessionMemoryDir: () => memoryDir, resolveDefaultMemoryDir: () => memoryDir }
+  scopes = new AccessScopes({ ...base, memory })
 })
 
 function writeRules(rules: object | string, folder = 'project'): void {

@@ -10,7 +10,7 @@ import { isPathInside } from '@loomdesk/engine-shared'
 import type { PathGrant } from '@loomdesk/ipc/areas/approval'
 import type { ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
 import { pathRules, quickScopeName, type ScopeError } from '@loomdesk/ipc/areas/permission'
-import type { ConfigStore } from '../platform/index.ts'
+import type { ServiceBase } from '../service/index.ts'
 import type { SessionFolders } from './guardRules.ts'
 import { areProjectRulesTrusted } from './projectRules.ts'
 import { resolveSessionScope, type SessionGrant } from './resolveSessionScope.ts'
@@ -24,23 +24,17 @@ export interface MemoryFolders {
   resolveDefaultMemoryDir: (projectPath: string) => string | undefined
 }
 
-interface Needs {
-  config: Pick<ConfigStore, 'get'>
-  memory: MemoryFolders | undefined
-  now: () => Date
+interface Needs extends Pick<ServiceBase, 'config' | 'now'> {
+  memory?: MemoryFolders | undefined
 }
 
 /** Says what agents may touch, from the current settings and files: a change counts at the very next call. */
 export class AccessScopes {
-  readonly #config: Pick<ConfigStore, 'get'>
-  readonly #memory: MemoryFolders | undefined
-  readonly #now: () => Date
+  readonly #needs: Needs
   readonly #grants = new Map<string, SessionGrant[]>()
 
-  constructor({ config, memory, now }: Needs) {
-    this.#config = config
-    this.#memory = memory
-    this.#now = now
+  constructor(needs: Needs) {
+    this.#needs = needs
   }
 
   /** Opens a path to the session until it ends. A second grant for the same path only ever widens the first. */
@@ -49,7 +43,7 @@ export class AccessScopes {
     this.#grants.set(sessionId, grants)
     const known = grants.find((grant) => grant.path === path)
     if (!known) {
-      grants.push({ path, kind, ...(fileOnly && { fileOnly }), at: this.#now().toISOString() })
+      grants.push({ path, kind, ...(fileOnly && { fileOnly }), at: new Date(this.#needs.now()).toISOString() })
       return
     }
     if (kind === 'write') known.kind = kind
@@ -80,7 +74,7 @@ export class AccessScopes {
   /** What the settings show of a session. */
   scopeSnapshotFor(sessionId: string, folders: SessionFolders): ScopeSnapshot {
     const { scope, errors, projectRules } = this.#resolve(folders, this.#grants.get(sessionId))
-    const defaultMemoryDir = this.#memory?.resolveDefaultMemoryDir(folders.projectPath)
+    const defaultMemoryDir = this.#needs.memory?.resolveDefaultMemoryDir(folders.projectPath)
     return {
       ...toScopeSnapshot(scope, folders.workspaceRoot, errors, defaultMemoryDir),
       ...(projectRules && { projectRules }),
@@ -88,17 +82,18 @@ export class AccessScopes {
   }
 
   #resolve({ projectPath, workspaceRoot }: SessionFolders, grants?: readonly SessionGrant[]): ConfiguredScope {
+    const { config, memory } = this.#needs
     const { scope, errors, sha256 } = resolveSessionScope({
       projectPath: workspaceRoot,
-      memoryDir: this.#memory?.resolveSessionMemoryDir(projectPath),
-      quickScope: this.#config.get(quickScopeName),
-      userRules: this.#config.get(pathRules),
+      memoryDir: memory?.resolveSessionMemoryDir(projectPath),
+      quickScope: config.get(quickScopeName),
+      userRules: config.get(pathRules),
       grants,
     })
     if (sha256 === undefined) return { scope, errors }
     const { restricted, widening } = withholdWidening(scope, workspaceRoot)
     if (widening.roots.length + widening.rules.length === 0) return { scope: restricted, errors }
-    const trusted = areProjectRulesTrusted(this.#config, projectPath, sha256)
+    const trusted = areProjectRulesTrusted(config, projectPath, sha256)
     return {
       scope: trusted ? scope : restricted,
       errors,

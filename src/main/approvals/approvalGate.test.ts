@@ -1,24 +1,15 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { createBuiltinToolsList } from '@loomdesk/engine-core'
 import { describeToolCall, type ToolDeclaration } from '@loomdesk/engine-shared'
 import { SESSION_MODES, type EventEnvelope, type SessionMode } from '@loomdesk/ipc'
 import type { ApprovalAnswer } from '@loomdesk/ipc/areas/approval'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { allowedCommands, deniedCommands, quickScopeName } from '@loomdesk/ipc/areas/permission'
-import { ConfigStore } from '../platform/index.ts'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
-import { ApprovalGate, buildApprovalHandlers, type GatedSession } from './index.ts'
+import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
+import type { ApprovalGate, GatedSession } from './approvalGate.ts'
+import { openApprovals } from './openApprovals.ts'
 import { describeCall } from './toolCalls.fixture.ts'
 
 let root: string
@@ -26,37 +17,33 @@ let project: string
 let memoryDir: string
 let session: GatedSession & { isWaiting: boolean }
 let events: EventEnvelope[]
-let config: ConfigStore
+let config: TestBase['config']
 let gate: ApprovalGate
+let invoke: ReturnType<typeof connectWindow>
 
 beforeEach(() => {
-  root = realpathSync(mkdtempSync(join(tmpdir(), 'approvals-')))
-  vi.stubEnv('LOOMDESK_DATA_DIR', join(root, 'data'))
-  const folders = ['data', 'appData', 'project/src', 'elsewhere']
-  for (const folder of folders) mkdirSync(join(root, folder), { recursive: true })
+  const base = openTestBase()
+  ;({ root, events, config } = base)
+  for (const folder of ['appData', 'project/src', 'elsewhere']) mkdirSync(join(root, folder), { recursive: true })
   memoryDir = join(root, 'data', 'memory')
   for (const name of ['a.txt', 'b.txt']) writeFileSync(join(root, 'elsewhere', name), `text of ${name}`)
   project = join(root, 'project')
   session = { mode: 'ask', projectPath: project, workspaceRoot: project, isWaiting: false }
-  events = []
-  config = new ConfigStore(join(root, 'data', 'config.json'))
-  gate = new ApprovalGate({
-    dataDir: join(root, 'data'),
+  const approvals = openApprovals({
+    ...base,
     appDataDir: join(root, 'appData'),
-    config,
     memory: { resolveSessionMemoryDir: () => memoryDir, resolveDefaultMemoryDir: () => memoryDir },
-    broadcast: (event) => events.push(event),
     sessions: {
       getSession: (sessionId) => (sessionId === 's1' ? session : undefined),
       setPendingApproval: (_sessionId, pending) => void (session.isWaiting = pending),
     },
   })
-})
-
-afterEach(async () => {
-  await gate.dispose()
-  vi.unstubAllEnvs()
-  rmSync(root, { recursive: true })
+  gate = approvals.gate
+  invoke = connectWindow(approvals.channels)
+  onTestFinished(async () => {
+    approvals.dispose()
+    await gate.dispose()
+  })
 })
 
 /** Calls a built-in tool as the engine does, and answers its result or why it was refused. */
@@ -346,7 +333,6 @@ test('"always" holds for the commands as they were shown, in the project and its
   await run({ command: 'git', args: ['--version'] })
   expect(listCards()).toHaveLength(1)
 
-  const invoke = connectWindow(buildApprovalHandlers({ config, gate }))
   const entries = await invoke('permission:alwaysAllowList', { projectPath: project })
   expect(entries).toContainEqual({ toolName: 'run_commands', commandPattern: 'git --version' })
   const revoked = { projectPath: project, toolName: 'run_commands', command: 'git --version' }

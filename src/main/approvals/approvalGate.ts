@@ -3,7 +3,7 @@ import type { RequestToolApproval } from '@loomdesk/engine-shared'
 import type { EventEnvelope, SessionMode } from '@loomdesk/ipc'
 import { allowedCommands, deniedCommands, type ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
 import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
-import type { ConfigStore } from '../platform/index.ts'
+import type { ServiceBase } from '../service/index.ts'
 import { addAlwaysAllow, isAlwaysAllowed } from './alwaysAllow.ts'
 import { ApprovalService, type ApprovalAudit, type ToolCallAnswer, type ToolCallRequest } from './approvalService.ts'
 import { findRootSession } from './findRootSession.ts'
@@ -19,19 +19,15 @@ export interface GatedSession extends SessionFolders {
   mode: SessionMode
 }
 
-interface Needs {
-  dataDir: string
+export interface ApprovalNeeds extends ServiceBase {
   /** Where the desktop keeps the key that protects the stored ones. */
   appDataDir?: string | undefined
-  config: ConfigStore
-  broadcast: (event: EventEnvelope) => void
   sessions: {
     getSession: (sessionId: string) => GatedSession | undefined
     /** Shows, before it returns, whether the session waits for a person. When it throws, nobody is asked. */
     setPendingApproval: (sessionId: string, pending: boolean) => void
   }
   memory?: MemoryFolders
-  now?: () => Date
 }
 
 /** Stands between agents and the person: decides about tool calls, asks the person, and hands the answers back. */
@@ -39,22 +35,17 @@ export class ApprovalGate {
   readonly approvals: ApprovalService
   readonly questions: QuestionService
   readonly audit: PermissionAudit
-  readonly #config: ConfigStore
-  readonly #sessions: Needs['sessions']
-  readonly #memory: MemoryFolders | undefined
+  readonly #needs: ApprovalNeeds
   readonly #scopes: AccessScopes
   readonly #ownFolders: readonly string[]
-  readonly #now: () => Date
 
-  constructor({ dataDir, appDataDir, config, broadcast, sessions, memory, now = () => new Date() }: Needs) {
-    this.#config = config
-    this.#sessions = sessions
-    this.#memory = memory
-    this.#now = now
-    this.#scopes = new AccessScopes({ config, memory, now })
+  constructor(needs: ApprovalNeeds) {
+    const { dataDir, appDataDir, config, broadcast, sessions, log } = needs
+    this.#needs = needs
+    this.#scopes = new AccessScopes(needs)
     this.#ownFolders = appDataDir === undefined ? [dataDir] : [dataDir, appDataDir]
-    this.audit = new PermissionAudit({ dataDir })
-    const waiting = new WaitingSessions((sessionId, pending) => sessions.setPendingApproval(sessionId, pending))
+    this.audit = new PermissionAudit(needs)
+    const waiting = new WaitingSessions((sessionId, pending) => sessions.setPendingApproval(sessionId, pending), log)
     this.questions = new QuestionService({ broadcast, waiting })
     this.approvals = new ApprovalService({
       broadcast,
@@ -122,20 +113,21 @@ export class ApprovalGate {
   }
 
   #getPolicy(sessionId: string): Omit<ApprovalPolicy, 'isGranted'> {
+    const { config, memory } = this.#needs
     const session = this.#getSession(sessionId)
     const { mode, projectPath } = session
     return {
       mode,
       commandRules: {
-        allow: this.#config.get(allowedCommands),
-        deny: this.#config.get(deniedCommands),
+        allow: config.get(allowedCommands),
+        deny: config.get(deniedCommands),
       },
-      memoryDir: this.#memory?.resolveSessionMemoryDir(projectPath),
+      memoryDir: memory?.resolveSessionMemoryDir(projectPath),
       buildScopes: () => {
         const scope = this.#scopes.buildSessionScope(sessionId, session)
         return [scope, guardRules(session, this.#ownFolders, scope)]
       },
-      isAlwaysAllowed: (entry) => isAlwaysAllowed(this.#config, projectPath, entry),
+      isAlwaysAllowed: (entry) => isAlwaysAllowed(config, projectPath, entry),
     }
   }
 
@@ -145,7 +137,7 @@ export class ApprovalGate {
   }
 
   #getSession(sessionId: string): GatedSession {
-    const session = this.#sessions.getSession(sessionId)
+    const session = this.#needs.sessions.getSession(sessionId)
     if (!session) throw new Error(`Unknown session: ${sessionId}`)
     return session
   }
@@ -153,7 +145,7 @@ export class ApprovalGate {
   #record({ sessionId, toolName, decision, explanation }: ApprovalAudit): void {
     const { riskCategory = 'unknown', reasonCode = 'unknown_tool', reason, scope } = explanation
     this.audit.record({
-      at: this.#now().toISOString(),
+      at: new Date(this.#needs.now()).toISOString(),
       sessionId,
       toolName,
       decision,

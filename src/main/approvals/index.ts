@@ -1,4 +1,3 @@
-export { ApprovalGate, type GatedSession } from './approvalGate.ts'
-export { buildApprovalHandlers } from './approvalHandlers.ts'
-export { reviewCommandRules } from './reviewCommandRules.ts'
+export type { ApprovalGate } from './approvalGate.ts'
+export { openApprovals } from './openApprovals.ts'
 export { ALWAYS_ASK_TOOL_POLICIES } from './toolPolicy.ts'

@@ -11,7 +11,7 @@ let audit: PermissionAudit
 beforeEach(() => {
   dataDir = mkdtempSync(join(tmpdir(), 'audit-'))
   file = join(dataDir, 'permission-audit.jsonl')
-  audit = new PermissionAudit({ dataDir })
+  audit = new PermissionAudit({ dataDir, log: console })
 })
 
 afterEach(() => rmSync(dataDir, { recursive: true }))

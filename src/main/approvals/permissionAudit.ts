@@ -8,7 +8,7 @@ import {
   writeAllSync,
   writeFileAtomic,
 } from '@loomdesk/engine-shared/storage'
-import { logger } from '../platform/index.ts'
+import type { Logger } from '../platform/index.ts'
 
 /** One decision about a tool call. It never holds what the call would have done. */
 export interface PermissionAuditRecord {
@@ -33,6 +33,7 @@ const FLUSH_DELAY_MS = 500
 /** The record of all permission decisions, in `permission-audit.jsonl`, the oldest first. */
 export class PermissionAudit {
   readonly #dataDir: string
+  readonly #log: Pick<Logger, 'error'>
   readonly #path: string
   /** An older format: one list of all records. */
   readonly #oldPath: string
@@ -41,8 +42,9 @@ export class PermissionAudit {
   /** How many records the file holds, once that was needed. */
   #diskLines: number | undefined
 
-  constructor({ dataDir }: { dataDir: string }) {
+  constructor({ dataDir, log }: { dataDir: string; log: Pick<Logger, 'error'> }) {
     this.#dataDir = dataDir
+    this.#log = log
     this.#path = join(dataDir, 'permission-audit.jsonl')
     this.#oldPath = join(dataDir, 'permission-audit.json')
   }
@@ -51,7 +53,7 @@ export class PermissionAudit {
   record(record: PermissionAuditRecord): void {
     this.#buffer.push(record)
     this.#timer ??= setTimeout(() => {
-      this.flush().catch((error) => logger.error({ err: error }, 'Permission decisions could not be recorded yet'))
+      this.flush().catch((error) => this.#log.error({ err: error }, 'Permission decisions could not be recorded yet'))
     }, FLUSH_DELAY_MS)
   }
 

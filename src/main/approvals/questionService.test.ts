@@ -13,7 +13,7 @@ beforeEach(() => {
   waiting = []
   questions = new QuestionService({
     broadcast: (event) => events.push(event),
-    waiting: new WaitingSessions((_sessionId, pending) => waiting.push(pending)),
+    waiting: new WaitingSessions((_sessionId, pending) => waiting.push(pending), { warn() {} }),
   })
 })
 

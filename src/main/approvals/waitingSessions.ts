@@ -1,4 +1,4 @@
-import { logger } from '../platform/index.ts'
+import type { Logger } from '../platform/index.ts'
 
 export type SetPendingApproval = (sessionId: string, pending: boolean) => void
 
@@ -7,7 +7,10 @@ export class WaitingSessions {
   readonly #openCounts = new Map<string, number>()
   readonly #setPendingApproval: SetPendingApproval
 
-  constructor(setPendingApproval: SetPendingApproval) {
+  readonly #log: Pick<Logger, 'warn'>
+
+  constructor(setPendingApproval: SetPendingApproval, log: Pick<Logger, 'warn'>) {
+    this.#log = log
     this.#setPendingApproval = setPendingApproval
   }
 
@@ -29,7 +32,7 @@ export class WaitingSessions {
       this.#setPendingApproval(sessionId, false)
     } catch (error) {
       // A deleted session has no state any more.
-      logger.warn({ err: error, sessionId }, 'The end of a wait could not be shown')
+      this.#log.warn({ err: error, sessionId }, 'The end of a wait could not be shown')
     }
   }
 }

@@ -1,26 +1,14 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import type { EventEnvelope } from '@loomdesk/ipc'
 import { language, safeMode, uiZoom } from '@loomdesk/ipc/areas/system'
 import { expect, onTestFinished, test } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
-import { ConfigStore } from '../platform/index.ts'
+import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { openConfig } from './index.ts'
 
 function open() {
-  const folder = mkdtempSync(join(tmpdir(), 'config-'))
-  const events: EventEnvelope[] = []
-  const { channels, dispose } = openConfig({
-    config: new ConfigStore(join(folder, 'config.json')),
-    broadcast: (event) => void events.push(event),
-    listSettings: () => [language, safeMode, uiZoom],
-  })
-  onTestFinished(() => {
-    dispose()
-    rmSync(folder, { recursive: true })
-  })
-  return { invoke: connectWindow(channels), events }
+  const base = openTestBase()
+  const { channels, dispose } = openConfig({ ...base, listSettings: () => [language, safeMode, uiZoom] })
+  onTestFinished(dispose)
+  return { invoke: connectWindow(channels), events: base.events }
 }
 
 test('a setting that one interface changes is told to all, and a value that it cannot have is refused', async () => {

@@ -1,6 +1,6 @@
 export { publicConfig } from './configMigrations.ts'
 export { ConfigStore } from './configStore.ts'
-export { getDataDir, getDataPath, prepareDataDir } from './dataDir.ts'
+export { getDataDir, prepareDataDir } from './dataDir.ts'
 export { logger, type Logger } from './logger.ts'
 export { hostCliPath } from './macCliPath.ts'
 export { resolveManagedModelRoute } from './managedModelRoute.ts'

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { type Script, startModelServer } from '../../../test/support/modelServer/index.ts'
 import { askOnce } from './askOnce.ts'
-import { openProviders } from './testProviders.fixture.ts'
+import { openTestProviders } from './testProviders.fixture.ts'
 
 async function ask(script: Script, options: { timeoutMs?: number; signal?: AbortSignal } = {}) {
   await using server = await startModelServer()
   server.play(script)
-  const { providers } = openProviders()
+  const { providers } = openTestProviders()
   const saved = { type: 'openai-compatible', name: 'P', baseUrl: server.url, apiKey: 'sk-pretend' } as const
   const { id: providerId } = await providers.upsertProvider(saved)
   const question = { systemPrompt: 'Name it.', userPrompt: 'A red fox.', providerId, modelId: 'pretend-small' }
@@ -35,5 +35,5 @@ test.each([
 
 test('a deleted provider cannot be asked', async () => {
   const question = { systemPrompt: '', userPrompt: 'Hello', providerId: 'gone', modelId: 'm' }
-  await expect(askOnce(openProviders().providers, question)).rejects.toMatchObject({ code: 'provider-unavailable' })
+  await expect(askOnce(openTestProviders().providers, question)).rejects.toMatchObject({ code: 'provider-unavailable' })
 })

@@ -4,7 +4,7 @@ import type { ModelConnection, ProviderStore } from './providerStore.ts'
 
 const DEFAULT_TIMEOUT_MS = 90_000
 
-interface Question {
+export interface Question {
   systemPrompt: string
   userPrompt: string
   /** The id of a provider record. */

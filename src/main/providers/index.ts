@@ -1,5 +1,3 @@
-export { askOnce } from './askOnce.ts'
 export { costApplies } from './costApplies.ts'
-export { ModelRefresher } from './modelRefresher.ts'
-export { buildProviderHandlers } from './providerHandlers.ts'
+export { openProviders } from './openProviders.ts'
 export { ProviderStore } from './providerStore.ts'

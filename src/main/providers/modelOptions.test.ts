@@ -3,7 +3,7 @@ import { resolveModelCapabilities } from './knownModels.ts'
 import { resolveModelContext, resolveModelReasoning } from './modelFacts.ts'
 import { buildModelOptions } from './modelOptions.ts'
 import type { ProviderRecord } from './providerRecord.ts'
-import { openProviders } from './testProviders.fixture.ts'
+import { openTestProviders } from './testProviders.fixture.ts'
 
 const record: ProviderRecord = { id: 'p', type: 'openai-compatible', name: 'P', authMode: 'api-key', alias: 'p1' }
 const KNOWN = 'claude-haiku-4-5'
@@ -72,7 +72,7 @@ test('capabilities are what the provider reports, else what is known, with what 
 })
 
 test('people choose what the pickers show, of models that exist', async () => {
-  const { invoke, providers } = openProviders()
+  const { invoke, providers } = openTestProviders()
   const { id } = await providers.upsertProvider({ type: 'openai-compatible', name: 'Deep' })
   const modelDisplayNames = { a: 'Model A' }
   await providers.updateRecord(id, () => ({ models: ['a', 'b'], hiddenModels: ['gone'], modelDisplayNames }))

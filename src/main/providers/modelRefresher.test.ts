@@ -2,7 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import type { ProviderType } from '@loomdesk/ipc/areas/provider'
 import { expect, test } from 'vitest'
 import type { ProviderRecord } from './providerRecord.ts'
-import { openProviders, serve } from './testProviders.fixture.ts'
+import { openTestProviders, serve } from './testProviders.fixture.ts'
 
 const KEY = 'sk-pretend-0123456789'
 
@@ -96,7 +96,7 @@ const DISCOVERIES: {
 
 test.each(DISCOVERIES)('the models of type $type come from its server', async ({ type, base, answers, expected }) => {
   const server = await serve(answers)
-  const { providers, refresher, notices } = openProviders()
+  const { providers, refresher, notices } = openTestProviders()
   const { id } = await providers.upsertProvider({ type, name: 'Mine', baseUrl: server.origin + base, apiKey: KEY })
   const { models } = await refresher.refreshProviderModels(id)
   expect(providers.requireRecord(id)).toMatchObject(expected)
@@ -106,7 +106,7 @@ test.each(DISCOVERIES)('the models of type $type come from its server', async ({
 
 test('a provider that does not answer keeps its models, and what the person said of them', async () => {
   const server = await serve({ '/v1/models?limit=1000': { data: [anthropicModel] }, '/v1/models': { data: [] } })
-  const { providers, refresher, invoke } = openProviders()
+  const { providers, refresher, invoke } = openTestProviders()
   const provider = { type: 'anthropic', name: 'Claude', baseUrl: server.url, apiKey: KEY } as const
   const { id } = await providers.upsertProvider(provider)
   await refresher.refreshProviderModels(id)
@@ -118,7 +118,7 @@ test('a provider that does not answer keeps its models, and what the person said
 
 test('an account whose key is refused offers the known models, but fails its test', async () => {
   const server = await serve({ '/v1/models?limit=1000': 401 })
-  const { providers, refresher } = openProviders()
+  const { providers, refresher } = openTestProviders()
   const { id } = await providers.upsertProvider({ type: 'anthropic', name: 'A', baseUrl: server.url, apiKey: KEY })
   const { models } = await refresher.refreshProviderModels(id)
   expect(models).toContain('claude-opus-5-5')
@@ -130,7 +130,7 @@ test('an account whose key is refused offers the known models, but fails its tes
 
 test('a server without models empties the list', async () => {
   const server = await serve({ '/api/tags': { models: [] } })
-  const { providers, refresher } = openProviders()
+  const { providers, refresher } = openTestProviders()
   const { id } = await providers.upsertProvider({ type: 'ollama', name: 'Local', baseUrl: server.origin })
   await providers.updateRecord(id, () => ({ models: ['removed'] }))
   await refresher.refreshProviderModels(id)
@@ -149,7 +149,7 @@ test('refreshes of one provider follow one another, and others do not wait for t
     },
     '/quick/models': { data: [{ id: 'quick' }] },
   })
-  const { providers, refresher } = openProviders()
+  const { providers, refresher } = openTestProviders()
   const save = (name: string) =>
     providers.upsertProvider({ type: 'openai-compatible', name, baseUrl: `${server.origin}/${name}` })
   const { id } = await save('slow')
@@ -165,7 +165,7 @@ test('refreshes of one provider follow one another, and others do not wait for t
 test('the models of a corrected address do not wait for the wrong one', async () => {
   const never = new Promise<never>(() => {})
   const server = await serve({ '/wrong/models': () => never, '/v1/models': { data: [{ id: 'right' }] } })
-  const { invoke, refresher, nextNotice } = openProviders()
+  const { invoke, refresher, nextNotice } = openTestProviders()
   const provider = { type: 'openai-compatible', name: 'Mine' } as const
   const { id } = await invoke('provider:upsert', { ...provider, baseUrl: `${server.origin}/wrong` })
   const asked = refresher.refreshProviderModels(id)
@@ -177,13 +177,13 @@ test('the models of a corrected address do not wait for the wrong one', async ()
 
 test('at start-up one broken provider keeps no other from its models and opens no notice', async () => {
   const server = await serve({ '/v1/models': { data: [{ id: 'm' }] } })
-  const { providers, refresher, notices, warnings } = openProviders()
+  const { providers, refresher, notices, logged } = openTestProviders()
   const save = (baseUrl: string) => providers.upsertProvider({ type: 'openai-compatible', name: 'P', baseUrl })
   const broken = await save(`${server.origin}/nowhere`)
   const sound = await save(server.url)
   await refresher.refreshAllProviders(new AbortController().signal)
   expect(notices).toEqual([{ ok: true, providerId: sound.id, models: ['m'] }])
-  expect(warnings).toMatchObject([{ providerId: broken.id }])
+  expect(logged).toMatchObject([{ context: { providerId: broken.id } }])
   await refresher.refreshAllProviders(AbortSignal.abort())
   expect(server.requests).toHaveLength(2)
 })

@@ -13,6 +13,8 @@ interface Needs {
   providers: ProviderStore
   broadcast(event: EventEnvelope<'provider-models-updated'>): void
   log: Pick<Logger, 'warn'>
+  /** Milliseconds since the epoch. */
+  now(): number
 }
 
 interface RefreshResult {
@@ -105,10 +107,10 @@ export class ModelRefresher {
   }
 
   async #readModels(id: string, signal: AbortSignal): Promise<RefreshResult> {
-    const { providers } = this.#needs
+    const { providers, now } = this.#needs
     const record = providers.requireRecord(id)
     const listed = await discoverModels({ record, apiKey: providers.getProviderApiKey(id), signal })
-    const report = describeReport(await enrichContextFromCatalog(listed, record.catalogId))
+    const report = describeReport(await enrichContextFromCatalog(listed, record.catalogId), now())
     signal.throwIfAborted()
     await providers.updateRecord(id, () => report)
     return { models: report.models, refreshedAt: report.modelsRefreshedAt }
@@ -116,7 +118,7 @@ export class ModelRefresher {
 }
 
 /** What a refresh replaces in a record. */
-function describeReport(discovered: readonly DiscoveredModel[]) {
+function describeReport(discovered: readonly DiscoveredModel[], modelsRefreshedAt: number) {
   const collect = <Value>(read: (model: DiscoveredModel) => Value | undefined): Record<string, Value> =>
     Object.fromEntries(
       discovered.flatMap((model) => {
@@ -126,7 +128,7 @@ function describeReport(discovered: readonly DiscoveredModel[]) {
     )
   return {
     models: discovered.map(({ id }) => id),
-    modelsRefreshedAt: Date.now(),
+    modelsRefreshedAt,
     modelDisplayNames: collect(({ displayName }) => displayName),
     reportedModelContextWindows: collect(({ contextLength }) => contextLength),
     reportedModelReasoning: collect(

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { createMemorySecretStore } from '../secrets/index.ts'
 import { catalogEntryToUpsert } from './providerCatalog.ts'
 import { storedProviders } from './providerRecord.ts'
-import { openProviders, serve } from './testProviders.fixture.ts'
+import { openTestProviders, serve } from './testProviders.fixture.ts'
 
 const KEY = 'sk-pretend-0123456789'
 const NOWHERE = 'http://127.0.0.1:1/v1'
@@ -11,7 +11,7 @@ const compatible = { type: 'openai-compatible', baseUrl: NOWHERE } as const
 
 test('a saved provider is there at once, its models follow, and its key shows nowhere', async () => {
   const server = await serve({ '/v1/models': { data: [{ id: 'large' }, { id: 'small' }] } })
-  const { invoke, nextNotice, readConfig } = openProviders()
+  const { invoke, nextNotice, readConfig } = openTestProviders()
   const answer = await invoke('provider:upsert', {
     ...compatible,
     name: 'Mine',
@@ -32,7 +32,7 @@ test('a saved provider is there at once, its models follow, and its key shows no
 test('a wrong address is reported, and the provider stays so that it can be corrected', async () => {
   const server = await serve({})
   await server.close()
-  const { invoke, nextNotice } = openProviders()
+  const { invoke, nextNotice } = openTestProviders()
   const { id } = await invoke('provider:upsert', { ...compatible, name: 'Mine', baseUrl: server.url })
   const error = `Cannot reach ${server.url} — check the URL and that the server is running. (fetch failed (ECONNREFUSED))`
   expect(await nextNotice()).toEqual({ ok: false, providerId: id, error: expect.stringContaining(error) })
@@ -44,7 +44,7 @@ test.each(['anthropic', 'openai-compatible'] as const)('a key of %s follows no a
   const other = await serve({ '/v1/models?limit=1000': { data: [{ id: 'm' }] } })
   const moved = `${other.url}/models?limit=1000`
   const server = await serve({ '/v1/models?limit=1000': moved, '/v1/models': moved })
-  const { invoke, providers } = openProviders()
+  const { invoke, providers } = openTestProviders()
   const { id } = await providers.upsertProvider({ type, name: 'Mine', baseUrl: server.url, apiKey: KEY })
   await expect(invoke('provider:test', { id })).rejects.toThrow(`It points to ${other.url}/models)`)
   expect(other.requests).toEqual([])
@@ -56,7 +56,7 @@ test.each([
   ['/page', 'The server answers, but with no list of models. Its address often ends with "/v1".'],
 ])('an address that no list of models can come from is no empty list: %s', async (address, reason) => {
   const server = await serve({ '/v1/models': { error: 'Unexpected endpoint' }, '/page/models': Buffer.from('<html>') })
-  const { providers, refresher } = openProviders()
+  const { providers, refresher } = openTestProviders()
   const baseUrl = address.startsWith('/') ? server.origin + address : address
   const { id } = await providers.upsertProvider({ ...compatible, name: 'Mine', baseUrl })
   await expect(refresher.refreshProviderModels(id)).rejects.toThrow(
@@ -65,7 +65,7 @@ test.each([
 })
 
 test('an edit changes what it names, and the key only when it holds one', async () => {
-  const { invoke, providers } = openProviders()
+  const { invoke, providers } = openTestProviders()
   const entered = { ...compatible, name: 'Claude', apiKey: KEY, defaultMode: 'yolo', costCurrency: 'EUR' } as const
   const { id } = await invoke('provider:upsert', entered)
   await providers.updateRecord(id, () => ({ models: ['m'], modelsRefreshedAt: 1, modelMaxSubagents: { m: 0 } }))
@@ -93,7 +93,7 @@ test.each([
   { chosen: 0, declared: 65_536, expected: 65_536 },
   { expected: 1024 },
 ])('the window of $chosen, $declared and the general 1024 is $expected', async ({ chosen, declared, expected }) => {
-  const { config, invoke, providers } = openProviders()
+  const { config, invoke, providers } = openTestProviders()
   const { id } = await invoke('provider:upsert', { ...compatible, name: 'Mine' })
   const pricing = { input: 1, output: 2 }
   await providers.updateRecord(id, () => ({
@@ -110,7 +110,7 @@ test.each([
 })
 
 test('two providers saved at the same moment are both there, each with its key', async () => {
-  const { invoke, providers } = openProviders()
+  const { invoke, providers } = openTestProviders()
   const save = (apiKey: string) => invoke('provider:upsert', { ...compatible, name: 'Twin', apiKey })
   const [a, b] = await Promise.all([save('key-a'), save('key-b')])
   expect([a, b].map(({ id }) => providers.getProviderApiKey(id))).toEqual(['key-a', 'key-b'])
@@ -125,7 +125,7 @@ test.each([
   [{ baseUrl: 'models.example/v1?key=hidden' }, 'must not hold a name, a password or a "?"'],
   [{ apiKey: 'hidden\nkey' }, 'character that no key has'],
 ])('%o is refused and changes nothing', async (fields, message) => {
-  const { invoke, providers } = openProviders()
+  const { invoke, providers } = openTestProviders()
   await invoke('provider:upsert', { ...compatible, name: 'Claude' })
   const { id } = await invoke('provider:upsert', { ...compatible, name: 'Mine', apiKey: KEY })
   const before = providers.listProviders()
@@ -139,7 +139,7 @@ test.each([
 test('a key that cannot be read leaves the others usable and can be entered again', async () => {
   const secrets = createMemorySecretStore()
   let damaged: string | undefined
-  const { invoke, providers } = openProviders({
+  const { invoke, providers } = openTestProviders({
     ...secrets,
     get(id) {
       if (damaged && id.includes(damaged)) throw new Error('Stored secret cannot be decrypted.')
@@ -154,7 +154,7 @@ test('a key that cannot be read leaves the others usable and can be entered agai
 })
 
 test('records of other versions are read: unknown kinds are left out, and missing tags are made', async () => {
-  const { config, invoke, providers } = openProviders()
+  const { config, invoke, providers } = openTestProviders()
   const claude = { type: 'anthropic', name: 'Claude' }
   const stored = [{ ...claude, id: 'a' }, { ...claude, id: 'b' }, { id: 'c', type: 'retired', name: 'Old' }, null]
   await config.set(storedProviders, stored)
@@ -171,7 +171,7 @@ test('records of other versions are read: unknown kinds are left out, and missin
 })
 
 test('every entry of the catalogue makes a provider, and its address survives an edit', async () => {
-  const { invoke, providers } = openProviders()
+  const { invoke, providers } = openTestProviders()
   const catalog = await invoke('provider:catalog')
   const made = new Map<string, ProviderSummary>()
   for (const { id: catalogId } of catalog) {

@@ -9,29 +9,26 @@ import { onTestFinished, vi } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
-import { buildProviderHandlers, ModelRefresher, ProviderStore } from './index.ts'
+import { openProviders } from './openProviders.ts'
 
 /** The providers of an empty data directory, and the channels by which an interface reaches them. */
-export function openProviders(secrets: SecretStore = createMemorySecretStore()) {
-  const { config, dataDir } = openTestBase()
+export function openTestProviders(secrets: SecretStore = createMemorySecretStore()) {
+  const base = openTestBase()
+  const { store: providers, refresher, channels } = openProviders({ ...base, secrets })
   const notices: EventPayloads['provider-models-updated'][] = []
-  const warnings: object[] = []
-  const providers = new ProviderStore({ config, secrets })
-  const refresher = new ModelRefresher({
-    providers,
-    broadcast: ({ payload }) => void notices.push(payload),
-    log: { warn: (context) => void warnings.push(context) },
+  base.onEvent((event) => {
+    if (event.kind === 'provider-models-updated') notices.push(event.payload)
   })
   return {
-    config,
+    config: base.config,
     providers,
     refresher,
     notices,
-    warnings,
+    logged: base.logged,
     /** Resolves with the notice of the next refresh that nobody waits for. */
     nextNotice: () => vi.waitUntil(() => notices.shift()),
-    readConfig: () => readFileSync(join(dataDir, 'config.json'), 'utf8'),
-    invoke: connectWindow(buildProviderHandlers({ providers, refresher })),
+    readConfig: () => readFileSync(join(base.dataDir, 'config.json'), 'utf8'),
+    invoke: connectWindow(channels),
   }
 }
 

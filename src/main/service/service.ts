@@ -28,8 +28,8 @@ export interface Service {
   channels?: Readonly<Record<string, ServedChannel>>
   /** Takes part in the life of every session. */
   sessionModule?: SessionModule
-  /** Begins what neither the window nor the first requests wait for. */
-  start?(application: { dispatch: Dispatch }): void
+  /** Begins what neither the window nor the first requests wait for. A failure is logged. */
+  start?(application: { dispatch: Dispatch }): void | Promise<void>
   /** Closes what the service has opened. All services close at once; see `SessionModule` for what outlives the sessions. */
   dispose?(): unknown
 }

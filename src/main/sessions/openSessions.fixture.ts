@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import { ApprovalGate } from '../approvals/index.ts'
+import { openApprovals } from '../approvals/index.ts'
 import { ModelChoice } from '../modelChoice/index.ts'
 import type { Logger } from '../platform/index.ts'
 import { openBase } from '../service/index.ts'
@@ -13,7 +13,6 @@ import type { SessionServices } from './sessionServices.ts'
 import { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
 
 export interface OpenSessionsOptions {
-  /** `LOOMDESK_DATA_DIR` names the same folder. */
   dataDir: string
   /** Of the pretend model server. */
   modelUrl: string
@@ -24,7 +23,7 @@ export type OpenSessions = Awaited<ReturnType<typeof openSessions>>
 
 /** The sessions of one run of the application: with the real engine and the real approvals, and one pretend provider. */
 export async function openSessions(options: OpenSessionsOptions) {
-  const { engine, sessions, gate, ...run } = assembleSessions(options)
+  const { engine, sessions, gate, approvals, ...run } = assembleSessions(options)
   const core = await startEngine({ dataDir: options.dataDir, engine, approvals: gate, sessions, log })
   await sessions.waitUntilReady()
   if (!core) throw new Error('Without an engine, the sessions are never ready.')
@@ -56,6 +55,7 @@ export async function openSessions(options: OpenSessionsOptions) {
       await core.dispose()
       await sessions.dispose()
       await gate.dispose()
+      approvals.dispose()
     },
   }
 }
@@ -88,14 +88,14 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
   const allProviders = { ...providers, ...services?.providers }
   const turnLog = new TurnLog(base)
   const modelChoice = new ModelChoice({ ...base, providers: allProviders, turnLog })
-  const gate = new ApprovalGate({
+  const approvals = openApprovals({
     ...base,
-    now: () => new Date(base.now()),
     sessions: {
       getSession: (sessionId) => sessions.getRecord(sessionId),
       setPendingApproval: (sessionId, pending) => sessions.setPendingApproval(sessionId, pending),
     },
   })
+  const { gate } = approvals
   const engine = new EnginePort()
   const sessions = new SessionManager({
     ...base,
@@ -112,6 +112,7 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
     engine,
     sessions,
     gate,
+    approvals,
     modelChoice,
     turnLog,
     provider,

@@ -1,8 +1,10 @@
-import { killProcessTree } from '@loomdesk/engine-core'
+import { killProcessTree, listExecutionEnvironments } from '@loomdesk/engine-core'
+import { executionEnvironmentChannels } from '@loomdesk/ipc/areas/executionEnvironment'
 import { modelContextWindow } from '@loomdesk/ipc/areas/provider'
 import { defaultMode, effortPreference } from '@loomdesk/ipc/areas/session'
 import type { ApprovalGate } from '../approvals/index.ts'
 import type { FolderStore } from '../folders/index.ts'
+import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { EnginePort, startEngine } from './engine.ts'
 import { buildSessionHandlers } from './sessionHandlers.ts'
@@ -37,7 +39,10 @@ export function openSessions(needs: Needs) {
   return {
     manager,
     settings: [defaultMode, effortPreference, modelContextWindow],
-    channels: buildSessionHandlers({ ...needs, sessions: manager }),
+    channels: {
+      ...buildSessionHandlers({ ...needs, sessions: manager }),
+      ...serve(executionEnvironmentChannels, { 'executionEnvironment:list': () => listExecutionEnvironments() }),
+    },
     /** Call it once, when all who take part in the life of sessions are known. Nothing waits for it but the requests. */
     startEngine(participants: readonly SessionModule[]): void {
       modules.push(...participants)

@@ -111,7 +111,6 @@ test('a session whose process was killed at work is listed as interrupted, and a
     await sessions.send({ sessionId, text: 'Wait.' })`
   const child = spawn(process.execPath, ['--input-type=module', '-e', program], {
     stdio: 'inherit',
-    env: { ...process.env, LOOMDESK_DATA_DIR: dataDir },
   })
   await expect.poll(() => existsSync(sign), { timeout: 45_000 }).toBe(true)
   child.kill('SIGKILL')

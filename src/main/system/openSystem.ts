@@ -1,5 +1,6 @@
 import { organizationPolicySettings } from '@loomdesk/ipc/areas/organizationPolicy'
 import { language, logLevel, safeMode, systemChannels, uiZoom } from '@loomdesk/ipc/areas/system'
+import { workspaceSettings } from '@loomdesk/ipc/areas/workspace'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { unsupportedUpdater } from './updater.ts'
@@ -34,5 +35,8 @@ export async function openSystem({ config, host, version, systemLocale, openExte
     'system:checkUpdate': () => updater.check(),
     'system:installUpdate': () => updater.installNow(),
   })
-  return { settings: [language, uiZoom, logLevel, safeMode, ...organizationPolicySettings], channels }
+  return {
+    settings: [language, uiZoom, logLevel, safeMode, ...workspaceSettings, ...organizationPolicySettings],
+    channels,
+  }
 }

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { setting, type SettingValues } from '../setting.ts'
 
 /** The shortcuts that the person has changed, by the command's id. Null turns one off. */
-export const workspaceKeybindings = setting('workspace.keybindings', {
+const workspaceKeybindings = setting('workspace.keybindings', {
   // One that is no binding is off, and the settings say so.
   schema: z.record(z.string(), z.unknown()),
   default: {},
@@ -13,7 +13,7 @@ export const workspaceKeybindings = setting('workspace.keybindings', {
 const SidebarSection = z.object({ id: z.string(), name: z.string(), color: z.string() })
 export type SidebarSection = z.infer<typeof SidebarSection>
 
-export const sidebarSections = setting('sidebar.sections', {
+const sidebarSections = setting('sidebar.sections', {
   schema: z.object({
     list: z.array(SidebarSection),
     /** The section's id, by the session's. */
@@ -23,19 +23,19 @@ export const sidebarSections = setting('sidebar.sections', {
 })
 
 /** The ids of sections and the paths of folders, as the person has sorted them. */
-export const sidebarGroupOrder = setting('sidebar.groupOrder', { schema: z.array(z.string()), default: [] })
+const sidebarGroupOrder = setting('sidebar.groupOrder', { schema: z.array(z.string()), default: [] })
 
 const FolderProperties = z.object({ name: z.string().optional(), color: z.string().optional() })
 export type FolderProperties = z.infer<typeof FolderProperties>
 
 /** By the folder's path. */
-export const folderProperties = setting('sidebar.folderProperties', {
+const folderProperties = setting('sidebar.folderProperties', {
   schema: z.record(z.string(), FolderProperties),
   default: {},
 })
 
+export const workspaceSettings = [workspaceKeybindings, sidebarSections, sidebarGroupOrder, folderProperties]
+
 declare module '../contract.ts' {
-  interface Settings extends SettingValues<
-    typeof workspaceKeybindings | typeof sidebarSections | typeof sidebarGroupOrder | typeof folderProperties
-  > {}
+  interface Settings extends SettingValues<(typeof workspaceSettings)[number]> {}
 }

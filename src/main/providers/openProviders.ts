@@ -1,0 +1,28 @@
+import { lastModel, primaryAgent, visionAuxiliaryAgent } from '@loomdesk/ipc/areas/provider'
+import type { SecretStore } from '../secrets/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import { askOnce, type Question } from './askOnce.ts'
+import { ModelRefresher } from './modelRefresher.ts'
+import { buildProviderHandlers } from './providerHandlers.ts'
+import { ProviderStore } from './providerStore.ts'
+
+interface Needs extends ServiceBase {
+  /** Keeps the keys. */
+  secrets: SecretStore
+}
+
+/** Opens the providers of models that the person has configured. */
+export function openProviders({ secrets, ...base }: Needs) {
+  const store = new ProviderStore({ ...base, secrets })
+  const refresher = new ModelRefresher({ ...base, providers: store })
+  const stopping = new AbortController()
+  return {
+    store,
+    refresher,
+    askOnce: (question: Question) => askOnce(store, question),
+    settings: [lastModel, primaryAgent, visionAuxiliaryAgent],
+    channels: buildProviderHandlers({ providers: store, refresher }),
+    start: () => void refresher.refreshAllProviders(stopping.signal),
+    dispose: () => stopping.abort(),
+  }
+}
