@@ -146,7 +146,8 @@ function useTitle({ toolName, owner, command, input, explanation }: ApprovalRequ
   if (explanation.plan !== undefined) return t('approval.titles.plan')
   if (explanation.commands) return t('approval.titles.commands')
   if (command !== undefined) return t('approval.titles.command')
-  if (explanation.access) return t(`approval.titles.${explanation.access}`)
+  const { reason, access } = explanation
+  if (reason === 'outside_scope' && access) return t(`approval.titles.${access}`)
   if (toolName === 'editor' && isRecord(input)) return t('approval.titles.edit')
   if (toolName === 'read_files') return t('approval.titles.readFiles')
   if (toolName === 'glob' || toolName === 'search_codebase') return t('approval.titles.searchFiles')

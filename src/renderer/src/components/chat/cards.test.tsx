@@ -87,6 +87,18 @@ test.each<[string, ApprovalEvent, string]>([
     request({}, { toolName: 'editor', owner: 'mcp:files', command: 'ls', input: { path: 'a.ts', mode: 'all' } }),
     'path: a.tsmode: all',
   ],
+  [
+    'why it asks about a file of the project that makes agents more powerful',
+    request(
+      {
+        path: '/shop/.git/config',
+        access: 'write',
+        closedPaths: [{ path: '/shop/.git/config', access: 'write', reason: 'guarded', pattern: '.git' }],
+      },
+      { toolName: 'editor', input: { path: '.git/config', new_text: 'x' } },
+    ),
+    'Change a file?This can give agents more power than you gave them',
+  ],
 ])('a card shows %s', (_, event, text) => {
   const { container } = render(<ApprovalCard request={event} onResolve={async () => {}} />)
   expect(container.textContent).toContain(text)
