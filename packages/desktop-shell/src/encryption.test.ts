@@ -55,17 +55,27 @@ test('processes that need the first key together get the same', async () => {
   expect(secrets).toEqual(['x', 'x', 'x', 'x', 'x'])
 })
 
-test.each(['', '{"version":1', '{"version":2}', '{"version":1,"holder":"file","kept":"c2hvcnQ="}', 'null'])(
-  'a damaged key is never replaced: %j',
+test.each(['', '{"version":1', '{"version":1,"holder":"file","kept":"c2hvcnQ="}', 'null'])(
+  'a damaged key (%s) is kept aside, and secrets can be entered again',
   (content) => {
+    writeFileSync(`${keyFile()}.corrupt-0`, 'older')
     writeFileSync(keyFile(), content)
-    const service = start()
-    expect(service.isAvailable()).toBe(false)
-    expect(() => service.encrypt('x')).toThrow('The key that protects secrets cannot be reached.')
-    expect(readFileSync(keyFile(), 'utf8')).toBe(content)
+    const secret = start().encrypt('x')
+    expect(start().decrypt(secret)).toBe('x')
+    expect(readFileSync(`${keyFile()}.corrupt-1`, 'utf8')).toBe(content)
     expect(log.error).toHaveBeenCalledOnce()
   },
 )
+
+test('the key of a newer version is never replaced', () => {
+  const content = '{"version":2}'
+  writeFileSync(keyFile(), content)
+  const service = start()
+  expect(service.isAvailable()).toBe(false)
+  expect(() => service.encrypt('x')).toThrow('The key that protects secrets cannot be reached.')
+  expect(readFileSync(keyFile(), 'utf8')).toBe(content)
+  expect(log.error).toHaveBeenCalledOnce()
+})
 
 test.skipIf(process.platform === 'win32')('nobody else can read the key', () => {
   start().encrypt('x')

@@ -1,8 +1,8 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { closeSync, fsyncSync, openSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { closeSync, existsSync, fsyncSync, openSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { lockFile } from './fileLock.ts'
-import { keyHolders, type KeyHolder, type KeyHolderName } from './keyHolders.ts'
+import { isKey, keyHolders, type KeyHolder, type KeyHolderName } from './keyHolders.ts'
 import type { EncryptionService, ShellLog } from './shell.ts'
 
 export interface EncryptionOptions {
@@ -13,14 +13,15 @@ export interface EncryptionOptions {
   log: ShellLog
 }
 
-/** Stands in the folder from the moment the key exists, and is never replaced. */
+/** Stands in the folder from the moment the key exists, and is replaced only when it is damaged. */
 interface KeyRecord {
-  version: 1
+  version: number
   holder: KeyHolderName
   /** What the holder needs to give the key back. */
   kept: string
 }
 
+const recordVersion = 1
 const formatVersion = 1
 const nonceBytes = 12
 const tagBytes = 16
@@ -71,32 +72,50 @@ function tryToFindKey(options: EncryptionOptions): { key: Buffer } | { error: un
 
 function findKey({ folder, systemHolder, log }: EncryptionOptions): Buffer {
   const file = join(folder, 'encryption-key.json')
-  const record = readRecord(file)
-  if (record) return keyHolders[record.holder].fetch(record.kept)
+  const key = readKey(file)
+  if (key) return key
   // Two processes may need the key for the first time together.
   const lock = lockFile(join(folder, 'encryption-key.lock'), { waitMs: 60_000 })
   if (!lock) throw new Error('Another process is still making the key.')
   try {
-    const madeMeanwhile = readRecord(file)
-    if (madeMeanwhile) return keyHolders[madeMeanwhile.holder].fetch(madeMeanwhile.kept)
+    const madeMeanwhile = readKey(file)
+    if (madeMeanwhile) return madeMeanwhile
+    if (existsSync(file)) moveAside(file, log)
     return makeKey(file, systemHolder, log)
   } finally {
     lock.close()
   }
 }
 
-/** Throws when there is a record that cannot be used: a new key would make every secret unreadable. */
+/**
+ * Answers nothing when there is no record, or a damaged one, with which no secret can be read any more. Throws when the key
+ * is only out of reach: a new one would make every secret unreadable.
+ */
+function readKey(file: string): Buffer | undefined {
+  const record = readRecord(file)
+  if (!record) return undefined
+  if (record.version > recordVersion) throw new Error(`${file} was written by a newer version.`)
+  if (!Object.hasOwn(keyHolders, record.holder)) return undefined
+  if (record.holder === 'file' && !isKey(record.kept)) return undefined
+  return keyHolders[record.holder].fetch(record.kept)
+}
+
 function readRecord(file: string): KeyRecord | undefined {
-  let text: string
   try {
-    text = readFileSync(file, 'utf8')
+    const record = JSON.parse(readFileSync(file, 'utf8')) as KeyRecord | null
+    return typeof record?.version === 'number' ? record : undefined
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    if (error instanceof SyntaxError || (error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
     throw error
   }
-  const record = JSON.parse(text) as KeyRecord
-  if (record?.version !== 1 || !Object.hasOwn(keyHolders, record.holder)) throw new Error(`${file} is damaged.`)
-  return record
+}
+
+function moveAside(file: string, log: ShellLog): void {
+  let generation = 0
+  while (existsSync(`${file}.corrupt-${generation}`)) generation++
+  const preservedPath = `${file}.corrupt-${generation}`
+  renameSync(file, preservedPath)
+  log.error({ preservedPath }, 'The key that protects secrets was damaged. What it protected has to be entered again')
 }
 
 function makeKey(file: string, systemHolder: KeyHolderName | undefined, log: ShellLog): Buffer {
@@ -109,7 +128,7 @@ function makeKey(file: string, systemHolder: KeyHolderName | undefined, log: She
     holder = 'file'
     made = keyHolders[holder].create()
   }
-  writeDurably(file, JSON.stringify({ version: 1, holder, kept: made.kept } satisfies KeyRecord))
+  writeDurably(file, JSON.stringify({ version: recordVersion, holder, kept: made.kept } satisfies KeyRecord))
   return made.key
 }
 

@@ -119,7 +119,10 @@ function run(program: string, parameters: readonly string[], input = '') {
 }
 
 function parseKey(text: string): Buffer {
-  const key = Buffer.from(text, 'base64')
-  if (key.length !== keyBytes) throw new Error('The key is damaged.')
-  return key
+  if (!isKey(text)) throw new Error('The key is damaged.')
+  return Buffer.from(text, 'base64')
+}
+
+export function isKey(text: unknown): text is string {
+  return typeof text === 'string' && Buffer.from(text, 'base64').length === keyBytes
 }

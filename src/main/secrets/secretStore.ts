@@ -79,7 +79,7 @@ function chooseProtection(dataDir: string, encryption: EncryptionService | undef
   if (isUsable(encryption)) return keychainProtection(encryption)
   return fileKeyProtection(
     dataDir,
-    "The key in this computer's keychain cannot be reached: unlock the keychain and start LoomDesk again. ",
+    'The key that protects secrets cannot be reached; the log says why. If a keychain holds it, unlock the keychain and start LoomDesk again. ',
   )
 }
 
