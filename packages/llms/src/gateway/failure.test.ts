@@ -1,6 +1,6 @@
 import { JSONParseError, TypeValidationError } from '@ai-sdk/provider'
 import { expect, test } from 'vitest'
-import { describeFailure, describeHttpFailure, isLikelyAuthError } from './failure.ts'
+import { describeFailure, describeHttpFailure, isLikelyAuthError, readProviderMessage } from './failure.ts'
 
 const url = 'https://api.example.com/v1/messages'
 
@@ -22,6 +22,17 @@ test('a key that an error repeats is not passed on', () => {
   expect(describeFailure(error, ['sk-1\nsk-2']).error).toBe(
     'Headers.append: "Bearer [redacted]" is an invalid header value.',
   )
+})
+
+const key = 'sk-7Hq/x+Yt3ZpLm9/RvKs2WdNb5Gc=='
+test.each([
+  { spelling: 'in an address', repeated: encodeURIComponent(key) },
+  { spelling: 'in JSON', repeated: key.replaceAll('/', '\\/') },
+  { spelling: 'behind a user name, in base64', repeated: Buffer.from(`me:${key}`).toString('base64') },
+  { spelling: 'only in part', repeated: `${key.slice(0, 20)}...` },
+])('a key that a server repeats $spelling does not reach the log', ({ repeated }) => {
+  const message = readProviderMessage({ responseBody: `Wrong credentials: ${repeated} (try again)` }, [key])
+  expect(message).toMatch(/^Wrong credentials: .{0,7}\[redacted\].{0,4} \(try again\)$/)
 })
 
 test('an answer in an unknown form is one sentence, or the failure that it reports', () => {

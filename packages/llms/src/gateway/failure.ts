@@ -5,6 +5,7 @@ import {
   formatRequestError,
   isContextOverflow,
   isRecord,
+  maskSecrets,
   parseRetryAfter,
   sanitizeTelemetryErrorMessage,
   parseJson,
@@ -26,6 +27,7 @@ export const INCOMPLETE_ANSWER = 'The connection was closed before the answer wa
 export const NO_MODEL_ANSWER =
   'The address of the provider answers, but not as a model does. Check the address: it often ends with "/v1".'
 const CONTEXT_OVERFLOW = "The conversation is too long for the model's context window"
+const REDACTED = '[redacted]'
 const UNREADABLE_ANSWER = 'The provider has sent something that cannot be read as an answer.'
 
 const AUTHENTICATION_FAILURE =
@@ -65,7 +67,7 @@ export function describeFailure(thrown: unknown, secrets: readonly string[]): Fi
   return {
     type: 'finish',
     reason: 'error',
-    error: maskSecrets(describeInWords(error, fields), secrets),
+    error: maskSecrets(describeInWords(error, fields), secrets, REDACTED),
     status,
     retryAfterMs: parseRetryAfter(headers['retry-after'], Date.now()),
   }
@@ -73,15 +75,11 @@ export function describeFailure(thrown: unknown, secrets: readonly string[]): Fi
 
 /** What the provider itself said, for the log. */
 export function readProviderMessage(error: unknown, secrets: readonly string[]): string {
-  return sanitizeTelemetryErrorMessage(maskSecrets(readWords(error), secrets)).slice(0, 2_000)
+  return sanitizeTelemetryErrorMessage(maskSecrets(readWords(error), secrets, REDACTED)).slice(0, 2_000)
 }
 
 function readWords(error: unknown): string {
   return isRecord(error) && typeof error.responseBody === 'string' ? error.responseBody : formatError(error)
-}
-
-function maskSecrets(text: string, secrets: readonly string[]): string {
-  return secrets.reduce((masked, secret) => masked.replaceAll(secret, '[redacted]'), text)
 }
 
 /** Whether a run failed because the provider refused its credentials. */

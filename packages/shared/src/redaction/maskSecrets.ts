@@ -1,0 +1,41 @@
+/** A part of a secret of this length tells too much of it. What a text has in common with it by chance is shorter. */
+const TELLING_LENGTH = 12
+
+/**
+ * Puts a marker in place of known secrets, for a text that somebody else has written: it may hold only a part of one, or
+ * spell it as in an address, in JSON or in base64.
+ */
+export function maskSecrets(text: string, secrets: readonly string[], marker: string): string {
+  return secrets.reduce((masked, secret) => maskSecret(masked, secret, marker), text)
+}
+
+function maskSecret(text: string, secret: string, marker: string): string {
+  const length = Math.min(TELLING_LENGTH, secret.length)
+  const parts = new Set(listSpellings(secret).flatMap((spelling) => listParts(spelling, length)))
+  let masked = ''
+  let end = 0
+  for (let at = 0; at + length <= text.length; at++) {
+    if (!parts.has(text.slice(at, at + length))) continue
+    // Parts that overlap are one.
+    if (masked === '' || at > end) masked += text.slice(end, at) + marker
+    end = at + length
+  }
+  return masked + text.slice(end)
+}
+
+function listSpellings(secret: string): string[] {
+  const inAddress = encodeURIComponent(secret.toWellFormed())
+  // What stands before a secret, such as a user name, decides how its bytes fall into the groups of base64.
+  const encoded = ['', ' ', '  '].map((before) => Buffer.from(before + secret))
+  return [
+    secret,
+    secret.replaceAll('/', '\\/'),
+    inAddress,
+    inAddress.replace(/%../g, (sign) => sign.toLowerCase()),
+    ...encoded.flatMap((bytes) => [bytes.toString('base64'), bytes.toString('base64url')]),
+  ]
+}
+
+function listParts(text: string, length: number): string[] {
+  return Array.from({ length: text.length - length + 1 }, (_, at) => text.slice(at, at + length))
+}
