@@ -1,4 +1,5 @@
 import {
+  addMissingBrackets,
   addUsage,
   EMPTY_CONTENT_TEXT,
   parseToolInput,
@@ -108,14 +109,15 @@ export class Answer {
   }
 }
 
-function finishToolCall(call: ToolCallInProgress, isCutOff: boolean): RequestedToolCall {
-  const { toolCallId, toolName = '', metadata } = call
+function finishToolCall(call: ToolCallInProgress, isLastBeforeLimit: boolean): RequestedToolCall {
+  const { toolCallId, toolName = '', inputText, metadata } = call
   const { input, invalidInput, parseError } = parseToolInput(call)
+  // The arguments may well read as JSON, since providers complete what was cut off. Half a command is no command.
+  const isCutOff = isLastBeforeLimit || (parseError && addMissingBrackets(inputText) === undefined)
   return {
     toolCall: { type: 'tool-call', toolCallId, toolName, input: parseError ? invalidInput : input, metadata },
-    // The arguments may well read as JSON, since providers complete what was cut off. Half a command is no command.
     refusal: isCutOff
-      ? `Tool call ${toolName} was not run: the answer reached its output limit, so the arguments may be incomplete. Call the tool again with shorter arguments, in several steps if need be.`
+      ? `Tool call ${toolName} was not run: the answer was cut off, so the arguments may be incomplete. Call the tool again with shorter arguments, in several steps if need be.`
       : parseError,
   }
 }

@@ -176,14 +176,16 @@ test('half a command is never run', async () => {
   const execute = vi.fn<AgentTool['execute']>()
   const tools = [createTestTool('run', execute)]
   const broken = { ...callTool('run', {}, 'broken'), inputText: '{"command": "rm -r /tmp' }
+  const unreadable = { ...callTool('run', {}, 'unreadable'), inputText: '{"command": }' }
   const cutOff = [callTool('run', 'ls', 'whole'), callTool('run', { command: 'rm -r /' }, 'cut')]
 
-  expect(await call([broken], { tools })).toMatchObject([
+  expect(await call([broken, unreadable], { tools })).toMatchObject([
+    { isError: true, output: expect.stringContaining('the answer was cut off') },
     { isError: true, output: expect.stringContaining('Tool call run emitted invalid JSON arguments') },
   ])
   expect(await call([...cutOff, { type: 'finish', reason: 'max-tokens' }], { tools })).toMatchObject([
     { toolCallId: 'whole' },
-    { toolCallId: 'cut', isError: true, output: expect.stringContaining('reached its output limit') },
+    { toolCallId: 'cut', isError: true, output: expect.stringContaining('the answer was cut off') },
   ])
   expect(execute.mock.calls.map(([input]) => input)).toEqual(['ls'])
 })

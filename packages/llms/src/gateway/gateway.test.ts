@@ -114,6 +114,13 @@ test('arguments with a small mistake are mended, and an unknown tool does not en
   expect(second[0]).toMatchObject({ text: 'No ' })
 })
 
+test.for(APIS)('a call that was cut in a string is not completed over $api', async ({ model }) => {
+  const input = '{"path": "a.txt; rm'
+  server.play([{ call: 'read_files', input }])
+  const events = await ask(model)
+  expect(events.find(({ type }) => type === 'tool-call-delta')).toMatchObject({ inputText: input })
+})
+
 test.for(APIS)('a stop closes the connection over $api', async ({ model }) => {
   server.play([['One.', { wait: Infinity }]])
   const stop = new AbortController()

@@ -1,4 +1,5 @@
 import {
+  addMissingBrackets,
   isRecord,
   normalizeToolInputSchema,
   parseJson,
@@ -38,10 +39,15 @@ export function toAiSdkTools({ tools }: Pick<GatewayRequest, 'tools'>): ToolSet 
   )
 }
 
-/** Mends the arguments of a call that are not quite JSON. Answers null when there is nothing to mend. */
+/**
+ * Mends the arguments of a call that are not quite JSON. Answers null when there is nothing to mend, or when they were
+ * cut off: some servers report such an answer as whole, and half a command must never run.
+ */
 export async function repairMalformedToolCall({ toolCall, error }: RepairInput): Promise<ToolCall | null> {
   if (NoSuchToolError.isInstance(error) || typeof toolCall.input !== 'string' || isJson(toolCall.input)) return null
-  const input = parseJsonStream(toolCall.input)
+  const whole = addMissingBrackets(toolCall.input)
+  if (whole === undefined) return null
+  const input = parseJsonStream(whole)
   return typeof input === 'string' ? null : { ...toolCall, input: JSON.stringify(input) }
 }
 

@@ -1,3 +1,4 @@
+export { addMissingBrackets } from './addMissingBrackets.ts'
 export { normalizeJsonLikeStringsForSchema } from './coerceForSchema.ts'
 export { isRecord } from './isRecord.ts'
 export type { JsonObject } from './jsonObject.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { normalizeJsonLikeStringsForSchema, parseJsonStream, safeJsonStringify } from './index.ts'
+import { addMissingBrackets, normalizeJsonLikeStringsForSchema, parseJsonStream, safeJsonStringify } from './index.ts'
 
 test.each([
   ['  {"a": [1]}', { a: [1] }],
@@ -15,6 +15,22 @@ test.each([
 
 test.each([12, undefined, ' list the files', ' {"a": "b" c "d"} e'])('%j comes back as it was given', (input) => {
   expect(parseJsonStream(input)).toBe(input)
+})
+
+test.each([
+  ['{"path": "a", "lines": ["b", true', '{"path": "a", "lines": ["b", true]}'],
+  ['{"command": "echo \\"{\\""', '{"command": "echo \\"{\\""}'],
+  ["{'a': [1,],}", "{'a': [1,],}"],
+  ['{"command": echo it\'s}', '{"command": echo it\'s}'],
+  ['{"command": "touch a; echo', undefined],
+  ['{"command": "touch a\\"', undefined],
+  ["{'command': 'touch a}", undefined],
+  ['{"command": "awk {print}', undefined],
+  ['{"command": rm -r /tmp', undefined],
+  ['{"pid": 12', undefined],
+  ['{"command": "touch a", "cwd"', undefined],
+])('only closing brackets are added to %j', (text, completed) => {
+  expect(addMissingBrackets(text)).toBe(completed)
 })
 
 test('any value has a JSON text', () => {
