@@ -16,21 +16,25 @@ test('the model reads a marked prompt with its mode instruction, a person only w
 })
 
 test.each([
-  ['a tag that opens', 'What does <user_input> do?'],
-  ['a tag that closes', 'What does </user_input> do?'],
-])('a prompt about %s is shown as it was typed', (_, prompt) => {
-  expect(formatDisplayUserInput(formatModePrompt(prompt, 'act'))).toBe(prompt)
+  'What does <user_input> do?',
+  'What does </user_input> do?',
+  '<user_input>Hello</user_input>',
+  'Why <mode_notice>Plan mode</mode_notice>?',
+  '<user_command>the diff</user_command>',
+])('%j is what a person wrote, for people and for the model', (prompt) => {
+  expect(normalizeUserInput(prompt)).toBe(prompt)
+  const stored = formatModePrompt(prompt, 'act')
+  expect(formatDisplayUserInput(stored)).toBe(prompt)
+  expect(normalizeUserInput(stored).startsWith(`${prompt}\n`)).toBe(true)
 })
 
 test.each([
   ['blank input', ' \n', ''],
   ['no input', undefined, ''],
   ['an envelope without its end', '<user_input mode="act">half', 'half'],
-  ['two envelopes', '<user_input mode="act">a</user_input> <user_input mode="act">b</user_input>', 'a b'],
   ['another tag that begins alike', '<user_inputs>x</user_inputs>', '<user_inputs>x</user_inputs>'],
   ['a command', '<user_command slash="Review">the diff</user_command>', '/Review the diff'],
   ['a command without text', '<user_command slash="Review"></user_command>', '/Review'],
-  ['a command without a name', '<user_command>the diff</user_command>', 'the diff'],
   [
     'a squad',
     '<user_command slash="SQUAD">SPAWN a squad of agents for the following task: ship it</user_command>',

@@ -17,6 +17,9 @@ const MODE_INSTRUCTIONS: Record<AgentMode, string> = {
   yolo: 'Yolo mode: carry the task out. Tools run without asking the user, so take care with what cannot be undone.',
 }
 
+const MODE_TAG = /^<user_input mode="([^"]*)">/
+const COMMAND_TAG = /<user_command slash="([^"]+)">/
+
 const SQUAD_TASK_PREFIX = 'spawn a squad of agents for the following task:'
 
 /**
@@ -29,18 +32,15 @@ export function formatModePrompt(prompt: string, mode: AgentMode): string {
 
 /** The message as the model reads it: without the tags, with their content and the mode notices. */
 export function normalizeUserInput(input: string | undefined): string {
-  let text = input?.trim() ?? ''
-  for (const tag of ['user_input', 'user_command']) {
-    const untagged = xmlTagsRemoval(text, tag)
-    text = (untagged === text ? text.replaceAll(openingTag(tag), '') : untagged).trim()
-  }
-  return text
+  const { prompt, notices } = openInputEnvelope(input)
+  return (withoutCommandTags(prompt) + notices).trim()
 }
 
 /** The message as a person wrote it. */
 export function formatDisplayUserInput(input: string | undefined): string {
-  const text = stripModeNotices(normalizeUserInput(input))
-  const slash = parseUserCommandEnvelope(input)?.slash
+  const { prompt, notices } = openInputEnvelope(input)
+  const text = (withoutCommandTags(prompt) + removeTagElements(notices, 'mode_notice')).trim()
+  const slash = parseUserCommandEnvelope(prompt)?.slash
   if (!slash) return text
   if (slash.toLowerCase() !== 'squad') return joinCommand(slash, text)
 
@@ -49,10 +49,9 @@ export function formatDisplayUserInput(input: string | undefined): string {
 }
 
 /** Reads which slash command a message came from. */
-export function parseUserCommandEnvelope(input: string | undefined): UserCommand | undefined {
-  const element = extractFullTagContent(input ?? '', 'user_command')
-  const slash = element && readAttribute(element.attributes, 'slash')
-  return slash ? { slash, content: element.content.trim() } : undefined
+export function parseUserCommandEnvelope(input = ''): UserCommand | undefined {
+  const element = findElement(input, COMMAND_TAG, '</user_command>')
+  return element && { slash: element.attribute, content: element.content.trim() }
 }
 
 /** Removes the elements of a name together with their content. Tags with attributes do not count, nor do open ends. */
@@ -70,59 +69,44 @@ export function removeTagElements(input: string, tag: string): string {
   }
 }
 
-function stripModeNotices(text: string): string {
-  return removeTagElements(text, 'mode_notice').trim()
+/**
+ * Takes a message out of the tags that mark its mode. Only the outermost ones are ours, and only notices behind them: a
+ * person may well write about such tags.
+ */
+function openInputEnvelope(input = ''): { prompt: string; notices: string } {
+  const text = input.trim()
+  const element = findElement(text, MODE_TAG, '</user_input>')
+  if (element) return { prompt: element.content, notices: element.after }
+  // The end of the message may have been cut off.
+  return { prompt: text.replace(MODE_TAG, ''), notices: '' }
+}
+
+function withoutCommandTags(prompt: string): string {
+  const element = findElement(prompt, COMMAND_TAG, '</user_command>')
+  return element ? element.before + element.content + element.after : prompt
+}
+
+interface TagElement {
+  before: string
+  attribute: string
+  content: string
+  after: string
+}
+
+function findElement(text: string, openingTag: RegExp, closingTag: string): TagElement | undefined {
+  const opening = openingTag.exec(text)
+  if (!opening) return undefined
+  const start = opening.index + opening[0].length
+  const end = text.lastIndexOf(closingTag)
+  if (end < start) return undefined
+  return {
+    before: text.slice(0, opening.index),
+    attribute: opening[1] ?? '',
+    content: text.slice(start, end),
+    after: text.slice(end + closingTag.length),
+  }
 }
 
 function joinCommand(name: string, text: string): string {
   return text ? `/${name} ${text}` : `/${name}`
-}
-
-/** Removes the tags of every complete element of a name and keeps what stands between them. */
-function xmlTagsRemoval(text: string, tag: string): string {
-  const tags = [...text.matchAll(new RegExp(`${openingTag(tag).source}|</${tag}>`, 'g'))]
-  let kept = ''
-  let position = 0
-  for (const { 0: found, index } of pairTags(tags).toSorted((a, b) => a.index - b.index)) {
-    kept += text.slice(position, index)
-    position = index + found.length
-  }
-  return kept + text.slice(position)
-}
-
-/** A tag without a partner is something that the user wrote, so the outer tags are paired first. */
-function pairTags(tags: RegExpExecArray[]): RegExpExecArray[] {
-  const closings = tags.filter(isClosing).length
-  const fromTheEnd = closings > tags.length - closings
-  const waiting: RegExpExecArray[] = []
-  const pairs: RegExpExecArray[] = []
-  for (const tag of fromTheEnd ? tags.toReversed() : tags) {
-    if (isClosing(tag) === fromTheEnd) {
-      waiting.push(tag)
-      continue
-    }
-    const partner = waiting.shift()
-    if (partner) pairs.push(partner, tag)
-  }
-  return pairs
-}
-
-function isClosing(tag: RegExpExecArray): boolean {
-  return tag[0].startsWith('</')
-}
-
-function extractFullTagContent(text: string, tag: string): { attributes: string; content: string } | undefined {
-  const opening = openingTag(tag).exec(text)
-  if (!opening) return undefined
-  const start = opening.index + opening[0].length
-  const end = text.indexOf(`</${tag}>`, start)
-  return end < 0 ? undefined : { attributes: opening[1] ?? '', content: text.slice(start, end) }
-}
-
-function readAttribute(attributes: string, name: string): string | undefined {
-  return new RegExp(`(?:^|\\s)${name}="([^"]*)"`).exec(attributes)?.[1]
-}
-
-function openingTag(tag: string): RegExp {
-  return new RegExp(`<${tag}(?=[\\s>])([^<>]*)>`, 'g')
 }
