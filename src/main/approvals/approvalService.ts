@@ -111,7 +111,7 @@ export class ApprovalService {
       throw new Error(`"${selection}" is not one of the offered choices`)
     }
     if (decision === 'deny') {
-      this.#answer(parked, { approved: false, reason: 'denied by user' })
+      this.#answer(parked, { approved: false, reason: 'denied by user', refusedByPerson: true })
       return
     }
     // No rule is as narrow as a path or a single step of a tool, so there "always" holds for the session.

@@ -26,7 +26,7 @@ type ApprovalGranted = AgentToolContext['approvalGranted']
 /** A call that may be run, or the reason why not. */
 type PreparedToolCall =
   | { toolCall: ToolCallPart; tool: AgentTool; approvalGranted: ApprovalGranted }
-  | { toolCall: ToolCallPart; refusal: string }
+  | { toolCall: ToolCallPart; refusal: string; refusedByPerson?: boolean }
 
 /** How many tools are named to a model that called one which does not exist. */
 const UNKNOWN_TOOL_SUGGESTION_LIMIT = 20
@@ -142,7 +142,8 @@ export class ToolExecution {
     const result: ToolResultPart = { type: 'tool-result', toolCallId, toolName, ...outcome }
     const message = createToolMessage(result)
     await record?.(message).catch((error) => scope.stop(error))
-    await scope.emit({ type: 'tool-finished', toolCall, message })
+    const refusedByPerson = 'refusal' in prepared && prepared.refusedByPerson
+    await scope.emit({ type: 'tool-finished', toolCall, message, ...(refusedByPerson && { refusedByPerson }) })
     if (mayRun) {
       const { snapshot } = scope.state
       const durationMs = endedAt - startedAt
@@ -167,8 +168,9 @@ export class ToolExecution {
     try {
       const facts = describeToolCall(declaration, input)
       const request = { ...this.#getIdentity(), toolCallId, toolName, input, facts, policy }
-      const { approved, reason, approvedPaths } = await this.#scope.raceAbort(requestToolApproval(request))
-      return { approved, reason, approvedPaths }
+      const decision = await this.#scope.raceAbort(requestToolApproval(request))
+      const { approved, reason, refusedByPerson, approvedPaths } = decision
+      return { approved, reason, refusedByPerson, approvedPaths }
     } catch (error) {
       this.#scope.signal.throwIfAborted()
       return { approved: false, reason: `Tool "${toolName}" approval request failed: ${formatError(error)}` }
@@ -277,8 +279,8 @@ export class ToolExecution {
 
 type ToolOutcome = Pick<ToolResultPart, 'output' | 'isError'>
 
-function refuse(toolCall: ToolCallPart, { reason }: ToolApprovalDecision): PreparedToolCall {
-  return { toolCall, refusal: reason || `Tool "${toolCall.toolName}" was not approved.` }
+function refuse(toolCall: ToolCallPart, { reason, refusedByPerson }: ToolApprovalDecision): PreparedToolCall {
+  return { toolCall, refusal: reason || `Tool "${toolCall.toolName}" was not approved.`, refusedByPerson }
 }
 
 /** Hook scripts answer JSON of any shape. Only what reads as a user's message counts. */

@@ -206,6 +206,8 @@ export interface ToolFinishedEvent extends EventOf<'tool-finished'> {
   toolCall: ToolCallPart
   /** Holds the result. */
   message: AgentMessage
+  /** The call was not run, because a person did not want it. */
+  refusedByPerson?: boolean
 }
 
 export interface IterationFinishedEvent extends EventOf<'iteration-finished'> {

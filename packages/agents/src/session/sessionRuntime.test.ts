@@ -220,6 +220,20 @@ test('an agent whose calls fail again and again is stopped, unless someone decid
   expect(outline(messages).at(-1)).toContain('at iteration 4. Error: No such file Decision: Give up')
 })
 
+test.each([
+  ['a person', true, 'completed'],
+  ['a rule', undefined, 'mistake_limit'],
+])('an agent that %s refuses call after call ends as it should', async (_, refusedByPerson, finishReason) => {
+  const calls = Array.from({ length: 3 }, (_unused, index) => [requestTool('look', { index }, `call_${index}`)])
+  const { session } = openSession([...calls, ['As you wish.']], {
+    tools: [look],
+    toolPolicies: { '*': { autoApprove: false } },
+    requestToolApproval: async () => ({ approved: false, refusedByPerson }),
+    maxConsecutiveMistakes: 3,
+  })
+  await expect(session.run('Look')).resolves.toMatchObject({ finishReason })
+})
+
 test('a run begins a new conversation, a further message goes on with the old one', async () => {
   const { session, handler } = openSession([['1'], ['2'], ['3']])
   await session.run('a')

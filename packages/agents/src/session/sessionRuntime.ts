@@ -361,7 +361,7 @@ export class SessionRuntime {
       if (event.type === 'tool-finished' && translated.type === 'content_end' && translated.contentType === 'tool') {
         const { toolName: name, output, error, durationMs } = translated
         run.toolCalls.push({ name, input: event.toolCall.input, output, error, durationMs })
-        guard.noteToolResult(event.snapshot.iteration, error)
+        if (!event.refusedByPerson) guard.noteToolResult(event.snapshot.iteration, error)
       }
       this.#emit(translated)
     }

@@ -32,6 +32,8 @@ export interface ToolApprovalDecision {
   approved: boolean
   /** Told to the model when the call is refused. */
   reason?: string
+  /** A person has refused the call. What a rule refuses counts as a mistake of the agent. */
+  refusedByPerson?: boolean
   /**
    * The real paths that were approved besides those that are open anyway; without a list, the call may open any. The tool
    * looks again, since a path can have become a link by the time it runs.
