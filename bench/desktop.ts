@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync }
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { setEngineDataDir, TarvoCore } from '@loomdesk/engine-core'
+import { TarvoCore } from '@loomdesk/engine-core'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { chromium, type Page } from 'playwright-core'
 import { newRecord } from '../src/main/sessions/newRecord.fixture.ts'
@@ -43,8 +43,7 @@ export class Desktop {
       }),
     )
     writeFileSync(join(this.#dataDir, 'sessions.json'), JSON.stringify({ version: 1, revision: 1, sessions }))
-    setEngineDataDir(this.#dataDir)
-    const core = await TarvoCore.create()
+    const core = await TarvoCore.create({ dataDir: this.#dataDir })
     for (const { id } of sessions.slice(0, 20)) await core.replaceMessages(id, needs.messages)
     await core.dispose()
   }

@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
-import { type SessionConfig, setEngineDataDir, TarvoCore } from '@loomdesk/engine-core'
+import { type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { startModelServer } from '../test/support/modelServer/index.ts'
 import { makeFolderOnDisk, type Measurement, time, timeByTurns } from './measure.ts'
@@ -16,8 +16,7 @@ export const title = 'Sessions in the engine'
 /** What it costs to open a long conversation and to go on with it, and what sessions take that nobody uses. */
 export async function bench(): Promise<Measurement[]> {
   const folder = makeFolderOnDisk()
-  setEngineDataDir(folder)
-  const core = await TarvoCore.create()
+  const core = await TarvoCore.create({ dataDir: folder })
   try {
     const config = await configure(folder)
     return [...(await measureTurns(core, config)), await measureIdleSessions(core, config)]

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { readFile, stat, truncate } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type SessionConfig, setEngineDataDir, TarvoCore } from '@loomdesk/engine-core'
+import { type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
 import { type CoreSessionEvent, formatDisplayUserInput } from '@loomdesk/engine-shared'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { useFolder } from '../support/folder.ts'
@@ -128,8 +128,7 @@ test('two processes leave the running sessions of each other alone', async () =>
 })
 
 async function openEngine(): Promise<void> {
-  setEngineDataDir(join(folder, 'data'))
-  core = await TarvoCore.create()
+  core = await TarvoCore.create({ dataDir: join(folder, 'data') })
   events = []
   core.subscribe((event) => void events.push(event))
 }
@@ -172,9 +171,8 @@ interface OtherEngine extends AsyncDisposable {
 /** Opens an engine on the same data in a process of its own. */
 async function startOtherEngine(): Promise<OtherEngine> {
   const program = `
-    const { setEngineDataDir, TarvoCore } = await import(${JSON.stringify(import.meta.resolve('@loomdesk/engine-core'))})
-    setEngineDataDir(${JSON.stringify(join(folder, 'data'))})
-    const core = await TarvoCore.create()
+    const { TarvoCore } = await import(${JSON.stringify(import.meta.resolve('@loomdesk/engine-core'))})
+    const core = await TarvoCore.create(${JSON.stringify({ dataDir: join(folder, 'data') })})
     core.subscribe((event) => process.send({ event }))
     process.on('message', async ({ id, operation, input }) => {
       process.send({ id, result: await core[operation](input) })

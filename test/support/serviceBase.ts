@@ -1,9 +1,8 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { EventEnvelope } from '@loomdesk/ipc'
-import { onTestFinished } from 'vitest'
 import { openBase, type ServiceBase } from '../../src/main/service/index.ts'
+import { useFolder } from './folder.ts'
 
 export interface TestBase extends ServiceBase {
   /** Holds the data directory, and is there for whatever else a test puts on the disk. */
@@ -16,11 +15,10 @@ export interface TestBase extends ServiceBase {
 
 /** What services are opened with, in an empty world of its own that is gone when the test ends. */
 export function openTestBase({ settings = {}, now }: { settings?: object; now?: () => number } = {}): TestBase {
-  const root = realpathSync(mkdtempSync(join(tmpdir(), 'services-')))
+  const root = useFolder()
   const [dataDir, homeDir] = [join(root, 'data'), join(root, 'home', '.tarvo')]
   for (const folder of [dataDir, homeDir]) mkdirSync(folder, { recursive: true })
   writeFileSync(join(dataDir, 'config.json'), JSON.stringify(settings))
-  onTestFinished(() => rmSync(root, { recursive: true }))
 
   const logged: TestBase['logged'] = []
   const log = {

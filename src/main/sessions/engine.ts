@@ -1,4 +1,4 @@
-import { setEngineDataDir, TarvoCore } from '@loomdesk/engine-core'
+import { TarvoCore } from '@loomdesk/engine-core'
 import type { EngineLogger } from '@loomdesk/engine-shared'
 import type { ApprovalGate } from '../approvals/index.ts'
 import type { Logger } from '../platform/index.ts'
@@ -43,8 +43,8 @@ export async function startEngine({
   const { requestToolApproval, askQuestion, askQuestions } = approvals
   let core: TarvoCore | undefined
   try {
-    setEngineDataDir(dataDir)
     core = await TarvoCore.create({
+      dataDir,
       capabilities: { requestToolApproval, toolExecutors: { askQuestion, askQuestions } },
       logger: toEngineLogger(log),
     })

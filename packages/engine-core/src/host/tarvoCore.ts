@@ -1,9 +1,8 @@
+import { join } from 'node:path'
 import type { ProviderMessage, ToolDescription } from '@loomdesk/engine-shared'
 import {
   CoreSessionService,
   type CoreSessionEventListener,
-  resolveDbDataDir,
-  resolveSessionDataDir,
   type EngineSessionRecord,
   type SessionService,
 } from '../sessions/index.ts'
@@ -24,12 +23,12 @@ export class TarvoCore {
   readonly #host: LocalRuntimeHost
   readonly #closeService: () => void
 
-  static async create(options: TarvoCoreOptions = {}): Promise<TarvoCore> {
-    const { sessionService, logger } = options
-    if (sessionService) return new TarvoCore(options, sessionService, () => {})
+  static async create(options: TarvoCoreOptions): Promise<TarvoCore> {
+    if ('sessionService' in options) return new TarvoCore(options, options.sessionService, () => {})
+    const { dataDir, logger } = options
     const ownService = new CoreSessionService({
-      databaseDir: resolveDbDataDir(),
-      sessionsDir: resolveSessionDataDir(),
+      databaseDir: dataDir,
+      sessionsDir: join(dataDir, 'sessions'),
       logger,
     })
     return new TarvoCore(options, ownService, () => ownService.dispose())

@@ -11,11 +11,21 @@ import type { ExecutorOptions } from '../executors/defaultExecutors.ts'
 import type { SessionArtifacts, SessionMetadata, SessionService } from '../sessions/index.ts'
 import type { ToolExecutors } from '../tools/index.ts'
 
-export interface TarvoCoreOptions {
+export type TarvoCoreOptions = SharedOptions &
+  (
+    | {
+        /** Holds the engine's databases, and the folder `sessions` with one folder for each session. */
+        dataDir: string
+      }
+    | {
+        /** Keeps the sessions in another way. Whoever opened it closes it. */
+        sessionService: SessionService
+      }
+  )
+
+interface SharedOptions {
   /** For every session, unless it brings its own. */
   capabilities?: RuntimeCapabilities
-  /** Where sessions are kept. Without one, the engine opens its own in its data directory, and closes it in the end. */
-  sessionService?: SessionService
   logger?: EngineLogger
   telemetry?: TelemetryService
 }

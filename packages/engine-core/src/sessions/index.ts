@@ -1,5 +1,4 @@
 export { CoreSessionService } from './coreSessionService.ts'
-export { resolveDbDataDir, resolveSessionDataDir, setEngineDataDir } from './dataDirs.ts'
 export { type CoreSessionEventListener, RuntimeHostEventBus } from './eventBus.ts'
 export { isCompactionSummary, mergeTranscriptMessages } from './mergeTranscript.ts'
 export type * from './types.ts'
