@@ -173,7 +173,7 @@ async function startOtherEngine(): Promise<OtherEngine> {
   const program = `
     const { TarvoCore } = await import(${JSON.stringify(import.meta.resolve('@loomdesk/engine-core'))})
     const core = await TarvoCore.create(${JSON.stringify({ dataDir: join(folder, 'data') })})
-    core.subscribe((event) => process.send({ event }))
+    core.subscribe((event) => process.send({ event }), { agentChunks: true })
     process.on('message', async ({ id, operation, input }) => {
       process.send({ id, result: await core[operation](input) })
     })

@@ -379,16 +379,6 @@ export class ActiveSession {
   #dispatchAgentEvent(event: SessionStreamEvent): void {
     const { sessionId, reports } = this.#options
     reports.emit({ type: 'agent_event', payload: { sessionId, event } })
-    const payload = {
-      sessionId,
-      stream: 'agent' as const,
-      // Few subscribers read it, and what a tool has returned may be long.
-      get chunk() {
-        return JSON.stringify(event)
-      },
-      ts: Date.now(),
-    }
-    reports.emit({ type: 'chunk', payload })
   }
 }
 

@@ -7,7 +7,7 @@ import {
   type TelemetryProperties,
   type TelemetryService,
 } from '@loomdesk/engine-shared'
-import { type CoreSessionEventListener, RuntimeHostEventBus } from '../sessions/index.ts'
+import { type CoreSessionEventListener, RuntimeHostEventBus, type SubscribeOptions } from '../sessions/index.ts'
 
 interface HostReportsOptions {
   logger?: EngineLogger
@@ -23,7 +23,7 @@ export class HostReports {
     this.#options = options
   }
 
-  subscribe(listener: CoreSessionEventListener, options?: { sessionId?: string }): () => void {
+  subscribe(listener: CoreSessionEventListener, options?: SubscribeOptions): () => void {
     return this.#events.subscribe(listener, options)
   }
 

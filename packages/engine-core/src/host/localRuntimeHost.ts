@@ -6,7 +6,12 @@ import {
   SessionNotFoundError,
   type ToolDescription,
 } from '@loomdesk/engine-shared'
-import type { CoreSessionEventListener, EngineSessionRecord, SessionService } from '../sessions/index.ts'
+import type {
+  CoreSessionEventListener,
+  EngineSessionRecord,
+  SessionService,
+  SubscribeOptions,
+} from '../sessions/index.ts'
 import { ActiveSession } from './activeSession.ts'
 import { HostReports } from './hostReports.ts'
 import { PendingPrompts } from './pendingPrompts.ts'
@@ -36,7 +41,7 @@ export class LocalRuntimeHost {
     })
   }
 
-  subscribe(listener: CoreSessionEventListener, options?: { sessionId?: string }): () => void {
+  subscribe(listener: CoreSessionEventListener, options?: SubscribeOptions): () => void {
     return this.#reports.subscribe(listener, options)
   }
 

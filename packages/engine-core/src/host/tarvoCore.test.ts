@@ -28,7 +28,7 @@ beforeEach(async () => {
   service = new MemorySessionService()
   core = await TarvoCore.create({ sessionService: service })
   events = []
-  core.subscribe((event) => void events.push(event))
+  core.subscribe((event) => void events.push(event), { agentChunks: true })
   const connection = { providerId: 'openai-compatible', apiKey: 'sk-pretend', baseUrl: server.url }
   config = { ...connection, sessionId, cwd, modelId: 'pretend-large' }
 })

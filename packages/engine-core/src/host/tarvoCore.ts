@@ -5,6 +5,7 @@ import {
   type CoreSessionEventListener,
   type EngineSessionRecord,
   type SessionService,
+  type SubscribeOptions,
 } from '../sessions/index.ts'
 import { requireAvailableEnvironment } from './executionEnvironments.ts'
 import { LocalRuntimeHost } from './localRuntimeHost.ts'
@@ -44,7 +45,7 @@ export class TarvoCore {
   /**
    * Hands the listener every event, of one session or of all, before the engine goes on. Answers how to stop that.
    */
-  subscribe(listener: CoreSessionEventListener, options?: { sessionId?: string }): () => void {
+  subscribe(listener: CoreSessionEventListener, options?: SubscribeOptions): () => void {
     return this.#host.subscribe(listener, options)
   }
 

@@ -27,3 +27,12 @@ test('events reach the subscribers of their session in order, and who leaves or 
   expect(heard).toEqual(['all:s2', 'late:s2'])
   expect(bus.size).toBe(3)
 })
+
+test('an agent’s events come once more as text to whoever asks for that', () => {
+  const bus = new RuntimeHostEventBus()
+  const heard: string[] = []
+  bus.subscribe(({ type }) => void heard.push(type))
+  bus.subscribe(({ type }) => void heard.push(`asked: ${type}`), { agentChunks: true })
+  bus.emit({ type: 'agent_event', payload: { sessionId: 's1', event: { type: 'message_added' } } })
+  expect(heard).toEqual(['agent_event', 'asked: agent_event', 'asked: chunk'])
+})

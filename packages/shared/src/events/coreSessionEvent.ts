@@ -13,7 +13,7 @@ export interface CoreSessionEventPayloads {
     event: SessionStreamEvent
     /** Set for a member of a squad. */ squadAgentId?: string
   }
-  /** Output of a named stream. What comes on "agent" repeats an "agent_event". */
+  /** Output of a named stream. What comes on "agent" repeats an "agent_event", for a subscriber that asks for it. */
   chunk: { sessionId: string; stream: string; chunk: string; /** Milliseconds since the epoch. */ ts: number }
   /** The engine has let go of the session. */
   ended: { sessionId: string; reason: string; ts: number }
