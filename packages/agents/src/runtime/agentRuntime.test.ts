@@ -99,6 +99,20 @@ test('a failed answer keeps its text without half a signature, and the run says 
   expect(agent.snapshot().lastError).toBe(result.error)
 })
 
+test.each<[string, ScriptedAnswer[number]]>([
+  ['text', 'x'.repeat(3_000_000)],
+  ['arguments', callTool('look', { far: 'x'.repeat(3_000_000) })],
+  ['parsed arguments', { ...callTool('look'), inputText: undefined, input: { far: 'x'.repeat(3_000_000) } }],
+])('%s without an end reach neither people nor the conversation', async (_, piece) => {
+  const { agent } = createAgent([['I look.', piece]])
+  const seen = vi.fn<(text: string) => void>()
+  agent.subscribe((event) => event.type === 'assistant-text-delta' && seen(event.text))
+  const { status, messages } = await agent.run()
+  expect(status).toBe('failed')
+  expect(messages[1]?.content).toEqual([{ type: 'text', text: 'I look.' }])
+  expect(seen.mock.calls).toEqual([['I look.']])
+})
+
 test('a completing tool ends the run after the other calls, unless it fails', async () => {
   const { agent, model } = createAgent([
     [callTool('submit', 'bad', '1')],

@@ -3,6 +3,7 @@ import {
   addUsage,
   EMPTY_CONTENT_TEXT,
   parseToolInput,
+  safeJsonStringify,
   type AgentMessagePart,
   type FinishReason,
   type ReasoningDeltaEvent,
@@ -27,9 +28,12 @@ interface ToolCallInProgress extends ToolCallAssembly {
   metadata?: ToolCallMetadata
 }
 
+/** In characters. No model writes as much, and a conversation that holds it is refused from then on. */
+const MAX_ANSWER_LENGTH = 2_000_000
+
 const NO_USAGE = { inputTokens: 0, outputTokens: 0 }
 
-/** Gathers the pieces of one answer. */
+/** Gathers the pieces of one answer. A piece that makes it longer than any real answer is refused with an error. */
 export class Answer {
   /** All text so far. */
   text = ''
@@ -37,6 +41,7 @@ export class Answer {
   usage: UsageReport | undefined
   readonly #parts: (TextPart | ReasoningPart | ToolCallInProgress)[] = []
   readonly #toolCalls = new Map<string, ToolCallInProgress>()
+  #length = 0
 
   get isEmpty(): boolean {
     return this.#parts.length === 0
@@ -47,6 +52,7 @@ export class Answer {
   }
 
   addText(text: string): void {
+    this.#makeRoom(text)
     this.text += text
     const last = this.#parts.at(-1)
     if (last?.type === 'text') last.text += text
@@ -54,6 +60,7 @@ export class Answer {
   }
 
   addReasoning({ text, metadata }: ReasoningDeltaEvent): void {
+    this.#makeRoom(text)
     this.reasoning += text
     const signature = metadata?.signature ?? metadata?.thoughtSignature
     const last = this.#parts.at(-1)
@@ -68,6 +75,7 @@ export class Answer {
   }
 
   addToolCallPiece({ toolCallId, toolName, inputText = '', input, metadata }: ToolCallDeltaEvent): void {
+    this.#makeRoom(input === undefined ? inputText : safeJsonStringify(input))
     let call = this.#toolCalls.get(toolCallId)
     if (!call) {
       call = { type: 'tool-call', toolCallId, inputText: '' }
@@ -106,6 +114,13 @@ export class Answer {
     }
     if (content.some((part) => part.type !== 'reasoning')) return { content, toolCalls }
     return { content: isCutShort ? [] : [...content, { type: 'text', text: EMPTY_CONTENT_TEXT }], toolCalls }
+  }
+
+  #makeRoom(piece: string): void {
+    this.#length += piece.length
+    if (this.#length > MAX_ANSWER_LENGTH) {
+      throw new Error('The answer was stopped: it is longer than any that a model writes.')
+    }
   }
 }
 

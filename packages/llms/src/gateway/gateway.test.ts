@@ -271,6 +271,19 @@ test.for(APIS)('an address where no model is shows itself as wrong over $api', a
   ])
 })
 
+test('a line without an end does not fill the memory', async () => {
+  let sent = 0
+  const line = new ReadableStream<Uint8Array>({
+    pull(controller) {
+      sent += 1
+      controller.enqueue(new Uint8Array(1024 * 1024).fill(120))
+    },
+  })
+  const send = async () => new Response(line, { headers: { 'content-type': 'text/event-stream' } })
+  expect(await ask({}, { fetch: send })).toMatchObject([{ type: 'finish', error: expect.stringContaining('16 MB') }])
+  expect(sent).toBeLessThan(30)
+})
+
 test.for([
   { baseUrl: 'localhost:1234/v1', error: 'must begin with "http://"' },
   { baseUrl: 'https://me:hidden@models.example/v1', error: 'must not hold a name or a password' },

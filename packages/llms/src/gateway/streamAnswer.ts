@@ -13,6 +13,7 @@ import { buildRequestMessages } from '../reasoning/index.ts'
 import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
 import { AnswerReader } from './answerReader.ts'
 import { describeFailure, describeRedirect, readProviderMessage } from './failure.ts'
+import { limitEventSize } from './limitEvents.ts'
 import type { ProviderModule } from './modules/index.ts'
 import { normalizeGatewayTelemetryCorrelation } from './telemetry.ts'
 import { repairMalformedToolCall, toAiSdkTools } from './tools.ts'
@@ -99,7 +100,9 @@ function askModel({ module, request, context }: ModelCall, reader: AnswerReader,
       const location = response.headers.get('location')
       if (location !== null && !response.ok) throw new Error(describeRedirect(location, response.url))
       reader.contentType = response.headers.get('content-type') ?? undefined
-      return response
+      return limitEventSize(response, (error) => {
+        reader.failure ??= error
+      })
     },
     onReasoningDetails: (details) => reader.addReasoningDetails(details),
   })
