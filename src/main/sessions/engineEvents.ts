@@ -1,9 +1,10 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { type CoreSessionEvent, isRecord, type SessionStatus, type SessionStreamEvent } from '@loomdesk/engine-shared'
 import type { SessionRecovery, SessionState } from '@loomdesk/ipc/areas/session'
+import type { SessionAccess } from './access/sessionAccess.ts'
 import type { RunningTurns } from './runningTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionEngines } from './sessionEngines.ts'
-import type { SessionFences } from './sessionFences.ts'
 import type { SessionRecord } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionFields, SessionStore } from './sessionStore.ts'
@@ -12,7 +13,7 @@ import type { TurnRest } from './turnRest.ts'
 interface Needs extends Pick<SessionServices, 'broadcast' | 'log' | 'modules' | 'now'> {
   store: SessionStore
   changes: SessionChanges
-  fences: SessionFences
+  access: SessionAccess
   engines: SessionEngines
   turns: RunningTurns
   turnRest: TurnRest
@@ -21,6 +22,8 @@ interface Needs extends Pick<SessionServices, 'broadcast' | 'log' | 'modules' | 
 /** Turns what the engine reports into the states of the sessions, and into events for the interfaces. */
 export class EngineEvents {
   readonly #needs: Needs
+  /** What follows from an event is no part of the work in which the engine has reported it. */
+  readonly #runApart = AsyncLocalStorage.snapshot()
   readonly #eventNumbers = new Map<string, number>()
 
   constructor(needs: Needs) {
@@ -31,12 +34,12 @@ export class EngineEvents {
   receive(event: CoreSessionEvent): void {
     // It repeats an event of the agent.
     if (event.type === 'chunk' && event.payload.stream === 'agent') return
-    const { fences, log } = this.#needs
+    const { access, log } = this.#needs
     const { sessionId } = event.payload
-    if (fences.isBeingDeleted(sessionId)) return
-    fences
-      .whileProducing(sessionId, () => this.#follow(sessionId, event))
-      .catch((error: unknown) => log.error({ err: error, sessionId }, 'engine event processing failed'))
+    if (access.isBeingRemoved(sessionId)) return
+    this.#runApart(() => access.read(sessionId, () => this.#follow(sessionId, event))).catch((error: unknown) =>
+      log.error({ err: error, sessionId }, 'engine event processing failed'),
+    )
   }
 
   /** The number of the last event that interfaces were sent for the session. */

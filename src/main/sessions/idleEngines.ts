@@ -1,8 +1,7 @@
+import type { SessionAccess } from './access/sessionAccess.ts'
 import { endOrphanedTurns } from './orphanedTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionEngines } from './sessionEngines.ts'
-import type { SessionFences } from './sessionFences.ts'
-import type { SessionLanes } from './sessionLanes.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { RunningTurns } from './runningTurns.ts'
@@ -13,8 +12,7 @@ const SWEEP_MS = 60_000
 interface Needs extends Pick<SessionServices, 'engine' | 'log' | 'now' | 'sessionSurfaceRegistration'> {
   store: SessionStore
   changes: SessionChanges
-  fences: SessionFences
-  lanes: SessionLanes
+  access: SessionAccess
   engines: SessionEngines
   turns: RunningTurns
 }
@@ -31,7 +29,7 @@ export class IdleEngines {
 
   /** Answers how many were released. */
   async releaseIdleEngines(): Promise<number> {
-    const { store, fences, lanes, log } = this.#needs
+    const { store, access, log } = this.#needs
     // A turn whose end could not be stored must not look as if it ran for ever.
     endOrphanedTurns(this.#needs, 'idle')
     let released = 0
@@ -40,7 +38,7 @@ export class IdleEngines {
       try {
         // A message may have come in while others were released.
         const release = async () => this.#isIdle(id) && (await this.#release(id))
-        if (await fences.whileProducing(id, () => lanes.run(id, release))) released++
+        if (await access.change(id, release)) released++
       } catch (error) {
         log.warn({ err: error, sessionId: id }, 'no se pudo liberar un motor inactivo')
       }
@@ -63,7 +61,7 @@ export class IdleEngines {
 
   async #release(sessionId: string): Promise<true> {
     const { engines, log } = this.#needs
-    await engines.whileClaimed(sessionId, () => engines.stop(sessionId, 'releasing an idle engine'))
+    await engines.stop(sessionId, 'releasing an idle engine')
     log.info({ sessionId }, 'motor inactivo liberado')
     return true
   }

@@ -1,12 +1,11 @@
 import type { TurnInput } from '@loomdesk/engine-core'
 import { normalizeUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError, type ChannelRequest } from '@loomdesk/ipc'
+import type { SessionAccess } from './access/sessionAccess.ts'
 import type { ClientMessages } from './clientMessages.ts'
 import { prepareStart, toEngineMode } from './engineStart.ts'
 import type { RunningTurns } from './runningTurns.ts'
 import type { SessionEngines } from './sessionEngines.ts'
-import type { SessionFences } from './sessionFences.ts'
-import type { SessionLanes } from './sessionLanes.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { SessionTitles } from './sessionTitles.ts'
@@ -17,8 +16,7 @@ import type { TurnSettings } from './turnSettings.ts'
 
 interface Needs extends SessionServices {
   store: SessionStore
-  fences: SessionFences
-  lanes: SessionLanes
+  access: SessionAccess
   engines: SessionEngines
   turns: RunningTurns
   clientMessages: ClientMessages
@@ -43,11 +41,13 @@ export class MessageDelivery {
    */
   async send(message: Message): Promise<void> {
     const { sessionId, text } = message
-    const { fences, lanes, clientMessages, modules = [] } = this.#needs
+    const { access, clientMessages, modules = [] } = this.#needs
     if (normalizeUserInput(text) === '') throw new Error('A message needs a text.')
     const deliver = () =>
-      fences.whileProducing(sessionId, () =>
-        clientMessages.deliverOnce(message, () => lanes.run(sessionId, (stopped) => this.#deliver(message, stopped))),
+      access.read(sessionId, () =>
+        clientMessages.deliverOnce(message, () =>
+          access.change(sessionId, (stopped) => this.#deliver(message, stopped)),
+        ),
       )
     await modules.reduceRight<() => Promise<void>>(
       (inner, module) => () => module.aroundSend?.(sessionId, inner) ?? inner(),
@@ -57,7 +57,7 @@ export class MessageDelivery {
 
   async #deliver(message: Message, stopped: AbortSignal): Promise<void> {
     const { sessionId, text, images, clientMessageId, delivery = 'queue' } = message
-    const { store, engines, titles } = this.#needs
+    const { store, titles } = this.#needs
     stopped.throwIfAborted()
     await this.#preflight(message)
     titles.nameAfter(store.requireRecord(sessionId), text)
@@ -66,17 +66,15 @@ export class MessageDelivery {
       userImages: images?.filter((url) => !url.startsWith('data:image/svg+xml;')),
       clientMessageId,
     }
-    await engines.whileClaimed(sessionId, async () => {
-      if (!(await this.#canGoOn(sessionId))) {
-        await this.#start(sessionId, input, stopped)
-        return
-      }
-      const record = store.requireRecord(sessionId)
-      // Whatever was wrong with the connection may have been put right since.
-      if (record.state === 'error') await this.#needs.settings.renewConnection(record)
-      stopped.throwIfAborted()
-      await this.#needs.engine.engine.send({ ...input, sessionId, delivery, mode: toEngineMode(record.mode) })
-    })
+    if (!(await this.#canGoOn(sessionId))) {
+      await this.#start(sessionId, input, stopped)
+      return
+    }
+    const record = store.requireRecord(sessionId)
+    // Whatever was wrong with the connection may have been put right since.
+    if (record.state === 'error') await this.#needs.settings.renewConnection(record)
+    stopped.throwIfAborted()
+    await this.#needs.engine.engine.send({ ...input, sessionId, delivery, mode: toEngineMode(record.mode) })
   }
 
   /** Refuses what cannot work before the engine or the transcript is touched. */

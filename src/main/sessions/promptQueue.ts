@@ -1,13 +1,13 @@
 import type { PendingPrompt } from '@loomdesk/engine-shared'
 import { localizedError, type ChannelAnswer, type ChannelRequest } from '@loomdesk/ipc'
 import type { QueuedPrompt } from '@loomdesk/ipc/areas/session'
-import type { SessionFences } from './sessionFences.ts'
+import type { SessionAccess } from './access/sessionAccess.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 
 interface Needs extends Pick<SessionServices, 'engine'> {
   store: SessionStore
-  fences: SessionFences
+  access: SessionAccess
 }
 
 type PromptReference = ChannelRequest<'session:queueSteer'>
@@ -65,7 +65,7 @@ export class PromptQueue {
   }
 
   #edit(sessionId: string, edit: () => void): Promise<QueuedPrompt[]> {
-    return this.#needs.fences.whileProducing(sessionId, () => {
+    return this.#needs.access.read(sessionId, () => {
       this.#needs.store.requireRecord(sessionId)
       edit()
       return listQueue(this.#needs, sessionId)

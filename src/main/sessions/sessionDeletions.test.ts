@@ -4,12 +4,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { Logger } from '../platform/index.ts'
+import { SessionAccess } from './access/sessionAccess.ts'
 import { writeSessionDeletionJournal } from './deletionJournal.ts'
 import { newRecord } from './newRecord.fixture.ts'
-import { withSessionDataMutation } from './sessionDataMutation.ts'
 import { SessionDeletions } from './sessionDeletions.ts'
-import { SessionFences } from './sessionFences.ts'
-import { SessionScopes } from './sessionScopes.ts'
 import { SessionStore } from './sessionStore.ts'
 import { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
 
@@ -45,15 +43,14 @@ function startApplication(run = 'first') {
     terminateProcess() {},
   })
   void surfaces.initialize([])
-  const scopes = new SessionScopes({ dataDir, refreshSessionsFromDisk: () => store.refreshSessionsFromDisk() })
-  const fences = new SessionFences({ releaseEngine() {}, async sessionResourceCleanup() {}, log })
+  const engines = { isStarted: () => true, releaseEngine() {}, whileClaimed: <T>(_: string, work: () => T) => work() }
+  const access = new SessionAccess({ dataDir, store, engines, sessionSurfaceRegistration: surfaces, log })
   const turns = (sessionId: string) => join(dataDir, 'turns', `${sessionId}.json`)
   const deletions = new SessionDeletions({
     dataDir,
     store,
     surfaces,
-    scopes,
-    fences,
+    access,
     engine: {
       stop: () => step('stop'),
       async delete(sessionId) {
@@ -85,7 +82,7 @@ function startApplication(run = 'first') {
     writeFileSync(join(dataDir, 'engine', sessionId), '')
     writeFileSync(turns(sessionId), '[]')
   }
-  return { steps, broken, store, surfaces, scopes, fences, deletions, create }
+  return { steps, broken, store, surfaces, access, deletions, create }
 }
 
 /** The files with a session's id in their path. */
@@ -182,18 +179,18 @@ describe('Deleting a session', () => {
   })
 
   test('waits for what is being written, and refuses to begin anything new', async () => {
-    const { create, deletions, steps, ...parts } = startApplication()
+    const { create, deletions, steps, access } = startApplication()
     create('alpha')
     const upload = Promise.withResolvers<void>()
-    const writing = withSessionDataMutation({ ...parts, deletions }, 'alpha', () => upload.promise)
+    const writing = access.write('alpha', () => upload.promise)
     const deleting = deletions.deleteSession('alpha')
-    await expect(parts.fences.whileProducing('alpha', () => {})).rejects.toThrow('already in progress')
+    await expect(access.read('alpha', () => {})).rejects.toThrow('already in progress')
     await expect(deletions.deleteSession('alpha')).rejects.toThrow('already in progress')
     expect(steps).toEqual([])
     upload.resolve()
     await writing
     expect((await deleting).failures).toEqual([])
-    await expect(withSessionDataMutation({ ...parts, deletions }, 'alpha', () => {})).rejects.toThrow('Unknown session')
+    await expect(access.write('alpha', () => {})).rejects.toThrow('Unknown session')
   })
 
   test('never begins from a journal that another kind of session has left', async () => {

@@ -1,4 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared'
+import type { RunStep, SessionAccess } from './access/sessionAccess.ts'
 import { type CleanupClaim, endClaim, isAbandoned, takeClaim } from './cleanupClaim.ts'
 import {
   type CommittedDeletion,
@@ -9,17 +10,14 @@ import {
   removeSessionDeletionJournal,
   writeSessionDeletionJournal,
 } from './deletionJournal.ts'
-import type { SessionFences } from './sessionFences.ts'
 import { type CleanupResult, type DeletionFailure, SessionCleanup, type SessionCleanupNeeds } from './sessionCleanup.ts'
 import { isSessionFolderName } from './sessionFolders.ts'
 import type { SessionRecord } from './sessionRecord.ts'
-import type { SessionScopes } from './sessionScopes.ts'
 import type { SessionStore } from './sessionStore.ts'
 
 export interface SessionDeletionsNeeds extends SessionCleanupNeeds {
   store: SessionStore
-  scopes: SessionScopes
-  fences: SessionFences
+  access: SessionAccess
   /** Whether this process's engine holds the session. */
   isEngineStarted(sessionId: string): boolean
 }
@@ -46,19 +44,19 @@ export class SessionDeletions {
    * or at the next start. An unknown session has been deleted already.
    */
   deleteSession(sessionId: string, removeWorktree = false): Promise<SessionDeletionReport> {
-    return this.#needs.fences.whileDeleting(sessionId, async () => {
-      const begun = await this.#readCommitted(sessionId)
-      if (begun) return this.#finish(begun)
-      const committed = await this.#commit(sessionId, removeWorktree)
+    return this.#needs.access.remove(sessionId, async (runStep) => {
+      const begun = await this.#readCommitted(sessionId, runStep)
+      if (begun) return this.#finish(begun, runStep)
+      const committed = await runStep(() => this.#commit(sessionId, removeWorktree))
       if (!committed) return { sessionId, deleted: [], failures: [] }
-      const report = await this.#finish(committed)
+      const report = await this.#finish(committed, runStep)
       return { ...report, deleted: ['session_record', ...report.deleted] }
     })
   }
 
   /** Frees the space of sessions, also of those of which only a folder is left. Answers what is really gone. */
   async deleteStorage(sessionIds: readonly string[]): Promise<{ deleted: string[]; freedBytes: number }> {
-    const { store, fences, dataDir, log } = this.#needs
+    const { store, access, dataDir, log } = this.#needs
     const deleted: string[] = []
     let freedBytes = 0
     for (const sessionId of sessionIds.filter(isSessionFolderName)) {
@@ -69,7 +67,7 @@ export class SessionDeletions {
           const { failures } = await this.deleteSession(sessionId)
           if (failures.length === 0) deleted.push(sessionId)
         } else {
-          const orphan = await fences.whileDeleting(sessionId, () => this.#cleanup.deleteOrphan(sessionId))
+          const orphan = await access.remove(sessionId, () => this.#cleanup.deleteOrphan(sessionId))
           deleted.push(...orphan.deleted)
           freedBytes += orphan.freedBytes
         }
@@ -95,9 +93,9 @@ export class SessionDeletions {
     for (const { target } of listSessionDeletionJournals(this.#needs.dataDir)) {
       const { sessionId } = target
       try {
-        const { failures } = await this.#needs.fences.whileDeleting(sessionId, async () => {
-          const committed = await this.#readCommitted(sessionId)
-          return committed ? this.#finish(committed) : { failures: [] }
+        const { failures } = await this.#needs.access.remove(sessionId, async (runStep) => {
+          const committed = await this.#readCommitted(sessionId, runStep)
+          return committed ? this.#finish(committed, runStep) : { failures: [] }
         })
         if (failures.length > 0) unfinished.push(`${sessionId}: ${failures.map(({ resource }) => resource).join(',')}`)
       } catch (error) {
@@ -107,34 +105,22 @@ export class SessionDeletions {
     if (unfinished.length > 0) throw new Error(`Pending session deletion recovery failed: ${unfinished.join('; ')}`)
   }
 
-  /** Call it before a session does anything. */
-  assertNoDeletionPending(sessionId: string): void {
-    const journal = readSessionDeletionJournal(this.#needs.dataDir, sessionId)
-    if (journal) {
-      throw new Error(
-        `Session ${sessionId} deletion is pending (${journal.phase}); it cannot run until cleanup finishes.`,
-      )
-    }
-  }
-
   /** Removes the record, after which the session is gone for every process. Answers nothing for an unknown session. */
-  #commit(sessionId: string, removeWorktree: boolean): Promise<CommittedDeletion | undefined> {
-    const { scopes, store, dataDir } = this.#needs
-    return scopes.withSessionScopeTransaction(sessionId, () => {
-      store.refreshSessionsFromDisk(true)
-      const record = store.rawRecord(sessionId)
-      if (!record) return undefined
-      const target = this.#sessionDeletionTarget(record, removeWorktree)
-      const intent: DeletionJournal = { version: 1, phase: 'intent', target }
-      writeSessionDeletionJournal(dataDir, intent)
-      try {
-        store.remove(sessionId)
-      } catch (error) {
-        if (store.sessionExistsDurably(sessionId)) removeSessionDeletionJournal(dataDir, intent)
-        throw error
-      }
-      return this.#markCommitted(target)
-    })
+  #commit(sessionId: string, removeWorktree: boolean): CommittedDeletion | undefined {
+    const { store, dataDir } = this.#needs
+    store.refreshSessionsFromDisk(true)
+    const record = store.rawRecord(sessionId)
+    if (!record) return undefined
+    const target = this.#sessionDeletionTarget(record, removeWorktree)
+    const intent: DeletionJournal = { version: 1, phase: 'intent', target }
+    writeSessionDeletionJournal(dataDir, intent)
+    try {
+      store.remove(sessionId)
+    } catch (error) {
+      if (store.sessionExistsDurably(sessionId)) removeSessionDeletionJournal(dataDir, intent)
+      throw error
+    }
+    return this.#markCommitted(target)
   }
 
   #sessionDeletionTarget(record: SessionRecord, removeWorktree: boolean): DeletionTarget {
@@ -164,11 +150,11 @@ export class SessionDeletions {
    * The journal of a deletion that has to be finished. One that was interrupted before the record was removed is
    * cancelled: the session keeps everything.
    */
-  async #readCommitted(sessionId: string): Promise<CommittedDeletion | undefined> {
-    const { scopes, store, dataDir } = this.#needs
+  async #readCommitted(sessionId: string, runStep: RunStep): Promise<CommittedDeletion | undefined> {
+    const { store, dataDir } = this.#needs
     const begun = readSessionDeletionJournal(dataDir, sessionId)
     if (begun?.phase !== 'intent') return begun
-    return scopes.withSessionScopeTransaction(sessionId, () => {
+    return runStep(() => {
       const journal = readSessionDeletionJournal(dataDir, sessionId)
       if (journal?.phase !== 'intent') return journal
       if (!store.sessionExistsDurably(sessionId)) return this.#markCommitted(journal.target)
@@ -177,56 +163,53 @@ export class SessionDeletions {
     })
   }
 
-  async #finish({ target }: CommittedDeletion): Promise<SessionDeletionReport> {
+  async #finish({ target }: CommittedDeletion, runStep: RunStep): Promise<SessionDeletionReport> {
     const { sessionId } = target
-    const claim = await this.#claimSessionDeletion(sessionId)
+    const claim = await runStep(() => this.#claimSessionDeletion(sessionId))
     if (claim === 'finished') return { sessionId, deleted: [], failures: [] }
     if (claim === 'taken') {
       const error = `Another LoomDesk process is still cleaning up session ${sessionId}.`
       return { sessionId, deleted: [], failures: [{ resource: 'session_files', error }] }
     }
     const result = await this.#cleanup.cleanupPendingSession(target)
-    await this.#finishSessionDeletionClaim(sessionId, claim, result.failures)
-    return { sessionId, ...result }
-  }
-
-  #claimSessionDeletion(sessionId: string): Promise<CleanupClaim | 'finished' | 'taken'> {
-    const { scopes, dataDir } = this.#needs
-    return scopes.withSessionScopeTransaction(sessionId, () => {
-      const journal = readSessionDeletionJournal(dataDir, sessionId)
-      if (journal?.phase !== 'committed') return 'finished'
-      if (journal.cleanupClaim && !isAbandoned(journal.cleanupClaim)) return 'taken'
-      const claim = takeClaim()
-      try {
-        writeSessionDeletionJournal(dataDir, { ...journal, cleanupClaim: claim })
-      } catch (error) {
-        endClaim(claim)
-        throw error
-      }
-      return claim
-    })
-  }
-
-  async #finishSessionDeletionClaim(
-    sessionId: string,
-    claim: CleanupClaim,
-    failures: readonly DeletionFailure[],
-  ): Promise<void> {
-    const { scopes, dataDir } = this.#needs
     try {
-      const finished = await scopes.withSessionScopeTransaction(sessionId, () => {
-        const journal = readSessionDeletionJournal(dataDir, sessionId)
-        if (journal && journal.cleanupClaim?.token !== claim.token) {
-          throw new Error(`Session ${sessionId} deletion cleanup claim was lost.`)
-        }
-        if (failures.length === 0) return journal
-        if (journal) writeSessionDeletionJournal(dataDir, { ...journal, cleanupClaim: undefined })
-        return undefined
-      })
+      const finished = await runStep(() => this.#finishSessionDeletionClaim(sessionId, claim, result.failures))
       // The claim keeps others away. A process that is killed here leaves not even a lock of the session.
-      if (finished) removeSessionDeletionJournal(dataDir, finished)
+      if (finished) removeSessionDeletionJournal(this.#needs.dataDir, finished)
     } finally {
       endClaim(claim)
     }
+    return { sessionId, ...result }
+  }
+
+  #claimSessionDeletion(sessionId: string): CleanupClaim | 'finished' | 'taken' {
+    const { dataDir } = this.#needs
+    const journal = readSessionDeletionJournal(dataDir, sessionId)
+    if (journal?.phase !== 'committed') return 'finished'
+    if (journal.cleanupClaim && !isAbandoned(journal.cleanupClaim)) return 'taken'
+    const claim = takeClaim()
+    try {
+      writeSessionDeletionJournal(dataDir, { ...journal, cleanupClaim: claim })
+    } catch (error) {
+      endClaim(claim)
+      throw error
+    }
+    return claim
+  }
+
+  /** Answers the journal that can go, when nothing is left to be removed. */
+  #finishSessionDeletionClaim(
+    sessionId: string,
+    claim: CleanupClaim,
+    failures: readonly DeletionFailure[],
+  ): DeletionJournal | undefined {
+    const { dataDir } = this.#needs
+    const journal = readSessionDeletionJournal(dataDir, sessionId)
+    if (journal && journal.cleanupClaim?.token !== claim.token) {
+      throw new Error(`Session ${sessionId} deletion cleanup claim was lost.`)
+    }
+    if (failures.length === 0) return journal
+    if (journal) writeSessionDeletionJournal(dataDir, { ...journal, cleanupClaim: undefined })
+    return undefined
   }
 }

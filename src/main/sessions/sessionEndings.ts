@@ -1,22 +1,19 @@
 import { join } from 'node:path'
+import type { SessionAccess } from './access/sessionAccess.ts'
 import type { EngineEvents } from './engineEvents.ts'
 import type { RunningTurns } from './runningTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionDeletionReport, SessionDeletions } from './sessionDeletions.ts'
 import type { SessionEngines } from './sessionEngines.ts'
-import type { SessionFences } from './sessionFences.ts'
 import { compressTranscript, decompressTranscript } from './sessionFolders.ts'
-import type { SessionLanes } from './sessionLanes.ts'
-import type { SessionScopes } from './sessionScopes.ts'
+import { isActive } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 
 interface Needs extends Pick<SessionServices, 'approvals' | 'dataDir' | 'log'> {
   store: SessionStore
   changes: SessionChanges
-  fences: SessionFences
-  scopes: SessionScopes
-  lanes: SessionLanes
+  access: SessionAccess
   engines: SessionEngines
   turns: RunningTurns
   events: EngineEvents
@@ -33,23 +30,23 @@ export class SessionEndings {
 
   /** Ends the turn with all that it has started, also one that is only about to begin. The next message starts afresh. */
   stop(sessionId: string): Promise<void> {
-    const { fences, lanes } = this.#needs
-    return fences.whileProducing(sessionId, () => lanes.stop(sessionId, () => this.#stopNow(sessionId)))
+    return this.#needs.access.interrupt(sessionId, () => this.#stopNow(sessionId))
   }
 
   /** An archived session keeps its conversation in less space. Messages wait, for the engine would write into it. */
   async setArchived(sessionId: string, archived: boolean): Promise<void> {
-    const { store, fences, lanes } = this.#needs
-    await fences.whileProducing(sessionId, () => {
-      if (store.requireRecord(sessionId).role === 'flowboard') {
-        throw new Error('A Flowboard session cannot be archived separately from its canonical Flowboard.')
-      }
-      if (!archived) return lanes.run(sessionId, () => this.#changeArchived(sessionId, false))
-      return lanes.stop(sessionId, async () => {
+    const { store, access } = this.#needs
+    if (store.requireRecord(sessionId).role === 'flowboard') {
+      throw new Error('A Flowboard session cannot be archived separately from its canonical Flowboard.')
+    }
+    if (archived) {
+      await access.interrupt(sessionId, async () => {
         await this.#stopNow(sessionId)
         await this.#changeArchived(sessionId, true)
       })
-    })
+    } else {
+      await this.#changeArchived(sessionId, false)
+    }
   }
 
   /** The session is gone when this resolves. The report says what is left to be removed. */
@@ -61,8 +58,8 @@ export class SessionEndings {
   }
 
   async #changeArchived(sessionId: string, archived: boolean): Promise<void> {
-    const { store, changes, scopes, dataDir, log } = this.#needs
-    await scopes.withSessionScopeTransaction(sessionId, async () => {
+    const { store, changes, access, dataDir, log } = this.#needs
+    await access.write(sessionId, async () => {
       if (store.requireRecord(sessionId).archived === archived) return
       changes.set(sessionId, { archived })
       try {
@@ -75,25 +72,14 @@ export class SessionEndings {
   }
 
   async #stopNow(sessionId: string): Promise<void> {
-    const { store, changes, fences, engines, approvals } = this.#needs
+    const { changes, engines, approvals } = this.#needs
     // A tool that waits for the person would hold the engine.
     approvals.invalidatePendingApprovals([sessionId])
-    if (engines.isStarted(sessionId)) {
-      // Without a new claim, which a full disk would refuse: the agent may be what fills it.
-      await engines.stop(sessionId, 'stopping the session')
-    } else if (isActive(store.requireRecord(sessionId).state)) {
-      // Fails when the turn is another process's.
-      await engines.whileClaimed(sessionId, async () => {})
-    }
-    fences.markResourcesForRelease(sessionId)
+    await engines.stop(sessionId, 'stopping the session')
     approvals.invalidatePendingApprovals([sessionId])
     changes.update(sessionId, ({ state }) => ({
       state: isActive(state) ? 'interrupted' : state,
       pendingApproval: false,
     }))
   }
-}
-
-function isActive(state: string): boolean {
-  return state === 'running' || state === 'waiting_approval'
 }

@@ -7,7 +7,8 @@ type Needs = Pick<SessionServices, 'engine' | 'log' | 'modules' | 'sessionSurfac
 export class SessionEngines {
   readonly #needs: Needs
   readonly #runtimes = new Map<string, Runtime>()
-  readonly #claimed = new Set<string>()
+  /** How many operations need the claim on each claimed session. It outlives them where the engine holds the session. */
+  readonly #claims = new Map<string, number>()
   readonly #stopping = new Set<string>()
 
   constructor(needs: Needs) {
@@ -32,13 +33,13 @@ export class SessionEngines {
   /** Fails when another process runs the session. Afterwards the claim stays only where the engine holds the session. */
   async whileClaimed<T>(sessionId: string, operation: () => Promise<T>): Promise<T> {
     this.#needs.sessionSurfaceRegistration.engines.claimEngine(sessionId)
-    this.#claimed.add(sessionId)
+    this.#claims.set(sessionId, (this.#claims.get(sessionId) ?? 0) + 1)
     let result: T
     try {
       result = await operation()
     } catch (error) {
       try {
-        this.releaseEngine(sessionId)
+        this.#endClaim(sessionId)
       } catch (releaseError) {
         throw new AggregateError(
           [error, releaseError],
@@ -48,7 +49,7 @@ export class SessionEngines {
       }
       throw error
     }
-    this.releaseEngine(sessionId)
+    this.#endClaim(sessionId)
     return result
   }
 
@@ -91,9 +92,10 @@ export class SessionEngines {
     this.releaseEngine(sessionId)
   }
 
-  /** Lets other processes have the session, unless its engine has been started again. */
+  /** Lets other processes have the session, unless somebody here still needs it. */
   releaseEngine(sessionId: string): void {
-    if (this.isStarted(sessionId) || !this.#claimed.delete(sessionId)) return
+    if (this.isStarted(sessionId) || this.#claims.get(sessionId) !== 0) return
+    this.#claims.delete(sessionId)
     this.#needs.sessionSurfaceRegistration.engines.releaseEngine(sessionId)
     for (const module of this.#needs.modules ?? []) module.onEngineReleased?.(sessionId)
   }
@@ -101,7 +103,14 @@ export class SessionEngines {
   /** For a deleted session, whose claim has gone with it. */
   forget(sessionId: string): void {
     this.#runtimes.delete(sessionId)
-    this.#claimed.delete(sessionId)
+    this.#claims.delete(sessionId)
+  }
+
+  #endClaim(sessionId: string): void {
+    const claims = this.#claims.get(sessionId)
+    if (claims === undefined) return
+    this.#claims.set(sessionId, claims - 1)
+    this.releaseEngine(sessionId)
   }
 }
 

@@ -2,6 +2,7 @@ import { formatError, type ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError, type ChannelRequest, type SessionMode } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import type { SessionSnapshot, SessionSummary } from '@loomdesk/ipc/areas/session'
+import { SessionAccess } from './access/sessionAccess.ts'
 import { ClientMessages } from './clientMessages.ts'
 import { EngineEvents } from './engineEvents.ts'
 import { IdleEngines } from './idleEngines.ts'
@@ -14,10 +15,7 @@ import { SessionCreation } from './sessionCreation.ts'
 import { type SessionDeletionReport, SessionDeletions } from './sessionDeletions.ts'
 import { SessionEndings } from './sessionEndings.ts'
 import { SessionEngines } from './sessionEngines.ts'
-import { SessionFences } from './sessionFences.ts'
-import { SessionLanes } from './sessionLanes.ts'
 import type { SessionRecord } from './sessionRecord.ts'
-import { SessionScopes } from './sessionScopes.ts'
 import type { SessionServices } from './sessionServices.ts'
 import { readSnapshot } from './sessionSnapshots.ts'
 import { SessionStore } from './sessionStore.ts'
@@ -215,26 +213,19 @@ export class SessionManager {
 
 /** Builds the parts of the manager. Each is handed what it needs from this one object. */
 function assemble(services: SessionServices) {
-  const { sessionSurfaceRegistration, engine, dataDir, turnLog, resources = [] } = services
+  const { sessionSurfaceRegistration, engine, turnLog, resources = [] } = services
   const store = new SessionStore(services)
   sessionSurfaceRegistration
     .initialize(store.records().map(({ id }) => id))
     .catch((error: unknown) => services.log.error({ err: error }, 'Older sessions could not be registered'))
   const changes = new SessionChanges({ ...services, store })
-  const scopes = new SessionScopes({ dataDir, refreshSessionsFromDisk: () => store.refreshSessionsFromDisk() })
-  const lanes = new SessionLanes()
   const turns = new RunningTurns()
   const engines = new SessionEngines(services)
-  const fences = new SessionFences({
-    releaseEngine: (sessionId) => engines.releaseEngine(sessionId),
-    sessionResourceCleanup: (sessionId) => services.sessionResourceCleanup?.(sessionId),
-    log: services.log,
-  })
+  const access = new SessionAccess({ ...services, store, engines })
   const deletions = new SessionDeletions({
     ...services,
     store,
-    scopes,
-    fences,
+    access,
     surfaces: sessionSurfaceRegistration,
     engine: {
       stop: (sessionId) => engine.engine.stop(sessionId),
@@ -243,7 +234,7 @@ function assemble(services: SessionServices) {
     isEngineStarted: (sessionId) => engines.isStarted(sessionId),
     resources: [{ name: 'turns', remove: ({ sessionId }) => turnLog.delete(sessionId) }, ...resources],
   })
-  const base = { ...services, store, changes, scopes, fences, lanes, turns, engines, deletions }
+  const base = { ...services, store, changes, access, turns, engines, deletions }
 
   const creation = new SessionCreation(base)
   const settings = new TurnSettings({ ...base, creation })

@@ -1,5 +1,5 @@
 import { SESSION_MODES, type SessionMode } from '@loomdesk/ipc'
-import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import type { SessionState, SessionSummary } from '@loomdesk/ipc/areas/session'
 
 /**
  * A session in `sessions.json`. Records are never changed in place: the store replaces them, so whoever keeps one keeps
@@ -19,6 +19,11 @@ export interface SessionRecord extends Readonly<Omit<SessionSummary, 'lifecycleR
   /** The last delivered client message ids, oldest first, each with the hash of its message. */
   readonly clientMessageLedger?: Readonly<Record<string, string>>
   readonly metadata?: Readonly<Record<string, unknown>>
+}
+
+/** Whether a turn runs, or waits for a person. */
+export function isActive(state: SessionState): boolean {
+  return state === 'running' || state === 'waiting_approval'
 }
 
 export function toSummary(record: SessionRecord): SessionSummary {

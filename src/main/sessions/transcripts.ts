@@ -1,19 +1,14 @@
 import { join } from 'node:path'
 import { formatDisplayUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
-import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { stripInternalUserNotes } from '../../shared/internalUserNotes.ts'
-import type { SessionDeletions } from './sessionDeletions.ts'
-import type { SessionFences } from './sessionFences.ts'
+import type { SessionAccess } from './access/sessionAccess.ts'
 import { decompressTranscript, isCompressed } from './sessionFolders.ts'
-import type { SessionScopes } from './sessionScopes.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 
 interface Needs extends Pick<SessionServices, 'dataDir' | 'engine'> {
   store: SessionStore
-  scopes: SessionScopes
-  fences: SessionFences
-  deletions: SessionDeletions
+  access: SessionAccess
 }
 
 /** The conversations of the sessions, as people read them. */
@@ -24,29 +19,20 @@ export class Transcripts {
     this.#needs = needs
   }
 
-  /** Call it inside the session's fence before the engine reads. Fails for a session that is being deleted. */
+  /** Call it before the engine reads. */
   async expand(sessionId: string): Promise<void> {
-    const { scopes, store, deletions, dataDir } = this.#needs
+    const { access, dataDir } = this.#needs
     const sessionsDir = join(dataDir, 'sessions')
-    const requireSession = () => {
-      store.requireRecord(sessionId)
-      deletions.assertNoDeletionPending(sessionId)
-    }
-    try {
-      await scopes.withSessionScopeTransaction(sessionId, () => {
-        requireSession()
-        return decompressTranscript(sessionsDir, sessionId)
-      })
-    } catch (error) {
-      // On a full disk there is no lock to be had, but a conversation can still be read.
-      if (!hasErrorCode(error, 'ENOSPC') || isCompressed(sessionsDir, sessionId)) throw error
-      requireSession()
+    if (isCompressed(sessionsDir, sessionId)) {
+      await access.write(sessionId, () => decompressTranscript(sessionsDir, sessionId))
     }
   }
 
   async readMessages(sessionId: string): Promise<ProviderMessage[]> {
-    const { fences, engine } = this.#needs
-    const messages = await fences.whileProducing(sessionId, async () => {
+    const { access, store, engine } = this.#needs
+    const messages = await access.read(sessionId, async () => {
+      store.refreshSessionsFromDisk()
+      store.requireRecord(sessionId)
       await this.expand(sessionId)
       return engine.engine.readMessages(sessionId)
     })

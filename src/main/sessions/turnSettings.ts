@@ -2,12 +2,11 @@ import { localizedError, type ChannelRequest } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import type { EffortSelection } from '@loomdesk/ipc/areas/session'
 import { clampSelection } from '../../shared/effortScale.ts'
+import type { SessionAccess } from './access/sessionAccess.ts'
 import { buildConfig } from './engineStart.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import { type SessionCreation, unknownModelError } from './sessionCreation.ts'
 import type { SessionEngines } from './sessionEngines.ts'
-import type { SessionFences } from './sessionFences.ts'
-import type { SessionLanes } from './sessionLanes.ts'
 import type { SessionRecord } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionFields, SessionStore } from './sessionStore.ts'
@@ -16,8 +15,7 @@ import { getText } from './texts.ts'
 interface Needs extends SessionServices {
   store: SessionStore
   changes: SessionChanges
-  fences: SessionFences
-  lanes: SessionLanes
+  access: SessionAccess
   engines: SessionEngines
   creation: SessionCreation
 }
@@ -31,7 +29,7 @@ export class TurnSettings {
   }
 
   setModel({ sessionId, providerId, modelId }: ChannelRequest<'session:setModel'>): Promise<void> {
-    return this.#inOrder(sessionId, async () => {
+    return this.#needs.access.change(sessionId, async () => {
       if (!isAmong(this.#needs.providers.listModelOptions(), { providerId, modelId })) {
         throw unknownModelError({ providerId, modelId })
       }
@@ -41,7 +39,7 @@ export class TurnSettings {
 
   /** A field that the selection lacks is left to the model again. */
   setEffort(sessionId: string, { thinking, reasoningEffort }: EffortSelection): Promise<void> {
-    return this.#inOrder(sessionId, async () => {
+    return this.#needs.access.change(sessionId, async () => {
       this.#checkEffort(this.#needs.store.requireRecord(sessionId), { thinking, reasoningEffort })
       await this.#change(sessionId, { thinking, reasoningEffort })
     })
@@ -68,12 +66,6 @@ export class TurnSettings {
   async renewConnection(record: SessionRecord): Promise<void> {
     const config = await buildConfig(this.#needs, record)
     await this.#needs.engine.engine.updateSessionModel(record.id, config.modelId, config)
-  }
-
-  /** Changes of one session count in the order in which they were made, and messages wait for them. */
-  #inOrder(sessionId: string, change: () => Promise<void>): Promise<void> {
-    const { fences, lanes } = this.#needs
-    return fences.whileProducing(sessionId, () => lanes.run(sessionId, change))
   }
 
   async #changeModel(sessionId: string, { providerId, modelId }: ModelPair): Promise<void> {

@@ -15,13 +15,18 @@ export class SessionLanes {
     )
   }
 
+  /** For what the work inside does in turn, which would wait for itself. What is asked for later waits for it as well. */
+  join<T>(sessionId: string, work: () => Promise<T>): Promise<T> {
+    return this.#occupy(sessionId, this.#enter(sessionId), work())
+  }
+
   /** Runs at once and tells what was asked for earlier. What is asked for later waits for it. */
-  stop<T>(sessionId: string, work: () => Promise<T>): Promise<T> {
+  stop<T>(sessionId: string, work: (stopped: AbortSignal) => Promise<T>): Promise<T> {
     const lane = this.#enter(sessionId)
     const message = 'The session was stopped before its agent got the message.'
     lane.stopping.abort(localizedError(message, 'sessionRefusal.stopped'))
     lane.stopping = new AbortController()
-    return this.#occupy(sessionId, lane, work())
+    return this.#occupy(sessionId, lane, work(lane.stopping.signal))
   }
 
   #enter(sessionId: string): Lane {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Logger } from '../platform/index.ts'
+import type { Logger } from '../../platform/index.ts'
 import { SessionFences } from './sessionFences.ts'
 
 const log: Logger = { debug() {}, info() {}, warn() {}, error() {}, isLevelEnabled: () => true }

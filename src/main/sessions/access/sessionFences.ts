@@ -1,5 +1,5 @@
 import { localizedError } from '@loomdesk/ipc'
-import type { Logger } from '../platform/index.ts'
+import type { Logger } from '../../platform/index.ts'
 
 export interface SessionFencesNeeds {
   /** Gives up what this process keeps for a stopped engine, its claim among it. */
@@ -29,7 +29,15 @@ export class SessionFences {
 
   async whileProducing<T>(sessionId: string, operation: () => T | Promise<T>): Promise<T> {
     while (this.#resourceCleanups.has(sessionId)) await this.#resourceCleanups.get(sessionId)
-    const activity = this.#enter(sessionId)
+    return this.#produce(sessionId, this.#enter(sessionId), operation)
+  }
+
+  /** For what a producer inside does in turn: a deletion that waits already waits for this as well. */
+  whileStillProducing<T>(sessionId: string, operation: () => T | Promise<T>): Promise<T> {
+    return this.#produce(sessionId, this.#activities.get(sessionId) ?? this.#enter(sessionId), operation)
+  }
+
+  async #produce<T>(sessionId: string, activity: Activity, operation: () => T | Promise<T>): Promise<T> {
     activity.producers++
     try {
       return await operation()
