@@ -111,7 +111,7 @@ export const demoScripts: Scripts = {
   'rate limit': [{ fail: 429, retryAfter: 3 }, 'The second attempt went through.'],
   'wrong key': [{ fail: 401 }],
   broken: [['The connection breaks in the middle of this', { end: 'broken' }]],
-  'cut short': [['This answer reached its limit before it', { end: 'max-tokens' }]],
+  'cut short': [['This answer reached its limit before it', { end: 'max-tokens' }], 'was whole, and this is its end.'],
   help: [listScripts],
   '*': [listScripts],
 }

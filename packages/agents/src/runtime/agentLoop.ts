@@ -12,6 +12,7 @@ import {
   type AgentModelRequest,
   type FinishEvent,
   type FinishReason,
+  type MessageMetadata,
   type UsageReport,
 } from '@loomdesk/engine-shared'
 import { summarizeModelRequest } from '../model/requestSummary.ts'
@@ -31,12 +32,28 @@ interface RunEnd {
 /** An agent that never calls the tool which ends its run would go on, and cost money, for ever. */
 const MAX_REMINDERS_IN_A_ROW = 5
 
+/** What is still cut off after so many times may well be a model that repeats itself. */
+const MAX_CONTINUATIONS_IN_A_ROW = 3
+
+const CONTINUE_CUT_ANSWER =
+  '[SYSTEM] Your answer reached its output limit and was cut off. Go on exactly where it ended, and repeat nothing. If it ended inside a code block, open that block again.'
+
+/** What an answer says of its end when it is not whole. */
+const MARKS: Partial<Record<FinishReason, MessageMetadata>> = {
+  aborted: { interrupted: true },
+  'max-tokens': { cutOff: true },
+}
+
 /** One run: asks the model, runs the tools that it calls, and goes on until the work is done, stopped or failed. */
 export class AgentLoop {
   readonly #scope: RunScope
   readonly #tools: ToolExecution
   #lastAnswerText = ''
   #remindersInARow = 0
+  /** Answers that reached their output limit. */
+  #cutAnswersInARow = 0
+  /** The text that the next answer goes on with. */
+  #unfinishedText = ''
 
   constructor(scope: RunScope) {
     this.#scope = scope
@@ -90,7 +107,17 @@ export class AgentLoop {
       await this.addUserReminderMessage(reminder)
       return undefined
     }
-    return (await this.consumePendingUserMessage()) ? undefined : { status: 'completed' }
+    if (await this.consumePendingUserMessage()) return undefined
+    return (await this.#continueCutAnswer()) ? undefined : { status: 'completed' }
+  }
+
+  /** Lets the model finish what its output limit has cut off. Answers whether there is something to finish. */
+  async #continueCutAnswer(): Promise<boolean> {
+    const isCut = this.#cutAnswersInARow > 0 && this.#lastAnswerText.trim() !== ''
+    if (!isCut || this.#cutAnswersInARow > MAX_CONTINUATIONS_IN_A_ROW) return false
+    this.#unfinishedText = this.#lastAnswerText
+    await this.addUserReminderMessage(CONTINUE_CUT_ANSWER)
+    return true
   }
 
   /** Answers the tool calls of the model's answer, or nothing when a hook ended the run instead. */
@@ -236,7 +263,9 @@ export class AgentLoop {
   async #takeAnswer(answer: Answer, finish: FinishEvent): Promise<RequestedToolCall[]> {
     const scope = this.#scope
     const { content, toolCalls } = answer.finish(finish.reason)
-    this.#lastAnswerText = answer.text
+    this.#lastAnswerText = this.#unfinishedText + answer.text
+    this.#unfinishedText = ''
+    this.#cutAnswersInARow = finish.reason === 'max-tokens' ? this.#cutAnswersInARow + 1 : 0
     try {
       if (content.length > 0) {
         scope.state.update({ pendingToolCalls: toolCalls.map((call) => call.toolCall) })
@@ -265,8 +294,8 @@ export class AgentLoop {
 
   async keepAnswer(message: AgentMessage, finishReason: FinishReason): Promise<void> {
     const scope = this.#scope
-    const answer =
-      finishReason === 'aborted' ? { ...message, metadata: { ...message.metadata, interrupted: true } } : message
+    const mark = MARKS[finishReason]
+    const answer = mark ? { ...message, metadata: { ...message.metadata, ...mark } } : message
     await scope.addMessage(answer)
     const { iteration } = scope.state.snapshot
     await scope.emit({ type: 'assistant-message', iteration, message: answer, finishReason })

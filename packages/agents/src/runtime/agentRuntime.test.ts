@@ -113,6 +113,20 @@ test.each<[string, ScriptedAnswer[number]]>([
   expect(seen.mock.calls).toEqual([['I look.']])
 })
 
+test('an answer that was cut at its output limit is marked and finished, unless there is no end to it', async () => {
+  const limit = { type: 'finish', reason: 'max-tokens' } as const
+  const { agent, model } = createAgent([['I am ', limit], ['in a forest.']])
+  const { outputText, messages } = await agent.run()
+  expect(outputText).toBe('I am in a forest.')
+  expect(messages[1]).toMatchObject({ metadata: { cutOff: true } })
+  expect(textsOf(model.requests[1]?.messages).at(-1)).toContain('Go on exactly where it ended')
+
+  const endless = createAgent(Array.from({ length: 9 }, () => ['Trees. ', limit]))
+  await expect(endless.agent.run()).resolves.toMatchObject({ status: 'completed', iterations: 4 })
+  const thoughtful = createAgent([[{ type: 'reasoning-delta', text: 'Hm' }, limit]])
+  await expect(thoughtful.agent.run()).resolves.toMatchObject({ status: 'completed', iterations: 1 })
+})
+
 test('a completing tool ends the run after the other calls, unless it fails', async () => {
   const { agent, model } = createAgent([
     [callTool('submit', 'bad', '1')],

@@ -85,6 +85,8 @@ export interface MessageMetadata {
   internal?: boolean
   /** An answer that was cut short by a stop. */
   interrupted?: boolean
+  /** An answer that ended because it reached its output limit. */
+  cutOff?: boolean
   /** The identifier that the user interface chose for a message of the user. */
   clientMessageId?: string
   /** Marks special messages, such as the summary that a compaction leaves. */

@@ -15,6 +15,7 @@ const examples = {
   'Three questions': 'questions',
   'Long code': 'code',
   'Failed turn': 'failed',
+  'Cut answer': 'cut',
   'Hostile reply': 'hostile',
   Archived: 'archived',
 }

@@ -45,6 +45,8 @@ export interface AssistantEvent {
   markdown: string
   /** The text still arrives. */
   streaming?: boolean
+  /** The model was not allowed to write more. */
+  cutOff?: boolean
   turnStamp?: TurnStampFacts
 }
 

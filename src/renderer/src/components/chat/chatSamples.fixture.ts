@@ -263,6 +263,13 @@ More in [the documentation of drag and drop](https://developer.mozilla.org/docs/
 
 add('code', [user('Show me the drop module.'), assistant(say(longCode))])
 add('failed', [...beginning, followUp])
+add('cut', [
+  user('Explain what happens when I paste.'),
+  {
+    ...assistant(say('The editor asks the clipboard for plain text first. Where there is none, it takes the HTML and')),
+    metadata: { cutOff: true },
+  },
+])
 
 add('hostile', [
   user('Summarise this page for me.'),

@@ -43,7 +43,8 @@ export const AssistantRow = memo(function AssistantRow({
   event: AssistantEvent
   onOpenFile?: (path: string) => void
 }) {
-  const { markdown, streaming = false, turnStamp } = event
+  const { t } = useTranslation()
+  const { markdown, streaming = false, cutOff = false, turnStamp } = event
   return (
     // Where nothing can hover, what stands below is always there and needs room of its own.
     <StampedRow stamp={turnStamp} className="text-conversation pointer-coarse:mb-5">
@@ -55,6 +56,7 @@ export const AssistantRow = memo(function AssistantRow({
       >
         {markdown}
       </Markdown>
+      {cutOff && <p className="mt-2 text-secondary text-muted">{t('chat.cutOff')}</p>}
       {!streaming && markdown && (
         // Beside the text where there is room, so that it covers none of it.
         <div className="absolute top-full right-0 @min-[800px]:top-0 @min-[800px]:right-auto @min-[800px]:left-full @min-[800px]:ml-1">

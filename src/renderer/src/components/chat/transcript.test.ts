@@ -53,6 +53,16 @@ test('a turn reads as prompt, thoughts, work and answer', () => {
   expect(sourceIndex).toEqual([0, 1, 1, 1, 4])
 })
 
+test('an answer that reached its output limit says so behind its last text', () => {
+  const cut = { ...assistant(text('One'), text('and tw')), metadata: { cutOff: true } }
+  expect(projectMessagesIndexed([user('Count'), cut, assistant(text('o'))]).rows).toEqual([
+    expect.anything(),
+    { kind: 'assistant', id: 'm1-0', markdown: 'One' },
+    { kind: 'assistant', id: 'm1-1', markdown: 'and tw', cutOff: true },
+    { kind: 'assistant', id: 'm2-0', markdown: 'o' },
+  ])
+})
+
 test('messages that the application wrote for the agent are hidden, and only those', () => {
   const internal = [
     '--- Background results ---\nx\n--- End background results ---\n\nA background job has completed (event background-job:7). Review this result:\nok',

@@ -68,6 +68,8 @@ function project(messages: readonly ProviderMessage[], { toolResults }: Transcri
   for (const [index, message] of messages.entries()) {
     const id = message.id ?? `m${index}`
     const own = message.role === 'assistant' ? projectAnswer(id, blocksOf(message), findResult) : []
+    const end = own.at(-1)
+    if (message.metadata?.cutOff && end?.kind === 'assistant') end.cutOff = true
     if (message.role === 'user') own.push(...projectPrompt(id, message))
     for (const row of own) {
       rows.push(row)
