@@ -20,10 +20,13 @@ const FAILURE_TYPES: Record<number, string> = {
   529: 'overloaded_error',
 }
 
+export type PromptUsage = Pick<TokenUsage, 'input' | 'cacheRead' | 'cacheWrite'>
+
 interface AnswerStreamOptions {
   api: ModelApi
   request: ModelRequest
   response: ServerResponse
+  promptUsage: PromptUsage
   /** Milliseconds between the pieces. */
   pace: number
 }
@@ -45,8 +48,7 @@ export class AnswerStream {
   constructor(options: AnswerStreamOptions) {
     this.#options = options
     this.#pace = options.pace
-    const input = Math.ceil(JSON.stringify(options.request.body).length / 4)
-    this.#counted = { input, cacheRead: 0, cacheWrite: 0, output: 0, reasoning: 0 }
+    this.#counted = { ...options.promptUsage, output: 0, reasoning: 0 }
     options.response.once('close', () => this.#gone.abort())
   }
 
@@ -68,7 +70,7 @@ export class AnswerStream {
     } else if ('think' in part) {
       const before = this.#counted.output
       await this.#write(part.think, WORDS, this.#open().think)
-      this.#open().sign(signatureOf(part.think))
+      this.#open().sign(signatureOf(part.think, this.#options.request.body.model))
       this.#counted.reasoning += this.#counted.output - before
     } else if ('call' in part) {
       this.#callCount += 1

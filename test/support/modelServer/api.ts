@@ -40,8 +40,11 @@ export interface AnswerWriter {
 
 export type JsonObject = Record<string, unknown>
 
-export function signatureOf(thinking: string): string {
-  return createHash('sha256').update(thinking).digest('base64')
+/** A thought is only taken back for the model that had it. */
+export function signatureOf(thinking: string, model: unknown): string {
+  return createHash('sha256')
+    .update(`${String(model)}: ${thinking}`)
+    .digest('base64')
 }
 
 /** The objects of a list, or of nothing. */

@@ -12,7 +12,7 @@ export const chatCompletions: ModelApi = {
       if (message.role === 'user') addTurn(turns, 'user', { text })
       if (message.role === 'tool') addTurn(turns, 'user', { results: [{ id: textOf(message.tool_call_id), text }] })
       if (message.role !== 'assistant') continue
-      listOf(message.reasoning_details).forEach(checkReasoning)
+      listOf(message.reasoning_details).forEach((detail) => checkReasoning(detail, body.model))
       const calls = listOf(message.tool_calls).map(({ id, function: called }) => {
         const { name, arguments: input } = called as JsonObject
         return { id: textOf(id), name: textOf(name), input: parseInput(input) }
@@ -55,7 +55,7 @@ export const chatCompletions: ModelApi = {
             prompt_tokens: usage.input,
             completion_tokens: usage.output,
             total_tokens: usage.input + usage.output,
-            prompt_tokens_details: { cached_tokens: usage.cacheRead },
+            prompt_tokens_details: { cached_tokens: usage.cacheRead, cache_write_tokens: usage.cacheWrite },
             completion_tokens_details: { reasoning_tokens: usage.reasoning },
           },
         })
@@ -68,6 +68,7 @@ export const chatCompletions: ModelApi = {
   lastLine: 'data: [DONE]\n\n',
 }
 
-function checkReasoning({ text, signature }: JsonObject): void {
-  if (signature !== signatureOf(textOf(text))) throw new RequestFault('Invalid `signature` in `reasoning_details`.')
+function checkReasoning({ text, signature }: JsonObject, model: unknown): void {
+  if (signature !== signatureOf(textOf(text), model))
+    throw new RequestFault('Invalid `signature` in `reasoning_details`.')
 }

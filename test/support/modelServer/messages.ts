@@ -10,7 +10,7 @@ export const messages: ModelApi = {
     const turns: Turn[] = []
     for (const { role, content } of listOf(body.messages)) {
       const blocks = listOf(typeof content === 'string' ? [{ type: 'text', text: content }] : content)
-      blocks.forEach(checkBlock)
+      blocks.forEach((block) => checkBlock(block, body.model))
       const ofType = (type: string) => blocks.filter((block) => block.type === type)
       addTurn(turns, role === 'assistant' ? 'assistant' : 'user', {
         text: contentText(ofType('text')),
@@ -60,7 +60,7 @@ export const messages: ModelApi = {
         if (!keepsThinkingBack) sendDelta({ type: 'thinking_delta', thinking: piece })
       },
       sign(signature) {
-        sendDelta({ type: 'signature_delta', signature: keepsThinkingBack ? signatureOf('') : signature })
+        sendDelta({ type: 'signature_delta', signature: keepsThinkingBack ? signatureOf('', model) : signature })
         close()
       },
       say(piece) {
@@ -98,9 +98,9 @@ function toUsage({ input, cacheRead, cacheWrite, output, reasoning }: TokenUsage
   }
 }
 
-function checkBlock({ type, text, thinking, signature }: JsonObject): void {
+function checkBlock({ type, text, thinking, signature }: JsonObject, model: unknown): void {
   if (type === 'text' && !textOf(text).trim()) throw new RequestFault('messages: text content blocks must be non-empty')
-  if (type === 'thinking' && signature !== signatureOf(textOf(thinking))) {
+  if (type === 'thinking' && signature !== signatureOf(textOf(thinking), model)) {
     throw new RequestFault('messages: Invalid `signature` in `thinking` block')
   }
 }

@@ -3,11 +3,13 @@ import { createServer, type IncomingHttpHeaders, type IncomingMessage, type Serv
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { isRecord } from '@loomdesk/engine-shared'
-import { AnswerStream, refuse } from './answerStream.ts'
+import { AnswerStream, type PromptUsage, refuse } from './answerStream.ts'
 import { type JsonObject, type ModelApi, parseInput } from './api.ts'
 import { chatCompletions } from './chatCompletions.ts'
 import { checkToolResults, findScript, RequestFault, type Turn } from './conversation.ts'
 import { messages } from './messages.ts'
+import { PromptCache } from './promptCache.ts'
+import { checkPublishedRules } from './publishedRules.ts'
 import { responses } from './responses.ts'
 import { answersAt, type AnswerPart, partsOf, type Script, type Scripts } from './script.ts'
 
@@ -47,11 +49,24 @@ export interface ModelServer extends AsyncDisposable {
   close(): Promise<void>
 }
 
+interface ModelServerOptions {
+  port?: number
+  /** Milliseconds between the pieces of an answer. */
+  pace?: number
+  /** Refuses all that the hosted APIs refuse, and counts what their prompt cache would know. */
+  strict?: boolean
+  /** How many tokens fit into every model, prompt and answer together. No limit when absent. */
+  contextWindow?: number
+  /** 4 when absent, as in prose. */
+  charactersPerToken?: number
+}
+
 /**
  * Starts a pretend model provider on this machine. It speaks the APIs of OpenAI-compatible endpoints, of OpenAI and of
  * Anthropic, takes any key, and refuses broken conversations as the real ones do.
  */
-export async function startModelServer(options: { port?: number; pace?: number } = {}): Promise<ModelServer> {
+export async function startModelServer(options: ModelServerOptions = {}): Promise<ModelServer> {
+  const promptCache = new PromptCache()
   const requests: ModelRequest[] = []
   const attempts = new Map<string, number>()
   let scripts: Script | Scripts = []
@@ -77,15 +92,33 @@ export async function startModelServer(options: { port?: number; pace?: number }
 
   async function answer(api: ModelApi, request: ModelRequest, response: ServerResponse): Promise<void> {
     try {
+      if (options.strict) checkPublishedRules(request.path, request.body)
       request.turns = api.readTurns(request.body)
       checkToolResults(request.turns)
       if (!request.body.stream) throw new RequestFault('This server only streams: send "stream": true.')
+      const promptUsage = countPrompt(request.body)
+      checkWindow(request.body, promptUsage.input)
       const parts = nextParts(request)
-      await new AnswerStream({ api, request, response, pace: options.pace ?? 0 }).play(parts)
+      await new AnswerStream({ api, request, response, promptUsage, pace: options.pace ?? 0 }).play(parts)
     } catch (error) {
       if (!(error instanceof RequestFault)) throw error
       refuse(response, api, 400, error.message)
     }
+  }
+
+  function countPrompt(body: JsonObject): PromptUsage {
+    const toTokens = (characters: number) => Math.ceil(characters / (options.charactersPerToken ?? 4))
+    const { read, written } = options.strict ? promptCache.take(body) : { read: 0, written: 0 }
+    return { input: toTokens(JSON.stringify(body).length), cacheRead: toTokens(read), cacheWrite: toTokens(written) }
+  }
+
+  function checkWindow(body: JsonObject, input: number): void {
+    const { contextWindow = Infinity } = options
+    const output = Number(body.max_tokens ?? body.max_output_tokens ?? 0)
+    if (input + output <= contextWindow) return
+    throw new RequestFault(
+      `input length and \`max_tokens\` exceed context limit: ${input} + ${output} > ${contextWindow}`,
+    )
   }
 
   function nextParts(request: ModelRequest): readonly AnswerPart[] {

@@ -9,7 +9,7 @@ export const responses: ModelApi = {
     for (const item of listOf(input)) {
       const text = contentText(item.content)
       if (item.role === 'user' || item.role === 'assistant') addTurn(turns, item.role, { text })
-      if (item.type === 'reasoning') checkReasoning(item)
+      if (item.type === 'reasoning') checkReasoning(item, body.model)
       if (item.type === 'function_call') {
         const call = { id: textOf(item.call_id), name: textOf(item.name), input: parseInput(item.arguments) }
         addTurn(turns, 'assistant', { calls: [call] })
@@ -110,9 +110,9 @@ function finishedFields(type: string, written: string): JsonObject {
   return { summary: [{ type: 'summary_text', text: written }] }
 }
 
-function checkReasoning({ summary, encrypted_content: signature }: JsonObject): void {
+function checkReasoning({ summary, encrypted_content: signature }: JsonObject, model: unknown): void {
   const paragraphs = listOf(summary).map(({ text }) => textOf(text).trim())
-  if (signature !== signatureOf(paragraphs.join('\n\n'))) {
+  if (signature !== signatureOf(paragraphs.join('\n\n'), model)) {
     throw new RequestFault('The encrypted content could not be verified.')
   }
 }

@@ -83,12 +83,12 @@ describe('a file that is read again', () => {
         files('a', 'b'),
         [
           text(JSON.stringify([read('a', 'Successfully read image'), read('b', 'Successfully read image')])),
-          image('AAAA'),
-          image('BBBB'),
+          image('/9j/'),
+          image('/9j/BBBB'),
         ],
       ],
       [files('b'), [read('b')]],
-      [expect.anything(), image('AAAA'), text(outdated)],
+      [expect.anything(), image('/9j/'), text(outdated)],
     ],
   ])('%s', (_, [input, content], [laterInput, laterContent], expected) => {
     const messages = [
@@ -150,18 +150,24 @@ describe('a file that is read again', () => {
 describe('images', () => {
   test('the newest are kept when not all fit', () => {
     const mediaBudget = { maxTotalMediaBytes: 8 }
-    const nested = user(result('a', [{ query: 'q', result: [image('AAAA')] }]))
-    const messages = [user(image('AAAA')), assistant(call('a')), nested, user(image('no image'), image('AAAA'))]
+    const nested = user(result('a', [{ query: 'q', result: [image('/9j/')] }]))
+    const messages = [user(image('/9j/')), assistant(call('a')), nested, user(image('no image'), image('/9j/'))]
     const [first, , ...others] = build(messages, { mediaBudget })
     expect(first?.content).toEqual([text(expect.stringContaining('omitted'))])
-    expect(others).toEqual([nested, user(text(expect.stringContaining('omitted')), image('AAAA'))])
-    const unlimited = { maxTotalMediaBytes: Infinity, maxImageEncodedBytes: Infinity, maxImageDecodedBytes: Infinity }
+    expect(others).toEqual([nested, user(text(expect.stringContaining('omitted')), image('/9j/'))])
+    const unlimited = {
+      maxTotalMediaBytes: Infinity,
+      maxImageEncodedBytes: Infinity,
+      maxImageDecodedBytes: Infinity,
+      maxImages: Infinity,
+      maxImagesBesideLarge: Infinity,
+    }
     expect(build(messages, { mediaBudget: unlimited })).toBe(messages)
   })
 
   test('many are left out in groups, so that most requests leave the old ones as they are', () => {
     const kept = [20, 21, 28, 29, 36, 37].map((count) => {
-      const messages = Array.from({ length: count }, () => user(image('AAAA')))
+      const messages = Array.from({ length: count }, () => user(image('/9j/')))
       return countImages(build(messages, { mediaBudget: { maxTotalMediaBytes: 80 } }))
     })
     expect(kept).toEqual([20, 13, 20, 13, 20, 13])
@@ -170,9 +176,9 @@ describe('images', () => {
   test('of the desktop, only the latest are shown', () => {
     const looks = ['1', '2', '3'].flatMap((id) => [
       assistant(call(id, 'desktop_read_window')),
-      user({ ...result(id, [text('window'), image('AAAA')]), name: 'desktop_read_window' }),
+      user({ ...result(id, [text('window'), image('/9j/')]), name: 'desktop_read_window' }),
     ])
-    const request = build([user(image('AAAA')), ...looks])
+    const request = build([user(image('/9j/')), ...looks])
     expect(request[2]?.content).toMatchObject([{ content: [text('window'), text(expect.stringContaining('newer'))] }])
     expect(countImages(request)).toBe(3)
   })
@@ -185,13 +191,13 @@ describe('text', () => {
     const messages = [
       user(text('<user_input mode="act">Hi</user_input>'), { type: 'file', path: 'a', content: long }),
       assistant(text(long), call('a')),
-      user(result('a', [{ query: long, result: [image('AAAA'.repeat(50))] }])),
+      user(result('a', [{ query: long, result: [image('/9j/'.repeat(50))] }])),
     ]
     const [question, answer, results] = build(messages, options)
     expect(question?.content).toMatchObject([text('Hi'), { content: expect.stringMatching(cut) }])
     expect(answer?.content).toMatchObject([text(expect.stringMatching(cut)), call('a')])
     expect(results?.content).toMatchObject([
-      { content: [{ query: expect.stringMatching(cut), result: [image('AAAA'.repeat(50))] }] },
+      { content: [{ query: expect.stringMatching(cut), result: [image('/9j/'.repeat(50))] }] },
     ])
     expect(JSON.stringify([question, answer, results])).not.toContain('\\ud83d')
   })
@@ -268,7 +274,7 @@ function text(content: string) {
 }
 
 function image(data: string) {
-  return { type: 'image' as const, data, mediaType: 'image/png' }
+  return { type: 'image' as const, data, mediaType: 'image/jpeg' }
 }
 
 function call(id: string, name = 'run', input: unknown = {}): ContentBlock {

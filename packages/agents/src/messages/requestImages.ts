@@ -6,6 +6,8 @@ import {
   type MediaBudget,
   type MediaBudgetState,
   type ProviderMessage,
+  readPictureHead,
+  reserveImageMediaBytes,
   resolveMediaBudget,
   type TextBlock,
   validateAndReserveImageMedia,
@@ -57,14 +59,15 @@ export function retainRecentDesktopScreenshots(messages: ProviderMessage[], maxS
 
 /** How many images there are, and how many of the newest may be admitted: all, unless many do not fit together. */
 function countImages(messages: ProviderMessage[], budget: MediaBudget): { count: number; admissible: number } {
+  const state = createMediaBudgetState()
   let count = 0
   let fitting = 0
-  let totalBytes = 0
   rewriteImages(messages, (image) => {
-    const size = typeof image.data === 'string' ? image.data.length : 0
-    if (size <= budget.maxImageEncodedBytes) totalBytes += size
+    const data = typeof image.data === 'string' ? image.data : ''
+    const refusal = reserveImageMediaBytes(data.length, 0, budget, state, readPictureHead(data)?.longestSide)
+    const isTooMuch = refusal?.reason === 'total_limit' || refusal?.reason === 'count_limit'
     count += 1
-    if (totalBytes <= budget.maxTotalMediaBytes) fitting = count
+    if (!isTooMuch && fitting === count - 1) fitting = count
     return image
   })
   if (fitting === count || count <= MANY_IMAGES) return { count, admissible: count }

@@ -1,4 +1,4 @@
-import { type AgentMessage, estimateTokens, isRecord } from '@loomdesk/engine-shared'
+import { type AgentMessage, estimateTokens, isRecord, resolveMediaBudget } from '@loomdesk/engine-shared'
 import type { GatewayModelDefinition, GatewayRequest } from '../request/index.ts'
 import { safeStringify } from './safeStringify.ts'
 
@@ -31,7 +31,7 @@ export function estimateRequestInputTokens({
     characters += size.characters
     images += size.images
   }
-  return estimateTokens(characters) + images * IMAGE_TOKENS
+  return estimateTokens(characters) + Math.min(images, resolveMediaBudget().maxImages) * IMAGE_TOKENS
 }
 
 interface OutputLimitInput {

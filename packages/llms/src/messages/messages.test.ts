@@ -83,12 +83,18 @@ test('thoughts go back to the provider with all that it gave along', () => {
       providerOptions: { openai: { itemId: 'rs_1', reasoningEncryptedContent: 'abc' } },
     },
   ]
-  const messages = [message('assistant', content)]
-  expect(convert(messages, 'anthropic')[1]?.content).toEqual(signed.slice(0, 2))
-  expect(convert(messages, 'openai')[1]?.content).toEqual(signed.slice(2))
-  expect(convert(messages, 'openaiCompatible')).toHaveLength(1)
+  const said = { type: 'text' as const, text: 'Yes.' }
+  const messages = [message('assistant', [...content, said])]
+  expect(convert(messages, 'anthropic')[1]?.content).toEqual([...signed.slice(0, 2), said])
+  expect(convert(messages, 'openai')[1]?.content).toEqual([...signed.slice(2), said])
+  expect(convert(messages, 'openaiCompatible')[1]?.content).toEqual([said])
   const unsigned = { type: 'reasoning', text: 'Hm', providerOptions: {} }
-  expect(convert(messages, 'all')[1]?.content).toEqual([...signed, unsigned])
+  expect(convert(messages, 'all')[1]?.content).toEqual([...signed, unsigned, said])
+
+  // APIs refuse an answer that was stopped before it said anything.
+  for (const history of ['anthropic', 'openai', 'all'] as const) {
+    expect(convert([message('assistant', content)], history)).toHaveLength(1)
+  }
 })
 
 test('every tool has a name that the model APIs accept, and its own', () => {
@@ -103,5 +109,5 @@ function message(role: AgentMessage['role'], content: AgentMessagePart[]): Agent
 }
 
 function convert(messages: AgentMessage[], reasoningHistory: ReasoningHistory) {
-  return toAiSdkMessages(messages, 'Be kind.', reasoningHistory)
+  return toAiSdkMessages({ messages, systemPrompt: 'Be kind.', providerId: 'p', modelId: 'm' }, reasoningHistory)
 }

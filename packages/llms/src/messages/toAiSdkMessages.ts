@@ -3,6 +3,7 @@ import {
   IMAGE_OMITTED_PLACEHOLDER,
   isRecord,
   mapNewestFirst,
+  sanitizeDeepStrings,
   toAiSdkToolResultOutput,
   validateAndReserveImageMedia,
   type AgentMessage,
@@ -11,6 +12,9 @@ import {
   type MediaBudgetState,
 } from '@loomdesk/engine-shared'
 import type { ModelMessage } from 'ai'
+import { normalizeProviderId } from '../gateway/providerId.ts'
+import type { GatewayRequest } from '../request/index.ts'
+import { assignCallIds } from './callIds.ts'
 import { toReasoningProviderOptions } from './reasoningMetadata.ts'
 import { toWireToolName } from './wireToolName.ts'
 
@@ -25,46 +29,64 @@ export type ReasoningHistory = 'all' | 'anthropic' | 'openai' | 'openaiCompatibl
 /** Models that want to see all thoughts refuse an answer without any, such as another model's, unless it says so. */
 const NO_THOUGHTS = { openaiCompatible: { reasoning_content: '' } }
 
+/** What the messages of one request share. */
+interface Conversion {
+  reasoningHistory: ReasoningHistory
+  media: MediaBudgetState
+  callIds: ReturnType<typeof assignCallIds>
+  /** Whether another model wrote a message. */
+  isForeign: (message: AgentMessage) => boolean
+}
+
 /**
  * Writes a conversation for the language model interface, the system prompt first. All images together stay within one
  * limit, the newest before the others.
  */
 export function toAiSdkMessages(
-  messages: readonly AgentMessage[],
-  systemPrompt: string | undefined,
+  request: Pick<GatewayRequest, 'messages' | 'systemPrompt' | 'providerId' | 'modelId'>,
   reasoningHistory: ReasoningHistory,
 ): ModelMessage[] {
-  const media = createMediaBudgetState()
-  const conversation = mapNewestFirst(messages, (message) => toAiSdkMessage(message, reasoningHistory, media))
+  const { messages, systemPrompt, providerId, modelId } = request
+  const isForeign = ({ modelInfo }: AgentMessage) =>
+    modelInfo !== undefined && (modelInfo.id !== modelId || normalizeProviderId(modelInfo.provider) !== providerId)
+  const callIds = assignCallIds(messages, isForeign)
+  const conversion = { reasoningHistory, media: createMediaBudgetState(), callIds, isForeign }
+  const conversation = mapNewestFirst(messages, (message) => toAiSdkMessage(message, conversion))
   const system: ModelMessage[] = systemPrompt ? [{ role: 'system', content: systemPrompt.toWellFormed() }] : []
   return [...system, ...conversation.filter((message) => message !== undefined)]
 }
 
 /** Answers nothing for a message of which nothing is left. */
-function toAiSdkMessage(
-  message: AgentMessage,
-  reasoningHistory: ReasoningHistory,
-  media: MediaBudgetState,
-): ModelMessage | undefined {
-  if (message.role === 'tool') return { role: 'tool', content: toToolResults(message.content, media) }
+function toAiSdkMessage(message: AgentMessage, conversion: Conversion): ModelMessage | undefined {
+  const { reasoningHistory, media } = conversion
+  if (message.role === 'tool') return { role: 'tool', content: toToolResults(message.content, conversion) }
   if (message.role === 'user') {
     const content = mapNewestFirst(message.content, (part) => toUserPart(part, media)).filter(isPresent)
     return content.length > 0 ? { role: 'user', content } : undefined
   }
-  const content = message.content.map((part) => toAssistantPart(part, reasoningHistory)).filter(isPresent)
+  const isForeign = conversion.isForeign(message)
+  const parts = message.content.map((part) => toAssistantPart(part, isForeign, conversion)).filter(isPresent)
+  const content = withoutLooseThoughts(parts, reasoningHistory)
   if (content.length === 0) return undefined
   const lacksThoughts = !content.some((part) => part.type === 'reasoning' && part.text !== '')
   const needsThoughts = reasoningHistory === 'all' && lacksThoughts
   return { role: 'assistant', content, ...(needsThoughts && { providerOptions: NO_THOUGHTS }) }
 }
 
-function toToolResults(parts: readonly AgentMessagePart[], media: MediaBudgetState): ToolPart[] {
+/** An answer that was stopped may end with a thought. APIs refuse one to which nothing was said or done. */
+function withoutLooseThoughts(parts: AssistantPart[], reasoningHistory: ReasoningHistory): AssistantPart[] {
+  const end = parts.findLastIndex(({ type }) => type !== 'reasoning') + 1
+  const isOrdered = reasoningHistory === 'anthropic' || reasoningHistory === 'openai'
+  return isOrdered || end === 0 ? parts.slice(0, end) : parts
+}
+
+function toToolResults(parts: readonly AgentMessagePart[], { media, callIds }: Conversion): ToolPart[] {
   const results = parts.filter((part) => part.type === 'tool-result')
-  return mapNewestFirst(results, ({ toolCallId, toolName, output, isError }) => ({
+  return mapNewestFirst(results, (part) => ({
     type: 'tool-result',
-    toolCallId,
-    toolName: toWireToolName(toolName),
-    output: joinTexts(toAiSdkToolResultOutput(output, isError, media)),
+    toolCallId: callIds.get(part) ?? part.toolCallId,
+    toolName: toWireToolName(part.toolName),
+    output: joinTexts(toAiSdkToolResultOutput(part.output, part.isError, media)),
   }))
 }
 
@@ -98,24 +120,29 @@ function toImagePart({ image, mediaType = 'image/png' }: ImagePart, media: Media
   return { type: 'image', image: validated.base64, mediaType: validated.mediaType }
 }
 
-function toAssistantPart(part: AgentMessagePart, reasoningHistory: ReasoningHistory): AssistantPart | undefined {
+function toAssistantPart(
+  part: AgentMessagePart,
+  isForeign: boolean,
+  { reasoningHistory, callIds }: Conversion,
+): AssistantPart | undefined {
   switch (part.type) {
     case 'text':
       return visibleTextPart(part.text)
     case 'reasoning': {
-      const providerOptions = toReasoningProviderOptions(part.metadata)
+      // Signed and encrypted thoughts are only for the model that had them. Others may refuse the request for them.
+      const providerOptions = isForeign ? {} : toReasoningProviderOptions(part.metadata)
       const isIncluded = reasoningHistory === 'all' || providerOptions[reasoningHistory] !== undefined
-      return isIncluded ? { type: 'reasoning', text: part.text, providerOptions } : undefined
+      return isIncluded ? { type: 'reasoning', text: part.text.toWellFormed(), providerOptions } : undefined
     }
     case 'tool-call': {
       const thoughtSignature = part.metadata?.thoughtSignature ?? part.metadata?.signature
       return {
         type: 'tool-call',
-        toolCallId: part.toolCallId,
+        toolCallId: callIds.get(part) ?? part.toolCallId,
         toolName: toWireToolName(part.toolName),
         // Some APIs refuse the whole conversation for arguments that are no object.
-        input: isRecord(part.input) ? part.input : {},
-        providerOptions: thoughtSignature ? { google: { thoughtSignature } } : undefined,
+        input: isRecord(part.input) ? sanitizeDeepStrings(part.input) : {},
+        providerOptions: thoughtSignature && !isForeign ? { google: { thoughtSignature } } : undefined,
       }
     }
     case 'file':

@@ -60,7 +60,7 @@ function createPromptCacheProviderOptions(providerId: string, includeAnthropic: 
 }
 
 function convertMessages(request: GatewayRequest, context: ProviderCallContext): ModelMessage[] {
-  return toAiSdkMessages(request.messages, request.systemPrompt, resolveReasoningHistory(request, context))
+  return toAiSdkMessages(request, resolveReasoningHistory(request, context))
 }
 
 function textPart(text: string): { type: 'text'; text: string } {

@@ -9,6 +9,10 @@ import {
   reserveImageMediaBytes,
   resolveMediaBudget,
 } from './mediaBudget.ts'
+import { readPictureHead } from './pictureHead.ts'
+
+/** A whole page of a browser can be longer, and the APIs then refuse the request. */
+const MAX_SIDE_PIXELS = 8_000
 
 export interface ValidatedImage {
   ok: true
@@ -17,15 +21,9 @@ export interface ValidatedImage {
   mediaType: string
   encodedBytes: number
   decodedBytes: number
+  /** In pixels. */
+  longestSide?: number
 }
-
-/** How the base64 text of the usual formats begins. */
-const SIGNATURES = [
-  ['iVBORw0KGgo', 'image/png'],
-  ['/9j/', 'image/jpeg'],
-  ['R0lGOD', 'image/gif'],
-  ['UklGR', 'image/webp'],
-] as const
 
 /** Admits an image to a request, or answers why not. */
 export function validateAndReserveImageMedia(
@@ -43,7 +41,8 @@ export function validateAndReserveImageMedia(
     recordOmittedImage(state, image.reason)
     return image
   }
-  return reserveImageMediaBytes(image.encodedBytes, image.decodedBytes, budget, state) ?? image
+  const { encodedBytes, decodedBytes, longestSide } = image
+  return reserveImageMediaBytes(encodedBytes, decodedBytes, budget, state, longestSide) ?? image
 }
 
 /** Checks an image that comes as bare base64 or as a data URL. */
@@ -67,9 +66,14 @@ export function validateImageMedia(
     return refuse('invalid_base64', 'Image media is not valid base64')
   }
 
-  // The picture itself knows best: the APIs refuse a request whose media type is not that of the data.
-  const signature = SIGNATURES.find(([text]) => data.startsWith(text, start))
-  const type = signature?.[1] ?? url?.mediaType ?? mediaType.toLowerCase()
+  const type = url?.mediaType ?? mediaType.toLowerCase()
   if (!type.startsWith('image/')) return refuse('invalid_media_type', `Image media has the type "${type}"`)
-  return { ok: true, base64: data.slice(start), mediaType: type, encodedBytes, decodedBytes }
+  // The picture itself knows best: the APIs refuse a request whose media type is not that of the data, and one with any
+  // other format, such as SVG or BMP.
+  const head = readPictureHead(data, start)
+  if (!head) return refuse('unsupported_format', 'Image media is no PNG, JPEG, GIF or WebP picture')
+  if (head.longestSide !== undefined && head.longestSide > MAX_SIDE_PIXELS) {
+    return refuse('dimension_limit', `Image media is longer than ${MAX_SIDE_PIXELS} pixels`)
+  }
+  return { ok: true, base64: data.slice(start), encodedBytes, decodedBytes, ...head }
 }

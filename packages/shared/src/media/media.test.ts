@@ -5,6 +5,7 @@ import {
   createMediaBudgetState,
   IMAGE_OMITTED_PLACEHOLDER,
   mapNewestFirst,
+  readPictureHead,
   reserveImageMediaBytes,
   rewritePromptToolImages,
   toAiSdkToolResultOutput,
@@ -38,12 +39,12 @@ describe('an image', () => {
 
   test('is known by its own data, whatever its type is said to be', () => {
     expect(validateImageMedia('image/png', jpeg, limits)).toMatchObject({ base64: jpeg, mediaType: 'image/jpeg' })
-    expect(validateImageMedia('image/png', `DATA:image/AVIF;base64,AAA=`, limits)).toStrictEqual({
+    expect(validateImageMedia('image/png', `DATA:image/AVIF;base64,${jpeg}`, limits)).toMatchObject({
       ok: true,
-      base64: 'AAA=',
-      mediaType: 'image/avif',
-      encodedBytes: 4,
-      decodedBytes: 2,
+      base64: jpeg,
+      mediaType: 'image/jpeg',
+      encodedBytes: 8,
+      decodedBytes: 6,
     })
   })
 
@@ -55,8 +56,20 @@ describe('an image', () => {
     ['data:image/png,AAAA', 'invalid_base64'],
     ['data:text/html;base64,AAAA', 'invalid_media_type'],
     ['A'.repeat(104), 'encoded_limit'],
+    ['AAAA', 'unsupported_format'],
   ])('with the data %j is refused', (data, reason) => {
     expect(validateImageMedia('image/png', data, limits)).toMatchObject({ ok: false, reason })
+  })
+
+  test.each([
+    ['PNG', 'iVBORw0KGgoAAAANSUhEUgAAAAMAAAAHAQ==', 7],
+    ['GIF', 'R0lGODlhAwAHAA==', 7],
+    ['WebP, extended', 'UklGRgAAAABXRUJQVlA4WAoAAAAAAAAAAgAABgAA', 7],
+    ['WebP, lossless', 'UklGRgAAAABXRUJQVlA4TAAAAAAvAoABAAAAAAAA', 7],
+    ['WebP', 'UklGRgAAAABXRUJQVlA4IAAAAAAAAACdASoDAAcA', 7],
+    ['JPEG with a profile before its size', '/9j/4gAEAAD/wAARCAAHAAMDASIA', 7],
+  ])('tells its size: %s', (_format, data, side) => {
+    expect(readPictureHead(data)?.longestSide).toBe(side)
   })
 
   test('is read from a part of a longer text', () => {

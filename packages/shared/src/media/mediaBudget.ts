@@ -5,12 +5,16 @@ export interface MediaBudget {
   maxImageDecodedBytes: number
   /** The longest base64 text of all images together. */
   maxTotalMediaBytes: number
+  maxImages: number
+  /** The same for a request in which one image is large. */
+  maxImagesBesideLarge: number
 }
 
 /** What one pass over a conversation has admitted so far. */
 export interface MediaBudgetState {
   totalEncodedBytes: number
   keptImages: number
+  hasLargeImage: boolean
   /** How many images were refused, by reason. */
   omittedImages: Record<string, number>
 }
@@ -27,17 +31,24 @@ const DEFAULT_MAX_IMAGE_DECODED_BYTES = 5 * 1024 * 1024
 /** Leaves room for the text below the 32 MB that a request may have. */
 const DEFAULT_MAX_TOTAL_MEDIA_BYTES = 20 * 1024 * 1024
 
+/** Hosted APIs refuse a whole request with more images, and one with more than a few when one of them is large. */
+const DEFAULT_MAX_IMAGES = 100
+const DEFAULT_MAX_IMAGES_BESIDE_LARGE = 20
+const LARGE_SIDE_PIXELS = 2_000
+
 /** Fills in what a partial budget leaves out. Infinity switches a limit off. */
 export function resolveMediaBudget(options: Partial<MediaBudget> = {}): MediaBudget {
   return {
     maxImageEncodedBytes: options.maxImageEncodedBytes ?? DEFAULT_MAX_IMAGE_ENCODED_BYTES,
     maxImageDecodedBytes: options.maxImageDecodedBytes ?? DEFAULT_MAX_IMAGE_DECODED_BYTES,
     maxTotalMediaBytes: options.maxTotalMediaBytes ?? DEFAULT_MAX_TOTAL_MEDIA_BYTES,
+    maxImages: options.maxImages ?? DEFAULT_MAX_IMAGES,
+    maxImagesBesideLarge: options.maxImagesBesideLarge ?? DEFAULT_MAX_IMAGES_BESIDE_LARGE,
   }
 }
 
 export function createMediaBudgetState(): MediaBudgetState {
-  return { totalEncodedBytes: 0, keptImages: 0, omittedImages: {} }
+  return { totalEncodedBytes: 0, keptImages: 0, hasLargeImage: false, omittedImages: {} }
 }
 
 /**
@@ -49,19 +60,24 @@ export function reserveImageMediaBytes(
   decodedBytes: number,
   options: Partial<MediaBudget>,
   state: MediaBudgetState,
+  /** In pixels. */
+  longestSide = 0,
 ): MediaRefusal | undefined {
   const budget = resolveMediaBudget(options)
+  const isLarge = longestSide > LARGE_SIDE_PIXELS
   const refusal =
     checkImageSize(encodedBytes, decodedBytes, budget) ??
     (state.totalEncodedBytes + encodedBytes > budget.maxTotalMediaBytes
       ? refuse('total_limit', `Image media exceeds the ${budget.maxTotalMediaBytes} byte total media limit`)
-      : undefined)
+      : undefined) ??
+    checkImageCount(isLarge, budget, state)
   if (refusal) {
     recordOmittedImage(state, refusal.reason)
     return refusal
   }
   state.totalEncodedBytes += encodedBytes
   state.keptImages += 1
+  state.hasLargeImage ||= isLarge
   return undefined
 }
 
@@ -77,6 +93,14 @@ export function checkImageSize(
     return refuse('decoded_limit', `Image media exceeds the ${limits.maxImageDecodedBytes} byte decoded limit`)
   }
   return undefined
+}
+
+function checkImageCount(isLarge: boolean, budget: MediaBudget, state: MediaBudgetState): MediaRefusal | undefined {
+  const { maxImages, maxImagesBesideLarge } = budget
+  const limit = state.hasLargeImage ? Math.min(maxImages, maxImagesBesideLarge) : maxImages
+  if (state.keptImages >= limit) return refuse('count_limit', `Image media exceeds the limit of ${limit} images`)
+  if (!isLarge || state.keptImages < maxImagesBesideLarge) return undefined
+  return refuse('dimension_limit', `Image media is too large to go with ${state.keptImages} other images`)
 }
 
 export function recordOmittedImage(state: MediaBudgetState, reason: string): void {

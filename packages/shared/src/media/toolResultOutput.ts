@@ -11,6 +11,8 @@ type ContentPart = ContentOutput['value'][number]
 export const IMAGE_OMITTED_PLACEHOLDER = '[Image omitted: too large, or not a readable image]'
 /** Stands in a tool's answer for an image that follows behind it. */
 export const IMAGE_ATTACHED_PLACEHOLDER = '[Image attached]'
+/** APIs refuse a failure that says nothing. */
+const UNEXPLAINED_FAILURE = 'The tool failed without saying why.'
 
 /**
  * Writes what a tool returned in the form of the language model interface. Its images become images wherever they stand
@@ -25,9 +27,12 @@ export function toAiSdkToolResultOutput(
 ): LanguageModelV3ToolResultOutput {
   if (typeof output === 'string') return textOutput(output, isError)
   if (!isError && isAiSdkContentBlockArray(output)) {
+    // APIs refuse a blank text beside other parts.
+    const blocks = output.filter((block) => block.type === 'image' || block.text.trim() !== '')
+    if (blocks.length === 0) return textOutput('', isError)
     return {
       type: 'content',
-      value: mapNewestFirst(output, (block) =>
+      value: mapNewestFirst(blocks, (block) =>
         block.type === 'image' ? toImageDataPart(block, mediaState) : textPart(block.text),
       ),
     }
@@ -66,7 +71,9 @@ export function sanitizeDeepStrings(value: unknown): unknown {
   if (typeof value === 'string') return value.toWellFormed()
   if (Array.isArray(value)) return value.map(sanitizeDeepStrings)
   if (typeof value !== 'object' || value === null) return value
-  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, sanitizeDeepStrings(member)]))
+  return Object.fromEntries(
+    Object.entries(value).map(([key, member]) => [key.toWellFormed(), sanitizeDeepStrings(member)]),
+  )
 }
 
 /** Puts a text in the place of every image, at any depth. What holds no image is answered as it came. */
@@ -95,7 +102,8 @@ function isContentBlock(value: unknown): boolean {
 }
 
 function textOutput(text: string, isError: boolean): LanguageModelV3ToolResultOutput {
-  return { type: isError ? 'error-text' : 'text', value: text.toWellFormed() }
+  if (isError) return { type: 'error-text', value: text.trim() === '' ? UNEXPLAINED_FAILURE : text.toWellFormed() }
+  return { type: 'text', value: text.toWellFormed() }
 }
 
 function textPart(text: string): TextBlock {

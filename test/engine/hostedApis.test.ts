@@ -1,0 +1,133 @@
+import { SessionRuntime } from '@loomdesk/engine-agents'
+import { createGateway, createHandlerAsync } from '@loomdesk/engine-llms'
+import { type AgentMessage, type AgentMessagePart, createTool, type ToolResultPart } from '@loomdesk/engine-shared'
+import { expect, onTestFinished, test } from 'vitest'
+import { startModelServer } from '../support/modelServer/index.ts'
+import { pngPicture } from '../support/picture.ts'
+
+const APIS = [
+  { api: 'chat completions', providerId: 'openai-compatible', modelId: 'pretend-large' },
+  { api: 'responses', providerId: 'openai-native', modelId: 'gpt-5' },
+  { api: 'messages', providerId: 'anthropic', modelId: 'claude-opus-5-5' },
+]
+
+/** What somebody or something has put into a conversation once, and every later request carries again. */
+const BLOCKS: {
+  name: string
+  said?: AgentMessagePart[]
+  toolCallId?: string
+  called?: object
+  answered?: Partial<ToolResultPart>
+}[] = [
+  { name: 'a text file that is named .png', said: [picture(base64('Hello'))] },
+  { name: 'an SVG', said: [picture(base64('<svg xmlns="http://www.w3.org/2000/svg"/>'), 'image/svg+xml')] },
+  { name: 'a BMP', answered: { output: [shot(base64(`BM${'\0'.repeat(60)}`), 'image/bmp')] } },
+  { name: 'a picture of a whole page', said: [picture(pngPicture(10, 8001))] },
+  { name: 'half a surrogate pair in a call', called: { 'text \uD83D': ['\uDE00 text'] } },
+  { name: "another provider's call id", toolCallId: `functions.${'look'.repeat(20)}:0` },
+  { name: 'an empty text beside a picture', answered: { output: [{ type: 'text', text: '' }, shot(pngPicture())] } },
+  { name: 'an error without text', answered: { output: '', isError: true } },
+  { name: 'an error of empty texts', answered: { output: [{ type: 'text', text: ' ' }], isError: true } },
+  { name: '150 pictures in one result', answered: { output: Array.from({ length: 150 }, () => shot(pngPicture())) } },
+  {
+    name: '21 pictures of a large screen',
+    answered: { output: Array.from({ length: 21 }, () => shot(pngPicture(2560))) },
+  },
+]
+
+test.for(APIS.flatMap((api) => BLOCKS.map((block) => ({ ...api, ...block }))))(
+  '$name does not end a session over $api',
+  async ({ providerId, modelId, said = [], toolCallId = 'call_0', called = {}, answered }) => {
+    await using server = await startModelServer({ strict: true })
+    server.play([{ call: 'look' }, { call: 'look' }, 'Hello.'])
+    const call = { type: 'tool-call', toolCallId, toolName: 'look', input: called } as const
+    const result = { type: 'tool-result', toolCallId, toolName: 'look', output: 'ok', ...answered } as const
+    const modelInfo = { id: 'another-model', provider: 'openai-compatible' }
+    // Some models use the same ids again in every answer.
+    const rounds = [1, 2].flatMap(() => [
+      { ...message('assistant', [{ ...call }]), modelInfo },
+      message('tool', [{ ...result }]),
+    ])
+    const messages = [message('user', [{ type: 'text', text: 'Look.' }, ...said]), ...rounds]
+    const failures: unknown[] = []
+    const gateway = createGateway({
+      providerConfigs: [{ providerId, baseUrl: server.url, apiKey: 'sk-pretend' }],
+      logger: { debug() {}, log: (_, details) => void failures.push(details) },
+    })
+    const finish = await lastOf(gateway.stream({ providerId, modelId, messages }))
+    expect(failures).toEqual([])
+    expect(finish).toEqual({ type: 'finish', reason: 'stop' })
+  },
+)
+
+test('a session goes from model to model, with pictures, thoughts and failed tools', async () => {
+  const server = await startModelServer({ strict: true })
+  const look = createTool({
+    name: 'look',
+    description: 'Looks.',
+    inputSchema: { type: 'object', properties: {} },
+    execute: async () => [{ type: 'text', text: '' }, shot(pngPicture())],
+  })
+  const fail = createTool({
+    name: 'fail',
+    description: 'Fails.',
+    inputSchema: { type: 'object', properties: {} },
+    execute: async () => {
+      throw new Error('')
+    },
+  })
+  const connection = { apiKey: 'sk-pretend', baseUrl: server.url, thinking: true, tools: [look, fail] }
+  const models = [
+    { providerId: 'anthropic', modelId: 'claude-opus-5-5' },
+    { providerId: 'openai', modelId: 'gpt-6-sol' },
+    { providerId: 'openai-compatible', modelId: 'mistral-large' },
+    { providerId: 'anthropic', modelId: 'claude-haiku-4-5' },
+    { providerId: 'openai-compatible', modelId: 'deepseek-flash' },
+    { providerId: 'openai', modelId: 'gpt-5' },
+    { providerId: 'openai-compatible', modelId: 'anthropic/claude-opus-5.5' },
+    { providerId: 'anthropic', modelId: 'claude-opus-5-5' },
+  ]
+  const session = new SessionRuntime({ ...connection, ...models[0]! }, { createHandler: createHandlerAsync })
+  onTestFinished(async () => {
+    await session.shutdown()
+    await server.close()
+  })
+  server.play({
+    '*': [
+      [{ think: 'I look.' }, { call: 'look' }, { call: 'fail' }],
+      [{ think: 'Well.' }, 'Done.'],
+    ],
+  })
+  for (const model of models) {
+    // Each turn goes on from the one before.
+    // oxlint-disable-next-line no-await-in-loop
+    session.updateConnection(model)
+    const { finishReason, text } = await session.continue({
+      userMessage: `Look, ${model.modelId}.`,
+      userImages: [`data:image/png;base64,${pngPicture()}`],
+    })
+    expect({ model, finishReason, text }).toEqual({ model, finishReason: 'completed', text: 'Done.' })
+  }
+})
+
+function message(role: AgentMessage['role'], content: AgentMessagePart[]): AgentMessage {
+  return { id: role, role, content, createdAt: 0 }
+}
+
+function picture(data: string, mediaType = 'image/png'): AgentMessagePart {
+  return { type: 'image', image: data, mediaType }
+}
+
+function shot(data: string, mediaType = 'image/png') {
+  return { type: 'image', data, mediaType }
+}
+
+function base64(text: string): string {
+  return Buffer.from(text, 'latin1').toString('base64')
+}
+
+async function lastOf<Item>(items: AsyncIterable<Item>): Promise<Item | undefined> {
+  let last: Item | undefined
+  for await (const item of items) last = item
+  return last
+}
