@@ -29,7 +29,7 @@ export async function bench(): Promise<Measurement[]> {
       { name: 'to write it anew', value: times.anew, unit: 'ms', baseline },
     ]
   } finally {
-    service.dispose()
+    await service.dispose()
     rmSync(databaseDir, { recursive: true })
   }
 }

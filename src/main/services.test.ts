@@ -1,7 +1,8 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { TarvoCore } from '@loomdesk/engine-core'
+import { join } from 'node:path'
+import { CoreSessionService, TarvoCore } from '@loomdesk/engine-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { contracts } from '../../test/support/contracts.ts'
 import { openTestBase } from '../../test/support/serviceBase.ts'
@@ -23,7 +24,7 @@ async function open(settings: object) {
   const invoke = (channel: string, input?: unknown) => dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID })
   const invokeFromPhone = (channel: string, input: unknown, scopes: string[]) =>
     dispatch(channel, input, { deviceId: 'phone', scopes })
-  return { invoke, invokeFromPhone, start }
+  return { base, invoke, invokeFromPhone, start }
 }
 
 test('no channel is without somebody who answers', async () => {
@@ -63,6 +64,28 @@ test('without an engine, requests about sessions say why, instead of waiting', a
   const { invoke } = await open({})
   await expect(invoke('session:list')).rejects.toThrow('LoomDesk could not initialize sessions: boom')
   expect(await invoke('folder:list')).toBeDefined()
+})
+
+test('a turn that died with its process is over after the next start', async () => {
+  const { base, start } = await open({})
+  const stored = new CoreSessionService({ databaseDir: base.dataDir, sessionsDir: join(base.dataDir, 'sessions') })
+  onTestFinished(() => stored.dispose())
+  await stored.createRootSessionWithArtifacts({
+    sessionId: 'killed',
+    source: 'core',
+    pid: 2 ** 30,
+    interactive: true,
+    provider: 'acme',
+    model: 'acme-1',
+    cwd: '/work',
+    workspaceRoot: '/work',
+    enableTools: true,
+    enableSpawn: false,
+    enableSquads: false,
+    startedAt: '2027-01-01T00:00:00.000Z',
+  })
+  start()
+  await expect.poll(async () => (await stored.getSession('killed'))?.status).toBe('failed')
 })
 
 test('nothing waits for a provider that never answers, and only one is asked at a time', async () => {

@@ -5,6 +5,7 @@ import { readFile, stat, truncate } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
 import { type CoreSessionEvent, formatDisplayUserInput } from '@loomdesk/engine-shared'
+import { loadSqliteDb } from '@loomdesk/engine-shared/db'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { useFolder } from '../support/folder.ts'
 import { type ModelServer, startModelServer } from '../support/modelServer/index.ts'
@@ -125,6 +126,26 @@ test('two processes leave the running sessions of each other alone', async () =>
   ])
   await expect(core.listSessions()).resolves.toStrictEqual(running)
   await expect(other.call('listSessions')).resolves.toStrictEqual(running)
+})
+
+test('sessions go on while another process holds their database, and all is stored once it lets go', async () => {
+  server.play(['One.', 'Two.'])
+  await core.start({ config: configure('earlier'), interactive: true, prompt: 'first' })
+  const holder = loadSqliteDb(join(folder, 'data', 'sessions.db'))
+  holder.exec('BEGIN IMMEDIATE')
+  await core.send({ sessionId: 'earlier', prompt: 'second' })
+  await core.start({ config: configure('new'), interactive: true, prompt: 'first' })
+  await core.stop('earlier')
+  holder.exec('ROLLBACK')
+  holder.close()
+
+  await core.dispose()
+  await openEngine()
+  await expect(core.listSessions()).resolves.toMatchObject([
+    { sessionId: 'new', prompt: 'first', status: 'completed' },
+    { sessionId: 'earlier', prompt: 'first', status: 'completed' },
+  ])
+  await expect(readTexts('earlier')).resolves.toStrictEqual(['first', 'One.', 'second', 'Two.'])
 })
 
 async function openEngine(): Promise<void> {

@@ -48,6 +48,9 @@ export function openSessions(needs: Needs) {
       modules.push(...participants)
       starting = startEngine({ dataDir, engine, approvals, sessions: manager, log })
     },
+    async start(): Promise<void> {
+      await (await starting)?.reconcileDeadSessions()
+    },
     async dispose(): Promise<void> {
       try {
         await (await starting)?.dispose()

@@ -99,6 +99,10 @@ export class LocalRuntimeHost {
     return [...unstored.map(([, session]) => session.toRecord()).toReversed(), ...stored].slice(0, limit)
   }
 
+  reconcileDeadSessions(): Promise<void> {
+    return this.#service.reconcileDeadSessions()
+  }
+
   async readSessionMessages(sessionId: string): Promise<ProviderMessage[]> {
     const id = sessionId.trim()
     if (id === '') return []

@@ -22,7 +22,7 @@ export class TarvoCore {
   readonly pendingPrompts: Pick<PendingPrompts, 'list' | 'update' | 'delete' | 'reorder' | 'steer'>
   readonly #options: TarvoCoreOptions
   readonly #host: LocalRuntimeHost
-  readonly #closeService: () => void
+  readonly #closeService: () => void | Promise<void>
 
   static async create(options: TarvoCoreOptions): Promise<TarvoCore> {
     if ('sessionService' in options) return new TarvoCore(options, options.sessionService, () => {})
@@ -35,7 +35,11 @@ export class TarvoCore {
     return new TarvoCore(options, ownService, () => ownService.dispose())
   }
 
-  private constructor(options: TarvoCoreOptions, sessionService: SessionService, closeService: () => void) {
+  private constructor(
+    options: TarvoCoreOptions,
+    sessionService: SessionService,
+    closeService: () => void | Promise<void>,
+  ) {
     this.#options = options
     this.#host = new LocalRuntimeHost({ ...options, sessionService })
     this.#closeService = closeService
@@ -95,6 +99,11 @@ export class TarvoCore {
     return this.#host.listSessions(limit)
   }
 
+  /** Marks stored sessions as failed whose process has died. One pass after the start is enough. */
+  reconcileDeadSessions(): Promise<void> {
+    return this.#host.reconcileDeadSessions()
+  }
+
   /** The whole transcript, also what the agent no longer has in its context. */
   readMessages(sessionId: string): Promise<ProviderMessage[]> {
     return this.#host.readSessionMessages(sessionId)
@@ -119,7 +128,7 @@ export class TarvoCore {
     try {
       await this.#host.dispose()
     } finally {
-      this.#closeService()
+      await this.#closeService()
     }
   }
 }

@@ -18,8 +18,8 @@ beforeEach(() => {
   sessionsDir = join(databaseDir, 'sessions')
   service = openService()
 })
-afterEach(() => {
-  service.dispose()
+afterEach(async () => {
+  await service.dispose()
 })
 
 function openService(): CoreSessionService {
@@ -60,7 +60,7 @@ test('a session keeps its start, title, metadata and messages when a later proce
     exitCode: 0,
     endedAt: expect.any(String),
   })
-  service.dispose()
+  await service.dispose()
   const folder = join(sessionsDir, 's1')
   const underWay = `s1.messages.json.${process.pid}.${crypto.randomUUID()}.tmp`
   for (const name of [underWay, underWay.replace(`${process.pid}`, `${DEAD_PID}`)])
@@ -180,7 +180,7 @@ describe('a damaged database', () => {
     await service.createRootSessionWithArtifacts(input('s1', { prompt: 'Hello', squadName: 'q' }))
     await service.createRootSessionWithArtifacts(input('s2', { pid: DEAD_PID, startedAt: '2026' }))
     const before = await service.getSession('s1')
-    service.dispose()
+    await service.dispose()
     damage(join(databaseDir, 'sessions.db'))
     writeFileSync(join(sessionsDir, 's2', 's2.json.tmp'), '')
     writeFileSync(join(sessionsDir, 'stray'), '')

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import {
   assertSafeSessionId,
   type EngineLogger,
@@ -9,6 +10,7 @@ import {
   type ProviderMessage,
   type SessionStatus,
 } from '@loomdesk/engine-shared'
+import { WriteQueue } from '@loomdesk/engine-shared/db'
 import { processExists, removeQuietly } from '@loomdesk/engine-shared/storage'
 import { withOccRetry } from './occRetry.ts'
 import { readPersistedMessagesFile } from './messagesFile.ts'
@@ -28,8 +30,8 @@ import type {
   RootSessionInput,
   SessionArtifacts,
   SessionManifest,
-  SessionMetadata,
   EngineSessionRecord,
+  SessionDetails,
   SessionService,
 } from './types.ts'
 
@@ -43,11 +45,20 @@ export interface CoreSessionServiceOptions {
 
 const MAX_RECONCILED = 2000
 
-/** Keeps sessions in a database and in files. The database decides; from the files it can be made again. */
+/** How long closing waits for another process that holds the database. */
+const CLOSING_PATIENCE_MS = 3000
+
+/**
+ * Keeps sessions in a database and in files. The database decides; from the files it can be made again. While another
+ * process holds the database, sessions go on: what they change is stored as soon as it lets go.
+ */
 export class CoreSessionService implements SessionService {
   readonly #sessionsDir: string
   readonly #logger: EngineLogger | undefined
   readonly #store: SqliteSessionStore
+  readonly #writes = new WriteQueue((error) =>
+    this.#warn('A change of a session could not be stored.', { error: formatError(error) }),
+  )
   readonly #transcripts = new Map<string, Transcript>()
 
   constructor({ databaseDir, sessionsDir, logger }: CoreSessionServiceOptions) {
@@ -57,8 +68,9 @@ export class CoreSessionService implements SessionService {
       databaseDir,
       readKnownSessions: () => readRowsFromManifests(sessionsDir),
       onReplaced: (preservedPath, error) =>
-        this.#warn('The database of the sessions was damaged. A new one was made from their manifests.', error, {
+        this.#warn('The database of the sessions was damaged. A new one was made from their manifests.', {
           preservedPath,
+          error: formatError(error),
         }),
     })
   }
@@ -82,7 +94,7 @@ export class CoreSessionService implements SessionService {
       updatedAt: new Date().toISOString(),
       processIdentity: getOwnProcessIdentity(),
     }
-    this.#store.upsertSession(row)
+    this.#writes.run(() => this.#store.upsertSession(row))
     const manifest = buildManifestFromRow(row)
     writeManifest(manifestPath, manifest)
     removeHalfWrittenFiles(folder)
@@ -98,7 +110,7 @@ export class CoreSessionService implements SessionService {
 
   async listSessions(limit = 200): Promise<EngineSessionRecord[]> {
     const requested = Math.max(1, Math.trunc(limit))
-    this.#reconcileDeadSessions(Math.min(requested * 5, MAX_RECONCILED))
+    await this.reconcileDeadSessions(Math.min(requested * 5, MAX_RECONCILED))
     return this.#store.listSessions({ limit: requested }).map((row) => {
       const manifest = readManifest(this.#locate(row.sessionId).manifestPath)
       const title = normalizeTitle(manifest?.metadata?.title) ?? row.metadata?.title
@@ -115,20 +127,21 @@ export class CoreSessionService implements SessionService {
     const endedAt = hasEnded ? new Date().toISOString() : null
     if (hasEnded) this.#transcripts.get(sessionId)?.forget()
     const changes = { status, endedAt, exitCode: hasEnded ? exitCode : null }
-    const statusLock = withOccRetry(
-      () => this.#store.getSession(sessionId),
-      (row) => this.#store.updateSession(sessionId, row.statusLock, changes),
-    )
-    return statusLock === undefined ? { updated: false } : { updated: true, ...(endedAt && { endedAt }) }
+    const updated = this.#writes.run(() => {
+      const statusLock = withOccRetry(
+        () => this.#store.getSession(sessionId),
+        (row) => this.#store.updateSession(sessionId, row.statusLock, changes),
+      )
+      return statusLock !== undefined
+    })
+    return updated === false ? { updated } : { updated: true, ...(endedAt && { endedAt }) }
   }
 
-  async updateSession(input: {
-    sessionId: string
-    prompt?: string | null
-    metadata?: SessionMetadata | null
-    title?: string
-  }): Promise<{ updated: boolean }> {
-    const { sessionId, prompt, metadata, title } = input
+  async updateSession(input: SessionDetails): Promise<{ updated: boolean }> {
+    return { updated: this.#writes.run(() => this.#changeDetails(input)) ?? true }
+  }
+
+  #changeDetails({ sessionId, prompt, metadata, title }: SessionDetails): boolean {
     const updated = withOccRetry(
       () => this.#store.getSession(sessionId),
       (row) => {
@@ -143,7 +156,7 @@ export class CoreSessionService implements SessionService {
         return statusLock === undefined ? undefined : { title: nextTitle }
       },
     )
-    if (!updated) return { updated: false }
+    if (!updated) return false
 
     const { manifestPath } = this.#locate(sessionId)
     const manifest = readManifest(manifestPath)
@@ -154,7 +167,7 @@ export class CoreSessionService implements SessionService {
         metadata: withTitle(metadata === undefined ? manifest.metadata : metadata, updated.title),
       })
     }
-    return { updated: true }
+    return true
   }
 
   async readSessionManifest(sessionId: string): Promise<SessionManifest | undefined> {
@@ -185,31 +198,39 @@ export class CoreSessionService implements SessionService {
     const id = sessionId.trim()
     if (id === '') throw new Error('session id is required')
     const { folder } = this.#locate(id)
-    const hadFiles = existsSync(folder)
+    const isKnown = existsSync(folder) || this.#store.getSession(id) !== undefined
     await this.#getTranscript(id).enqueue(() => rm(folder, { recursive: true, force: true }))
     this.#transcripts.delete(id)
-    return { deleted: this.#store.deleteSession(id) || hadFiles }
+    this.#writes.run(() => this.#store.deleteSession(id))
+    return { deleted: isKnown }
   }
 
-  dispose(): void {
-    this.#store.close()
-  }
-
-  /** Ends the sessions whose process ended without doing so. */
-  #reconcileDeadSessions(limit: number): void {
+  async reconcileDeadSessions(limit = MAX_RECONCILED): Promise<void> {
     const isOwnerAlive = createOwnerCheck()
     const isAbandoned = (row: SessionRow) => isNonTerminalSessionStatus(row.status) && !isOwnerAlive(row)
     for (const status of NON_TERMINAL_STATUSES) {
       for (const { sessionId } of this.#store.listSessions({ limit, status }).filter(isAbandoned)) {
-        const loadAbandoned = () => {
-          const row = this.#store.getSession(sessionId)
-          // Another process may have ended it or gone on with it meanwhile.
-          return row && isAbandoned(row) ? row : undefined
-        }
-        const failed = withOccRetry(loadAbandoned, (row) => this.#fail(row))
-        if (failed) this.#copyToManifest(failed)
+        // Whoever comes next does it.
+        if (this.#writes.isWaiting) return
+        this.#writes.run(() => {
+          const loadAbandoned = () => {
+            const row = this.#store.getSession(sessionId)
+            // Another process may have ended it or gone on with it meanwhile.
+            return row && isAbandoned(row) ? row : undefined
+          }
+          const failed = withOccRetry(loadAbandoned, (row) => this.#fail(row))
+          if (failed) this.#copyToManifest(failed)
+        })
+        // There may be thousands, and each takes some writes to the disk.
+        await setImmediate()
       }
     }
+  }
+
+  async dispose(): Promise<void> {
+    const unstored = this.#writes.isWaiting ? await this.#writes.close(CLOSING_PATIENCE_MS) : 0
+    this.#store.close()
+    if (unstored > 0) this.#warn('Another process held the database of the sessions for too long.', { unstored })
   }
 
   #fail(row: SessionRow): SessionRow | undefined {
@@ -224,7 +245,8 @@ export class CoreSessionService implements SessionService {
     try {
       writeManifest(this.#locate(row.sessionId).manifestPath, buildManifestFromRow(row))
     } catch (error) {
-      this.#warn('The manifest of a session could not be written.', error, { sessionId: row.sessionId })
+      const { sessionId } = row
+      this.#warn('The manifest of a session could not be written.', { sessionId, error: formatError(error) })
     }
   }
 
@@ -242,8 +264,8 @@ export class CoreSessionService implements SessionService {
     return { folder, manifestPath: join(folder, `${id}.json`), messagesPath: join(folder, `${id}.messages.json`) }
   }
 
-  #warn(message: string, error: unknown, metadata: Record<string, unknown>): void {
-    leveledLog(this.#logger, 'warn', message, { ...metadata, error: formatError(error) })
+  #warn(message: string, metadata: Record<string, unknown>): void {
+    leveledLog(this.#logger, 'warn', message, metadata)
   }
 }
 

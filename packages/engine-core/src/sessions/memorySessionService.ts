@@ -69,6 +69,8 @@ export class MemorySessionService implements SessionService {
     return { updated: true }
   }
 
+  async reconcileDeadSessions() {}
+
   async updateSession() {
     return { updated: true }
   }

@@ -16,7 +16,13 @@ interface SqliteSessionStoreOptions {
 
 type SessionChanges = Partial<Pick<SessionRow, 'status' | 'endedAt' | 'exitCode' | 'prompt' | 'metadata'>>
 
-/** The rows of all sessions. Several processes may have the database open. Calls block until SQLite has finished. */
+/** Long enough for the single writes of other processes, and too short to be felt. */
+const PATIENCE_MS = 20
+
+/**
+ * The rows of all sessions. Several processes may have the database open. Calls block until SQLite has finished; a write
+ * fails when another process holds the database for longer than a moment, see `isSqliteBusyError`.
+ */
 export class SqliteSessionStore {
   readonly #options: SqliteSessionStoreOptions
   readonly #path: string
@@ -56,9 +62,8 @@ export class SqliteSessionStore {
     return updated > 0 ? statusLock : undefined
   }
 
-  /** Answers whether there was one. */
-  deleteSession(sessionId: string): boolean {
-    return this.#use((db) => db.prepare('DELETE FROM sessions WHERE session_id = ?').run(sessionId)).changes > 0
+  deleteSession(sessionId: string): void {
+    this.#use((db) => db.prepare('DELETE FROM sessions WHERE session_id = ?').run(sessionId))
   }
 
   /** The next call opens the database again. */
@@ -101,15 +106,15 @@ export class SqliteSessionStore {
 }
 
 function openDatabase(path: string, readKnownSessions: () => SessionRow[]): SqliteDb {
-  const db = loadSqliteDb(path)
+  // Processes that start together wait for the one that makes the tables.
+  const preparation = loadSqliteDb(path)
   try {
-    ensureSessionSchema(db, () => {
-      for (const row of readKnownSessions()) upsert(db, row)
+    ensureSessionSchema(preparation, () => {
+      for (const row of readKnownSessions()) upsert(preparation, row)
     })
-    return db
-  } catch (error) {
-    db.close()
-    throw error
+    return loadSqliteDb(path, { patienceMs: PATIENCE_MS })
+  } finally {
+    preparation.close()
   }
 }
 

@@ -100,6 +100,14 @@ export interface RootSessionInput {
   startedAt: string
 }
 
+/** What can be changed of a stored session. Null for the prompt removes it. An empty title does the same. */
+export interface SessionDetails {
+  sessionId: string
+  prompt?: string | null
+  metadata?: SessionMetadata | null
+  title?: string
+}
+
 /** How the host keeps its sessions. */
 export interface SessionService {
   /**
@@ -110,19 +118,15 @@ export interface SessionService {
   getSession(sessionId: string): Promise<EngineSessionRecord | undefined>
   /** Newest first. Sessions whose process has died are marked as failed on the way. */
   listSessions(limit?: number): Promise<EngineSessionRecord[]>
+  /** Marks the sessions whose process has died as failed. */
+  reconcileDeadSessions(): Promise<void>
   /** Answers `updated` false when the session is unknown or others kept changing it. */
   updateSessionStatus(
     sessionId: string,
     status: SessionStatus,
     exitCode?: number | null,
   ): Promise<{ updated: boolean; endedAt?: string }>
-  /** Null for the prompt removes it. An empty title does the same. */
-  updateSession(input: {
-    sessionId: string
-    prompt?: string | null
-    metadata?: SessionMetadata | null
-    title?: string
-  }): Promise<{ updated: boolean }>
+  updateSession(input: SessionDetails): Promise<{ updated: boolean }>
   readSessionManifest(sessionId: string): Promise<SessionManifest | undefined>
   writeSessionManifest(manifestPath: string, manifest: SessionManifest): Promise<void>
   /** An empty list for a session without a transcript. A damaged file is moved aside and fails the call. */
@@ -133,5 +137,5 @@ export interface SessionService {
   replaceSessionMessages(sessionId: string, messages: readonly ProviderMessage[]): Promise<void>
   /** Removes the files first and the row last, so that a deletion that was cut short can be repeated. */
   deleteSession(sessionId: string): Promise<{ deleted: boolean }>
-  dispose(): void
+  dispose(): void | Promise<void>
 }

@@ -6,14 +6,15 @@ const BASE_DELAY_MS = 20
 
 /**
  * Repeats an operation while another connection is in its way. SQLite itself waits for most locks; it reports those at
- * once for which waiting could last for ever. Blocks the thread between the attempts.
+ * once for which waiting could last for ever. Blocks the thread between the attempts, and begins none after `patienceMs`.
  */
-export function withSqliteBusyRetry<T>(operation: () => T): T {
+export function withSqliteBusyRetry<T>(operation: () => T, patienceMs = Infinity): T {
+  const deadline = performance.now() + patienceMs
   for (let attempt = 0; ; attempt++) {
     try {
       return operation()
     } catch (error) {
-      if (!isSqliteBusyError(error) || attempt === RETRY_LIMIT) throw error
+      if (!isSqliteBusyError(error) || attempt === RETRY_LIMIT || performance.now() >= deadline) throw error
       sleepSync(BASE_DELAY_MS * 2 ** attempt)
     }
   }

@@ -1,2 +1,3 @@
 export { isSqliteBusyError, withSqliteBusyRetry } from './busyRetry.ts'
 export { inTransaction, isSqliteDamageError, loadSqliteDb, type SqliteDb, type SqliteRow } from './sqliteDb.ts'
+export { WriteQueue } from './writeQueue.ts'

@@ -20,16 +20,24 @@ interface SqliteStatement {
 
 export type SqliteRow = Record<string, SQLOutputValue>
 
-/** How long SQLite waits for the lock of another connection. */
-const BUSY_TIMEOUT_MS = 5_000
+interface SqliteDbOptions {
+  /** How long a call waits for the lock of another connection. */
+  patienceMs?: number
+}
 
 /** Opens a database file. The file and its folder are created when they are missing. */
-export function loadSqliteDb(filePath: string): SqliteDb {
+export function loadSqliteDb(filePath: string, { patienceMs = 5_000 }: SqliteDbOptions = {}): SqliteDb {
   mkdirSync(dirname(filePath), { recursive: true })
-  const database = new DatabaseSync(filePath, { timeout: BUSY_TIMEOUT_MS })
+  const database = new DatabaseSync(filePath, { timeout: patienceMs })
+  const patiently = <T>(operation: () => T) => withSqliteBusyRetry(operation, patienceMs)
+  const wrapStatement = (statement: StatementSync): SqliteStatement => ({
+    run: (...params) => ({ changes: Number(patiently(() => statement.run(...params)).changes) }),
+    get: (...params) => patiently(() => statement.get(...params)) ?? null,
+    all: (...params) => patiently(() => statement.all(...params)),
+  })
   return {
-    prepare: (sql) => wrapStatement(withSqliteBusyRetry(() => database.prepare(sql))),
-    exec: (sql) => withSqliteBusyRetry(() => database.exec(sql)),
+    prepare: (sql) => wrapStatement(patiently(() => database.prepare(sql))),
+    exec: (sql) => patiently(() => database.exec(sql)),
     close: () => database.close(),
   }
 }
@@ -62,11 +70,3 @@ export function isSqliteDamageError(error: unknown): boolean {
 
 const SQLITE_CORRUPT = 11
 const SQLITE_NOTADB = 26
-
-function wrapStatement(statement: StatementSync): SqliteStatement {
-  return {
-    run: (...params) => ({ changes: Number(withSqliteBusyRetry(() => statement.run(...params)).changes) }),
-    get: (...params) => withSqliteBusyRetry(() => statement.get(...params)) ?? null,
-    all: (...params) => withSqliteBusyRetry(() => statement.all(...params)),
-  }
-}
