@@ -262,7 +262,7 @@ export class AgentLoop {
    */
   async #takeAnswer(answer: Answer, finish: FinishEvent): Promise<RequestedToolCall[]> {
     const scope = this.#scope
-    const { content, toolCalls } = answer.finish(finish.reason)
+    const { content, toolCalls } = answer.finish(finish.reason, scope.state.snapshot.messages)
     this.#lastAnswerText = this.#unfinishedText + answer.text
     this.#unfinishedText = ''
     this.#cutAnswersInARow = finish.reason === 'max-tokens' ? this.#cutAnswersInARow + 1 : 0

@@ -4,6 +4,7 @@ import {
   EMPTY_CONTENT_TEXT,
   parseToolInput,
   safeJsonStringify,
+  type AgentMessage,
   type AgentMessagePart,
   type FinishReason,
   type ReasoningDeltaEvent,
@@ -94,9 +95,12 @@ export class Answer {
 
   /**
    * The answer as the conversation keeps it: only what every model API takes back. So a call that will never have a
-   * result is left out, and so is blank text.
+   * result is left out, and so is blank text. `earlier` are the messages before it.
    */
-  finish(reason: FinishReason): { content: AgentMessagePart[]; toolCalls: RequestedToolCall[] } {
+  finish(
+    reason: FinishReason,
+    earlier: readonly AgentMessage[],
+  ): { content: AgentMessagePart[]; toolCalls: RequestedToolCall[] } {
     const isCutShort = reason === 'aborted' || reason === 'error'
     const lastCall = reason === 'max-tokens' ? [...this.#toolCalls.values()].at(-1) : undefined
     const content: AgentMessagePart[] = []
@@ -107,7 +111,8 @@ export class Answer {
         const kept = isCutShort ? { type: part.type, text: part.text } : part
         if (kept.text.trim() !== '' || (kept.type === 'reasoning' && 'metadata' in kept)) content.push(kept)
       } else if (!isCutShort) {
-        const call = finishToolCall(part, part === lastCall)
+        const { toolCall, refusal } = finishToolCall(part, part === lastCall)
+        const call = { toolCall: withUniqueId(toolCall, earlier), refusal }
         content.push(call.toolCall)
         toolCalls.push(call)
       }
@@ -135,4 +140,20 @@ function finishToolCall(call: ToolCallInProgress, isLastBeforeLimit: boolean): R
       ? `Tool call ${toolName} was not run: the answer was cut off, so the arguments may be incomplete. Call the tool again with shorter arguments, in several steps if need be.`
       : parseError,
   }
+}
+
+/**
+ * Some servers number the calls of each answer from the start. In a conversation, an id stands for one call, also for one
+ * that a summary has replaced.
+ */
+function withUniqueId(toolCall: ToolCallPart, earlier: readonly AgentMessage[]): ToolCallPart {
+  const { toolCallId: providerCallId, metadata } = toolCall
+  const mayBeTaken = earlier.some(
+    ({ content, metadata: about }) =>
+      about?.kind === 'compaction_summary' ||
+      content.some((part) => part.type === 'tool-call' && part.toolCallId === providerCallId),
+  )
+  if (!mayBeTaken) return toolCall
+  const toolCallId = `${providerCallId}_${crypto.randomUUID().slice(0, 8)}`
+  return { ...toolCall, toolCallId, metadata: { ...metadata, providerCallId } }
 }

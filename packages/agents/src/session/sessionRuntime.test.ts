@@ -28,6 +28,26 @@ test('signed reasoning goes back to the model, also after the conversation was s
   }
 })
 
+test('calls that a server numbers from the start in each answer keep their own results', async () => {
+  const echo = tool('echo', async (input) => input)
+  const answers = ['one', 'two'].map((word) => [requestTool('echo', word, 'call_0')])
+  const first = openSession([...answers, ['Done.']], { tools: [echo] })
+  await first.session.run('Echo')
+  const ended = first.events.flatMap((event) =>
+    event.type === 'content_end' && event.contentType === 'tool' ? [event.toolCallId] : [],
+  )
+  expect(ended).toEqual(['call_0', expect.stringMatching(/^call_0_/)])
+
+  const stored = JSON.parse(JSON.stringify(first.session.getMessages())) as ProviderMessage[]
+  const second = openSession([['Again.']], { tools: [echo] })
+  second.session.restore(stored)
+  await second.session.continue('And now?')
+  expect(second.handler.requests[0]?.messages.slice(3, 5)).toMatchObject([
+    { content: [{ id: ended[1], provider_call_id: 'call_0' }] },
+    { content: [{ tool_use_id: ended[1], content: 'two' }] },
+  ])
+})
+
 test('what a conversation holds stays the same objects, so that whoever stores it writes only what is new', async () => {
   const { session } = openSession([[requestTool('look')], ['One.'], ['Two.']], { tools: [look] })
   const loaded: ProviderMessage[] = [{ id: 'm1', role: 'user', content: 'Hello' }]

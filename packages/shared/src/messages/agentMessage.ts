@@ -65,6 +65,8 @@ export interface ToolCallPart {
 }
 
 export interface ToolCallMetadata {
+  /** The provider's own id of the call, where another call of the conversation has it, too. */
+  providerCallId?: string
   thoughtSignature?: string
   signature?: string
   [key: string]: unknown

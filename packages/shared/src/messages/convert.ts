@@ -1,4 +1,4 @@
-import { safeJsonStringify } from '../json/index.ts'
+import { safeJsonStringify, withoutUndefined } from '../json/index.ts'
 import type { AgentMessage, AgentMessagePart, ToolResultPart, UsageReport } from './agentMessage.ts'
 import type { ContentBlock, ProviderMessage, ProviderMetrics, ToolResultBlock } from './providerMessage.ts'
 
@@ -95,7 +95,9 @@ function contentBlockToAgentPart(block: ContentBlock): AgentMessagePart | undefi
     case 'file':
       return { type: 'file', path: block.path, content: block.content }
     case 'tool_use': {
-      const metadata = block.signature ? { signature: block.signature } : undefined
+      const { signature, provider_call_id: providerCallId } = block
+      const known = withoutUndefined({ signature: signature || undefined, providerCallId })
+      const metadata = Object.keys(known).length > 0 ? known : undefined
       return { type: 'tool-call', toolCallId: block.id, toolName: block.name, input: block.input, metadata }
     }
     case 'tool_result':
@@ -132,8 +134,15 @@ function agentPartToContentBlock(part: AgentMessagePart): ContentBlock | undefin
     case 'file':
       return { type: 'file', path: part.path, content: part.content }
     case 'tool-call': {
-      const signature = part.metadata?.thoughtSignature ?? part.metadata?.signature
-      return { type: 'tool_use', id: part.toolCallId, name: part.toolName, input: part.input ?? {}, signature }
+      const { thoughtSignature, signature, providerCallId } = part.metadata ?? {}
+      return {
+        type: 'tool_use',
+        id: part.toolCallId,
+        name: part.toolName,
+        input: part.input ?? {},
+        signature: thoughtSignature ?? signature,
+        ...(providerCallId && { provider_call_id: providerCallId }),
+      }
     }
     case 'tool-result': {
       const { output } = part

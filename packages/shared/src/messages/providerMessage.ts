@@ -63,6 +63,8 @@ export interface ToolUseBlock {
   name: string
   input: unknown
   signature?: string
+  /** The provider's own id of the call, where it is not `id`. */
+  provider_call_id?: string
 }
 
 export interface ToolResultBlock {
