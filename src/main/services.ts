@@ -5,7 +5,6 @@ import { openConfig } from './config/index.ts'
 import { openFiles } from './files/index.ts'
 import { openFolders } from './folders/index.ts'
 import { createDispatch, type Dispatch, type ServedChannel } from './ipc/index.ts'
-import { ModelChoice } from './modelChoice/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
 import { openProviders } from './providers/index.ts'
 import { createSecretStore } from './secrets/index.ts'
@@ -13,7 +12,6 @@ import type { Service, ServiceBase } from './service/index.ts'
 import { openSessions } from './sessions/index.ts'
 import type { Disposer } from './shutdown.ts'
 import { openSystem } from './system/index.ts'
-import { TurnLog } from './turns/index.ts'
 
 /** What depends on where the application runs. */
 interface HostNeeds {
@@ -53,16 +51,14 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     resolveActorId: () => account.auth.status().user?.id,
   })
   const account = await openAccount({ ...base, secrets, gate: permissions, openExternal })
-  const folders = openFolders({ ...base, listSessionFolders: () => sessions.manager.listProjectPaths() })
+  const folders = openFolders({ ...base, listSessionFolders: () => sessions.manager.store.listProjectPaths() })
   const providers = openProviders({ ...base, secrets })
-  const turnLog = new TurnLog(base)
-  const modelChoice = new ModelChoice({ ...base, providers: providers.store, turnLog })
   const approvals = openApprovals({
     ...base,
     appDataDir,
     sessions: {
-      getSession: (sessionId) => sessions.manager.getRecord(sessionId),
-      setPendingApproval: (sessionId, pending) => sessions.manager.setPendingApproval(sessionId, pending),
+      getSession: (sessionId) => sessions.manager.store.rawRecord(sessionId),
+      setPendingApproval: (sessionId, pending) => sessions.manager.changes.setPendingApproval(sessionId, pending),
     },
   })
   const sessions = openSessions({
@@ -70,13 +66,14 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     approvals: approvals.gate,
     folders: folders.store,
     providers: providers.store,
-    modelChoice,
-    turnLog,
     askOnce: providers.askOnce,
   })
   const files = openFiles({
-    resolveCwd: (sessionId) => sessions.manager.resolveCwd(sessionId),
-    listKnownFolders: () => [...folders.store.list().map(({ path }) => path), ...sessions.manager.listProjectPaths()],
+    resolveCwd: (sessionId) => sessions.manager.resolveFolder(sessionId),
+    listKnownFolders: () => [
+      ...folders.store.list().map(({ path }) => path),
+      ...sessions.manager.store.listProjectPaths(),
+    ],
   })
 
   const services: Record<string, Service> = {

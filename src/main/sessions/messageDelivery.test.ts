@@ -20,18 +20,18 @@ test('a stop holds while the engine is being started, and what was stopped can b
   const { sessions, create, event, readTexts } = await start({ modules: [slow] })
   const { id: sessionId } = create(project)
   const message = { sessionId, text: 'Hello', clientMessageId: 'a' }
-  const sending = sessions.send(message)
-  const waiting = sessions.send({ sessionId, text: 'Hello?' })
+  const sending = sessions.delivery.send(message)
+  const waiting = sessions.delivery.send({ sessionId, text: 'Hello?' })
   await starting.promise
-  const stopping = sessions.stop(sessionId)
+  const stopping = sessions.endings.stop(sessionId)
   goOn.resolve()
   await expect(sending).rejects.toThrow('was stopped before its agent got the message')
   await expect(waiting).rejects.toThrow('was stopped before its agent got the message')
   await stopping
   expect(server.requests).toHaveLength(0)
-  expect(sessions.get(sessionId)?.state).toBe('idle')
+  expect(sessions.store.get(sessionId)?.state).toBe('idle')
 
-  await sessions.send(message)
+  await sessions.delivery.send(message)
   await event(isTurnEnd)
   await expect(readTexts(sessionId)).resolves.toStrictEqual(['Hello', 'One.'])
 })
@@ -41,9 +41,9 @@ test('messages to a working agent wait, can be edited by one device at a time, o
   server.play({ Begin: [HARMLESS_COMMAND, HARMLESS_COMMAND, 'Steered.'], later: ['Later.'] })
   const { sessions, create, event, approve, readTexts } = await start()
   const { id: sessionId } = create(project)
-  await sessions.send({ sessionId, text: 'Begin' })
+  await sessions.delivery.send({ sessionId, text: 'Begin' })
   const images = ['data:image/png;base64,AA']
-  for (const text of ['wrong', 'later', 'now']) await sessions.send({ sessionId, text, images })
+  for (const text of ['wrong', 'later', 'now']) await sessions.delivery.send({ sessionId, text, images })
   const [wrong, later, now] = (await sessions.readSnapshot(sessionId)).active.queue.map(({ id }) => id)
 
   const { queue } = sessions
@@ -81,15 +81,15 @@ test('a message that waits behind a failed turn survives when the engine has to 
   server.play({ first: [HARMLESS_COMMAND, { fail: 400 }], second: ['Two.'], third: ['Three.'] })
   const { sessions, core, create, event, approve, readTexts } = await start()
   const { id: sessionId } = create(project)
-  await sessions.send({ sessionId, text: 'first' })
-  await sessions.send({ sessionId, text: 'second' })
+  await sessions.delivery.send({ sessionId, text: 'first' })
+  await sessions.delivery.send({ sessionId, text: 'second' })
   await approve()
   await event(isTurnEnd)
   expect((await sessions.readSnapshot(sessionId)).active).toMatchObject({ state: 'error', queued: 1 })
 
   const toolCall = { type: 'tool_use' as const, id: 'a', name: 'editor', input: {} }
   vi.spyOn(core, 'readMessages').mockResolvedValueOnce([{ role: 'assistant', content: [toolCall] }])
-  await sessions.send({ sessionId, text: 'third' })
+  await sessions.delivery.send({ sessionId, text: 'third' })
   await event(isTurnEnd, 3)
   await expect(readTexts(sessionId)).resolves.toStrictEqual(['first', 'second', 'Two.', 'third', 'Three.'])
 })
@@ -105,8 +105,8 @@ test('a session whose engine did not start answers the next message', async () =
     await startEngine({ ...input, prompt: undefined })
     throw new Error('No space left on device')
   })
-  await expect(sessions.send(message)).rejects.toThrow('No space left on device')
-  await sessions.send(message)
+  await expect(sessions.delivery.send(message)).rejects.toThrow('No space left on device')
+  await sessions.delivery.send(message)
   await event(isTurnEnd)
   await expect(readTexts(sessionId)).resolves.toStrictEqual(['Hello', 'One.'])
 })
@@ -118,19 +118,19 @@ test('a message that cannot be answered is refused, and reaches no model', async
     providers: { resolveModelCapabilities: () => ({ known: true, capabilities: ['tools'] }) },
   })
   const { id: sessionId } = create(project, { spendLimitUsd: 2 })
-  const send = (text: string, images?: string[]) => sessions.send({ sessionId, text, images })
+  const send = (text: string, images?: string[]) => sessions.delivery.send({ sessionId, text, images })
   await expect(send(' ')).rejects.toThrow('needs a text')
   await expect(send('Look', ['data:image/png;base64,AA'])).rejects.toThrow('no hay un agente auxiliar con visión')
   provider.models = []
   await expect(send('Hello')).rejects.toThrow('Este agente está oculto')
   expect(server.requests).toHaveLength(0)
-  expect(sessions.get(sessionId)?.title).toBe('project')
+  expect(sessions.store.get(sessionId)?.title).toBe('project')
 
   provider.models = ['pretend-small']
   await send('Hello')
   await event(isTurnEnd)
   expect(server.requests).toMatchObject([{ body: { model: 'pretend-small' } }])
-  await expect.poll(() => sessions.get(sessionId)?.spentUsd).toBe(2)
+  await expect.poll(() => sessions.store.get(sessionId)?.spentUsd).toBe(2)
   await expect(send('Again')).rejects.toThrow('spend limit')
   sessions.settings.setSpendLimit(sessionId, undefined)
   await send('Again')
@@ -144,7 +144,7 @@ test('a kill loses no message that was accepted, and a repeated one is delivered
   const { id: sessionId } = killed.create(project)
   const transcript = join(dataDir, 'sessions', sessionId, `${sessionId}.messages.json`)
   for (const text of ['Hello', 'Again']) {
-    await killed.sessions.send({ sessionId, text, clientMessageId: text })
+    await killed.sessions.delivery.send({ sessionId, text, clientMessageId: text })
     expect(readFileSync(transcript, 'utf8')).toContain(text)
     if (text === 'Hello') await killed.event(isTurnEnd)
   }
@@ -153,6 +153,6 @@ test('a kill loses no message that was accepted, and a repeated one is delivered
   // The kill came before the delivery was recorded.
   const records = join(dataDir, 'sessions.json')
   writeFileSync(records, readFileSync(records, 'utf8').replace('clientMessageLedger', 'nothing'))
-  await sessions.send({ sessionId, text: 'Again', clientMessageId: 'Again' })
+  await sessions.delivery.send({ sessionId, text: 'Again', clientMessageId: 'Again' })
   await expect(readTexts(sessionId)).resolves.toStrictEqual(['Hello', 'One.', 'Again'])
 })

@@ -3,12 +3,10 @@ import type { EventEnvelope } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { openApprovals } from '../approvals/index.ts'
-import { ModelChoice } from '../modelChoice/index.ts'
 import type { Logger } from '../platform/index.ts'
 import { openBase } from '../service/index.ts'
-import { TurnLog } from '../turns/index.ts'
 import { EnginePort, startEngine } from './engine.ts'
-import { SessionManager } from './sessionManager.ts'
+import { createSessionManager } from './sessionManager.ts'
 import type { SessionServices } from './sessionServices.ts'
 import { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
 
@@ -24,8 +22,8 @@ export type OpenSessions = Awaited<ReturnType<typeof openSessions>>
 /** The sessions of one run of the application: with the real engine and the real approvals, and one pretend provider. */
 export async function openSessions(options: OpenSessionsOptions) {
   const { engine, sessions, gate, approvals, ...run } = assembleSessions(options)
-  const core = await startEngine({ dataDir: options.dataDir, engine, approvals: gate, sessions, log })
-  await sessions.waitUntilReady()
+  const core = await startEngine({ dataDir: options.dataDir, engine, approvals: gate, sessions: sessions.startup, log })
+  await sessions.startup.waitUntilReady()
   if (!core) throw new Error('Without an engine, the sessions are never ready.')
 
   return {
@@ -34,7 +32,7 @@ export async function openSessions(options: OpenSessionsOptions) {
     gate,
     core,
     create: (projectPath: string, fields?: Partial<SessionSummary>) =>
-      sessions.createSession({ projectPath, kind: 'session', environmentId: 'local', ...fields }),
+      sessions.creation.createSession({ projectPath, kind: 'session', environmentId: 'local', ...fields }),
     /** Allows what an agent asks for, once it has asked so many times. Until then, its turn stands still. */
     async approve(times = 1): Promise<void> {
       await run.event(({ kind }) => kind === 'approval-requested', times)
@@ -45,7 +43,7 @@ export async function openSessions(options: OpenSessionsOptions) {
     },
     /** What people and agents said. */
     async readTexts(sessionId: string): Promise<string[]> {
-      const messages = await sessions.readMessages(sessionId)
+      const messages = await sessions.transcripts.readMessages(sessionId)
       return messages.flatMap(({ content }) => {
         if (typeof content === 'string') return [content]
         return content.flatMap((block) => (block.type === 'text' ? [block.text] : []))
@@ -53,7 +51,7 @@ export async function openSessions(options: OpenSessionsOptions) {
     },
     async close(): Promise<void> {
       await core.dispose()
-      await sessions.dispose()
+      await sessions.startup.dispose()
       await gate.dispose()
       approvals.dispose()
     },
@@ -86,24 +84,20 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
   }
 
   const allProviders = { ...providers, ...services?.providers }
-  const turnLog = new TurnLog(base)
-  const modelChoice = new ModelChoice({ ...base, providers: allProviders, turnLog })
   const approvals = openApprovals({
     ...base,
     sessions: {
-      getSession: (sessionId) => sessions.getRecord(sessionId),
-      setPendingApproval: (sessionId, pending) => sessions.setPendingApproval(sessionId, pending),
+      getSession: (sessionId) => sessions.store.rawRecord(sessionId),
+      setPendingApproval: (sessionId, pending) => sessions.changes.setPendingApproval(sessionId, pending),
     },
   })
   const { gate } = approvals
   const engine = new EnginePort()
-  const sessions = new SessionManager({
+  const sessions = createSessionManager({
     ...base,
     engine,
     sessionSurfaceRegistration: new SessionSurfaceRegistry({ ...base, terminateProcess() {} }),
     approvals: gate,
-    modelChoice,
-    turnLog,
     ...services,
     providers: allProviders,
   })
@@ -113,8 +107,6 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
     sessions,
     gate,
     approvals,
-    modelChoice,
-    turnLog,
     provider,
     events,
     /** Waits until there have been so many of these events. */

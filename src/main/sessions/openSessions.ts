@@ -8,12 +8,12 @@ import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { EnginePort, startEngine } from './engine.ts'
 import { buildSessionHandlers } from './sessionHandlers.ts'
-import { SessionManager } from './sessionManager.ts'
+import { createSessionManager } from './sessionManager.ts'
 import type { SessionModule } from './sessionModule.ts'
 import type { SessionServices } from './sessionServices.ts'
 import { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
 
-interface Needs extends ServiceBase, Pick<SessionServices, 'askOnce' | 'modelChoice' | 'providers' | 'turnLog'> {
+interface Needs extends ServiceBase, Pick<SessionServices, 'askOnce' | 'providers'> {
   approvals: ApprovalGate
   folders: FolderStore
 }
@@ -23,7 +23,7 @@ export function openSessions(needs: Needs) {
   const { dataDir, host, log, approvals } = needs
   const engine = new EnginePort()
   const modules: SessionModule[] = []
-  const manager = new SessionManager({
+  const manager = createSessionManager({
     ...needs,
     engine,
     modules,
@@ -46,7 +46,7 @@ export function openSessions(needs: Needs) {
     /** Call it once, when all who take part in the life of sessions are known. Nothing waits for it but the requests. */
     startEngine(participants: readonly SessionModule[]): void {
       modules.push(...participants)
-      starting = startEngine({ dataDir, engine, approvals, sessions: manager, log })
+      starting = startEngine({ dataDir, engine, approvals, sessions: manager.startup, log })
     },
     async start(): Promise<void> {
       await (await starting)?.reconcileDeadSessions()
@@ -56,7 +56,7 @@ export function openSessions(needs: Needs) {
         await (await starting)?.dispose()
       } finally {
         // They record what the engine says in the end.
-        await manager.dispose()
+        await manager.startup.dispose()
       }
     },
   }

@@ -1,3 +1,4 @@
+import type { SessionMode } from '@loomdesk/ipc'
 import type { SessionState } from '@loomdesk/ipc/areas/session'
 import { type SessionRecord, toSummary } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
@@ -33,6 +34,30 @@ export class SessionChanges {
       return { updatedAt: now(), ...fields }
     })
     if (previous) this.#announce(record, previous)
+  }
+
+  rename(sessionId: string, title: string): void {
+    this.set(sessionId, { title, titleIsDefault: false })
+  }
+
+  /** Counts for the next tool call of a running turn. */
+  setMode(sessionId: string, mode: SessionMode): void {
+    this.set(sessionId, { mode })
+  }
+
+  /** For the approvals: the session waits for a person, or no longer does. */
+  setPendingApproval(sessionId: string, pendingApproval: boolean): void {
+    this.update(sessionId, ({ state }) => {
+      if (pendingApproval) return { pendingApproval, state: 'waiting_approval' }
+      return { pendingApproval, state: state === 'waiting_approval' ? 'running' : state }
+    })
+  }
+
+  /** The person has seen how the last turn ended. The session keeps its place in the list. */
+  markReviewed(sessionId: string): void {
+    this.update(sessionId, ({ pendingReview, updatedAt }) =>
+      pendingReview ? { pendingReview: false, updatedAt } : undefined,
+    )
   }
 
   /** `previous` tells a finished turn from a change of other fields. */

@@ -2,16 +2,15 @@ import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
 import { localizedError, type ChannelRequest, SESSION_MODES, type SessionMode } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
-import { defaultMode, type EffortSelection } from '@loomdesk/ipc/areas/session'
-import type { SessionRecord } from './sessionRecord.ts'
+import { defaultMode, type EffortSelection, type SessionSummary } from '@loomdesk/ipc/areas/session'
+import type { ModelChoice } from './modelChoice.ts'
+import { type SessionRecord, toSummary } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 
-interface Needs extends Pick<
-  SessionServices,
-  'config' | 'modelChoice' | 'now' | 'providers' | 'sessionSurfaceRegistration'
-> {
+interface Needs extends Pick<SessionServices, 'config' | 'now' | 'providers' | 'sessionSurfaceRegistration'> {
   store: SessionStore
+  modelChoice: ModelChoice
 }
 
 type CreateInput = ChannelRequest<'session:create'>
@@ -24,8 +23,8 @@ export class SessionCreation {
     this.#needs = needs
   }
 
-  /** Answers the new session's id. What is missing or wrong is found before anything is written. */
-  createSession(input: CreateInput): string {
+  /** What is missing or wrong is found before anything is written. */
+  createSession(input: CreateInput): SessionSummary {
     const { store, sessionSurfaceRegistration, config, now } = this.#needs
     const { projectPath, kind, environmentId, title, spendLimitUsd } = input
     const model = this.#resolveNewSessionModel(input)
@@ -54,7 +53,7 @@ export class SessionCreation {
     }
     sessionSurfaceRegistration.registerSession(id)
     store.add(record)
-    return id
+    return toSummary(record)
   }
 
   /** The model of a session for which nobody chose one. Nothing while there are no models. */

@@ -7,13 +7,10 @@ import { assembleSessions } from './openSessions.fixture.ts'
 import { prepareWorld } from './prepareWorld.fixture.ts'
 import { buildSessionHandlers } from './sessionHandlers.ts'
 
-function openChannels(
-  run: Pick<ReturnType<typeof assembleSessions>, 'modelChoice' | 'sessions' | 'turnLog'>,
-  base: TestBase,
-) {
+function openChannels({ sessions }: Pick<ReturnType<typeof assembleSessions>, 'sessions'>, base: TestBase) {
   const permissions = new PermissionGate({ accessLog: { async record() {} }, resolveActorId: () => undefined })
   const folders = new FolderStore(base)
-  const invoke = connectWindow(buildSessionHandlers({ ...run, folders, broadcast() {} }), permissions)
+  const invoke = connectWindow(buildSessionHandlers({ sessions, folders, broadcast() {} }), permissions)
   return { permissions, folders, invoke }
 }
 
@@ -36,9 +33,9 @@ test('requests wait for the engine, and hear why there is none', async () => {
   const { sessions } = run
   const { invoke } = openChannels(run, base)
   const listed = invoke('session:list')
-  sessions.failInitialization(new Error('engine unavailable'))
+  sessions.startup.failInitialization(new Error('engine unavailable'))
   await expect(listed).rejects.toThrow('LoomDesk could not initialize sessions: engine unavailable')
   await expect(invoke('session:defaultModel')).rejects.toThrow('engine unavailable')
-  expect(() => sessions.init()).toThrow('engine unavailable')
-  await sessions.dispose()
+  expect(() => sessions.startup.init()).toThrow('engine unavailable')
+  await sessions.startup.dispose()
 })

@@ -4,42 +4,42 @@ import { serve, type ServedChannel } from '../ipc/index.ts'
 import type { SessionManager } from './sessionManager.ts'
 import type { SessionServices } from './sessionServices.ts'
 
-interface SessionHandlerNeeds extends Pick<SessionServices, 'broadcast' | 'modelChoice' | 'turnLog'> {
+interface SessionHandlerNeeds extends Pick<SessionServices, 'broadcast'> {
   sessions: SessionManager
   folders: FolderStore
 }
 
 export function buildSessionHandlers(needs: SessionHandlerNeeds) {
-  const { sessions, folders, modelChoice, turnLog, broadcast } = needs
+  const { sessions, folders, broadcast } = needs
   const channels = serve(sessionChannels, {
-    'session:list': (input) => sessions.list(input?.includeArchived),
+    'session:list': (input) => sessions.store.list(input?.includeArchived),
     'session:create': async (input) => {
-      const session = sessions.createSession(input)
+      const session = sessions.creation.createSession(input)
       // No session lives in a folder that the sidebar does not show.
       await folders.add(input.projectPath)
       broadcast({ kind: 'folders-updated', payload: { folderPath: input.projectPath } })
       return session
     },
-    'session:get': ({ sessionId }) => sessions.get(sessionId),
+    'session:get': ({ sessionId }) => sessions.store.get(sessionId),
     'session:snapshot': ({ sessionId }) => sessions.readSnapshot(sessionId),
-    'session:readMessages': ({ sessionId }) => sessions.readMessages(sessionId),
-    'session:readTurns': ({ sessionId }) => turnLog.read(sessionId),
-    'session:defaultModel': () => sessions.getDefaultModel() ?? null,
-    'session:send': (message) => sessions.send(message),
-    'session:stop': ({ sessionId }) => sessions.stop(sessionId),
+    'session:readMessages': ({ sessionId }) => sessions.transcripts.readMessages(sessionId),
+    'session:readTurns': ({ sessionId }) => sessions.turnLog.read(sessionId),
+    'session:defaultModel': () => sessions.creation.getDefaultModel() ?? null,
+    'session:send': (message) => sessions.delivery.send(message),
+    'session:stop': ({ sessionId }) => sessions.endings.stop(sessionId),
     'session:delete': async ({ sessionId, removeWorktree }) => {
-      const { failures } = await sessions.deleteSession(sessionId, removeWorktree)
+      const { failures } = await sessions.endings.deleteSession(sessionId, removeWorktree)
       return { failures }
     },
-    'session:rename': ({ sessionId, title }) => sessions.renameSession(sessionId, title),
-    'session:archive': ({ sessionId, archived }) => sessions.setArchived(sessionId, archived),
-    'session:markReviewed': ({ sessionId }) => sessions.markReviewed(sessionId),
-    'session:setMode': ({ sessionId, mode }) => sessions.setMode(sessionId, mode),
+    'session:rename': ({ sessionId, title }) => sessions.changes.rename(sessionId, title),
+    'session:archive': ({ sessionId, archived }) => sessions.endings.setArchived(sessionId, archived),
+    'session:markReviewed': ({ sessionId }) => sessions.changes.markReviewed(sessionId),
+    'session:setMode': ({ sessionId, mode }) => sessions.changes.setMode(sessionId, mode),
     'session:setModel': (input) => sessions.settings.setModel(input),
     'session:setEffort': async ({ sessionId, ...selection }) => {
       await sessions.settings.setEffort(sessionId, selection)
-      const providerId = sessions.get(sessionId)?.providerId
-      if (providerId !== undefined) await modelChoice.rememberEffort(providerId, selection)
+      const providerId = sessions.store.get(sessionId)?.providerId
+      if (providerId !== undefined) await sessions.modelChoice.rememberEffort(providerId, selection)
     },
     'session:setSpendLimit': ({ sessionId, spendLimitUsd }) =>
       sessions.settings.setSpendLimit(sessionId, spendLimitUsd),
@@ -49,7 +49,7 @@ export function buildSessionHandlers(needs: SessionHandlerNeeds) {
     'session:queueReorder': ({ sessionId, expectedOrder, order }) =>
       sessions.queue.reorderPendingPrompts(sessionId, expectedOrder, order),
   })
-  return waitFor(() => sessions.waitUntilReady(), channels)
+  return waitFor(() => sessions.startup.waitUntilReady(), channels)
 }
 
 /** Lets every request wait, so that none meets a session that is being repaired. */

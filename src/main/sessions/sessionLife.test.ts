@@ -8,11 +8,11 @@ import { prepareWorld } from './prepareWorld.fixture.ts'
 
 test('a new session starts as the person last worked, unless they say otherwise', async () => {
   const { dataDir, project, start } = await prepareWorld()
-  const { sessions, create, modelChoice, provider } = await start()
+  const { sessions, create, provider } = await start()
   // What an older version has written.
   const oldConfig = { __loomdeskConfigVersion: 1, defaultPermissionMode: 'auto_edit' }
   writeFileSync(join(dataDir, 'config.json'), JSON.stringify(oldConfig))
-  await modelChoice.rememberEffort('account', { thinking: true, reasoningEffort: 'max' })
+  await sessions.modelChoice.rememberEffort('account', { thinking: true, reasoningEffort: 'max' })
   expect(create(project)).toMatchObject({
     title: 'project',
     state: 'idle',
@@ -35,7 +35,7 @@ test('a new session starts as the person last worked, unless they say otherwise'
   expect(() => create(project)).toThrow('The setting "defaultMode" must be one of plan, ask, auto, yolo.')
   provider.models = []
   expect(() => create(project)).toThrow('no provider models are configured')
-  expect(sessions.list()).toHaveLength(2)
+  expect(sessions.store.list()).toHaveLength(2)
 })
 
 test('a session is named after its first message, until a model or the person has a better name', async () => {
@@ -44,13 +44,14 @@ test('a session is named after its first message, until a model or the person ha
   const answer = Promise.withResolvers<string>()
   const { sessions, create } = await start({ askOnce: () => answer.promise })
   const [first, second] = [create(project), create(project)]
-  for (const { id: sessionId } of [first, second]) await sessions.send({ sessionId, text: '# Fix the **login**' })
-  expect(sessions.list().map(({ title }) => title)).toStrictEqual(['Fix the login', 'Fix the login'])
+  for (const { id: sessionId } of [first, second])
+    await sessions.delivery.send({ sessionId, text: '# Fix the **login**' })
+  expect(sessions.store.list().map(({ title }) => title)).toStrictEqual(['Fix the login', 'Fix the login'])
 
-  sessions.renameSession(second.id, 'Mine')
+  sessions.changes.rename(second.id, 'Mine')
   answer.resolve('"Broken login"')
-  await expect.poll(() => sessions.get(first.id)?.title).toBe('Broken login')
-  expect(sessions.get(second.id)?.title).toBe('Mine')
+  await expect.poll(() => sessions.store.get(first.id)?.title).toBe('Broken login')
+  expect(sessions.store.get(second.id)?.title).toBe('Mine')
 })
 
 test('whoever reads a session when its turn ends learns what the turn took, also from a slow disk', async () => {
@@ -60,12 +61,12 @@ test('whoever reads a session when its turn ends learns what the turn took, also
   const { id: sessionId } = create(project)
   const disk = Promise.withResolvers<void>()
   const busy = withFileLock(join(dataDir, 'turns', `${sessionId}.json`), () => disk.promise)
-  await sessions.send({ sessionId, text: 'Hello' })
+  await sessions.delivery.send({ sessionId, text: 'Hello' })
   await event(
     ({ kind, payload }) => kind === 'session-state' && payload.previous === 'running' && payload.state === 'idle',
   )
   const snapshot = sessions.readSnapshot(sessionId)
-  await sessions.readMessages(sessionId)
+  await sessions.transcripts.readMessages(sessionId)
   disk.resolve()
   await busy
   await expect(snapshot).resolves.toMatchObject({ turns: [{ messageCount: 2 }], messages: [{}, {}] })
@@ -79,7 +80,7 @@ test('a search that the provider runs on its own side is shown, and needs no ans
     providers: { connect: ({ modelId }) => ({ ...connection, modelId }) },
   })
   const { id: sessionId } = create(project)
-  await sessions.send({ sessionId, text: 'What is new?' })
+  await sessions.delivery.send({ sessionId, text: 'What is new?' })
   await event(isTurnEnd)
   const searches = events.filter(({ kind }) => kind === 'provider-tool')
   expect(searches.map(({ payload }) => payload)).toEqual([{ sessionId, toolName: 'web_search', detail: 'news' }])
@@ -98,7 +99,7 @@ test('model and effort change in the middle of a conversation, and only to what 
     },
   })
   const { id: sessionId } = create(project)
-  await sessions.send({ sessionId, text: 'first' })
+  await sessions.delivery.send({ sessionId, text: 'first' })
   await sessions.settings.setEffort(sessionId, { thinking: true, reasoningEffort: 'high' })
   await sessions.settings.setModel({ sessionId, providerId: 'account', modelId: 'pretend-small' })
   await expect(sessions.settings.setModel({ sessionId, providerId: 'account', modelId: 'gone' })).rejects.toThrow(
@@ -108,7 +109,7 @@ test('model and effort change in the middle of a conversation, and only to what 
   await expect(sessions.settings.setEffort(sessionId, { thinking: false })).rejects.toThrow('cannot be disabled')
   await approve()
   await event(isTurnEnd)
-  await sessions.send({ sessionId, text: 'second' })
+  await sessions.delivery.send({ sessionId, text: 'second' })
   await event(isTurnEnd, 2)
 
   expect(server.requests).toMatchObject([
@@ -126,18 +127,18 @@ test('an archived session takes less space, and answers from its whole conversat
   server.play(['One.', 'Two.'])
   const { sessions, create, event, readTexts } = await start()
   const { id: sessionId } = create(project)
-  await sessions.send({ sessionId, text: 'first' })
+  await sessions.delivery.send({ sessionId, text: 'first' })
   await event(isTurnEnd)
-  await sessions.setArchived(sessionId, true)
+  await sessions.endings.setArchived(sessionId, true)
   const transcripts = () =>
     readdirSync(join(dataDir, 'sessions', sessionId)).filter((name) => name.includes('.messages'))
   expect(transcripts()).toStrictEqual([`${sessionId}.messages.json.gz`])
-  expect([sessions.list(), sessions.list(true)]).toMatchObject([[], [{ id: sessionId, archived: true }]])
+  expect([sessions.store.list(), sessions.store.list(true)]).toMatchObject([[], [{ id: sessionId, archived: true }]])
 
-  await sessions.send({ sessionId, text: 'second' })
+  await sessions.delivery.send({ sessionId, text: 'second' })
   await event(isTurnEnd, 2)
   await expect(readTexts(sessionId)).resolves.toStrictEqual(['first', 'One.', 'second', 'Two.'])
-  await sessions.setArchived(sessionId, false)
+  await sessions.endings.setArchived(sessionId, false)
   expect(transcripts()).toStrictEqual([`${sessionId}.messages.json`])
 })
 
@@ -146,14 +147,14 @@ test('deleting a working session ends its turn and leaves nothing of it', async 
   server.play([HARMLESS_COMMAND])
   const { sessions, create, event, events } = await start()
   const { id: sessionId } = create(project)
-  await sessions.send({ sessionId, text: 'Wait for me' })
+  await sessions.delivery.send({ sessionId, text: 'Wait for me' })
   await event(({ kind }) => kind === 'approval-requested')
-  const turnEnd = sessions.waitForTurnEnd(sessionId)
-  await expect(sessions.deleteSession(sessionId)).resolves.toMatchObject({ failures: [] })
+  const turnEnd = sessions.turns.waitForTurnEnd(sessionId)
+  await expect(sessions.endings.deleteSession(sessionId)).resolves.toMatchObject({ failures: [] })
   await turnEnd
   expect(events.at(-1)).toMatchObject({ kind: 'session-state', payload: { state: 'closed' } })
   expect(existsSync(join(dataDir, 'sessions', sessionId))).toBe(false)
-  await expect(sessions.send({ sessionId, text: 'Hello?' })).rejects.toThrow('Unknown session')
+  await expect(sessions.delivery.send({ sessionId, text: 'Hello?' })).rejects.toThrow('Unknown session')
 })
 
 test('the engine lets a session go that has rested, and takes it up with the next message', async () => {
@@ -162,18 +163,18 @@ test('the engine lets a session go that has rested, and takes it up with the nex
   let minutes = 0
   const run = await start({ now: () => Date.now() + minutes * 60_000 })
   const { id: sessionId } = run.create(project)
-  await run.sessions.send({ sessionId, text: 'first' })
+  await run.sessions.delivery.send({ sessionId, text: 'first' })
   await run.event(isTurnEnd)
   // As if the end of the turn had met a full disk.
-  run.sessions.setPendingApproval(sessionId, true)
+  run.sessions.changes.setPendingApproval(sessionId, true)
   await vi.waitFor(async () => {
-    await expect(run.sessions.releaseIdleEngines()).resolves.toBe(0)
-    expect(run.sessions.get(sessionId)).toMatchObject({ state: 'idle', pendingApproval: false })
+    await expect(run.sessions.idleEngines.releaseIdleEngines()).resolves.toBe(0)
+    expect(run.sessions.store.get(sessionId)).toMatchObject({ state: 'idle', pendingApproval: false })
   })
   minutes = 11
-  await expect(run.sessions.releaseIdleEngines()).resolves.toBe(1)
-  expect(run.sessions.get(sessionId)?.state).toBe('idle')
-  await run.sessions.send({ sessionId, text: 'second' })
+  await expect(run.sessions.idleEngines.releaseIdleEngines()).resolves.toBe(1)
+  expect(run.sessions.store.get(sessionId)?.state).toBe('idle')
+  await run.sessions.delivery.send({ sessionId, text: 'second' })
   await run.event(isTurnEnd, 2)
   await expect(run.readTexts(sessionId)).resolves.toStrictEqual(['first', 'One.', 'second', 'Two.'])
 })
@@ -201,14 +202,14 @@ test('other services take part in a session at fixed points', async () => {
     ],
   })
   const { id: sessionId } = create(project)
-  await sessions.send({ sessionId, text: 'Hello' })
+  await sessions.delivery.send({ sessionId, text: 'Hello' })
   await event(isTurnEnd)
   const [request] = server.requests
   expect(request?.turns[0]?.text).toContain('All green.')
   expect(JSON.stringify(request?.body)).toContain('Plans first.')
   await expect(readTexts(sessionId)).resolves.toStrictEqual(['Hello', 'One.'])
   await expect.poll(() => points.at(-1)).toBe('at rest')
-  await sessions.stop(sessionId)
+  await sessions.endings.stop(sessionId)
   expect(points).toStrictEqual(['recover', 'before', 'preflight', 'after', 'at rest', 'released'])
 })
 
@@ -217,7 +218,7 @@ test('a start removes the turn logs that no session has any more, and no other',
   server.play(['One.'])
   const run = await start()
   const { id: sessionId } = run.create(project)
-  await run.sessions.send({ sessionId, text: 'Hello' })
+  await run.sessions.delivery.send({ sessionId, text: 'Hello' })
   await run.event(({ kind }) => kind === 'session-turn')
   writeFileSync(join(dataDir, 'turns', 'gone.json'), '{"turns":[]}')
 

@@ -15,17 +15,17 @@ describe('A message', () => {
     const { sessions, create, event } = run
     const { id: sessionId } = create(project)
     const begin = performance.now()
-    await sessions.send({ sessionId, text: 'Hello' })
+    await sessions.delivery.send({ sessionId, text: 'Hello' })
     await event(({ kind, payload }) => kind === 'session-event' && JSON.stringify(payload).includes('Well'))
     await expect(sessions.readSnapshot(sessionId)).resolves.toMatchObject({
       session: { title: 'Hello', state: 'running' },
       active: { status: 'running', turn: { answerStart: 1, blocks: [{ kind: 'text', text: 'Well', open: true }] } },
     })
-    await sessions.stop(sessionId)
+    await sessions.endings.stop(sessionId)
     expect(performance.now() - begin).toBeLessThan(30_000)
-    expect(sessions.get(sessionId)).toMatchObject({ state: 'interrupted', pendingApproval: false })
+    expect(sessions.store.get(sessionId)).toMatchObject({ state: 'interrupted', pendingApproval: false })
 
-    await sessions.send({ sessionId, text: 'Go on.' })
+    await sessions.delivery.send({ sessionId, text: 'Go on.' })
     await event(isTurnEnd, 2)
     await expect(run.readTexts(sessionId)).resolves.toStrictEqual(['Hello', 'Well', 'Go on.', 'Yes.'])
   })
@@ -36,19 +36,19 @@ describe('A message', () => {
     const run = await start()
     const { id: sessionId } = run.create(project)
     const first = { sessionId, text: 'first', clientMessageId: 'a' }
-    const sending = [run.sessions.send(first), run.sessions.send(first)]
+    const sending = [run.sessions.delivery.send(first), run.sessions.delivery.send(first)]
     await sleep(5)
-    sending.push(run.sessions.send({ sessionId, text: 'second', clientMessageId: 'b' }))
-    await expect(run.sessions.send({ ...first, text: 'other' })).rejects.toThrow('different content')
+    sending.push(run.sessions.delivery.send({ sessionId, text: 'second', clientMessageId: 'b' }))
+    await expect(run.sessions.delivery.send({ ...first, text: 'other' })).rejects.toThrow('different content')
     await Promise.all(sending)
     await run.event(isTurnEnd, 2)
     const conversation = ['first', 'One.', 'second', 'Two.']
     await expect(run.readTexts(sessionId)).resolves.toStrictEqual(conversation)
 
     const next = await restart(run)
-    await next.sessions.send(first)
-    await expect(next.sessions.send({ ...first, images: ['data:,'] })).rejects.toThrow('different content')
-    await next.sessions.send({ sessionId, text: 'third' })
+    await next.sessions.delivery.send(first)
+    await expect(next.sessions.delivery.send({ ...first, images: ['data:,'] })).rejects.toThrow('different content')
+    await next.sessions.delivery.send({ sessionId, text: 'third' })
     await next.event(isTurnEnd)
     await expect(next.readTexts(sessionId)).resolves.toStrictEqual([...conversation, 'third', 'Three.'])
   })
@@ -61,17 +61,17 @@ describe('A message', () => {
     const { sessions, create, event, provider } = await start()
     provider.apiKey = 'sk-wrong'
     const { id: sessionId } = create(project)
-    await sessions.send({ sessionId, text: 'Hello' })
+    await sessions.delivery.send({ sessionId, text: 'Hello' })
     await event(isTurnEnd)
-    expect(sessions.get(sessionId)).toMatchObject({
+    expect(sessions.store.get(sessionId)).toMatchObject({
       state: 'error',
       recovery: { status: 'paused', message: expect.stringContaining('HTTP') },
     })
 
     provider.apiKey = 'sk-right'
-    await sessions.send({ sessionId, text: 'Hello again' })
+    await sessions.delivery.send({ sessionId, text: 'Hello again' })
     await event(isTurnEnd, 2)
-    expect(sessions.get(sessionId)).toMatchObject({ state: 'idle', recovery: { status: 'completed' } })
+    expect(sessions.store.get(sessionId)).toMatchObject({ state: 'idle', recovery: { status: 'completed' } })
     expect(server.requests.at(-1)?.headers.authorization).toBe('Bearer sk-right')
   })
 
@@ -83,12 +83,12 @@ describe('A message', () => {
     server.play([[edit], 'Refused.', [edit], 'Done.'])
     const { sessions, create, approve, event, events } = await start()
     const { id: sessionId } = create(project, { mode: 'plan' })
-    await sessions.send({ sessionId, text: 'Edit it.' })
+    await sessions.delivery.send({ sessionId, text: 'Edit it.' })
     await event(isTurnEnd)
     expect(readFileSync(file, 'utf8')).toBe('one')
 
-    sessions.setMode(sessionId, 'ask')
-    await sessions.send({ sessionId, text: 'Now.' })
+    sessions.changes.setMode(sessionId, 'ask')
+    await sessions.delivery.send({ sessionId, text: 'Now.' })
     await event(({ kind }) => kind === 'approval-requested')
     await expect(sessions.readSnapshot(sessionId)).resolves.toMatchObject({
       active: { state: 'waiting_approval', approvals: [{ toolName: 'editor' }] },
@@ -108,7 +108,7 @@ test('a session whose process was killed at work is listed as interrupted, and a
     const { openSessions } = await import(${JSON.stringify(import.meta.resolve('./openSessions.fixture.ts'))})
     const { sessions, create } = await openSessions(${JSON.stringify({ dataDir, modelUrl: server.url })})
     const { id: sessionId } = create(${JSON.stringify(project)}, { mode: 'yolo' })
-    await sessions.send({ sessionId, text: 'Wait.' })`
+    await sessions.delivery.send({ sessionId, text: 'Wait.' })`
   const child = spawn(process.execPath, ['--input-type=module', '-e', program], {
     stdio: 'inherit',
   })
@@ -117,9 +117,9 @@ test('a session whose process was killed at work is listed as interrupted, and a
   await once(child, 'exit')
 
   const run = await start()
-  const [session] = run.sessions.list()
+  const [session] = run.sessions.store.list()
   expect(session).toMatchObject({ title: 'Wait.', state: 'interrupted' })
-  await run.sessions.send({ sessionId: session?.id ?? '', text: 'Are you there?' })
+  await run.sessions.delivery.send({ sessionId: session?.id ?? '', text: 'Are you there?' })
   await run.event(isTurnEnd)
   await expect(run.readTexts(session?.id ?? '')).resolves.toStrictEqual(['Wait.', 'Are you there?', 'Yes.'])
 })
@@ -129,15 +129,15 @@ test('a name given in one process and a turn that ends in another both stay', as
   server.play([HARMLESS_COMMAND, 'One.'])
   const [one, other] = [await start(), await start()]
   const { id: sessionId } = one.create(project)
-  await one.sessions.send({ sessionId, text: 'Hello' })
+  await one.sessions.delivery.send({ sessionId, text: 'Hello' })
   await one.event(({ kind }) => kind === 'approval-requested')
-  expect(other.sessions.get(sessionId)?.state).toBe('waiting_approval')
-  await expect(other.sessions.send({ sessionId, text: 'Me too' })).rejects.toThrow('owned by live process')
-  await expect(other.sessions.stop(sessionId)).rejects.toThrow('owned by live process')
-  other.sessions.renameSession(sessionId, 'Greeting')
+  expect(other.sessions.store.get(sessionId)?.state).toBe('waiting_approval')
+  await expect(other.sessions.delivery.send({ sessionId, text: 'Me too' })).rejects.toThrow('owned by live process')
+  await expect(other.sessions.endings.stop(sessionId)).rejects.toThrow('owned by live process')
+  other.sessions.changes.rename(sessionId, 'Greeting')
   await one.approve()
   await one.event(isTurnEnd)
   for (const { sessions } of [one, other]) {
-    expect(sessions.get(sessionId)).toMatchObject({ title: 'Greeting', state: 'idle', pendingReview: true })
+    expect(sessions.store.get(sessionId)).toMatchObject({ title: 'Greeting', state: 'idle', pendingReview: true })
   }
 })

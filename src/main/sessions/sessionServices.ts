@@ -1,8 +1,6 @@
 import type { ApprovalGate } from '../approvals/index.ts'
-import type { ModelChoice } from '../modelChoice/index.ts'
 import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { TurnLog } from '../turns/index.ts'
 import type { EnginePort } from './engine.ts'
 import type { SessionCleanupNeeds, SessionResource } from './sessionCleanup.ts'
 import type { SessionModule } from './sessionModule.ts'
@@ -25,8 +23,6 @@ export interface SessionServices
     | 'resolveModelCapabilities'
     | 'resolveModelReasoning'
   >
-  modelChoice: ModelChoice
-  turnLog: TurnLog
   /** Gives sessions their titles. Without it they are named after their first message. */
   askOnce?(question: TitleQuestion): Promise<string>
 

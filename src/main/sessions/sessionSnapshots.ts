@@ -7,14 +7,16 @@ import type { RunningTurns } from './runningTurns.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { Transcripts } from './transcripts.ts'
+import type { TurnLog } from './turnLog.ts'
 import type { TurnRest } from './turnRest.ts'
 
-interface Needs extends Pick<SessionServices, 'approvals' | 'engine' | 'log' | 'turnLog'> {
+interface Needs extends Pick<SessionServices, 'approvals' | 'engine' | 'log'> {
   store: SessionStore
   transcripts: Transcripts
   turns: RunningTurns
   events: EngineEvents
   turnRest: TurnRest
+  turnLog: TurnLog
 }
 
 /** All that an interface needs to show a session. From there on, events are enough. */

@@ -87,6 +87,11 @@ export class SessionStore {
       .map(toSummary)
   }
 
+  /** The projects of all sessions, archived ones included. */
+  listProjectPaths(): string[] {
+    return this.list(true).map(({ projectPath }) => projectPath)
+  }
+
   get(sessionId: string): SessionSummary | null {
     this.refreshSessionsFromDisk()
     const record = this.rawRecord(sessionId)

@@ -3,12 +3,11 @@ import { costApplies } from '../providers/index.ts'
 import type { RunningTurn } from './runningTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionServices } from './sessionServices.ts'
+import type { TurnLog } from './turnLog.ts'
 
-interface Needs extends Pick<
-  SessionServices,
-  'broadcast' | 'engine' | 'log' | 'modules' | 'now' | 'providers' | 'turnLog'
-> {
+interface Needs extends Pick<SessionServices, 'broadcast' | 'engine' | 'log' | 'modules' | 'now' | 'providers'> {
   changes: SessionChanges
+  turnLog: TurnLog
 }
 
 /** Records what a finished turn took. */

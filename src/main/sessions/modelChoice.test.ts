@@ -5,8 +5,8 @@ import { beforeEach, expect, test } from 'vitest'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
 import { ProviderStore } from '../providers/index.ts'
 import { createMemorySecretStore } from '../secrets/index.ts'
-import { TurnLog } from '../turns/index.ts'
-import { ModelChoice } from './index.ts'
+import { TurnLog } from './turnLog.ts'
+import { ModelChoice } from './modelChoice.ts'
 
 const provider = { type: 'anthropic', name: 'Claude', models: ['often', 'lately', 'never'] }
 const settings = {

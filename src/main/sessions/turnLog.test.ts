@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
-import { TurnLog } from './index.ts'
+import { TurnLog } from './turnLog.ts'
 
 let folder: string
 let log: TurnLog

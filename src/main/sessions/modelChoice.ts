@@ -3,7 +3,7 @@ import { type EffortSelection, effortPreference } from '@loomdesk/ipc/areas/sess
 import { clampSelection } from '../../shared/effortScale.ts'
 import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { ModelUse, TurnLog } from '../turns/index.ts'
+import type { ModelUse, TurnLog } from './turnLog.ts'
 
 interface Needs extends Pick<ServiceBase, 'config'> {
   providers: Pick<ProviderStore, 'listModelOptions' | 'listProviders'>

@@ -1,1 +1,0 @@
-export { ModelChoice } from './modelChoice.ts'

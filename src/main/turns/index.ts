@@ -1,1 +1,0 @@
-export { type ModelUse, TurnLog } from './turnLog.ts'
