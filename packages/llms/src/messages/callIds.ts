@@ -10,16 +10,16 @@ export function assignCallIds(
   isForeign: (message: AgentMessage) => boolean,
 ): Map<ToolCallPart | ToolResultPart, string> {
   const ids = new Map<ToolCallPart | ToolResultPart, string>()
-  // Some models use the same ids again in every answer, so a result belongs to the latest call before it.
+  // Older conversations may hold an id more than once. There, a result belongs to the latest call before it.
   const latest = new Map<string, string>()
   const uses = new Map<string, number>()
   for (const message of messages) {
     for (const part of message.content) {
       if (part.type === 'tool-call') {
-        const { toolCallId } = part
+        const { toolCallId, metadata } = part
         const use = (uses.get(toolCallId) ?? 0) + 1
         uses.set(toolCallId, use)
-        const id = isForeign(message) ? toCommonId(`${toolCallId} ${use}`) : toolCallId
+        const id = isForeign(message) ? toCommonId(`${toolCallId} ${use}`) : (metadata?.providerCallId ?? toolCallId)
         latest.set(toolCallId, id)
         ids.set(part, id)
       } else if (part.type === 'tool-result') {

@@ -48,6 +48,18 @@ test('a conversation keeps its order and its calls in the form of the model inte
   ])
 })
 
+test('a server that numbers the calls of each answer anew gets its own numbers back', () => {
+  const messages = ['call_0', 'call_0_a1'].flatMap((toolCallId) => [
+    message('assistant', [
+      { type: 'tool-call', toolCallId, toolName: 't', input: {}, metadata: { providerCallId: 'call_0' } },
+    ]),
+    message('tool', [{ type: 'tool-result', toolCallId, toolName: 't', output: toolCallId }]),
+  ])
+  const [, ...sent] = convert(messages, 'openaiCompatible')
+  expect(sent).toMatchObject(messages.map(() => ({ content: [{ toolCallId: 'call_0' }] })))
+  expect(sent[3]).toMatchObject({ content: [{ output: { value: 'call_0_a1' } }] })
+})
+
 test('what a tool says in several texts is one text, and with a picture among them it stays in parts', () => {
   const texts = ['one', 'two'].map((text) => ({ type: 'text', text }))
   const outputs = [texts, [...texts, { type: 'image', data: png, mediaType: 'image/png' }]]
