@@ -5,7 +5,6 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { startShell } from '@loomdesk/desktop-shell'
 import { formatError } from '@loomdesk/engine-shared'
-import { language } from '@loomdesk/ipc/areas/system'
 import manifest from '../../package.json' with { type: 'json' }
 import { LOCAL_DEVICE_ID } from './ipc/index.ts'
 import { getDataDir, logger, prepareDataDir } from './platform/index.ts'
@@ -31,11 +30,12 @@ const base = openBase({
   log: logger,
 })
 
+const isHeadless = launchArguments.includes('--headless')
 const shell = await startShell({
   applicationName: 'LoomDesk',
   version: manifest.version,
   launchArguments,
-  headless: launchArguments.includes('--headless'),
+  headless: isHeadless,
   crashDumpsDir: join(base.dataDir, 'crash-dumps'),
   log: logger,
 }).catch(giveUp)
@@ -70,28 +70,28 @@ services = await openServices({
   appDataDir: shell.appDataDir,
   openExternal: (url) => shell.openExternal(url),
 }).catch(giveUp)
-const { dispatch, start } = services
+const { dispatch, start, countWorkingAgents } = services
 
 const openedWindow = openMainWindow({
   shell,
+  config: base.config,
   log: logger,
   projectRoot,
   page: devServer ? { devServer } : { folder: join(projectRoot, 'dist', 'page') },
   bridgeScript: readFileSync(join(projectRoot, 'dist', 'bridge', 'bridge.js'), 'utf8'),
   onRequest: (channel, input) => dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID }),
-  getLanguage: () => base.config.get(language),
+  ...(!isHeadless && { countWorkingAgents }),
   isQuitting: () => isQuitting,
+  onClosed: quit,
 })
 
 shell.onSecondInstance(async () => {
   const window = await openedWindow
   window.show()
-  window.focus()
 })
 
-const mainWindow = await openedWindow.catch(giveUp)
-mainWindow.on('closed', quit)
-base.onEvent((event) => mainWindow.send(event))
+const window = await openedWindow.catch(giveUp)
+base.onEvent((event) => window.send(event))
 start()
 
 /** Without its window there is no application. The person reads why in one line. */

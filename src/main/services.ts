@@ -31,6 +31,8 @@ export interface Services {
   dispatch: Dispatch
   /** Begins what the window does not wait for. */
   start(): void
+  /** How many agents would stop if the application ended now. */
+  countWorkingAgents(): number
   disposers: readonly Disposer[]
 }
 
@@ -88,7 +90,10 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   }
 
   sessions.startEngine(Object.values(services).flatMap(({ sessionModule }) => sessionModule ?? []))
-  return composeServices(services, permissions, log)
+  return {
+    ...composeServices(services, permissions, log),
+    countWorkingAgents: () => sessions.manager.turns.size,
+  }
 }
 
 const listSettingsOf = ({ settings = [] }: Service) => settings
@@ -97,7 +102,7 @@ function composeServices(
   services: Readonly<Record<string, Service>>,
   permissions: PermissionGate,
   log: ServiceBase['log'],
-): Services {
+) {
   const all = Object.entries(services)
   const channels: Record<string, ServedChannel> = Object.assign({}, ...all.map(([, service]) => service.channels))
   const dispatch = createDispatch({ channels, permissions, log })

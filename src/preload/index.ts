@@ -6,6 +6,7 @@ import type { LoomDesk } from './loomDesk.ts'
 
 /** The desktop shell puts this object in the scope of this script and of no other. */
 declare const shell: Pick<LoomDesk, 'invoke' | 'onEvent' | 'platform'> & {
+  readonly zoom: number
   /** Defines one frozen global object for the page. */
   expose(name: string, value: LoomDesk): void
 }
@@ -15,5 +16,5 @@ shell.expose('loomDesk', {
   onEvent: (listener) => shell.onEvent(listener),
   platform: shell.platform,
   protocolVersion: 3 satisfies typeof GATEWAY_PROTOCOL_VERSION,
-  uiZoom: 1,
+  uiZoom: shell.zoom,
 })

@@ -9,7 +9,7 @@ export interface LoomDesk {
   /** "darwin", "win32" or "linux". */
   readonly platform: string
   readonly protocolVersion: number
-  /** How many window pixels a CSS pixel measures. */
+  /** How many window pixels a CSS pixel measured when the window was opened. */
   readonly uiZoom: number
 }
 

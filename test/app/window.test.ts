@@ -1,10 +1,12 @@
-import { statSync } from 'node:fs'
+import { mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { language } from '@loomdesk/ipc/areas/system'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { ConfigStore } from '../../src/main/platform/index.ts'
 import { Computer } from '../support/application.ts'
+import { startModelServer } from '../support/modelServer/index.ts'
+import { ask } from './ask.ts'
 
 test('the window opens where it was left, with the settings of last time', async () => {
   const computer = new Computer()
@@ -47,6 +49,37 @@ test('a page that crashes comes back, and one that crashes again asks first', as
   await (await application.connect()).getByRole('heading', { name: 'LoomDesk' }).waitFor()
   expect(computer.readLog()).toContain("The main window's page has crashed")
 })
+
+test.skipIf(process.platform === 'win32')(
+  'when the browser dies while a command runs, the window is back with its session, where the turn ends',
+  async () => {
+    const server = await startModelServer()
+    onTestFinished(() => server.close())
+    const computer = new Computer()
+    const projectPath = join(computer.folder, 'shop')
+    mkdirSync(projectPath)
+    const wait = 'until [ -e go.txt ]; do sleep 0.1; done'
+    server.play({ build: [['I build it.', { call: 'run_commands', input: { commands: [wait] } }], 'It is built.'] })
+    const application = await computer.start()
+    await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
+    await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+    const { id: sessionId } = await ask(application, 'session:create', { projectPath, environmentId: 'local' })
+    await ask(application, 'session:setMode', { sessionId, mode: 'yolo' })
+    const page = application.page!
+    await page.reload()
+    await page.getByRole('textbox', { name: 'Message' }).fill('Build')
+    await page.keyboard.press('Enter')
+    await page.getByText('I build it.').waitFor()
+    // A newer one, which a page shows that does not know better.
+    await ask(application, 'session:create', { projectPath, environmentId: 'local' })
+
+    application.killBrowser()
+    const reopened = await application.connect()
+    await reopened.getByText('I build it.').waitFor()
+    writeFileSync(join(projectPath, 'go.txt'), '')
+    await expect.poll(() => reopened.getByText('It is built.').count()).toBe(1)
+  },
+)
 
 test('of two launches at once, one shows the window and the other ends', async () => {
   const computer = new Computer()

@@ -1,8 +1,8 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { onTestFinished, type TestContext, vi } from 'vitest'
@@ -106,7 +106,7 @@ export class Application {
 
   /** Answers the window's page as soon as it shows the application. */
   async connect(): Promise<Page> {
-    this.page = await this.findPage(async (page) => page.url() === 'http://loomdesk.localhost/')
+    this.page = await this.findPage(async (page) => /^http:\/\/loomdesk\.localhost\/(#|$)/.test(page.url()))
     return this.page
   }
 
@@ -138,6 +138,13 @@ export class Application {
   async ended(): Promise<number | null> {
     if (this.process.exitCode === null && this.process.signalCode === null) await once(this.process, 'exit')
     return this.process.exitCode
+  }
+
+  /** Ends the program that shows the window, and nothing else. */
+  killBrowser(): void {
+    // The lock is a link to the machine's name and the process's id.
+    const owner = readlinkSync(join(dirname(this.#debuggingAddress), 'SingletonLock'))
+    process.kill(Number(owner.split('-').at(-1)), 'SIGKILL')
   }
 
   async kill(): Promise<void> {

@@ -4,8 +4,9 @@ import { Bridge } from './bridge.ts'
 import type { BrowserProcess, PageTarget } from './browserProcess.ts'
 import type { DevToolsEvent } from './devTools.ts'
 import type { PageServer } from './pageServer.ts'
+import { PageZoom } from './pageZoom.ts'
 import { askInWindow } from './question.ts'
-import type { PageGone, Rectangle, ShellLog, ShellPage, ShellWindow, WindowOptions } from './shell.ts'
+import type { PageGone, Rectangle, ShellLog, ShellPage, ShellQuestion, ShellWindow, WindowOptions } from './shell.ts'
 import { WindowPlace } from './windowPlace.ts'
 
 interface AppWindowNeeds {
@@ -13,6 +14,8 @@ interface AppWindowNeeds {
   server: PageServer
   /** A page that waits for the server's answer. */
   target: PageTarget
+  /** Where that page leads. */
+  address: string
   log: ShellLog
   openExternal(url: string): Promise<void>
 }
@@ -32,9 +35,15 @@ export class AppWindow implements ShellWindow {
   readonly #options: WindowOptions
   readonly #bridge: Bridge
   readonly #place: WindowPlace
+  readonly #zoom: PageZoom
   readonly #events = new EventEmitter<Events>()
   readonly #stopListening: () => void
+  #address: string
   #closed = false
+  #crashed = false
+  /** Whether the page is about to lead elsewhere, or to load again. */
+  #isNavigating = false
+  #isAsking = false
 
   /** Gives the waiting page its bridge and its place, then lets it load. */
   static async open(options: WindowOptions, needs: AppWindowNeeds): Promise<AppWindow> {
@@ -45,6 +54,7 @@ export class AppWindow implements ShellWindow {
       window.#send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
       window.#watchFrames(needs.target.sessionId),
     ])
+    window.#report(window.#zoom.settle(options.zoom ?? 1))
     needs.server.show({
       source: options.page,
       icon: options.icon,
@@ -57,8 +67,10 @@ export class AppWindow implements ShellWindow {
     const { browser } = needs
     this.#options = options
     this.#needs = needs
+    this.#address = needs.address
     this.#bridge = new Bridge({ ...options, onHang: () => this.#events.emit('unresponsive') })
     this.#place = new WindowPlace(browser, () => this.#events.emit('bounds-changed'))
+    this.#zoom = new PageZoom(browser)
     this.#stopListening = browser.devTools.listen((event) => this.#receive(event))
     void browser.ended.then((reason) => this.#end(reason))
     this.page = {
@@ -70,8 +82,16 @@ export class AppWindow implements ShellWindow {
     }
   }
 
+  /** The page's, with what the page has added to it. */
+  get address(): string {
+    return this.#address
+  }
+
   isDestroyed(): boolean {
     return this.#closed
+  }
+  hasCrashed(): boolean {
+    return this.#crashed
   }
   isMaximized(): boolean {
     return this.#place.isMaximized
@@ -101,11 +121,14 @@ export class AppWindow implements ShellWindow {
   close(): void {
     this.#needs.browser.close(this.#needs.target.targetId)
   }
+  setZoom(factor: number): void {
+    this.#report(this.#zoom.change(factor))
+  }
   send(event: unknown): void {
     this.#bridge.send(event)
   }
-  ask(question: Parameters<ShellWindow['ask']>[0]): Promise<boolean> {
-    return askInWindow(question, this.#place.bounds, this.#needs)
+  ask(question: ShellQuestion): Promise<boolean> {
+    return askInWindow(question, this.#place.bounds, { ...this.#needs, zoom: this.#zoom.factor })
   }
   on(event: 'closed' | 'unresponsive' | 'bounds-changed', listener: () => void): () => void {
     return this.#subscribe(event, listener)
@@ -129,8 +152,8 @@ export class AppWindow implements ShellWindow {
     return this.#needs.browser.devTools.send(method, parameters, this.#needs.target.sessionId)
   }
 
-  #tell(method: string): void {
-    this.#report(this.#send(method))
+  #tell(method: string, parameters?: object): void {
+    this.#report(this.#send(method, parameters))
   }
 
   /** Wishes of the application are not waited for. A window that closes meanwhile is no failure. */
@@ -141,7 +164,9 @@ export class AppWindow implements ShellWindow {
   }
 
   #receive({ method, params, sessionId }: DevToolsEvent): void {
-    const isOwnPage = params['targetId'] === this.#needs.target.targetId
+    const { targetId } = this.#needs.target
+    const isOwnPage = params['targetId'] === targetId
+    const isOwnFrame = params['frameId'] === targetId
     switch (method) {
       // Neither opens another window. Where the link leads is decided all the same.
       case 'Page.windowOpen':
@@ -153,8 +178,24 @@ export class AppWindow implements ShellWindow {
       case 'Fetch.requestPaused':
         this.#decideRequest(params as unknown as PausedRequest)
         break
+      case 'Page.frameScheduledNavigation':
+      case 'Page.frameStartedLoading':
+        if (isOwnFrame) this.#isNavigating = true
+        break
+      case 'Page.frameClearedScheduledNavigation':
+      case 'Page.frameStoppedLoading':
+        if (isOwnFrame) this.#isNavigating = false
+        break
+      case 'Page.navigatedWithinDocument':
+        if (isOwnFrame) this.#address = params['url'] as string
+        break
+      case 'Page.javascriptDialogOpening':
+        if (params['type'] === 'beforeunload') this.#decideLeaving()
+        break
       case 'Page.loadEventFired':
         this.#events.emit('loaded')
+        // The browser lets nobody ask for a page that the person has not touched yet.
+        if (this.#options.confirmClose) this.#tell('Runtime.evaluate', { expression: '0', userGesture: true })
         break
       case 'Target.attachedToTarget':
         // The browser itself reports pages, the page reports its frames.
@@ -198,6 +239,26 @@ export class AppWindow implements ShellWindow {
     )
   }
 
+  /** The page waits for the answer. A page that leads elsewhere or loads again may leave, a window that closes has to ask. */
+  #decideLeaving(): void {
+    const mayLeave = this.#isNavigating
+    this.#tell('Page.handleJavaScriptDialog', { accept: mayLeave })
+    if (!mayLeave) void this.#askToClose()
+  }
+
+  async #askToClose(): Promise<void> {
+    if (this.#isAsking) return
+    this.#isAsking = true
+    try {
+      if (await this.#options.confirmClose?.()) this.close()
+    } catch (error) {
+      this.#needs.log.warn({ err: error }, 'The window closes without a question, which could not be asked')
+      this.close()
+    } finally {
+      this.#isAsking = false
+    }
+  }
+
   #reload(): Promise<void> {
     return new Promise((resolve, reject) => {
       const settle = (error?: unknown) => {
@@ -219,6 +280,7 @@ export class AppWindow implements ShellWindow {
     // A window that is closed goes before its browser.
     if (crash) this.#needs.log.error({ reason: crash }, 'The browser has ended under its window')
     this.#closed = true
+    this.#crashed = crash !== undefined
     this.#stopListening()
     this.#place.leave()
     this.#bridge.close()

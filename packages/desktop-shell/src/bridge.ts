@@ -6,7 +6,10 @@ import { pageHost, pageOrigin } from './address.ts'
 import { connectBridge, type BridgeSettings, type PageMessage, type ShellMessage } from './bridgePage.ts'
 import type { WindowOptions } from './shell.ts'
 
-export interface BridgeOptions extends Pick<WindowOptions, 'title' | 'bridgeScript' | 'onRequest'> {
+export interface BridgeOptions extends Pick<
+  WindowOptions,
+  'title' | 'bridgeScript' | 'onRequest' | 'zoom' | 'confirmClose'
+> {
   /** Called while the page does not react, again and again. */
   onHang(): void
 }
@@ -41,6 +44,8 @@ export class Bridge {
       token: this.#token,
       platform: process.platform,
       title: this.#options.title,
+      zoom: this.#options.zoom ?? 1,
+      holdsWindow: this.#options.confirmClose !== undefined,
     }
     return `(${connectBridge.toString()})(${JSON.stringify(settings)}, (shell) => {\n${this.#options.bridgeScript}\n})`
   }

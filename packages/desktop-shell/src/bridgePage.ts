@@ -21,6 +21,9 @@ export interface BridgeSettings {
   token: string
   platform: string
   title: string
+  zoom: number
+  /** Whether the shell wants to be asked before the window closes. */
+  holdsWindow: boolean
 }
 
 /** From the page: a call, or the sign that it still works. */
@@ -84,12 +87,15 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
   page.navigation?.addEventListener('navigate', (event) => {
     if (event.downloadRequest === null && !/^https?:/.test(event.destination.url)) event.preventDefault()
   })
+  // The shell hears of it and decides.
+  if (settings.holdsWindow) page.addEventListener('beforeunload', (event) => event.preventDefault())
   page.addEventListener('DOMContentLoaded', () => {
     page.document.title ||= settings.title
   })
 
   runBridgeScript({
     platform: settings.platform,
+    zoom: settings.zoom,
     invoke: (channel: string, argument?: unknown) =>
       new Promise((resolve, reject) => {
         const id = nextId++

@@ -92,6 +92,14 @@ export class BrowserProcess {
     })
   }
 
+  /** Opens an ordinary window that the person does not get to see. */
+  openMinimized(url: string): Promise<PageTarget> {
+    const window = { newWindow: true, background: true, windowState: 'minimized' }
+    return this.#attachTo(url, async () => {
+      await this.devTools.send('Target.createTarget', { url, ...window })
+    })
+  }
+
   close(targetId: string): void {
     // It may be gone already.
     this.devTools.send('Target.closeTarget', { targetId }).catch(() => {})

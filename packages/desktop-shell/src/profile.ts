@@ -46,6 +46,25 @@ export function readPlacement(folder: string): Placement | undefined {
   }
 }
 
+/** How large the browser shows the application's page. */
+export function readZoom(folder: string): number {
+  try {
+    const { partition } = JSON.parse(readFileSync(preferencesOf(folder), 'utf8')) as ZoomPreferences
+    const level = partition?.per_host_zoom_levels?.x?.[pageHost]?.zoom_level ?? partition?.default_zoom_level?.x ?? 0
+    return 1.2 ** level
+  } catch {
+    return 1
+  }
+}
+
+/** Levels count the steps from the normal size. "x" stands for the profile's own pages. */
+interface ZoomPreferences {
+  partition?: {
+    default_zoom_level?: { x?: number }
+    per_host_zoom_levels?: { x?: Record<string, { zoom_level: number } | undefined> }
+  }
+}
+
 /** Lets the next start show the window at once where it will be wanted. The browser must have ended. */
 export function writePlacement(folder: string, placement: Placement): void {
   const file = preferencesOf(folder)

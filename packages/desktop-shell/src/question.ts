@@ -1,18 +1,16 @@
 import { pageOrigin } from './address.ts'
 import type { BrowserProcess } from './browserProcess.ts'
 import type { PageServer } from './pageServer.ts'
-import type { Rectangle, ShellWindow } from './shell.ts'
+import type { Rectangle, ShellQuestion } from './shell.ts'
 
-type Question = Parameters<ShellWindow['ask']>[0]
-
-const size = { width: 460, height: 190 }
+const [cssWidth, cssHeight] = [460, 190]
 const path = '/question'
 
 /** Asks in a small window in the middle of another. Closing it refuses. */
 export async function askInWindow(
-  question: Question,
+  question: ShellQuestion,
   around: Rectangle,
-  { browser, server }: { browser: BrowserProcess; server: PageServer },
+  { browser, server, zoom }: { browser: BrowserProcess; server: PageServer; zoom: number },
 ): Promise<boolean> {
   const { devTools } = browser
   const stopServing = server.serveDocument(path, describe(question))
@@ -27,12 +25,13 @@ export async function askInWindow(
     })
     try {
       const { windowId } = await devTools.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
-      const left = Math.round(around.x + (around.width - size.width) / 2)
-      const top = Math.round(around.y + (around.height - size.height) / 2)
+      const [width, height] = [Math.round(cssWidth * zoom), Math.round(cssHeight * zoom)]
+      const left = Math.round(around.x + (around.width - width) / 2)
+      const top = Math.round(around.y + (around.height - height) / 2)
       await Promise.all([
         devTools.send('Runtime.enable', {}, sessionId),
         devTools.send('Runtime.addBinding', { name: 'answer' }, sessionId),
-        devTools.send('Browser.setWindowBounds', { windowId, bounds: { left, top, ...size } }),
+        devTools.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } }),
       ])
       return await answered
     } finally {
@@ -44,7 +43,9 @@ export async function askInWindow(
   }
 }
 
-function describe({ title, message, accept, refuse }: Question): string {
+function describe({ title, message, accept, refuse, preselected = 'accept' }: ShellQuestion): string {
+  const button = (answer: 'accept' | 'refuse', label: string) =>
+    `<button value="${answer}"${answer === preselected ? ' autofocus' : ''}>${escape(label)}</button>`
   return `<!doctype html>
 <meta charset="utf-8">
 <meta name="color-scheme" content="light dark">
@@ -54,11 +55,11 @@ function describe({ title, message, accept, refuse }: Question): string {
   p { margin: 0 0 20px; flex: 1 }
   div { display: flex; justify-content: flex-end; gap: 8px }
   button { font: inherit; padding: 5px 14px; border-radius: 4px; border: 1px solid light-dark(#8c867c, #7d786f); background: none; color: inherit }
-  [value=accept] { border-color: transparent; background: light-dark(#2a5ca8, #8ab0ea); color: light-dark(#ffffff, #14202f) }
+  [autofocus] { border-color: transparent; background: light-dark(#2a5ca8, #8ab0ea); color: light-dark(#ffffff, #14202f) }
   :focus-visible { outline: 2px solid light-dark(#2a5ca8, #8ab0ea); outline-offset: 2px }
 </style>
 <p>${escape(message)}</p>
-<div><button value="refuse">${escape(refuse)}</button><button value="accept" autofocus>${escape(accept)}</button></div>
+<div>${button('refuse', refuse)}${button('accept', accept)}</div>
 <script>
   onclick = ({ target }) => { if (target.value) answer(target.value) }
   onkeydown = ({ key }) => { if (key === 'Escape') answer('refuse') }

@@ -37,7 +37,7 @@ export interface DesktopShell {
   /** Called with the launch arguments of every later launch, also of those that came before this call. */
   onSecondInstance(listener: (launchArguments: readonly string[]) => void): void
   displays(): Promise<readonly Rectangle[]>
-  /** Opens the application's one window; again after it was closed. */
+  /** Opens the application's one window; again after it was closed, and then at the address that its page had last. */
   openWindow(options: WindowOptions): Promise<ShellWindow>
   /** Opens a web address in the default browser. Rejects anything but `http:` and `https:`, and when it cannot open. */
   openExternal(url: string): Promise<void>
@@ -50,6 +50,8 @@ export interface WindowOptions {
   /** Without a position the system places the window. */
   bounds: { width: number; height: number; x?: number; y?: number }
   maximized: boolean
+  /** How many window pixels a CSS pixel measures; 1 if not given. */
+  zoom?: number
   icon?: string
   /** The folder of the built page, or the address of a development server. */
   page: { folder: string } | { devServer: string }
@@ -62,6 +64,8 @@ export interface WindowOptions {
    * frame, a dropped file. The shell acts on the answer and opens outside what belongs there. Other addresses lead nowhere.
    */
   decideNavigation(url: string): NavigationDecision
+  /** Asked when the person closes the window, which stays open until the answer is yes. */
+  confirmClose?(): Promise<boolean>
 }
 
 export type NavigationDecision =
@@ -72,6 +76,8 @@ export type NavigationDecision =
 /** The object `shell` that a bridge script finds in its scope, and that the page itself never sees. */
 export interface BridgeScope {
   readonly platform: string
+  /** The window's when it was opened. */
+  readonly zoom: number
   invoke(channel: string, argument?: unknown): Promise<unknown>
   /** Answers a function that ends the subscription. The first listener also gets the events that came before it. */
   onEvent(listener: (event: unknown) => void): () => void
@@ -82,6 +88,8 @@ export interface BridgeScope {
 export interface ShellWindow {
   readonly page: ShellPage
   isDestroyed(): boolean
+  /** Whether it has closed because the program that shows it has died. */
+  hasCrashed(): boolean
   isMaximized(): boolean
   bounds(): Rectangle
   /** The bounds that the window returns to when it is un-maximised. */
@@ -91,13 +99,25 @@ export interface ShellWindow {
   restore(): void
   minimize(): void
   maximize(): void
+  /** Without asking. */
   close(): void
+  /** Changes the size of the whole page. */
+  setZoom(factor: number): void
   /** Sends one event to the page; events arrive in order. */
   send(event: unknown): void
   /** Asks in a small window of its own, which works while the page is dead. */
-  ask(question: { title: string; message: string; accept: string; refuse: string }): Promise<boolean>
+  ask(question: ShellQuestion): Promise<boolean>
   /** "closed" comes once, "unresponsive" again and again while the page hangs. Answers a function that ends the subscription. */
   on(event: 'closed' | 'unresponsive' | 'bounds-changed', listener: () => void): () => void
+}
+
+export interface ShellQuestion {
+  title: string
+  message: string
+  accept: string
+  refuse: string
+  /** The answer that Enter gives. Accepting, if there is none. */
+  preselected?: 'accept' | 'refuse'
 }
 
 export interface PageGone {

@@ -1,6 +1,6 @@
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
@@ -13,6 +13,7 @@ const folder = useFolder(afterAll)
 const log = { warn: vi.fn<() => void>(), error: vi.fn<() => void>() }
 const requests: unknown[][] = []
 const asked: string[] = []
+const confirmClose = vi.fn<() => Promise<boolean>>()
 let shell: DesktopShell
 let window: ShellWindow
 let tester: Browser
@@ -25,7 +26,9 @@ interface Bridge {
 declare const loomDesk: Bridge
 declare const events: unknown[]
 declare function stopListening(): void
-declare const location: { href: string }
+declare const location: { href: string; hash: string }
+declare const history: { replaceState(state: null, title: '', address: string): void }
+declare const devicePixelRatio: number
 declare function open(url: string): void
 
 const start = async () => {
@@ -56,6 +59,7 @@ const windowOptions: WindowOptions = {
     asked.push(url)
     return { action: 'deny', openExternal: false }
   },
+  confirmClose,
 }
 
 beforeAll(async () => {
@@ -80,12 +84,15 @@ beforeAll(async () => {
   window.send('early')
   tester = await connect()
   page = tester.contexts()[0]!.pages()[0]!
+  // Without a listener, the tester would answer in the shell's place.
+  page.on('dialog', () => {})
   await page.waitForLoadState()
 })
 
 beforeEach(() => {
   requests.length = 0
   asked.length = 0
+  confirmClose.mockReset().mockResolvedValue(false)
 })
 
 afterAll(async () => {
@@ -181,6 +188,15 @@ test('links lead out of the window, and the page stays', async () => {
   expect(await page.evaluate(() => loomDesk.invoke('echo', location.href))).toBe('http://loomdesk.localhost/')
 })
 
+test('the window asks before the person closes it, and never when its page only loads again', async () => {
+  await page.reload()
+  await page.click('#link')
+  expect(confirmClose).not.toHaveBeenCalled()
+  await page.close({ runBeforeUnload: true })
+  await expect.poll(() => confirmClose).toHaveBeenCalledOnce()
+  expect(await page.evaluate(() => loomDesk.invoke('echo', 'still open'))).toBe('still open')
+})
+
 test('while the page is dead, a window of its own asks, and a reload brings the page back', async () => {
   const gone = vi.fn<(details: unknown) => void>()
   window.page.on('render-process-gone', gone)
@@ -221,4 +237,28 @@ test('the next start opens the window as it was, and un-maximising gives the ear
   window.restore()
   await expect.poll(() => window.isMaximized()).toBe(false)
   expect(window.bounds()).toEqual(windowOptions.bounds)
+})
+
+test('after the browser has died, the window opens again at the same address, in the size that is wanted', async () => {
+  tester = await connect()
+  await tester
+    .contexts()[0]!
+    .pages()[0]!
+    .evaluate(() => history.replaceState(null, '', '#here'))
+  const closed = vi.fn<() => void>()
+  window.on('closed', closed)
+  const lock = readlinkSync(join(folder, 'data', 'browser', 'SingletonLock'))
+  process.kill(Number(lock.split('-').at(-1)), 'SIGKILL')
+  await expect.poll(() => closed).toHaveBeenCalledOnce()
+  expect(window.hasCrashed()).toBe(true)
+
+  window = await shell.openWindow({ ...windowOptions, zoom: 1.25 })
+  tester = await connect()
+  page = tester.contexts()[0]!.pages()[0]!
+  expect(await page.evaluate(() => location.hash)).toBe('#here')
+  const readSize = () => page.evaluate(() => devicePixelRatio)
+  await expect.poll(readSize).toBeCloseTo(1.25)
+  window.setZoom(1.5)
+  window.setZoom(0.85)
+  await expect.poll(readSize).toBeCloseTo(0.85)
 })

@@ -103,9 +103,10 @@ class Shell implements DesktopShell {
   async openWindow(options: WindowOptions): Promise<ShellWindow> {
     if (this.#window && !this.#window.isDestroyed()) throw new Error('The window is already open.')
     const browser = await this.#runningBrowser()
-    const target = await browser.open(pageUrl)
+    const address = this.#pageAddress
+    const target = await browser.open(address)
     const { log } = this.#options
-    const window = await AppWindow.open(options, { browser, server: this.#server, target, log, openExternal })
+    const window = await AppWindow.open(options, { browser, server: this.#server, target, address, log, openExternal })
     this.#window = window
     window.on('closed', () => this.#server.withdraw())
     return window
@@ -124,13 +125,18 @@ class Shell implements DesktopShell {
     this.#instance.release()
   }
 
+  get #pageAddress(): string {
+    return this.#window?.address ?? pageUrl
+  }
+
   #runningBrowser(): Promise<BrowserProcess> {
     return (this.#browser ??= this.#startBrowser())
   }
 
   /** The browser ends with its last window, and starts again with the next. */
   async #startBrowser(): Promise<BrowserProcess> {
-    const browser = await BrowserProcess.start(this.#browserOptions, pageUrl)
+    this.#window?.rememberPlace()
+    const browser = await BrowserProcess.start(this.#browserOptions, this.#pageAddress)
     // Nobody hears of the end before this, so nobody can have started the next one by then.
     void browser.ended.then(() => (this.#browser = undefined))
     return browser

@@ -1,1 +1,1 @@
-export { openMainWindow } from './mainWindow.ts'
+export { type MainWindow, openMainWindow } from './mainWindow.ts'

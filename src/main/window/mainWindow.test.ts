@@ -1,7 +1,9 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { language, uiZoom } from '@loomdesk/ipc/areas/system'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { ConfigStore } from '../platform/index.ts'
 import { openMainWindow } from './mainWindow.ts'
 import { StandInShell } from './standInShell.ts'
 
@@ -16,19 +18,24 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
-async function open(language = 'en') {
+async function open(chosen: { language?: 'en' | 'es'; workingAgents?: number } = {}) {
   const shell = new StandInShell(folder)
-  await openMainWindow({
+  const config = new ConfigStore(join(folder, 'config.json'))
+  await config.set(language, chosen.language ?? 'en')
+  const onClosed = vi.fn<() => void>()
+  const main = await openMainWindow({
     shell,
+    config,
     log: { warn() {}, error() {} },
     projectRoot: folder,
     page: { folder: 'dist/page' },
     bridgeScript: '',
     onRequest: async () => undefined,
-    getLanguage: () => language,
+    countWorkingAgents: () => chosen.workingAgents ?? 0,
     isQuitting: () => false,
+    onClosed,
   })
-  return shell.opened[0]!
+  return { ...shell.opened[0]!, shell, config, main, onClosed }
 }
 
 test('the window returns to where it was left, maximised or not', async () => {
@@ -54,8 +61,8 @@ test('the window returns to where it was left, maximised or not', async () => {
 test.each([
   ['en', 'Reload'],
   ['es', 'Recargar'],
-])('a page that keeps crashing is asked about in the language "%s"', async (language, accept) => {
-  const { window } = await open(language)
+] as const)('a page that keeps crashing is asked about in the language "%s"', async (chosen, accept) => {
+  const { window } = await open({ language: chosen })
   window.page.crash()
   await vi.advanceTimersByTimeAsync(0)
   expect({ questions: window.questions, reloads: window.page.reloads }).toEqual({ questions: [], reloads: 1 })
@@ -64,4 +71,45 @@ test.each([
   await vi.advanceTimersByTimeAsync(0)
   expect(window.questions).toMatchObject([{ accept }])
   expect(window.page.reloads).toBe(2)
+})
+
+test('a window whose program dies comes back in its place, until that happens twice within a minute', async () => {
+  const { window, shell, main, onClosed } = await open()
+  window.moveTo({ x: 30, y: 40, width: 900, height: 700 })
+  window.crash()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(shell.opened).toHaveLength(2)
+  expect(shell.opened[1]!.options.bounds).toEqual({ x: 30, y: 40, width: 900, height: 700 })
+  await vi.advanceTimersByTimeAsync(60_000)
+  main.send('to the new window')
+  expect(shell.opened[1]!.window.events).toEqual(['to the new window'])
+
+  shell.opened[1]!.window.crash()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(shell.opened).toHaveLength(3)
+  expect(onClosed).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(59_000)
+  shell.opened[2]!.window.crash()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(onClosed).toHaveBeenCalledOnce()
+  expect(shell.opened).toHaveLength(3)
+})
+
+test('whoever closes the window is asked first while agents work', async () => {
+  const idle = await open()
+  expect(await idle.options.confirmClose!()).toBe(true)
+  expect(idle.window.questions).toEqual([])
+
+  const busy = await open({ workingAgents: 2 })
+  busy.window.answer = false
+  expect(await busy.options.confirmClose!()).toBe(false)
+  expect(busy.window.questions).toMatchObject([{ message: expect.stringContaining('2'), preselected: 'refuse' }])
+})
+
+test('the window has the chosen size of the interface, from the start and after a change', async () => {
+  const { options, window, config } = await open()
+  expect(options.zoom).toBe(1)
+  await config.set(uiZoom, 1.25)
+  expect(window.zoom).toBe(1.25)
+  expect((await open()).options.zoom).toBe(1.25)
 })

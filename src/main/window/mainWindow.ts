@@ -1,36 +1,100 @@
 import type { DesktopShell, ShellWindow, WindowOptions } from '@loomdesk/desktop-shell'
-import type { Logger } from '../platform/index.ts'
+import { language, uiZoom } from '@loomdesk/ipc/areas/system'
+import type { ConfigStore, Logger } from '../platform/index.ts'
 import { withIcon } from './appIcon.ts'
+import { buildQuitQuestion } from './quitQuestion.ts'
 import { buildRendererRecoveryDialog, installRendererRecovery } from './rendererRecovery.ts'
 import { decideNavigation } from './windowNavigation.ts'
 import { loadWindowState, persistWindowState } from './windowState.ts'
 
 export interface MainWindowNeeds extends Pick<WindowOptions, 'page' | 'bridgeScript' | 'onRequest'> {
   shell: Pick<DesktopShell, 'appDataDir' | 'packaged' | 'resourcesDir' | 'displays' | 'openWindow'>
+  config: Pick<ConfigStore, 'get' | 'onChange'>
   log: Pick<Logger, 'warn' | 'error'>
   /** The folder of the project's sources. */
   projectRoot: string
-  getLanguage(): string | undefined
+  /** How many agents would stop with the application. Absent when nobody is there to be asked about them. */
+  countWorkingAgents?(): number
   isQuitting(): boolean
+  /** The window has closed and does not come back. */
+  onClosed(): void
+  now?(): number
 }
 
-/** Opens the application's window where it was last time. It saves its place and brings its page back by itself. */
-export async function openMainWindow(needs: MainWindowNeeds): Promise<ShellWindow> {
-  const { shell, log, page, bridgeScript, onRequest, getLanguage, isQuitting } = needs
+export interface MainWindow {
+  /** Brings it before the person. */
+  show(): void
+  /** Sends one event to the page. What comes while there is no page is lost: the next one reads how things stand. */
+  send(event: unknown): void
+}
+
+const reopeningIntervalMs = 60_000
+
+/**
+ * Opens the application's window where it was last time. It saves its place, follows the settings, and comes back by itself
+ * when its page crashes or the program that shows it dies. A program that dies again within a minute is left alone.
+ */
+export async function openMainWindow(needs: MainWindowNeeds): Promise<MainWindow> {
+  const { config, log, isQuitting, onClosed, now = Date.now } = needs
+  let reopenedAt = -Infinity
+  let window = await open()
+  const stopFollowing = config.onChange((keys) => {
+    if (keys.includes(uiZoom.key)) window.setZoom(config.get(uiZoom))
+  })
+  return {
+    show() {
+      window.show()
+      window.focus()
+    },
+    send: (event) => window.send(event),
+  }
+
+  async function open(): Promise<ShellWindow> {
+    const opened = await openWindow(needs)
+    opened.on('closed', () => {
+      if (opened.hasCrashed() && !isQuitting()) void reopen()
+      else end()
+    })
+    return opened
+  }
+
+  async function reopen(): Promise<void> {
+    const hasJustReopened = now() - reopenedAt < reopeningIntervalMs
+    reopenedAt = now()
+    try {
+      if (hasJustReopened) throw new Error('The program that shows it has died twice within a minute.')
+      window = await open()
+    } catch (error) {
+      log.error({ err: error }, 'The main window could not be opened again')
+      end()
+    }
+  }
+
+  function end(): void {
+    stopFollowing()
+    onClosed()
+  }
+}
+
+async function openWindow(needs: MainWindowNeeds): Promise<ShellWindow> {
+  const { shell, config, log, page, bridgeScript, onRequest, countWorkingAgents, isQuitting } = needs
   const { isMaximized = false, ...bounds } = await loadWindowState(needs)
   const window = await shell.openWindow({
     title: 'LoomDesk',
     bounds,
     maximized: isMaximized,
+    zoom: config.get(uiZoom),
     ...withIcon(needs),
     page,
     bridgeScript,
     onRequest,
     decideNavigation,
+    ...(countWorkingAgents && { confirmClose: () => confirmQuit(countWorkingAgents()) }),
   })
   keepWindowState(window, needs)
 
-  const ask = (state: 'crashed' | 'unresponsive') => window.ask(buildRendererRecoveryDialog(state, getLanguage()))
+  const ask = (state: 'crashed' | 'unresponsive') =>
+    window.ask(buildRendererRecoveryDialog(state, config.get(language)))
   installRendererRecovery(window, {
     reload: () => window.page.reload(),
     confirmReload: () => ask('crashed'),
@@ -42,6 +106,10 @@ export async function openMainWindow(needs: MainWindowNeeds): Promise<ShellWindo
     },
   })
   return window
+
+  async function confirmQuit(workingAgents: number): Promise<boolean> {
+    return workingAgents === 0 || window.ask(buildQuitQuestion(workingAgents, config.get(language)))
+  }
 }
 
 // Moving a window reports every step of the way. Only where it comes to rest is saved.

@@ -1,7 +1,13 @@
 import { EventEmitter } from 'node:events'
-import type { DesktopShell, PageGone, Rectangle, ShellPage, ShellWindow, WindowOptions } from '@loomdesk/desktop-shell'
-
-type Question = Parameters<ShellWindow['ask']>[0]
+import type {
+  DesktopShell,
+  PageGone,
+  Rectangle,
+  ShellPage,
+  ShellQuestion,
+  ShellWindow,
+  WindowOptions,
+} from '@loomdesk/desktop-shell'
 
 /** A desktop without a screen, for tests. They play the person and the system: move windows, crash pages, answer. */
 export class StandInShell implements Pick<DesktopShell, 'appDataDir' | 'packaged' | 'resourcesDir' | 'displays'> {
@@ -28,12 +34,16 @@ export class StandInShell implements Pick<DesktopShell, 'appDataDir' | 'packaged
 
 export class StandInWindow implements ShellWindow {
   readonly page = new StandInPage()
-  readonly questions: Question[] = []
+  readonly questions: ShellQuestion[] = []
   readonly events: unknown[] = []
+  zoom = 1
+  /** What the person says to each question. */
+  answer = true
   readonly #emitter = new EventEmitter()
   #normalBounds: Rectangle
   #maximized: boolean
   #closed = false
+  #crashed = false
 
   constructor(bounds: Rectangle = { x: 0, y: 0, width: 800, height: 600 }, maximized = false) {
     this.#normalBounds = bounds
@@ -42,6 +52,9 @@ export class StandInWindow implements ShellWindow {
 
   isDestroyed(): boolean {
     return this.#closed
+  }
+  hasCrashed(): boolean {
+    return this.#crashed
   }
   isMaximized(): boolean {
     return this.#maximized
@@ -68,15 +81,23 @@ export class StandInWindow implements ShellWindow {
     this.#closed = true
     this.#emitter.emit('closed')
   }
+  /** The program that shows it dies. */
+  crash(): void {
+    this.#crashed = true
+    this.close()
+  }
+  setZoom(factor: number): void {
+    this.zoom = factor
+  }
   hang(): void {
     this.#emitter.emit('unresponsive')
   }
   send(event: unknown): void {
     this.events.push(event)
   }
-  async ask(question: Question): Promise<boolean> {
+  async ask(question: ShellQuestion): Promise<boolean> {
     this.questions.push(question)
-    return true
+    return this.answer
   }
   on(event: 'closed' | 'unresponsive' | 'bounds-changed', listener: () => void): () => void {
     this.#emitter.on(event, listener)

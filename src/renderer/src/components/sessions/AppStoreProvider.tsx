@@ -5,6 +5,7 @@ import { useStore } from '../../store/index.ts'
 import { clearSessionDraft } from '../composer/sessionDrafts.ts'
 import { AppStore } from './appStore.ts'
 import { liveRuns } from './liveRun.ts'
+import { readSelectionFromAddress, writeSelectionToAddress } from './selectionInAddress.ts'
 import type { SessionsState } from './sessionsReducer.ts'
 
 const StoreContext = createContext<AppStore | null>(null)
@@ -24,11 +25,12 @@ export function AppStoreProvider({ children }: { children: ReactNode }) {
       }),
   )
   useEffect(() => {
-    const stop = store.start()
+    store.select(readSelectionFromAddress())
+    const stops = [store.subscribe(() => writeSelectionToAddress(store.getState().selectedSessionId)), store.start()]
     window.addEventListener('focus', store.reviewSelected)
     return () => {
       window.removeEventListener('focus', store.reviewSelected)
-      stop()
+      for (const stop of stops) stop()
     }
   }, [store])
   return <StoreContext value={store}>{children}</StoreContext>
