@@ -11,7 +11,7 @@ import { getDataDir, logger, prepareDataDir } from './platform/index.ts'
 import { openBase } from './service/index.ts'
 import { openServices, type Services } from './services.ts'
 import { runShutdown } from './shutdown.ts'
-import { openMainWindow } from './window/index.ts'
+import { type MainWindow, openMainWindow } from './window/index.ts'
 
 // This file runs as dist/main/main.js.
 const projectRoot = join(import.meta.dirname, '..', '..')
@@ -21,6 +21,16 @@ const devServer = launchArguments.find((argument) => argument.startsWith('--dev-
 // Such as that the settings were damaged, which is found out before there is a log.
 process.on('warning', (warning) => logger.warn({ err: warning }, 'The application warns'))
 process.on('uncaughtExceptionMonitor', (error) => logger.error({ err: error }, 'The application has failed'))
+
+let mainWindow: MainWindow | undefined
+let hasToldOfFailure = false
+// A promise that nobody has handled would end the application with its agents.
+process.on('unhandledRejection', (error) => {
+  logger.error({ err: error }, 'Something has failed that nobody waited for')
+  if (!mainWindow || hasToldOfFailure) return
+  hasToldOfFailure = true
+  base.broadcast({ kind: 'application-failure', payload: { error: formatError(error) } })
+})
 
 await prepareDataDir().catch(giveUp)
 const base = openBase({
@@ -90,7 +100,7 @@ shell.onSecondInstance(async () => {
   window.show()
 })
 
-const window = await openedWindow.catch(giveUp)
+const window = (mainWindow = await openedWindow.catch(giveUp))
 base.onEvent((event) => window.send(event))
 start()
 

@@ -81,6 +81,26 @@ test.skipIf(process.platform === 'win32')(
   },
 )
 
+test.skipIf(process.platform === 'win32')(
+  'a failure that nobody waited for is logged and told once, and the application goes on',
+  async () => {
+    const failOnSignal = `process.on('SIGUSR2', () => Promise.reject(new Error('The pipe has burst')))`
+    vi.stubEnv('NODE_OPTIONS', `--import=data:text/javascript,${encodeURIComponent(failOnSignal)}`)
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const computer = new Computer()
+    const application = await computer.start()
+    await application.page!.getByRole('heading', { name: 'LoomDesk' }).waitFor()
+    const notices = application.page!.getByText('The pipe has burst')
+    const countLogged = () => computer.readLog().split('Something has failed that nobody waited for').length - 1
+    for (const count of [1, 2]) {
+      application.process.kill('SIGUSR2')
+      await expect.poll(countLogged).toBe(count)
+    }
+    await notices.waitFor()
+    expect(await notices.count()).toBe(1)
+  },
+)
+
 test('of two launches at once, one shows the window and the other ends', async () => {
   const computer = new Computer()
   const launches = [computer.launch(), computer.launch()]

@@ -105,6 +105,10 @@ export const systemChannels = {
 } satisfies ChannelArea<'system'>
 
 declare module '../contract.ts' {
+  interface EventPayloads {
+    /** Something has failed that nobody waited for. Only the first such failure is told. */
+    'application-failure': { error: string }
+  }
   interface ChannelContracts extends Contracts<typeof systemChannels> {}
   interface Settings extends SettingValues<typeof language | typeof logLevel | typeof uiZoom> {}
 }

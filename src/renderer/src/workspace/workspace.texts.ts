@@ -1,4 +1,8 @@
 const en = {
+  failure: {
+    title: 'Something in LoomDesk has failed',
+    description: 'Your agents go on. If anything behaves oddly, restart LoomDesk. The log says more: {{error}}',
+  },
   command: {
     failed: '“{{command}}” did not work',
     newSession: 'New session',
@@ -133,6 +137,10 @@ const en = {
 }
 
 const es: typeof en = {
+  failure: {
+    title: 'Algo ha fallado en LoomDesk',
+    description: 'Tus agentes continúan. Si algo no va bien, reinicia LoomDesk. El registro dice más: {{error}}',
+  },
   command: {
     failed: '«{{command}}» no ha funcionado',
     newSession: 'Nueva sesión',
