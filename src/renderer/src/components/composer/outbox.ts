@@ -58,17 +58,18 @@ export async function sendFirstMessage(
 /** Finishes what the page could not before it was reloaded: sends it again, or gives it back to the draft. */
 export function resumeSending(session: Recipient): void {
   if (underWay.has(session.id)) return
-  const left = (readStoredJson(keyOf(session.id)) ?? []) as StoredMessage[]
+  const stored = readStoredJson(keyOf(session.id))
+  const left = Array.isArray(stored) ? (stored as StoredMessage[]) : []
   writeStorage(keyOf(session.id), null)
   const returned = left.filter(({ clientMessageId }) => !clientMessageId)
   if (returned.length > 0) {
     returnToDraft(session.id, { text: returned.map(({ text }) => text).join('\n\n'), images: [] })
   }
-  for (const stored of left) {
-    if (!stored.clientMessageId) continue
+  for (const message of left) {
+    if (!message.clientMessageId) continue
     // It may have been answered long ago, so the conversation shows it only when the main process does.
-    const send = () => invoke('session:send', { sessionId: session.id, ...stored })
-    void whileUnderWay(session, { text: stored.text, images: [] }, stored, send)
+    const send = () => invoke('session:send', { sessionId: session.id, ...message })
+    void whileUnderWay(session, { text: message.text, images: [] }, message, send)
   }
 }
 
