@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { expect, test } from 'vitest'
 import { analyzeCommandRules, classifyShellCommands, matchesCommandRule } from './commandRules.ts'
 
-const allow = ['echo', 'git', 'ls', 'npm test*', 'printf', 'test']
+const allow = ['echo', 'exit', 'git', 'ls', 'npm test*', 'printf', 'test']
 const deny = ['rm -rf', 'git push']
 
 function judge(command: string, platform: NodeJS.Platform = 'linux') {
@@ -70,6 +70,8 @@ test.each([
   'echo "a',
   'ls \\',
   'PATH=. ls',
+  // It runs in zsh and mksh.
+  "exit 'a[$(second)]=1'",
   // Programs of these names may lie in the project.
   'ls\\ /../run',
   'ls" "/../run',

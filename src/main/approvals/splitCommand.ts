@@ -60,13 +60,19 @@ function isPosixTokenUnsafe(token: string): boolean {
   return token === '\\' || /^\s*[^\S \t\n]/.test(token)
 }
 
-/** Commands of the shell itself that take names of variables. */
-const variableCommand =
-  /^(?:\[\[?|test|printf|print|read|getopts|unset|let|declare|typeset|export|local|readonly|wait|mapfile|readarray)\s/
+/** Commands of a shell itself that take names of variables, or numbers, which zsh and mksh calculate. */
+const variableCommands: ReadonlySet<string> = new Set(
+  [
+    '[ [[ test printf print read getln getopts mapfile readarray wait set unset let',
+    'declare typeset export local global readonly integer float',
+    'exit bye logout return break continue shift ulimit',
+  ].flatMap((names) => names.split(' ')),
+)
 
 /** The shell runs the commands in the index of such a name, `a[$(ls)]`, also when it is quoted or filled in. */
 function evaluatesArguments(segment: string): boolean {
-  return variableCommand.test(segment) && /\S\[|(?<!\$)[*?{]|(?<!\S)-v/.test(segment.replace(/['"\\]/g, ''))
+  const [name = ''] = segment.split(/\s/, 1)
+  return variableCommands.has(name) && /\S\[|(?<!\$)[*?{]|(?<!\S)-v/.test(segment.replace(/['"\\]/g, ''))
 }
 
 function isPowerShellTokenUnsafe(token: string, index: number, tokens: readonly string[]): boolean {

@@ -46,6 +46,7 @@ test.each([
   'echo "${x:=\\$(rm -rf .)}${x@P}"',
   'echo "$\\\n(rm -rf .)"',
   'echo "\\\u0001\\$(rm -rf .)"',
+  'ls 中\\; rm -rf .',
 ])('%j has to be asked about', (command) => {
   expect(shellIsUnverifiable(command)).toBe(true)
 })

@@ -4,12 +4,15 @@ const evaluation = /`|\$\(|\$[^\s$/]*\[|\$\{(?!\w+\})/y
 /** Nobody sees them, and bash uses some of them itself: behind one, it takes an escaped `$` for a real one. */
 const hiddenCharacter = /(?![\t\n])\p{Cc}/u
 
+/** In the locales GBK and Big5, such a backslash is the second half of a character, and escapes nothing. */
+const doubtfulBackslash = /\P{ASCII}\\/u
+
 /**
  * Whether it takes more than reading a command line to know what it does: it runs the output of other commands, writes
  * to files, or hides a part of itself.
  */
 export function shellIsUnverifiable(command: string | undefined): boolean {
-  if (!command || hiddenCharacter.test(command)) return true
+  if (!command || hiddenCharacter.test(command) || doubtfulBackslash.test(command)) return true
   let quote: string | undefined
   let isWordStart = true
   for (let index = 0; index < command.length; index += 1) {
