@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { analyzeCommandRules, classifyShellCommands, matchesCommandRule } from './commandRules.ts'
 
 const allow = ['echo', 'exit', 'git', 'ls', 'npm test*', 'printf', 'test']
-const deny = ['rm -rf', 'git push']
+const deny = ['rm -rf', 'git push', './deploy']
 
 function judge(command: string, platform: NodeJS.Platform = 'linux') {
   return classifyShellCommands([command], { allow, deny }, platform)
@@ -101,16 +101,43 @@ test.each([
   'mkfs.ext4 /dev/sda',
   'dd if=/dev/zero of=/dev/sda',
   'shutdown -h now',
+  // Other ordinary ways to say the same.
+  'rm -Rf x',
+  'rm --force -v x --recursive',
+  'rm -rf dist /',
+  'rm -rf -- /',
+  'rm -rf "$HOME/"',
+  'dd bs=1M if=/dev/zero of=/dev/sda',
+  'git -C . push',
+  '/usr/bin/sudo ls',
+  '"./deploy" all',
+  'env -u X A=b sudo ls',
+  'timeout -s KILL 5 nice sudo ls',
+  'sh -c "cd x && sudo ls"',
+  'bash -lc \'sh -c "sudo ls"\'',
+  "eval 'sudo ls'",
+  'ls | xargs -I {} rm -rf {}',
+  'find . -name dist -exec rm -rf {} +',
 ])('%j is refused without asking', (command) => {
   expect(judge(command)).toBe('deny')
 })
 
-test.each(['rm -r dist', 'git commit -m "feat(sudo): rm -rf /"', 'npm run build', 'rmdir tmp', 'echo rm -rf /'])(
-  '%s is an everyday command',
-  (command) => {
-    expect(judge(command)).not.toBe('deny')
-  },
-)
+test.each([
+  'rm -r dist',
+  'git commit -m "feat(sudo): rm -rf /"',
+  'npm run build',
+  'rmdir tmp',
+  'echo rm -rf /',
+  'git stash push',
+  'git log -n 3 push',
+  'command -v sudo',
+  'timeout 60 grep -r sudo src',
+  'find . -print0 | xargs -0 grep reboot',
+  'bash scripts/check.sh sudo',
+  'rm -r ./-f',
+])('%s is an everyday command', (command) => {
+  expect(judge(command)).not.toBe('deny')
+})
 
 test.each([
   ['LS -la && git status', 'allow'],
@@ -136,11 +163,13 @@ test.each([
   ['npm test a`&calc', 'ask'],
   ['GIT  Push', 'deny'],
   ['ls; g`it "push"', 'deny'],
+  ['& "C:\\Program Files\\Git\\git.exe" -C . push', 'deny'],
+  ['pwsh -Command "rm -r -fo ~"', 'deny'],
   ['Remove-Item -Recurse -Force C:\\', 'deny'],
   ['Remove-Item -Recurse C:\\', 'ask'],
   ['ls && rm -r -fo ~', 'deny'],
   ['rm -fo -r "/"', 'deny'],
-  ['rm -r -fo C:\\src', 'ask'],
+  ['ri -r -fo C:\\src', 'ask'],
   ['Start-Process pwsh -Verb RunAs', 'deny'],
   ['Start-Process pwsh', 'ask'],
   ['Set-ExecutionPolicy Bypass', 'deny'],

@@ -1,4 +1,6 @@
-import { readCommands, splitPowerShellCommand, splitShellCommand } from './splitCommand.ts'
+import { recognizeCommand } from './sameCommand.ts'
+import { splitPowerShellCommand, splitShellCommand } from './splitCommand.ts'
+import { listStartedCommands } from './startedCommands.ts'
 
 /** What a person lets agents run, and what never runs. A rule is the beginning of a command. */
 export interface CommandRules {
@@ -28,8 +30,8 @@ function classifyBashCommand(command: string, { allow, deny }: CommandRules): Co
   const { segments, unsafe } = splitShellCommand(command)
   const forbidden = [...FACTORY_DENY_COMMANDS, ...deny]
   // As it is written, since a rule may have quotes of its own, and as the shell reads it.
-  const commands = [command, ...segments, ...segments.flatMap((segment) => readCommands(segment, 'posix'))]
-  if (commands.some((text) => matchesAnyCommandRule(text, forbidden))) return 'deny'
+  const commands = [command, ...segments, ...listStartedCommands(command, 'posix')]
+  if (commands.some((text) => isForbidden(text, forbidden))) return 'deny'
   if (unsafe || segments.length === 0) return 'ask'
   return segments.every((segment) => matchesAnyCommandRule(segment, allow)) ? 'allow' : 'ask'
 }
@@ -37,10 +39,10 @@ function classifyBashCommand(command: string, { allow, deny }: CommandRules): Co
 function classifyPowerShellCommand(command: string, { allow, deny }: CommandRules): CommandVerdict {
   const { segments, unsafe } = splitPowerShellCommand(command)
   const forbidden = deny.map(normalizePowerShell)
-  const commands = [command, ...segments, ...segments.flatMap((segment) => readCommands(segment, 'powershell'))]
-  const isForbidden = (text: string) =>
-    isFactoryDeniedPowerShellCommand(text) || matchesAnyCommandRule(normalizePowerShell(text), forbidden)
-  if (commands.some(isForbidden)) return 'deny'
+  const commands = [command, ...segments, ...listStartedCommands(command, 'powershell')]
+  const isDenied = (text: string) =>
+    isFactoryDeniedPowerShellCommand(text) || isForbidden(normalizePowerShell(text), forbidden)
+  if (commands.some(isDenied)) return 'deny'
   if (unsafe || segments.length === 0) return 'ask'
   const allowed = allow.map(lowerCommandName)
   return segments.every((segment) => matchesAnyCommandRule(lowerCommandName(segment), allowed)) ? 'allow' : 'ask'
@@ -59,17 +61,18 @@ function matchesAnyCommandRule(command: string, rules: readonly string[]): boole
   return rules.some((rule) => matchesCommandRule(command, rule))
 }
 
+/** Sees through ordinary spellings. Who means to get past a rule finds others. */
+function isForbidden(command: string, rules: readonly string[]): boolean {
+  const isNamedBy = recognizeCommand(command)
+  return rules.some((rule) => matchesCommandRule(command, rule) || isNamedBy(rule.trimStart()))
+}
+
 /** Never run, whatever the mode and the person's own rules: they end the machine or take its highest rights. */
 const FACTORY_DENY_COMMANDS: readonly string[] = [
   'rm -rf /',
-  'rm -fr /',
-  'rm -r -f /',
-  'rm -f -r /',
   'rm -rf --no-preserve-root',
   'rm -rf ~',
-  'rm -rf ~/',
   'rm -rf $HOME',
-  'rm -rf $HOME/',
   'sudo*',
   'doas',
   'mkfs*',

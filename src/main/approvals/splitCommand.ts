@@ -1,5 +1,7 @@
 import { shellIsUnverifiable } from '@loomdesk/engine-core'
 
+export type ShellLanguage = 'posix' | 'powershell'
+
 export interface SplitCommand {
   /** The simple commands, as they are written. */
   segments: string[]
@@ -24,9 +26,9 @@ export function splitPowerShellCommand(command: string): SplitCommand {
  * The commands in a segment as the shell reads them: without quotes, escapes and superfluous blanks, and without what may
  * stand before a command, such as a bracket, "then" or an assignment.
  */
-export function readCommands(segment: string, shell: 'posix' | 'powershell'): string[] {
-  const tokens = segment.match(shell === 'posix' ? posixToken : powerShellToken) ?? []
-  const escape = shell === 'posix' ? '\\' : '`'
+export function readCommands(segment: string, language: ShellLanguage): string[] {
+  const tokens = segment.match(language === 'posix' ? posixToken : powerShellToken) ?? []
+  const escape = language === 'posix' ? '\\' : '`'
   return tokens
     .map((token) => readToken(token, escape))
     .join('')
@@ -92,7 +94,7 @@ function isReadByCmd(text: string): boolean {
 }
 
 /** Stands for a character that means nothing because it is quoted. */
-const QUOTED = '␣'
+export const QUOTED = '␣'
 
 function readToken(token: string, escape: string): string {
   const first = token.charAt(0)
@@ -106,7 +108,7 @@ function hideSyntax(text: string): string {
   return text.replace(/[\s(){}`]/g, QUOTED)
 }
 
-const commandStart = /[()`]|(?<!\S)\{/
+const commandStart = /[()`]|(?<!\S)\{\}?/
 const commandPrefix = /^(?:(?:!|\w+\+?=\S*|if|then|elif|else|while|until|do|time)? )+/
 
 /** "/*" is as much as "/". */

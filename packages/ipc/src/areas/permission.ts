@@ -37,8 +37,13 @@ export interface ScopeSnapshot extends AccessDescription {
   projectRules?: AccessDescription & { projectPath: string; sha256: string; trusted: boolean }
 }
 
-/** Commands that run unasked, and commands that never run. */
+/** Commands that run unasked. */
 export const allowedCommands = setting('permissions.bashAllow', { schema: textList, default: [] })
+
+/**
+ * Commands that never run. They stop mistakes, not intent, since there is always another way to write a command; interfaces
+ * say so beside them.
+ */
 export const deniedCommands = setting('permissions.bashDeny', { schema: textList, default: [] })
 
 export const QUICK_SCOPES = ['estricto', 'normal', 'confiado'] as const
