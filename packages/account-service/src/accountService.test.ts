@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { loadSqliteDb } from '@loomdesk/engine-shared/db'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
 import { type AccountServer, type AccountService, openAccountService, serveAccounts } from './index.ts'
@@ -139,6 +140,19 @@ test('links and sessions end: by time, by signing out, with the account', async 
   expect((await call('/delete-user', { password }, used)).status).toBe(200)
   expect((await call('/organization/mine', undefined, used)).status).toBe(401)
   expect((await signUp('ana@example.org')).status).toBe(200)
+})
+
+test('whoever deletes an account takes no organization of others with it', async () => {
+  const [ana, eva] = [await register('ana@example.org'), await register('eva@example.org')]
+  const listMine = async (token: string) => (await call('/organization/mine', undefined, token)).data
+  const before = await listMine(ana)
+  const db = loadSqliteDb(join(folder, 'account.db'))
+  db.exec(
+    "INSERT OR IGNORE INTO members SELECT organizations.id, accounts.id, 'member', '' FROM organizations, accounts",
+  )
+  db.close()
+  expect((await call('/delete-user', { password }, eva)).status).toBe(200)
+  expect(await listMine(ana)).toEqual(before)
 })
 
 test('a password cannot be guessed by trying on and on', async () => {

@@ -70,12 +70,8 @@ export class AccountStore {
 
   delete(id: string): void {
     inTransaction(this.#db, () => {
-      this.#db
-        .prepare(
-          `DELETE FROM organizations
-           WHERE personal = 1 AND id IN (SELECT organization_id FROM members WHERE account_id = ?)`,
-        )
-        .run(id)
+      // Only the account's own: others may have let it into theirs.
+      this.#db.prepare('DELETE FROM organizations WHERE personal = 1 AND id = ?').run(id)
       this.#db.prepare('DELETE FROM accounts WHERE id = ?').run(id)
     })
   }

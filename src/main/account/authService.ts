@@ -147,6 +147,15 @@ export function createAuthService(needs: AuthNeeds): AuthService {
     return publish()
   }
 
+  async function reportSignOut(token: string): Promise<void> {
+    const failure = await post('/sign-out', {}, 'session_invalid', token).then(
+      (result) => (result.ok ? undefined : result.error),
+      (error: unknown) => error,
+    )
+    if (failure === undefined) return
+    log.warn({ failure }, 'no se pudo avisar al servicio del cierre de sesión; se cierra en local igualmente')
+  }
+
   function confirm(): void {
     failedChecks = 0
     unverified = false
@@ -284,22 +293,19 @@ export function createAuthService(needs: AuthNeeds): AuthService {
 
     async signOut() {
       const stored = readStored()
-      const result = stored && (await post('/sign-out', {}, 'session_invalid', stored.token))
-      if (result && !result.ok) {
-        log.warn(
-          { failure: result.error },
-          'no se pudo avisar al servicio del cierre de sesión; se cierra en local igualmente',
-        )
-      }
-      return endSession()
+      const status = await endSession()
+      // The person is signed out, however long the service takes.
+      if (stored) void reportSignOut(stored.token)
+      return status
     },
 
     async deleteAccount(password) {
       const stored = readStored()
       if (!stored) return { ok: false, error: 'session_invalid' }
+      const deletedSession = sessionNumber
       const body = password === undefined ? {} : { password }
       const result = await post('/delete-user', body, 'invalid_credentials', stored.token)
-      if (result.ok) await endSession()
+      if (result.ok && deletedSession === sessionNumber) await endSession()
       return result
     },
 

@@ -1,9 +1,10 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { openAccountService, serveAccounts } from '@loomdesk/account-service'
 import type { ChannelName } from '@loomdesk/ipc'
 import { authBaseUrl } from '@loomdesk/ipc/areas/auth'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
 import { createMemorySecretStore, createSecretStore } from '../secrets/index.ts'
 import { PermissionGate } from '../permissions/index.ts'
@@ -100,4 +101,47 @@ test('with an address of a service people sign in there, and a new address waits
     await server.close()
     service.close()
   }
+})
+
+/** How the service answers a sign-in. */
+function signIn(id: string): Response {
+  const user = { id, email: id, createdAt: '2027-01-01T00:00:00Z', emailVerified: true }
+  return Response.json({ user }, { headers: { 'set-auth-token': id } })
+}
+
+test('nobody works with the role of the account before, or waits for the service to sign out', async () => {
+  const slowListing = Promise.withResolvers<Response>()
+  const organizations = [{ id: 'team', name: 'Team', slug: 'team', personal: false, role: 'owner' }]
+  const answers: Record<string, () => Response | Promise<Response>> = {
+    '/sign-in/email ana': () => signIn('ana'),
+    '/sign-in/email eva': () => signIn('eva'),
+    '/organization/mine ana': () => Response.json({ organizations }),
+    '/organization/mine eva': () => slowListing.promise,
+  }
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    const { pathname } = new URL(url)
+    const person = /ana|eva/.exec(JSON.stringify(init))?.[0]
+    return answers[`${pathname} ${person}`]?.() ?? new Promise<Response>(() => {})
+  })
+  await base.config.set(authBaseUrl, 'https://accounts.example')
+  const needs = standIns()
+  const account = await openAccount({ ...needs, secrets: createMemorySecretStore() })
+  onTestFinished(() => account.dispose())
+  const heard: unknown[] = []
+  base.onEvent(({ kind, payload }) => {
+    if (kind === 'auth-status') heard.push(payload.user?.id ?? null)
+  })
+
+  await account.auth.signIn('ana', 'correct horse')
+  await expect.poll(() => heard).toEqual(['ana'])
+  await needs.gate.requirePermission('project:launch')
+  await account.auth.signOut()
+  await expect(needs.gate.requirePermission('project:launch')).rejects.toThrow('No tienes permiso')
+
+  await account.auth.signIn('eva', 'correct horse')
+  await expect(needs.gate.requirePermission('project:launch')).rejects.toThrow('No tienes permiso')
+  await account.auth.signOut()
+  slowListing.resolve(Response.json({ organizations }))
+  await setImmediate()
+  expect(heard).toEqual(['ana', null, null])
 })

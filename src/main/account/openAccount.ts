@@ -3,7 +3,7 @@ import { openAccountService } from '@loomdesk/account-service'
 import { isSqliteDamageError } from '@loomdesk/engine-shared/db'
 import { preserveCorruptFile } from '@loomdesk/engine-shared/storage'
 import { authBaseUrl, type AuthSessionStatus, resetRedirectUrl, verifyCallbackUrl } from '@loomdesk/ipc/areas/auth'
-import { restoreActiveRole } from '../permissions/index.ts'
+import { readActiveOrganization } from '../permissions/index.ts'
 import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { createAuthService } from './authService.ts'
@@ -30,6 +30,7 @@ export async function openAccount(needs: Needs) {
   const baseUrl = config.get(authBaseUrl)
   const local = usesLocalService(baseUrl) ? openLocalAccount(needs) : undefined
   const fetch = local?.fetch ?? globalThis.fetch
+  let announcements = 0
   const auth = createAuthService({
     fetch,
     config,
@@ -42,17 +43,28 @@ export async function openAccount(needs: Needs) {
     setTimer: (run, ms) => setTimeout(run, ms).unref(),
     clearTimer: (timer) => clearTimeout(timer as NodeJS.Timeout | undefined),
   })
-  const activateOrganization = createOrganizationActivation({ ...needs, auth })
+  const resolveAccountId = () => auth.status().user?.id
+  const activateOrganization = createOrganizationActivation({ ...needs, auth, resolveAccountId })
 
-  // The first "New session" needs a role. With a service outside, the role of the last run holds until that one answers.
-  restoreActiveRole(gate, config)
+  let accountId: string | undefined
+  restoreRole()
   const activated = auth.status().signedIn ? tryToActivateOrganization() : undefined
   if (local) await activated
 
+  /** The first "New session" needs a role. The account's last one holds until the service answers. */
+  function restoreRole(): void {
+    accountId = resolveAccountId()
+    const { role, organizationId } = readActiveOrganization(config, accountId)
+    gate.setRole(role, organizationId)
+  }
+
   /** Nobody hears of a sign-in before their role counts. */
   async function announceSignIn(status: AuthSessionStatus): Promise<void> {
+    const announcement = ++announcements
+    if (status.user?.id !== accountId) restoreRole()
     if (status.signedIn) await tryToActivateOrganization()
-    broadcast({ kind: 'auth-status', payload: status })
+    // Meanwhile the person may have signed out, which has been told.
+    if (announcement === announcements) broadcast({ kind: 'auth-status', payload: status })
   }
 
   async function tryToActivateOrganization(): Promise<void> {

@@ -10,7 +10,7 @@ const team: Organization = { id: 'team', name: 'Team', slug: 'team', personal: f
 function start(organizations: Organization[], settings: Record<string, unknown> = {}) {
   const { config, broadcast, events } = openTestBase({ settings })
   const gate = new PermissionGate({ accessLog: { record: async () => {} }, resolveActorId: () => 'u1' })
-  const service = { organizations, permissions: ['project:launch'] }
+  const service = { organizations, permissions: ['project:launch'], accountId: 'u1' }
   return {
     service,
     config,
@@ -30,6 +30,7 @@ function start(organizations: Organization[], settings: Record<string, unknown> 
       },
       gate,
       config,
+      resolveAccountId: () => service.accountId,
       broadcast,
     }),
   }
@@ -67,4 +68,18 @@ test("an organization's own role allows after a restart what it allowed before",
   await expect(world.findActive()).rejects.toThrow('Unknown permission: "project:fly"')
   world.service.organizations = []
   expect(await world.findActive()).toEqual({ ok: false, error: 'no_organization' })
+})
+
+test('the organization and the role of the account before are not those of the next one', async () => {
+  const world = start([team, personal])
+  const asked = world.findActive()
+  world.service.accountId = 'u2'
+  world.service.organizations = [{ ...personal, id: 'theirs', role: 'member' }, team]
+  const answer = await Promise.all([asked, world.findActive()])
+  expect(answer).toMatchObject([{ activeOrganizationId: 'theirs' }, { activeOrganizationId: 'theirs' }])
+
+  await world.config.set(activeOrganization, 'team')
+  expect(await world.findActive()).toMatchObject({ activeOrganizationId: 'team' })
+  world.service.accountId = 'u3'
+  expect(await world.findActive()).toMatchObject({ activeOrganizationId: 'theirs' })
 })

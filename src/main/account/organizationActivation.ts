@@ -1,6 +1,12 @@
 import { assertPermission, isRoleCode } from '@loomdesk/access'
 import type { ChannelAnswer, EventEnvelope } from '@loomdesk/ipc'
-import { activeOrganization, activeRole, type PermissionGate } from '../permissions/index.ts'
+import {
+  activeAccount,
+  activeOrganization,
+  activeRole,
+  type PermissionGate,
+  readActiveOrganization,
+} from '../permissions/index.ts'
 import type { ConfigStore } from '../platform/index.ts'
 import type { AuthService } from './authService.ts'
 
@@ -8,6 +14,8 @@ export interface ActivationNeeds {
   auth: Pick<AuthService, 'listOrganizations' | 'listCustomRoles'>
   gate: Pick<PermissionGate, 'setRole' | 'setCustomRoles'>
   config: ConfigStore
+  /** The id of the signed-in account, when there is one. */
+  resolveAccountId(): string | undefined
   broadcast(event: EventEnvelope): void
 }
 
@@ -19,21 +27,25 @@ export type ActivateOrganization = () => Promise<ActiveOrganization>
  * belong to it, else chooses one, and gives the permission gate their present role there.
  */
 export function createOrganizationActivation(needs: ActivationNeeds): ActivateOrganization {
-  const { auth, gate, config, broadcast } = needs
-  let pending: Promise<ActiveOrganization> | undefined
+  const { auth, gate, config, resolveAccountId, broadcast } = needs
+  let pending: { accountId: string | undefined; answer: Promise<ActiveOrganization> } | undefined
 
-  async function findActive(): Promise<ActiveOrganization> {
+  async function findActive(accountId: string | undefined): Promise<ActiveOrganization> {
     const listing = await auth.listOrganizations()
+    // These are the organizations of somebody who has signed out.
+    if (resolveAccountId() !== accountId) return activate()
     if (!listing.ok) return listing
     const { organizations } = listing
-    const current = organizations.find(({ id }) => id === config.get(activeOrganization))
+    const stored = readActiveOrganization(config, accountId)
+    const current = organizations.find(({ id }) => id === stored.organizationId)
     const active = current ?? organizations.find(({ personal }) => personal) ?? organizations[0]
     if (!active) return { ok: false, error: 'no_organization' }
 
     // The role can change while the organization stays.
-    const isChanged = active !== current || active.role !== config.get(activeRole)
+    const isChanged = active !== current || active.role !== stored.role
     gate.setRole(active.role, active.id)
     if (isChanged) {
+      await config.set(activeAccount, accountId)
       await config.set(activeOrganization, active.id)
       await config.set(activeRole, active.role)
     }
@@ -62,5 +74,16 @@ export function createOrganizationActivation(needs: ActivationNeeds): ActivateOr
   }
 
   // Every screen asks when it opens: together they must cause one change, not one each.
-  return () => (pending ??= findActive().finally(() => (pending = undefined)))
+  function activate(): Promise<ActiveOrganization> {
+    const accountId = resolveAccountId()
+    if (pending && pending.accountId === accountId) return pending.answer
+    const asked = { accountId, answer: findActive(accountId) }
+    pending = asked
+    const forget = () => {
+      if (pending === asked) pending = undefined
+    }
+    asked.answer.then(forget, forget)
+    return asked.answer
+  }
+  return activate
 }

@@ -1,2 +1,9 @@
 export { AccessLog, type AccessLogEntry } from './accessLog.ts'
-export { activeOrganization, activeRole, ForbiddenError, PermissionGate, restoreActiveRole } from './permissionGate.ts'
+export {
+  activeAccount,
+  activeOrganization,
+  activeRole,
+  ForbiddenError,
+  PermissionGate,
+  readActiveOrganization,
+} from './permissionGate.ts'

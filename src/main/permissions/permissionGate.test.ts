@@ -1,7 +1,7 @@
 import type { CustomRole } from '@loomdesk/access'
 import { beforeEach, expect, test } from 'vitest'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
-import { ForbiddenError, PermissionGate, restoreActiveRole, type AccessLogEntry } from './index.ts'
+import { ForbiddenError, PermissionGate, readActiveOrganization, type AccessLogEntry } from './index.ts'
 
 let records: Omit<AccessLogEntry, 'at'>[]
 let gate: PermissionGate
@@ -57,8 +57,11 @@ test.each([
   { stored: { 'team.activeRole': '', 'team.activeOrganization': 'org-1' }, allowed: false },
   { stored: { 'team.activeRole': ['admin'] }, allowed: false },
   { stored: {}, allowed: false },
-])('after a restart the role of the last run holds: $stored', async ({ stored, allowed }) => {
-  restoreActiveRole(gate, openTestBase({ settings: stored }).config)
+  { stored: { 'team.activeRole': 'admin', 'team.activeAccount': 'ada' }, allowed: true },
+  { stored: { 'team.activeRole': 'admin', 'team.activeAccount': 'eva' }, allowed: false },
+])('after a restart the role of the last run holds for the same account: $stored', async ({ stored, allowed }) => {
+  const { role, organizationId } = readActiveOrganization(openTestBase({ settings: stored }).config, 'ada')
+  gate.setRole(role, organizationId)
   await gate.requirePermission('project:launch').catch(() => {})
   expect(records).toMatchObject([{ permission: 'project:launch', allowed }])
 })

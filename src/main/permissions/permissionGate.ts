@@ -31,8 +31,8 @@ export class PermissionGate {
     this.#needs = needs
   }
 
-  /** Makes a role the active one: a built-in one, or a custom one of the organization. */
-  setRole(role: string, organizationId?: string): void {
+  /** Makes a role the active one: a built-in one, or a custom one of the organization. Without one, nothing is allowed. */
+  setRole(role: string | undefined, organizationId?: string): void {
     this.#role = role
     this.#organizationId = organizationId
   }
@@ -73,12 +73,14 @@ export class ForbiddenError extends Error {
   }
 }
 
-/** The id of the organization that the person works in, and their role there. */
+/** The id of the organization that the person works in, their role there, and the account that both belong to. */
 export const activeOrganization = setting('team.activeOrganization', { schema: z.string(), changedBy: 'service' })
 export const activeRole = setting('team.activeRole', { schema: z.string(), changedBy: 'service' })
+export const activeAccount = setting('team.activeAccount', { schema: z.string(), changedBy: 'service' })
 
-/** Gives the gate the role of the last run, so that the first request does not wait for the account service. */
-export function restoreActiveRole(gate: Pick<PermissionGate, 'setRole'>, config: Pick<ConfigStore, 'get'>): void {
-  const role = config.get(activeRole)
-  if (role) gate.setRole(role, config.get(activeOrganization))
+/** Where an account worked last, or nothing when another one has worked since. */
+export function readActiveOrganization(config: Pick<ConfigStore, 'get'>, accountId: string | undefined) {
+  // Earlier versions did not say whose it is.
+  const isOfAccount = accountId !== undefined && (config.get(activeAccount) ?? accountId) === accountId
+  return isOfAccount ? { organizationId: config.get(activeOrganization), role: config.get(activeRole) } : {}
 }

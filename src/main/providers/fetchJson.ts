@@ -1,4 +1,9 @@
+import { STATUS_CODES } from 'node:http'
+import { maskSecrets, parseJson } from '@loomdesk/engine-shared'
+
 const DEFAULT_TIMEOUT_MS = 15_000
+/** Other headers have values that are also ordinary words. */
+const SHORTEST_KEY = 12
 
 interface RequestOptions {
   method?: string
@@ -14,11 +19,12 @@ export class HttpStatusError extends Error {
   override readonly name = 'HttpStatusError'
   readonly status: number
 
-  constructor(url: string, { status, statusText, headers }: Response) {
+  /** A server may repeat the key that it got, so nothing of what it wrote is quoted as it stands. */
+  constructor(url: string, { status, headers }: Response, secrets: readonly string[]) {
     const location = headers.get('location')
     const target = location === null ? null : URL.parse(location, url)
-    const hint = target ? `. It points to ${target.origin}${target.pathname}` : ''
-    super(`Request to ${url} failed with HTTP ${status} ${statusText}`.trimEnd() + hint)
+    const hint = target ? `. It points to ${maskSecrets(target.origin + target.pathname, secrets, '[redacted]')}` : ''
+    super(`Request to ${url} failed with HTTP ${status} ${STATUS_CODES[status] ?? ''}`.trimEnd() + hint)
     this.status = status
   }
 }
@@ -39,10 +45,14 @@ export async function fetchJson(url: string, options: RequestOptions = {}): Prom
     })
     if (!response.ok) {
       await response.body?.cancel()
-      throw new HttpStatusError(url, response)
+      const secrets = Object.values(headers ?? {}).filter(({ length }) => length >= SHORTEST_KEY)
+      throw new HttpStatusError(url, response, secrets)
     }
     const text = await response.text()
-    return text === '' ? null : JSON.parse(text)
+    if (text === '') return null
+    const answer = parseJson(text)
+    if (answer === undefined) throw new SyntaxError(`Request to ${url} was answered with something else than JSON`)
+    return answer
   } catch (error) {
     if (!timeout.aborted || signal?.aborted) throw error
     throw new Error(`Request to ${url} timed out after ${timeoutMs}ms`, { cause: error })

@@ -1,4 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
+import { inspect } from 'node:util'
 import type { ProviderType } from '@loomdesk/ipc/areas/provider'
 import { expect, test } from 'vitest'
 import type { ProviderRecord } from './providerRecord.ts'
@@ -178,12 +179,14 @@ test('the models of a corrected address do not wait for the wrong one', async ()
 test('at start-up one broken provider keeps no other from its models and opens no notice', async () => {
   const server = await serve({ '/v1/models': { data: [{ id: 'm' }] } })
   const { providers, refresher, notices, logged } = openTestProviders()
-  const save = (baseUrl: string) => providers.upsertProvider({ type: 'openai-compatible', name: 'P', baseUrl })
+  const save = (baseUrl: string) =>
+    providers.upsertProvider({ type: 'openai-compatible', name: 'P', baseUrl, apiKey: KEY })
   const broken = await save(`${server.origin}/nowhere`)
   const sound = await save(server.url)
   await refresher.refreshAllProviders(new AbortController().signal)
   expect(notices).toEqual([{ ok: true, providerId: sound.id, models: ['m'] }])
   expect(logged).toMatchObject([{ context: { providerId: broken.id } }])
+  expect(inspect(logged, { depth: Infinity })).not.toContain(KEY)
   await refresher.refreshAllProviders(AbortSignal.abort())
   expect(server.requests).toHaveLength(2)
 })

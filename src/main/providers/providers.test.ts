@@ -155,7 +155,7 @@ test('a key that cannot be read leaves the others usable and can be entered agai
 
 test('records of other versions are read: unknown kinds are left out, and missing tags are made', async () => {
   const { config, invoke, providers } = openTestProviders()
-  const claude = { type: 'anthropic', name: 'Claude' }
+  const claude = { type: 'anthropic', name: 'Claude', later: { kept: true } }
   const stored = [{ ...claude, id: 'a' }, { ...claude, id: 'b' }, { id: 'c', type: 'retired', name: 'Old' }, null]
   await config.set(storedProviders, stored)
   const expected = [
@@ -165,9 +165,14 @@ test('records of other versions are read: unknown kinds are left out, and missin
   expect(await invoke('provider:list')).toMatchObject(expected)
   // Another order would give them other tags, had the first write not stored them.
   await providers.deleteProvider('a')
+  expect(await invoke('provider:upsert', { id: 'b', type: 'anthropic', name: 'Mine' })).not.toHaveProperty('later')
   expect(providers.listProviders()).toMatchObject([{ id: 'b', alias: 'clau2' }])
-  // Another version may still know it.
-  expect(config.get(storedProviders)).toContainEqual(stored[2])
+  // Another version knows more.
+  expect(config.get(storedProviders)).toEqual([
+    expect.objectContaining({ id: 'b', later: { kept: true } }),
+    stored[2],
+    null,
+  ])
 })
 
 test('every entry of the catalogue makes a provider, and its address survives an edit', async () => {
