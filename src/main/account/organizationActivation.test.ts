@@ -40,7 +40,7 @@ test('screens that open together choose the personal organization once', async (
   const world = start([team, personal])
   const [first] = await Promise.all([world.findActive(), world.findActive(), world.findActive()])
   await world.findActive()
-  expect(first).toEqual({ ok: true, activeOrganizationId: 'mine', organizations: [team, personal] })
+  expect(first).toMatchObject({ ok: true, activeOrganizationId: 'mine', organizations: [team, personal] })
   expect(world.events).toEqual([{ kind: 'organization-changed', payload: { organizationId: 'mine' } }])
   expect([activeOrganization, activeRole].map((setting) => world.config.get(setting))).toEqual(['mine', 'owner'])
   expect(await world.allows('org:invite-members')).toBe(true)
@@ -62,12 +62,12 @@ test('a role that was taken away counts, though the organization is the same', a
 test("an organization's own role allows after a restart what it allowed before", async () => {
   const starter = { ...team, role: 'starter' }
   const world = start([starter], { 'team.activeOrganization': 'team', 'team.activeRole': 'starter' })
-  await world.findActive()
+  expect(await world.findActive()).toMatchObject({ permissions: ['project:launch'] })
   expect([await world.allows('project:launch'), await world.allows('org:invite-members')]).toEqual([true, false])
   world.service.permissions = ['project:fly']
   await expect(world.findActive()).rejects.toThrow('Unknown permission: "project:fly"')
   world.service.organizations = []
-  expect(await world.findActive()).toEqual({ ok: false, error: 'no_organization' })
+  expect(await world.findActive()).toMatchObject({ ok: false, error: 'no_organization' })
 })
 
 test('the organization and the role of the account before are not those of the next one', async () => {

@@ -1,5 +1,6 @@
 import { assertPermission, isRoleCode } from '@loomdesk/access'
 import type { ChannelAnswer, EventEnvelope } from '@loomdesk/ipc'
+import type { Organization, TeamResult } from '@loomdesk/ipc/areas/team'
 import {
   activeAccount,
   activeOrganization,
@@ -12,7 +13,7 @@ import type { AuthService } from './authService.ts'
 
 export interface ActivationNeeds {
   auth: Pick<AuthService, 'listOrganizations' | 'listCustomRoles'>
-  gate: Pick<PermissionGate, 'setRole' | 'setCustomRoles'>
+  gate: Pick<PermissionGate, 'listPermissions' | 'setRole' | 'setCustomRoles'>
   config: ConfigStore
   /** The id of the signed-in account, when there is one. */
   resolveAccountId(): string | undefined
@@ -30,7 +31,14 @@ export function createOrganizationActivation(needs: ActivationNeeds): ActivateOr
   const { auth, gate, config, resolveAccountId, broadcast } = needs
   let pending: { accountId: string | undefined; answer: Promise<ActiveOrganization> } | undefined
 
-  async function findActive(accountId: string | undefined): Promise<ActiveOrganization> {
+  async function describeActive(accountId: string | undefined): Promise<ActiveOrganization> {
+    const found = await findActive(accountId)
+    return { ...found, permissions: gate.listPermissions() }
+  }
+
+  async function findActive(
+    accountId: string | undefined,
+  ): Promise<TeamResult<{ activeOrganizationId: string; organizations: Organization[] }>> {
     const listing = await auth.listOrganizations()
     // These are the organizations of somebody who has signed out.
     if (resolveAccountId() !== accountId) return activate()
@@ -77,7 +85,7 @@ export function createOrganizationActivation(needs: ActivationNeeds): ActivateOr
   function activate(): Promise<ActiveOrganization> {
     const accountId = resolveAccountId()
     if (pending && pending.accountId === accountId) return pending.answer
-    const asked = { accountId, answer: findActive(accountId) }
+    const asked = { accountId, answer: describeActive(accountId) }
     pending = asked
     const forget = () => {
       if (pending === asked) pending = undefined

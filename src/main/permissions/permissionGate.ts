@@ -44,7 +44,7 @@ export class PermissionGate {
 
   /** Resolves when the role allows it, with the check on record; otherwise fails with a `ForbiddenError`. */
   async requirePermission(permission: PermissionCode, sessionId?: string): Promise<void> {
-    const allowed = this.#allows(permission)
+    const allowed = this.listPermissions().includes(permission)
     await this.#needs.accessLog.record({
       permission,
       sessionId: sessionId ?? null,
@@ -56,9 +56,13 @@ export class PermissionGate {
     if (!allowed) throw new ForbiddenError(permission)
   }
 
-  #allows(permission: PermissionCode): boolean {
-    if (!this.#role) return false
-    return resolvedRoleHasPermission(this.#role, permission, this.#customRoles.get(this.#organizationId ?? ''))
+  /** What the role allows, for interfaces that hide the rest. */
+  listPermissions(): PermissionCode[] {
+    const role = this.#role
+    if (!role) return []
+    const customRoles = this.#customRoles.get(this.#organizationId ?? '')
+    const codes = PERMISSIONS.map(({ code }) => code)
+    return codes.filter((code) => resolvedRoleHasPermission(role, code, customRoles))
   }
 }
 

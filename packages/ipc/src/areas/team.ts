@@ -1,3 +1,4 @@
+import type { PermissionCode } from '@loomdesk/access'
 import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 
@@ -28,7 +29,10 @@ export const teamChannels = {
   >(),
   /** Chooses one when none is active or the person has left it. */
   'team:activeOrganization': channel({ permission: LOCAL, remote: 'auth:read' }, z.undefined()).answers<
-    TeamResult<{ activeOrganizationId: string; organizations: Organization[] }>
+    TeamResult<{ activeOrganizationId: string; organizations: Organization[] }> & {
+      /** What the person's role there allows. While the service does not answer, it is the last known role. */
+      permissions: PermissionCode[]
+    }
   >(),
 } satisfies ChannelArea<'team'>
 

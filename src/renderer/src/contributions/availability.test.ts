@@ -11,12 +11,19 @@ const now = {
   session: null,
 }
 
-const cases: [needs: Availability, person: Pick<Circumstances, 'hasAccountService' | 'role'>, isThere: boolean][] = [
-  [{}, { hasAccountService: false }, true],
-  [{ permission: 'project:launch' }, { hasAccountService: true, role: 'member' }, true],
-  [{ permission: 'project:launch' }, { hasAccountService: true, role: 'guest' }, false],
-  [{ permission: 'project:launch' }, { hasAccountService: true }, false],
-  [{ accountService: true, permission: 'project:launch' }, { hasAccountService: false, role: 'owner' }, false],
+const cases: [
+  needs: Availability,
+  person: Pick<Circumstances, 'hasAccountService' | 'permissions'>,
+  isThere: boolean,
+][] = [
+  [{}, { hasAccountService: false, permissions: [] }, true],
+  [{ permission: 'project:launch' }, { hasAccountService: true, permissions: ['project:launch'] }, true],
+  [{ permission: 'project:launch' }, { hasAccountService: true, permissions: ['project:archive'] }, false],
+  [
+    { accountService: true, permission: 'project:launch' },
+    { hasAccountService: false, permissions: ['project:launch'] },
+    false,
+  ],
 ]
 test.each(cases)('what needs %j is there for %j: %s', (needs, person, isThere) => {
   expect(isAvailable(needs, { ...now, ...person })).toBe(isThere)

@@ -1,4 +1,4 @@
-import { resolvedRoleHasPermission, type PermissionCode } from '@loomdesk/access'
+import type { PermissionCode } from '@loomdesk/access'
 import { useContext, useSyncExternalStore } from 'react'
 import { isRemoteClient } from '../ipc/index.ts'
 import { followContributed } from './registry.ts'
@@ -21,7 +21,7 @@ export function isAvailable<Given extends unknown[]>(
   now: Circumstances,
   ...given: Given
 ): boolean {
-  if (permission && !(now.role && resolvedRoleHasPermission(now.role, permission))) return false
+  if (permission && !now.permissions.includes(permission)) return false
   if ((accountService && !now.hasAccountService) || (windowOnly && isRemoteClient)) return false
   try {
     return when?.(now, ...given) ?? true

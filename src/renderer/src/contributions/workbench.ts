@@ -1,3 +1,4 @@
+import type { PermissionCode } from '@loomdesk/access'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { createContext, useContext, type ComponentType } from 'react'
 import type { PromptOptions } from '../components/ui/index.ts'
@@ -31,8 +32,8 @@ export interface DialogProps {
 
 /** What holds right now: who the person is, and what the window shows. */
 export interface Circumstances {
-  /** The person's role in the active organisation, once it is known. */
-  role?: string
+  /** What the person's role in the active organisation allows. Empty until it is known. */
+  permissions: readonly PermissionCode[]
   /** The account is one of a service outside, not the application's own. */
   hasAccountService: boolean
   isPhone: boolean
@@ -48,6 +49,7 @@ export interface Circumstances {
 }
 
 const noCircumstances: Circumstances = {
+  permissions: [],
   hasAccountService: false,
   isPhone: false,
   isFocusMode: false,

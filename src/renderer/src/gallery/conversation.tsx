@@ -23,7 +23,7 @@ const page: ConversationPage = {
     const turn = { startedAt: Date.now(), tokensIn: 0, tokensOut: 0, blocks: [], answerStart: messages.length }
     const active = { approvals: [], questions: [], queue: [], eventNumber: 0, ...(isRunning && { turn }) }
     bridge.answer({
-      'team:activeOrganization': { ok: true, activeOrganizationId: 'personal', organizations: [] },
+      'team:activeOrganization': { ok: true, activeOrganizationId: 'personal', organizations: [], permissions: [] },
       'session:list': [],
       'session:snapshot': { messages, turns: [], active } as unknown as SessionSnapshot,
     })

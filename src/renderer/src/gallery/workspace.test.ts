@@ -26,7 +26,7 @@ beforeEach(() => {
     'auth:socialProviders': { google: true },
     'config:get': ({ key }: { key: string }) => config[key],
     'config:set': ({ key, value }) => void (config[key] = value),
-    'team:activeOrganization': { ok: true, activeOrganizationId: 'o1', organizations: [] },
+    'team:activeOrganization': { ok: true, activeOrganizationId: 'o1', organizations: [], permissions: [] },
     'system:capabilities': {
       selectFolderDialog: false,
       revealPath: true,

@@ -1,7 +1,7 @@
 import { useMemo, useState, type ComponentType } from 'react'
 import type { PromptOptions } from '../components/ui/index.ts'
 import { contributed, type Circumstances, type DialogProps, type View, type Workbench } from '../contributions/index.ts'
-import { useAuth, useOrganizationId } from '../components/account/index.ts'
+import { useAuth, usePermissions } from '../components/account/index.ts'
 import { useIsFocusMode } from './focusMode.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
 import { useIsPhone } from './useIsPhone.ts'
@@ -20,7 +20,7 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
   const isPhone = useIsPhone()
   const isFocusMode = useIsFocusMode()
   const { status } = useAuth()
-  const { role } = useOrganizationId()
+  const permissions = usePermissions()
   const navigation = useNavigation()
   const [isSidebarHidden, setSidebarHidden] = useState(readPersistedLayout().isSidebarHidden === true)
   const [showsArchived, setShowsArchived] = useState(false)
@@ -38,7 +38,7 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
 
   const now = useMemo(
     (): Circumstances => ({
-      role,
+      permissions,
       hasAccountService,
       isPhone,
       isFocusMode,
@@ -47,7 +47,7 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
       isPanelOpen,
       session,
     }),
-    [role, hasAccountService, isPhone, isFocusMode, isSidebarOpen, showsArchived, isPanelOpen, session],
+    [permissions, hasAccountService, isPhone, isFocusMode, isSidebarOpen, showsArchived, isPanelOpen, session],
   )
   const workbench = useStableHandlers<Workbench>({
     ...ways,

@@ -1,2 +1,2 @@
 export { AuthProvider, useAuth } from './auth.tsx'
-export { recheckActiveOrganization, useOrganizationId } from './organization.ts'
+export { recheckActiveOrganization, useOrganizationId, usePermissions } from './organization.ts'

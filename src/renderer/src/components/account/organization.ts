@@ -1,3 +1,4 @@
+import type { PermissionCode } from '@loomdesk/access'
 import type { ChannelAnswer } from '@loomdesk/ipc'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke, onEvent } from '../../ipc/index.ts'
@@ -24,9 +25,7 @@ export function useOrganizationId() {
   if (error !== null) return { organizationId: null, loading: false, error, isOffline: false }
   if (!value) return { organizationId: null, loading: true, error: null, isOffline: false }
   if (value.ok) {
-    const { activeOrganizationId: organizationId, organizations } = value
-    const role = organizations.find(({ id }) => id === organizationId)?.role
-    return { organizationId, role, loading: false, error: null, isOffline: false }
+    return { organizationId: value.activeOrganizationId, loading: false, error: null, isOffline: false }
   }
   return {
     organizationId: null,
@@ -34,6 +33,13 @@ export function useOrganizationId() {
     error: t(`team.errors.${value.error}`),
     isOffline: value.error === 'offline',
   }
+}
+
+const noPermissions: readonly PermissionCode[] = []
+
+/** What the person's role allows there. Empty until it is known. */
+export function usePermissions(): readonly PermissionCode[] {
+  return useStore(reading, ({ value }) => value?.permissions ?? noPermissions)
 }
 
 /** For whoever has a reason to think that the account service answers again, such as a message that was sent. */

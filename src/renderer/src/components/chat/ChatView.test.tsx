@@ -16,7 +16,7 @@ import { ChatView } from './ChatView.tsx'
 
 beforeEach(() => {
   bridge.answer({
-    'team:activeOrganization': { ok: true, activeOrganizationId: 'personal', organizations: [] },
+    'team:activeOrganization': { ok: true, activeOrganizationId: 'personal', organizations: [], permissions: [] },
     'session:list': Object.values(chatSamples).map(({ session }) => session),
     'session:snapshot': ({ sessionId }) => chatSamples[sessionId]!,
   })
@@ -172,7 +172,7 @@ test('the header’s menu opens a summary of the conversation on screen', async 
 
 test('a failure of the account service is told, but not that there is no network', async () => {
   let error: 'offline' | 'server_error' = 'offline'
-  bridge.answer({ 'team:activeOrganization': () => ({ ok: false, error }) })
+  bridge.answer({ 'team:activeOrganization': () => ({ ok: false, error, permissions: [] }) })
   await show('finished')
   expect(screen.queryByRole('alert')).toBeNull()
   error = 'server_error'

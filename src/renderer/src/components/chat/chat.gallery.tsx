@@ -47,7 +47,7 @@ export default {
     ),
   },
   answers: {
-    'team:activeOrganization': { ok: true, activeOrganizationId: 'personal', organizations: [] },
+    'team:activeOrganization': { ok: true, activeOrganizationId: 'personal', organizations: [], permissions: [] },
     'session:list': () => Object.values(chatSamples).map(({ session }) => session),
     'session:snapshot': ({ sessionId }) => {
       const sample = chatSamples[sessionId]
