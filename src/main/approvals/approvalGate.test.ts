@@ -392,11 +392,14 @@ async function isAsked(declaration: ToolDeclaration | undefined, input: unknown,
   return (await deciding).approved ? isWaiting : 'refused'
 }
 
-test('a tool that says nothing of itself is asked about in every mode but "yolo"', async () => {
+test.each<[string, ToolDeclaration | undefined]>([
+  ['says nothing of itself', undefined],
+  ['writes without a word of where', { owner: 'application', effects: ['write'] }],
+])('a tool that %s is asked about in every mode but "yolo"', async (_, declaration) => {
   const outcomes: unknown[] = []
   for (const mode of SESSION_MODES) {
     session.mode = mode
-    outcomes.push([mode, await isAsked(undefined, {}, 'allow')])
+    outcomes.push([mode, await isAsked(declaration, {}, 'allow')])
   }
   expect(Object.fromEntries(outcomes as [string, unknown][])).toEqual({
     plan: 'refused',

@@ -8,6 +8,7 @@ const declarations = new Map<string, ToolDeclaration>([
     {
       owner: 'application',
       effects: (input) => (isRecord(input) && input.action === 'inspect' ? ['read'] : ['write']),
+      targets: () => [],
     },
   ],
   ['exit_plan_mode', { owner: 'application', effects: [], asks: 'always' }],

@@ -27,7 +27,10 @@ export interface ToolDeclaration {
   owner: ToolOwner
   /** What each call does, as a function where the input decides. Empty for a tool that only talks to the person. */
   effects?: readonly ToolEffect[] | ((input: unknown) => readonly ToolEffect[])
-  /** The files and folders that a call touches, or "unknown" when its input does not tell them. */
+  /**
+   * The files and folders that a call touches, or "unknown" when its input does not tell them. A tool that reads and writes
+   * no files, but something that the application keeps, says so with an empty list.
+   */
   targets?: (input: unknown) => readonly ToolTarget[] | 'unknown'
   /** The commands that a call runs, as they would run. */
   commands?: (input: unknown) => readonly ToolCommand[]
@@ -57,11 +60,13 @@ export interface ToolCallFacts {
 /** Takes from others' tools only what makes a decision stricter. */
 export function describeToolCall(declaration: ToolDeclaration | undefined, input: unknown): ToolCallFacts {
   const { owner = 'unknown', asks, commands } = declaration ?? {}
-  const { effects, targets } = believe(declaration)
+  const { effects: declared, targets } = believe(declaration)
+  const effects = typeof declared === 'function' ? declared(input) : declared
+  const mayTouchFiles = effects?.some((effect) => effect === 'read' || effect === 'write')
   return {
     owner,
-    effects: typeof effects === 'function' ? effects(input) : effects,
-    targets: targets?.(input) ?? [],
+    effects,
+    targets: targets?.(input) ?? (mayTouchFiles ? 'unknown' : []),
     commands: commands?.(input) ?? [],
     asks: owner === 'application' || asks === 'always' ? asks : undefined,
   }
