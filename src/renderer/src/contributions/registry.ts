@@ -82,6 +82,8 @@ export interface ToolKind {
   icon: LucideIcon
   /** What the agent does right now: "Editing files". A function gets the tool's name, and what it works on where that is known. */
   action: TextKey | ((tool: string, target?: string) => ToolAction)
+  /** Asks the person whether it may, where that can be said better than with the tool's name: "Read files?". */
+  question?: TextKey
   /** What it has done, within a list: "edited 3 files". The text gets a `count`. */
   done: TextKey
 }

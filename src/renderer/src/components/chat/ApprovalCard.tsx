@@ -15,6 +15,7 @@ import { DiffBlock } from './DiffBlock.tsx'
 import { showHiddenCharacters } from './hiddenCharacters.ts'
 import { Markdown } from './Markdown.tsx'
 import { editorEdit } from './toolCalls.ts'
+import { getToolPresenter } from './toolPresenter.ts'
 import { answerButtons, useAnswer } from './useAnswer.ts'
 
 interface ApprovalCardProps {
@@ -149,9 +150,8 @@ function useTitle({ toolName, owner, command, input, explanation }: ApprovalRequ
   const { reason, access } = explanation
   if (reason === 'outside_scope' && access) return t(`approval.titles.${access}`)
   if (toolName === 'editor' && isRecord(input)) return t('approval.titles.edit')
-  if (toolName === 'read_files') return t('approval.titles.readFiles')
-  if (toolName === 'glob' || toolName === 'search_codebase') return t('approval.titles.searchFiles')
-  return t('approval.titles.tool', { tool: toolName })
+  const { question } = getToolPresenter(toolName)
+  return question ? t(question) : t('approval.titles.tool', { tool: toolName })
 }
 
 function useReason({ reason, category, riskCategory, path, closedPaths, plan }: ApprovalExplanation): string {

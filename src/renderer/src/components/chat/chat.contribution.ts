@@ -28,12 +28,14 @@ contribute('chat', {
       names: /^(?:read|read_files|view_file)$/i,
       icon: FileText,
       action: 'chat.actionReadFiles',
+      question: 'approval.titles.readFiles',
       done: 'work.read',
     },
     search: {
       names: /^(?:search|search_codebase|glob)$/i,
       icon: Search,
       action: 'chat.actionSearchFiles',
+      question: 'approval.titles.searchFiles',
       done: 'work.search',
     },
     command: {

@@ -16,7 +16,7 @@ export function Field({ label, hint, hintId, children }: FieldProps) {
   return (
     <fieldset
       aria-describedby={noteId}
-      className="grid gap-2 sm:grid-cols-[minmax(0,24rem)_16rem] sm:items-center sm:justify-between sm:gap-8"
+      className="grid gap-2 has-[[role=switch]]:grid-cols-[1fr_auto] has-[[role=switch]]:items-center sm:grid-cols-[minmax(0,24rem)_16rem] sm:items-center sm:justify-between sm:gap-8"
     >
       <legend className="sr-only">{label}</legend>
       <div>
@@ -29,7 +29,7 @@ export function Field({ label, hint, hintId, children }: FieldProps) {
           </p>
         )}
       </div>
-      <div className="grid">{children}</div>
+      <div className="grid has-[>[role=switch]]:justify-end">{children}</div>
     </fieldset>
   )
 }

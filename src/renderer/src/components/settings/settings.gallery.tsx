@@ -2,6 +2,8 @@ import type { ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc/areas/
 import { useEffect, useRef, type ReactNode } from 'react'
 import type { Gallery } from '../../gallery/gallery.ts'
 import { Refusal } from '../../ipc/index.ts'
+import { Switch } from '../ui/index.ts'
+import { Field } from './Field.tsx'
 import { GeneralSection } from './GeneralSection.tsx'
 import { ProviderForm } from './ProviderForm.tsx'
 import { ProviderList } from './ProviderList.tsx'
@@ -88,6 +90,13 @@ export default {
       <div className="h-40 max-w-64 bg-sunken">
         <SettingsSidebar section="providers" />
       </div>
+    ),
+    'A switch': (
+      <SectionCard title="Background">
+        <Field label="Keep running" hint="Agents go on when you close the window, and you are told when they need you.">
+          <Switch aria-label="Keep running" checked onCheckedChange={() => {}} />
+        </Field>
+      </SectionCard>
     ),
     'Choosing a provider': <ProviderPicker catalog={[hosted, local]} onPick={() => {}} />,
     'New provider': <ProviderForm entry={hosted} onSave={save} onTest={refuse} />,
