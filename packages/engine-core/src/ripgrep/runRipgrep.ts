@@ -1,7 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { chooseIgnoreRules } from './ignoreRules.ts'
 
 export interface RipgrepRun {
   cwd: string
@@ -26,7 +25,6 @@ const commonArgs = [
   // A person's own settings could change the output, and even run a program for each file.
   '--no-config',
   '--no-ignore-messages',
-  '--no-require-git',
   '--hidden',
   '--glob=!.git',
   // A line feed in a name would end the record.
@@ -34,9 +32,6 @@ const commonArgs = [
   '--null',
   '--path-separator=/',
 ]
-
-/** A new project has no ignore file yet, and what it installs would bury its own files. */
-const withoutInstalledPackages = '--glob=!{node_modules,.venv,venv}'
 
 const NOTHING_FOUND = 1
 const MAX_STDERR_CHARS = 10_000
@@ -50,8 +45,7 @@ export async function* runRipgrep(
   args: readonly string[],
   { cwd, separator, signal }: RipgrepRun,
 ): AsyncGenerator<string[]> {
-  const projectArgs = existsSync(join(cwd, '.gitignore')) ? [] : [withoutInstalledPackages]
-  const child = spawn(executable, [...commonArgs, ...projectArgs, ...args], {
+  const child = spawn(executable, [...commonArgs, ...(await chooseIgnoreRules(cwd)), ...args], {
     cwd,
     signal,
     stdio: ['ignore', 'pipe', 'pipe'],

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdir, symlink, unlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
@@ -33,6 +34,25 @@ test('packages that a new project installs do not bury its own files', async () 
   await writeFile(join(root, '.gitignore'), '/node_modules\nbuild\n.venv\n')
   const files = await getFileIndex(root, { ttlMs: 0 })
   expect(files.toSorted()).toEqual(['.gitignore', 'a.ts', 'web/b.ts', 'web/node_modules/x/x.ts'])
+})
+
+test('the ignore files of folders above count in a repository that holds the project', async () => {
+  const project = join(root, 'home', 'project')
+  const list = async () => (await getFileIndex(project, { ttlMs: 0 })).toSorted()
+  await write('home/project/a.ts', 'home/project/build/x.ts')
+  await writeFile(join(root, 'home', '.gitignore'), '*')
+  expect(await list()).toEqual(['a.ts', 'build/x.ts'])
+
+  // People keep the settings in their home like this, each added by hand.
+  execFileSync('git', ['init', '-q', join(root, 'home')])
+  expect(await list()).toEqual(['a.ts', 'build/x.ts'])
+  await writeFile(join(root, 'home', '.gitignore'), 'build')
+  expect(await list()).toEqual(['a.ts'])
+
+  await writeFile(join(root, 'home', '.gitignore'), '*')
+  execFileSync('git', ['init', '-q', project])
+  expect(await list()).toEqual(['a.ts', 'build/x.ts'])
+  expect(await getFileIndex(join(project, 'build'))).toEqual(['x.ts'])
 })
 
 test('a list is kept for a moment, unless it is empty or a new one is asked for', async () => {

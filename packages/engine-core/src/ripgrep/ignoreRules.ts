@@ -1,0 +1,42 @@
+import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { executableCandidates } from '../sandbox/index.ts'
+
+/** A new project has no ignore file yet, and what it installs would bury its own files. */
+const withoutInstalledPackages = '--glob=!{node_modules,.venv,venv}'
+
+/** In a repository, ripgrep goes by the ignore files up to its root. Elsewhere it would go by none, or by all above. */
+const onlyBelow = ['--no-require-git', '--no-ignore-parent']
+
+/** Ripgrep's options for what belongs to the project in a folder. */
+export async function chooseIgnoreRules(folder: string): Promise<string[]> {
+  return [
+    ...(existsSync(join(folder, '.gitignore')) ? [] : [withoutInstalledPackages]),
+    ...((await isPartOfRepository(folder)) ? [] : onlyBelow),
+  ]
+}
+
+/**
+ * Whether the ignore files of the folders above are about the project, too. They are not when nothing joins them, or when
+ * they leave out the project as a whole, as in a repository that people make of their home.
+ */
+async function isPartOfRepository(folder: string): Promise<boolean> {
+  if (existsSync(join(folder, '.git'))) return true
+  return isInRepository(dirname(folder)) && !(await isIgnored(folder))
+}
+
+function isInRepository(folder: string): boolean {
+  return existsSync(join(folder, '.git')) || (dirname(folder) !== folder && isInRepository(dirname(folder)))
+}
+
+function isIgnored(folder: string): Promise<boolean> {
+  // By its path, since Windows would look in the current folder first.
+  const git = executableCandidates('git', process.platform, process.env).find((path) => existsSync(path))
+  if (git === undefined) return Promise.resolve(false)
+  // Agents can make a bare repository of any folder, whose settings are theirs.
+  const args = ['-C', folder, '-c', 'safe.bareRepository=explicit', 'check-ignore', '--quiet', '--no-index', '.']
+  return new Promise((resolve) => {
+    execFile(git, args, { windowsHide: true }, (error) => resolve(error === null))
+  })
+}
