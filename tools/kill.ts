@@ -1,7 +1,7 @@
 import { requireBrowser } from './browser.ts'
 import { run } from './process.ts'
 
-// Kills the application a hundred times in the middle of its work. With the seed of a failure, only as it was there.
+// Kills or quits the application a hundred times in the middle of its work. With the seed of a failure, only as it was there.
 requireBrowser()
 const [seed] = process.argv.slice(2)
 process.env.LOOMDESK_KILLS = seed === undefined ? '100' : '2'

@@ -8,7 +8,7 @@ const { LOOMDESK_KILLS: kills = 10, LOOMDESK_KILL_SEED: firstSeed = Date.now() %
 const seeds = Array.from({ length: Number(kills) / KILLS_PER_SEED }, (_, index) => Number(firstSeed) + index)
 
 test.concurrent.for(seeds)(
-  'killed at any moment, it goes on with everything (npm run test:kill %i)',
+  'killed or closed at any moment, it goes on with everything (npm run test:kill %i)',
   async (seed, run) => {
     expect(await workThroughKills(run, seed, new Computer(run))).toEqual([])
   },
@@ -30,7 +30,7 @@ async function workThroughKills(run: TestContext, seed: number, computer: Comput
   run.onTestFinished(() => work.end())
   const faults = await work.start()
   for (let kill = 0; kill < KILLS_PER_SEED && faults.length === 0; kill++) {
-    await work.continueUntilKilled()
+    await work.continueUntilEnded()
     faults.push(...(await work.start()))
   }
   return faults

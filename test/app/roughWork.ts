@@ -32,9 +32,11 @@ export class RoughWork {
   readonly #sessions = new Map<string, 'there' | 'being deleted' | 'deleted'>()
   readonly #messages: SentMessage[] = []
   #application!: Application
-  #isKilled = false
-  /** What ran when the application was killed. */
+  #hasEnded = false
+  /** What ran when the application ended. */
   #leftProcesses: number[] = []
+  /** A session whose agent was surely at work when the application was killed. */
+  #cutSession: string | undefined
 
   /** A disk that is given is full now and then. */
   static async begin(computer: Computer, seed: number, disk?: SmallDisk): Promise<RoughWork> {
@@ -55,7 +57,7 @@ export class RoughWork {
   /** Starts the application and goes on with everything. Answers what is wrong. */
   async start(): Promise<string[]> {
     this.#application = await this.#computer.start()
-    this.#isKilled = false
+    this.#hasEnded = false
     if (this.#sessions.size === 0) await this.#addProvider()
     const faults = await this.#checkSessions()
     this.#disk?.free()
@@ -68,31 +70,40 @@ export class RoughWork {
     ]
   }
 
-  /** Begins one thing after another, without waiting for any, and kills the application in the middle of it. */
-  async continueUntilKilled(): Promise<void> {
+  /** Begins one thing after another, without waiting for any, and ends the application in the middle of it. */
+  async continueUntilEnded(): Promise<void> {
     await answerApprovals(this.#application)
     const begun: Promise<unknown>[] = []
     for (let timeLeft = this.#random() * 2_000; timeLeft > 0;) {
-      begun.push(this.#doSomething().catch((error: unknown) => this.#expectKilled(error)))
+      begun.push(this.#doSomething().catch((error: unknown) => this.#expectEnded(error)))
       const pause = Math.min(this.#random() * 80, timeLeft)
       await sleep(pause)
       timeLeft -= pause
     }
     // The worst moment of all: the person has just been told that the message is in good hands.
-    if (!this.#disk && this.#random() < 0.5) await this.#send(await this.#create(), 'talk')
+    const lastSession = !this.#disk && this.#random() < 0.6 ? await this.#create() : undefined
+    const lastScript = this.#pick(['talk', 'hang', 'hang'])
+    if (lastSession) await this.#send(lastSession, lastScript)
     this.#leftProcesses = this.#computer.listProcesses()
-    this.#isKilled = true
-    // Now and then, the person only quits.
-    if (this.#random() < 0.2) {
-      this.#application.process.kill('SIGTERM')
-      await withTimeout(this.#application.ended(), PATIENCE_MS, 'The application does not quit.')
-    }
+    this.#hasEnded = true
+    const ending = this.#pick(['killed', 'killed', 'killed', 'window closed', 'SIGTERM', 'SIGINT'] as const)
+    this.#cutSession = ending === 'killed' && lastScript === 'hang' ? lastSession : undefined
+    if (ending !== 'killed') await this.#quit(ending)
     await this.#application.kill()
     await Promise.all(begun)
   }
 
   async end(): Promise<void> {
     await this.#server.close()
+  }
+
+  /** Ends the application as people do. */
+  async #quit(way: 'window closed' | 'SIGTERM' | 'SIGINT'): Promise<void> {
+    const { page, process } = this.#application
+    if (way === 'window closed') await page!.close()
+    else process.kill(way)
+    const exitCode = await withTimeout(this.#application.ended(), PATIENCE_MS, `It does not quit (${way}).`)
+    if (exitCode !== 0) throw new Error(`It ended with the code ${exitCode} (${way}).`)
   }
 
   async #addProvider(): Promise<void> {
@@ -139,8 +150,8 @@ export class RoughWork {
     try {
       await this.#deliver(message, delivery)
     } catch (error) {
-      this.#expectKilledOr(/stopped|deletion|Unknown session|ENOSPC|disk/, error)
-      if (!this.#isKilled) message.outcome = 'refused'
+      this.#expectEndedOr(/stopped|deletion|Unknown session|ENOSPC|disk/, error)
+      if (!this.#hasEnded) message.outcome = 'refused'
     }
   }
 
@@ -163,7 +174,8 @@ export class RoughWork {
     const running = this.#disk?.isFull
       ? []
       : sessions.filter(({ state }) => state === 'running' || state === 'waiting_approval')
-    return [...faults, ...running.map(({ id, state }) => `Session ${id} is shown as ${state}.`)]
+    const cut = sessions.filter(({ id, state }) => id === this.#cutSession && state !== 'interrupted')
+    return [...faults, ...[...running, ...cut].map(({ id, state }) => `Session ${id} is shown as ${state}.`)]
   }
 
   async #checkMessages(): Promise<string[]> {
@@ -222,13 +234,13 @@ export class RoughWork {
     return choices[Math.floor(this.#random() * choices.length)]!
   }
 
-  #expectKilled(error: unknown): void {
-    this.#expectKilledOr(/deletion|Unknown session|ENOSPC|disk/, error)
+  #expectEnded(error: unknown): void {
+    this.#expectEndedOr(/deletion|Unknown session|ENOSPC|disk/, error)
   }
 
   /** What two things done at once may say to each other is no fault either. */
-  #expectKilledOr(allowed: RegExp, error: unknown): void {
-    if (!this.#isKilled && !allowed.test(String(error))) throw error
+  #expectEndedOr(allowed: RegExp, error: unknown): void {
+    if (!this.#hasEnded && !allowed.test(String(error))) throw error
   }
 }
 
