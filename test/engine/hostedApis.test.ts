@@ -2,8 +2,16 @@ import { SessionRuntime } from '@loomdesk/engine-agents'
 import { createGateway, createHandlerAsync } from '@loomdesk/engine-llms'
 import { type AgentMessage, type AgentMessagePart, createTool, type ToolResultPart } from '@loomdesk/engine-shared'
 import { expect, onTestFinished, test } from 'vitest'
+import { openTestProviders } from '../../src/main/providers/testProviders.fixture.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { pngPicture } from '../support/picture.ts'
+
+const look = createTool({
+  name: 'look',
+  description: 'Looks.',
+  inputSchema: { type: 'object', properties: {} },
+  execute: async () => [{ type: 'text', text: '' }, shot(pngPicture())],
+})
 
 const APIS = [
   { api: 'chat completions', providerId: 'openai-compatible', modelId: 'pretend-large' },
@@ -62,12 +70,6 @@ test.for(APIS.flatMap((api) => BLOCKS.map((block) => ({ ...api, ...block }))))(
 
 test('a session goes from model to model, with pictures, thoughts and failed tools', async () => {
   const server = await startModelServer({ strict: true })
-  const look = createTool({
-    name: 'look',
-    description: 'Looks.',
-    inputSchema: { type: 'object', properties: {} },
-    execute: async () => [{ type: 'text', text: '' }, shot(pngPicture())],
-  })
   const fail = createTool({
     name: 'fail',
     description: 'Fails.',
@@ -108,6 +110,36 @@ test('a session goes from model to model, with pictures, thoughts and failed too
     })
     expect({ model, finishReason, text }).toEqual({ model, finishReason: 'completed', text: 'Done.' })
   }
+})
+
+test('a long turn with Claude through OpenRouter is read from the prompt cache', async () => {
+  const server = await startModelServer({ strict: true })
+  const { providers } = openTestProviders()
+  const { id: providerId } = await providers.upsertProvider({
+    type: 'openai-compatible',
+    catalogId: 'openrouter',
+    name: 'OpenRouter',
+    baseUrl: server.url,
+    apiKey: 'sk-pretend',
+  })
+  const { capabilities: _, ...connection } = providers.connect({ providerId, modelId: 'anthropic/claude-opus-5.5' })
+  const session = new SessionRuntime(
+    { ...connection, sessionId: 's1', systemPrompt: 'You are a careful engineer.', tools: [look] },
+    { createHandler: createHandlerAsync },
+  )
+  onTestFinished(async () => {
+    await session.shutdown()
+    await server.close()
+  })
+  const cacheReads: (number | undefined)[] = []
+  session.subscribeEvents((event) => {
+    if (event.type === 'usage') cacheReads.push(event.cacheReadTokens)
+  })
+  server.play([...Array.from({ length: 30 }, (_item, place) => ({ call: 'look', input: { place } })), 'Done.'])
+  await expect(session.continue('Look thirty times.')).resolves.toMatchObject({ text: 'Done.' })
+  expect(server.requests).toHaveLength(31)
+  expect(server.requests[0]?.body).toMatchObject({ session_id: 's1', max_tokens: 128_000 })
+  expect(cacheReads).toEqual([0, ...Array.from({ length: 30 }, () => expect.toSatisfy((tokens) => tokens > 0))])
 })
 
 function message(role: AgentMessage['role'], content: AgentMessagePart[]): AgentMessage {

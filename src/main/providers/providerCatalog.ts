@@ -1,6 +1,6 @@
 import { BUILTIN_SPECS } from '@loomdesk/engine-llms'
 import { type ProviderCatalogEntry, type ProviderCatalogPick, ProviderType } from '@loomdesk/ipc/areas/provider'
-import type { ProviderInput } from './providerRecord.ts'
+import type { ProviderInput, ProviderRecord } from './providerRecord.ts'
 
 /** The services that the engine knows and from which a provider can be made. */
 export function providerCatalog(): ProviderCatalogEntry[] {
@@ -20,6 +20,14 @@ export function providerCatalog(): ProviderCatalogEntry[] {
 /** Where the engine finds a service for which nobody set an address. */
 export function getDefaultBaseUrl(catalogId: string): string | undefined {
   return BUILTIN_SPECS.find(({ id }) => id === catalogId)?.defaults?.baseUrl
+}
+
+/** The service behind a provider: the one that has its address, else the one from which it was made. */
+export function findService({ type, baseUrl, catalogId }: Pick<ProviderRecord, 'type' | 'baseUrl' | 'catalogId'>) {
+  const services = BUILTIN_SPECS.filter((spec) => catalogTypeFor(spec) === type)
+  const origin = readOrigin(baseUrl)
+  const byAddress = services.find(({ defaults }) => origin !== undefined && readOrigin(defaults?.baseUrl) === origin)
+  return (byAddress ?? services.find(({ id }) => id === catalogId))?.id
 }
 
 /** What a pick from the catalogue saves. */
@@ -46,6 +54,10 @@ function catalogTypeFor({ id, family }: { id: string; family: string }): Provide
   const sameName = ProviderType.options.find((type) => type === id)
   if (sameName) return sameName
   return ['openai-compatible', 'openai'].includes(family) ? 'openai-compatible' : undefined
+}
+
+function readOrigin(address: string | undefined): string | undefined {
+  return address === undefined ? undefined : URL.parse(address)?.origin
 }
 
 function isLocalEndpoint(baseUrl: string | undefined): boolean {

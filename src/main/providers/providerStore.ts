@@ -13,7 +13,7 @@ import { resolveModelCapabilities } from './knownModels.ts'
 import { buildModelOptions } from './modelOptions.ts'
 import { resolveModelContext, resolveModelPricing, resolveModelReasoning, valueFor } from './modelFacts.ts'
 import { checkAlias, suggestProviderAlias } from './providerAlias.ts'
-import { getDefaultBaseUrl } from './providerCatalog.ts'
+import { findService, getDefaultBaseUrl } from './providerCatalog.ts'
 import {
   isKnownProvider,
   parseProviders,
@@ -40,6 +40,8 @@ export interface ModelConnection {
   modelId: string
   baseUrl?: string
   headers?: Record<string, string>
+  /** The service behind the provider, as the engine knows it. It decides how requests look. */
+  routingProviderId?: string
   apiKey?: string
   /** Takes the place of the engine's own knowledge, so window and price always go together. */
   knownModels?: Record<string, ModelInfo>
@@ -135,6 +137,7 @@ export class ProviderStore {
       modelId,
       baseUrl: baseUrl ?? (type === 'openai' ? getDefaultBaseUrl('openai-native') : undefined),
       headers,
+      routingProviderId: findService(record),
       // Its server needs no key, but its clients refuse an empty one.
       apiKey: this.getProviderApiKey(id) ?? (type === 'ollama' ? 'ollama' : undefined),
       knownModels: isKnown

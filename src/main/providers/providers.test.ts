@@ -175,6 +175,17 @@ test('records of other versions are read: unknown kinds are left out, and missin
   ])
 })
 
+test.each([
+  { service: 'openrouter', baseUrl: 'https://openrouter.ai/api/v1' },
+  { service: 'openrouter', baseUrl: 'https://proxy.example/v1', catalogId: 'openrouter' },
+  { service: 'deepseek', baseUrl: 'https://api.deepseek.com/v1', catalogId: 'openrouter' },
+  { service: undefined, baseUrl: 'https://api.anthropic.com/v1', catalogId: 'anthropic' },
+])('requests to $baseUrl look as $service wants them', async ({ service, ...entered }) => {
+  const { providers } = openTestProviders()
+  const { id } = await providers.upsertProvider({ type: 'openai-compatible', name: 'Mine', ...entered })
+  expect(providers.connect({ providerId: id, modelId: 'm' }).routingProviderId).toBe(service)
+})
+
 test('every entry of the catalogue makes a provider, and its address survives an edit', async () => {
   const { invoke, providers } = openTestProviders()
   const catalog = await invoke('provider:catalog')

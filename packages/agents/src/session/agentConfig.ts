@@ -33,6 +33,8 @@ export interface ConnectionConfig extends Pick<AgentModelOptions, RequestChoice>
   apiKey?: string
   baseUrl?: string
   headers?: Record<string, string>
+  /** The built-in provider that serves this one. */
+  routingProviderId?: string
   /** The rest of the connection. It counts only for the provider that it names. */
   providerConfig?: ProviderConfig
   /** By model id. */

@@ -125,6 +125,7 @@ function buildHandlerConfig(config: AgentConfig): ProviderConfig {
     apiKey: config.apiKey,
     baseUrl: config.baseUrl,
     headers: config.headers,
+    routingProviderId: config.routingProviderId,
     knownModels: config.knownModels,
     thinking: config.thinking,
     reasoningEffort: config.reasoningEffort,

@@ -66,6 +66,7 @@ const MERGED_FIELDS = [
   'apiKey',
   'baseUrl',
   'headers',
+  'routingProviderId',
   'providerConfig',
   'reasoningEffort',
   'thinking',

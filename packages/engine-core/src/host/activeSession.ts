@@ -54,6 +54,7 @@ const MODEL_FIELDS = [
   'apiKey',
   'baseUrl',
   'headers',
+  'routingProviderId',
   'providerConfig',
   'thinking',
   'reasoningEffort',

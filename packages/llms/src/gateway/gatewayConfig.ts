@@ -30,8 +30,7 @@ export function buildGatewayConfig(config: ProviderConfig): GatewayProviderConfi
     timeoutMs,
     fetch,
     defaultModelId: modelId,
-    models:
-      knownModels && Object.values(knownModels).map((known) => toGatewayModel(completeModelInfo(providerId, known))),
+    models: knownModels && Object.values(knownModels).map((known) => toGatewayModel(completeModelInfo(config, known))),
     options: buildProviderOptions(config),
   }
 }
@@ -71,12 +70,13 @@ export function buildGatewayRequest(
 export function resolveModelInfo(config: ProviderConfig): ModelInfo {
   const { modelId = '', knownModels = {} } = config
   const known = knownModels[modelId] ?? Object.values(knownModels).find(({ id }) => id === modelId)
-  return completeModelInfo(normalizeProviderId(config.providerId), { ...known, id: modelId })
+  return completeModelInfo(config, { ...known, id: modelId })
 }
 
 /** Fills up what a session says of a model from the catalogue. The session's window and price stay in force. */
-function completeModelInfo(providerId: string, known: ModelInfo): ModelInfo {
-  const listed = getProviderCollectionSync(providerId)?.models[known.id]
+function completeModelInfo({ providerId, routingProviderId }: ProviderConfig, known: ModelInfo): ModelInfo {
+  const candidates = [providerId, routingProviderId ?? providerId].map(normalizeProviderId)
+  const listed = candidates.map((id) => getProviderCollectionSync(id)?.models[known.id]).find(Boolean)
   const price = known.pricing && { pricingWindows: known.pricingWindows }
   return { ...listed, ...withoutUndefined(known), ...price, id: known.id }
 }

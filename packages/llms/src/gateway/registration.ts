@@ -67,9 +67,11 @@ function registerCollection(
       name,
       description,
       defaultModelId,
-      models: Object.values(models).map((model) => toGatewayModelDefinition(providerId, model)),
+      models: Object.values({ ...getProviderCollectionSync(routedId)?.models, ...models }).map((model) =>
+        toGatewayModelDefinition(providerId, model),
+      ),
       client: builtin?.manifest.client ?? resolveClient(routedId, transport),
-      api: baseUrl,
+      api: baseUrl ?? builtin?.manifest.api,
       apiKeyEnv: env,
       metadata: mergeProviderMetadata(builtin?.manifest.metadata, provider.metadata),
     },

@@ -82,9 +82,15 @@ test.each<[string, Call, object]>([
     { providerId: 'litellm', modelId: 'claude-x', reasoning: thinking },
     {},
   ],
+  ['which can be told not to think', { providerId: 'deepseek', reasoning: off }, { thinking: { type: 'disabled' } }],
+  [
+    'also where a person has entered its address',
+    { providerId: 'openai-compatible', baseUrl: 'https://api.deepseek.com/v1', reasoning: off },
+    { thinking: { type: 'disabled' } },
+  ],
   [
     'Ollama stops a model that thinks by itself',
-    { providerId: 'ollama', reasoningDefaultOn: true, reasoning: off },
+    { providerId: 'ollama', reasoning: off },
     { reasoning_effort: 'none', reasoning: { effort: 'none' } },
   ],
   [

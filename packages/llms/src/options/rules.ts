@@ -56,16 +56,25 @@ const openAiCodexRule: ProviderOptionRule = {
   },
 }
 
+/** Ollama tells of no model whether it thinks by itself, and lets every one be told not to. */
 const ollamaReasoningDefaultOnDisableRule: ProviderOptionRule = {
   matches: ({ request, context }) =>
     request.providerId === 'ollama' &&
-    context.model.metadata?.reasoningDefaultOn === true &&
+    context.model.metadata?.reasoningDefaultOn !== false &&
     request.reasoning?.enabled === false,
   build: ({ request, providerOptionsKey }) =>
     buildCompatiblePatch(request.providerId, providerOptionsKey, {
       reasoningEffort: 'none',
       reasoning: { effort: 'none' },
     }),
+}
+
+const deepSeekRule: ProviderOptionRule = {
+  matches: (input) =>
+    input.request.reasoning?.enabled === false &&
+    (input.request.providerId === 'deepseek' || isServiceOf(input, 'https://api.deepseek.com')),
+  build: ({ request, providerOptionsKey }) =>
+    buildCompatiblePatch(request.providerId, providerOptionsKey, { thinking: { type: 'disabled' } }),
 }
 
 const openRouterRule: ProviderOptionRule = {
@@ -109,6 +118,7 @@ const miniMaxRule: ProviderOptionRule = {
 const PROVIDER_OPTION_RULES: readonly ProviderOptionRule[] = [
   openAiCodexRule,
   ollamaReasoningDefaultOnDisableRule,
+  deepSeekRule,
   openRouterRule,
   geminiRule,
   glmRule,
@@ -140,8 +150,13 @@ function buildOpenRouterReasoningOptions({ reasoning }: GatewayRequest): JSONObj
   return reasoning?.enabled ? { enabled: true } : undefined
 }
 
-function isOpenRouterRequest({ request, context }: RuleMatchInput): boolean {
-  return request.providerId === 'openrouter' || isProviderBaseOrigin(context, 'https://openrouter.ai')
+function isOpenRouterRequest(input: RuleMatchInput): boolean {
+  return input.request.providerId === 'openrouter' || isServiceOf(input, 'https://openrouter.ai')
+}
+
+/** Whether a service answers the request, at its own address or behind one that the person has entered. */
+function isServiceOf(input: RuleMatchInput, origin: string): boolean {
+  return isServedAt(input, [origin]) || input.context.provider.api?.startsWith(origin) === true
 }
 
 function isServedAt({ context }: RuleMatchInput, origins: readonly string[]): boolean {
