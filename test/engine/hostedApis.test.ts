@@ -142,6 +142,33 @@ test('a long turn with Claude through OpenRouter is read from the prompt cache',
   expect(cacheReads).toEqual([0, ...Array.from({ length: 30 }, () => expect.toSatisfy((tokens) => tokens > 0))])
 })
 
+test('a conversation full of code fills the whole context window', async () => {
+  const contextWindow = 200_000
+  const server = await startModelServer({ strict: true, contextWindow, charactersPerToken: 2.9 })
+  const read = { ...look, name: 'read', execute: async () => 'const one = 1;\n'.repeat(2000) }
+  const modelId = 'claude-opus-4-5'
+  const session = new SessionRuntime(
+    {
+      providerId: 'anthropic',
+      modelId,
+      apiKey: 'sk-pretend',
+      baseUrl: server.url,
+      knownModels: { [modelId]: { id: modelId, contextWindow, maxTokens: 64_000 } },
+      tools: [read],
+    },
+    { createHandler: createHandlerAsync },
+  )
+  onTestFinished(async () => {
+    await session.shutdown()
+    await server.close()
+  })
+  server.play([...Array.from({ length: 17 }, (_item, place) => ({ call: 'read', input: { place } })), 'Done.'])
+  await expect(session.continue('Read it all.')).resolves.toMatchObject({ text: 'Done.' })
+  const [first, last] = [server.requests[0], server.requests.at(-1)].map((request) => Number(request?.body.max_tokens))
+  expect(first).toBe(64_000)
+  expect(last).toBeGreaterThan(1000)
+})
+
 function message(role: AgentMessage['role'], content: AgentMessagePart[]): AgentMessage {
   return { id: role, role, content, createdAt: 0 }
 }

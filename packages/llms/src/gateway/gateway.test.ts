@@ -265,6 +265,23 @@ test.for(APIS.flatMap((api) => FAILURES.map((failure) => ({ timeoutMs: undefined
   },
 )
 
+test.for(APIS)('odd numbers of usage fail no answer over $api', async ({ model }) => {
+  const odd = { input: '120', cacheRead: -1, output: null, reasoning: 'none' } as unknown as { input: number }
+  server.play([['Hello.', { usage: odd }]])
+  const [, usage, finish] = await ask(model)
+  expect(usage).toMatchObject({ type: 'usage', usage: { inputTokens: expect.any(Number), outputTokens: 0 } })
+  expect(finish).toEqual({ type: 'finish', reason: 'stop' })
+})
+
+test('a provider that reads for long is not given up', async () => {
+  const name = Symbol.for('undici.globalDispatcher.1')
+  const connections = Reflect.get(globalThis, name) as { constructor: new (options: object) => object }
+  Reflect.set(globalThis, name, new connections.constructor({ headersTimeout: 1, bodyTimeout: 1 }))
+  onTestFinished(() => void Reflect.set(globalThis, name, connections))
+  server.play([[{ wait: 1500 }, 'Half ', { wait: 1500 }, 'an answer.']])
+  expect((await ask({})).at(-1)).toEqual({ type: 'finish', reason: 'stop' })
+})
+
 test.for(APIS)('an address where no model is shows itself as wrong over $api', async ({ model }) => {
   expect(await ask(model, { fetch: openWebPage })).toEqual([
     { type: 'finish', reason: 'error', error: expect.stringContaining('Check the address') },

@@ -5,7 +5,7 @@ import { resolveClient, resolveFactory } from './modules/index.ts'
 import { Provider } from './provider.ts'
 import { normalizeProviderId } from './providerId.ts'
 import { findBuiltinRegistration, type ProviderRegistration } from './registration.ts'
-import { estimateRequestInputTokens, resolveGatewayRequestMaxTokens } from './requestSize.ts'
+import { measureRequest, resolveGatewayRequestMaxTokens } from './requestSize.ts'
 import { type ModelCall, streamAnswer } from './streamAnswer.ts'
 
 export interface GatewayOptions {
@@ -50,10 +50,12 @@ export function createGateway(options: GatewayOptions): Gateway {
   async function prepareCall(request: GatewayRequest): Promise<ModelCall> {
     const provider = findProvider(request.providerId)
     const model = provider.findModel(request.modelId)
+    const { inputTokens, uncertainTokens } = measureRequest(request, model.contextWindow)
     const maxTokens = resolveGatewayRequestMaxTokens({
       requestedMaxTokens: request.maxTokens,
       model,
-      estimatedInputTokens: estimateRequestInputTokens(request),
+      estimatedInputTokens: inputTokens,
+      uncertainTokens,
     })
     return {
       module: await provider.open(),

@@ -1,4 +1,10 @@
-import { type AgentMessage, estimateTokens, isRecord, resolveMediaBudget } from '@loomdesk/engine-shared'
+import {
+  type AgentMessage,
+  estimateTokens,
+  isRecord,
+  resolveMediaBudget,
+  type UsageReport,
+} from '@loomdesk/engine-shared'
 import type { GatewayModelDefinition, GatewayRequest } from '../request/index.ts'
 import { safeStringify } from './safeStringify.ts'
 
@@ -34,10 +40,47 @@ export function estimateRequestInputTokens({
   return estimateTokens(characters) + Math.min(images, resolveMediaBudget().maxImages) * IMAGE_TOKENS
 }
 
+export interface RequestSize {
+  /** All tokens of the prompt. */
+  inputTokens: number
+  /** How many of them are only estimated. Code has up to half as many again as its length suggests. */
+  uncertainTokens: number
+}
+
+/** How large a request is: what the last answer reported, and an estimate of what has come since. */
+export function measureRequest(
+  request: Pick<GatewayRequest, 'systemPrompt' | 'messages' | 'tools'>,
+  contextWindow = Infinity,
+): RequestSize {
+  const { messages } = request
+  const estimated = estimateRequestInputTokens(request)
+  const last = messages.findLastIndex(({ metrics }) => metrics?.inputTokens)
+  const answer = messages[last]
+  // A younger message before it is a summary: the answer was given to a longer conversation.
+  if (answer?.metrics && messages.slice(0, last).every(({ createdAt }) => createdAt <= answer.createdAt)) {
+    const uncertainTokens = estimateRequestInputTokens({ messages: messages.slice(last + 1) })
+    // Some providers leave out what they had in their cache.
+    const inputTokens = Math.max(readContextTokens(answer.metrics) + uncertainTokens, Math.ceil(estimated / 2))
+    // Old file contents and pictures may have been left out since, so only the provider knows that there is no room.
+    if (inputTokens + GATEWAY_OUTPUT_RESERVE_TOKENS < contextWindow) return { inputTokens, uncertainTokens }
+  }
+  return { inputTokens: estimated, uncertainTokens: estimated }
+}
+
+function readContextTokens(usage: UsageReport): number {
+  const { inputTokens = 0, outputTokens = 0, cacheReadTokens = 0, cacheWriteTokens = 0 } = usage
+  // Most providers count cached tokens as part of the input. One that does not reports less input than cache.
+  return (
+    outputTokens + (inputTokens >= cacheReadTokens ? inputTokens : inputTokens + cacheReadTokens + cacheWriteTokens)
+  )
+}
+
 interface OutputLimitInput {
   requestedMaxTokens?: number
   model: Pick<GatewayModelDefinition, 'maxOutputTokens' | 'contextWindow'>
   estimatedInputTokens: number
+  /** See `RequestSize`. */
+  uncertainTokens?: number
   reserveTokens?: number
   onOverflow?: (overflow: ContextOverflow) => void
 }
@@ -53,7 +96,8 @@ interface ContextOverflow {
  * The room that is left is no limit by itself, since many endpoints refuse one above their own.
  */
 export function resolveGatewayRequestMaxTokens(input: OutputLimitInput): number | undefined {
-  const { estimatedInputTokens, reserveTokens = GATEWAY_OUTPUT_RESERVE_TOKENS, model, onOverflow } = input
+  const { estimatedInputTokens, uncertainTokens = 0, model, onOverflow } = input
+  const { reserveTokens = GATEWAY_OUTPUT_RESERVE_TOKENS } = input
   const limits = [input.requestedMaxTokens, model.maxOutputTokens].filter(isPositive)
   if (isPositive(model.contextWindow)) {
     const { contextWindow } = model
@@ -64,7 +108,8 @@ export function resolveGatewayRequestMaxTokens(input: OutputLimitInput): number 
         `Gateway request exceeds model context window: estimated ${estimatedInputTokens} tokens, reserve ${reserveTokens}, context ${contextWindow}.`,
       )
     }
-    if (limits.length > 0) limits.push(room)
+    // Providers refuse a request whose prompt and output limit together are more than the window.
+    if (limits.length > 0) limits.push(Math.max(room / 4, room - uncertainTokens / 2))
   }
   return limits.length > 0 ? Math.max(1, Math.floor(Math.min(...limits))) : undefined
 }

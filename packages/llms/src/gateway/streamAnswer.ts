@@ -12,6 +12,8 @@ import { composeAiSdkProviderOptions, wrapFetchForStickySession } from '../optio
 import { buildRequestMessages } from '../reasoning/index.ts'
 import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
 import { AnswerReader } from './answerReader.ts'
+import { CONNECTION_OPTIONS } from './connection.ts'
+import { correctCounts } from './correctCounts.ts'
 import { describeFailure, describeRedirect, readProviderMessage } from './failure.ts'
 import { limitEventSize } from './limitEvents.ts'
 import type { ProviderModule } from './modules/index.ts'
@@ -95,14 +97,14 @@ function askModel({ module, request, context }: ModelCall, reader: AnswerReader,
   const send = wrapFetchForStickySession(context.config.fetch, request, context) ?? fetch
   const model = module.model(request.modelId, {
     async fetch(input, init) {
-      // Key and conversation are for the configured address, and must not travel on to wherever that one points.
-      const response = await send(input, { ...init, redirect: 'manual' })
+      const response = await send(input, { ...init, ...CONNECTION_OPTIONS })
       const location = response.headers.get('location')
       if (location !== null && !response.ok) throw new Error(describeRedirect(location, response.url))
       reader.contentType = response.headers.get('content-type') ?? undefined
-      return limitEventSize(response, (error) => {
+      const limited = limitEventSize(response, (error) => {
         reader.failure ??= error
       })
+      return correctCounts(limited)
     },
     onReasoningDetails: (details) => reader.addReasoningDetails(details),
   })
