@@ -13,7 +13,7 @@ export {
 } from './access/index.ts'
 export type { AccessAction, AccessKind, PathDecision, PathRule, PathScope, ScopeRoot } from './access/index.ts'
 export type { ExecutorOptions } from './executors/defaultExecutors.ts'
-export { listExecutionEnvironments, TarvoCore } from './host/index.ts'
+export { listExecutionEnvironments, requireAvailableEnvironment, TarvoCore } from './host/index.ts'
 export type { SessionConfig, StartInput, TurnInput } from './host/index.ts'
 export { findRipgrep } from './ripgrep/index.ts'
 export { createGlobExecutor, createSearchExecutor } from './search/index.ts'

@@ -17,6 +17,7 @@ interface Needs extends Pick<SessionServices, 'broadcast' | 'log' | 'modules' | 
   engines: SessionEngines
   turns: RunningTurns
   turnRest: TurnRest
+  quitting: AbortSignal
 }
 
 /** Turns what the engine reports into the states of the sessions, and into events for the interfaces. */
@@ -25,6 +26,8 @@ export class EngineEvents {
   /** What follows from an event is no part of the work in which the engine has reported it. */
   readonly #runApart = AsyncLocalStorage.snapshot()
   readonly #eventNumbers = new Map<string, number>()
+  /** What still follows from earlier events. */
+  readonly #following = new Set<Promise<void>>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -37,9 +40,15 @@ export class EngineEvents {
     const { access, log } = this.#needs
     const { sessionId } = event.payload
     if (access.isBeingRemoved(sessionId)) return
-    this.#runApart(() => access.read(sessionId, () => this.#follow(sessionId, event))).catch((error: unknown) =>
-      log.error({ err: error, sessionId }, 'engine event processing failed'),
-    )
+    const following = this.#runApart(() => access.read(sessionId, () => this.#follow(sessionId, event)))
+      .catch((error: unknown) => log.error({ err: error, sessionId }, 'engine event processing failed'))
+      .finally(() => this.#following.delete(following))
+    this.#following.add(following)
+  }
+
+  /** Resolves when all that has been reported until now is recorded. */
+  async settle(): Promise<void> {
+    await Promise.all(this.#following)
   }
 
   /** The number of the last event that interfaces were sent for the session. */
@@ -52,7 +61,7 @@ export class EngineEvents {
   }
 
   async #follow(sessionId: string, event: CoreSessionEvent): Promise<void> {
-    const { store, engines, turns, turnRest, modules = [], now } = this.#needs
+    const { store, engines, turns, turnRest, modules = [], now, quitting } = this.#needs
     if (event.type === 'ended') {
       if (!engines.isStopping(sessionId)) engines.markEnded(sessionId)
       // Another process may have deleted it meanwhile.
@@ -66,10 +75,13 @@ export class EngineEvents {
     if (isRunning) turns.begin(sessionId, { startedAt: now(), providerId: record.providerId, modelId: record.modelId })
     else turns.follow(sessionId, event, now())
     const endedTurn = event.type === 'status' && !isRunning ? turns.end(sessionId) : undefined
+    if (endedTurn && isCancelled(event)) endedTurn.end = quitting.aborted ? 'closed' : 'stopped'
     const rest = endedTurn && turnRest.begin(sessionId, endedTurn)
 
+    // An engine that lets a session go tells how it stands, although nothing has happened in it.
+    const isNews = event.type !== 'status' || isRunning || endedTurn
     // Whoever stops the engine says what becomes of the session.
-    if (!engines.isStopping(sessionId)) this.#followState(sessionId, event)
+    if (isNews && !engines.isStopping(sessionId)) this.#followState(sessionId, event)
     for (const module of modules) await module.onEngineEvent?.(sessionId, event)
     await rest
   }
@@ -88,12 +100,13 @@ export class EngineEvents {
   }
 
   #followState(sessionId: string, event: CoreSessionEvent): void {
-    const state = deriveState(event)
+    const isCut = isCancelled(event) && this.#needs.quitting.aborted
+    const state = isCut ? 'interrupted' : deriveState(event)
     if (!state) return
-    const hasEndedByItself = state !== 'running' && !(event.type === 'status' && event.payload.status === 'cancelled')
+    const hasEndedByItself = state !== 'running' && !isCancelled(event)
     this.#needs.changes.update(sessionId, (newest) => {
       if (newest.state === state && !newest.pendingApproval) return undefined
-      const fields: SessionFields = { state, pendingApproval: false }
+      const fields: SessionFields = { state, pendingApproval: false, ...(isCut && { pendingReview: true }) }
       if (!hasEndedByItself) return fields
       return {
         ...fields,
@@ -118,6 +131,10 @@ const STATES: Readonly<Record<SessionStatus, SessionState>> = {
   completed: 'completed',
   failed: 'error',
   cancelled: 'idle',
+}
+
+function isCancelled(event: CoreSessionEvent): boolean {
+  return event.type === 'status' && event.payload.status === 'cancelled'
 }
 
 function isFatal(event: SessionStreamEvent): boolean {

@@ -5,6 +5,7 @@ import type { SessionAccess } from './access/sessionAccess.ts'
 import type { ClientMessages } from './clientMessages.ts'
 import { prepareStart, toEngineMode } from './engineStart.ts'
 import type { RunningTurns } from './runningTurns.ts'
+import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
@@ -16,6 +17,7 @@ import type { TurnSettings } from './turnSettings.ts'
 
 interface Needs extends SessionServices {
   store: SessionStore
+  changes: SessionChanges
   access: SessionAccess
   engines: SessionEngines
   turns: RunningTurns
@@ -60,6 +62,8 @@ export class MessageDelivery {
     const { store, titles } = this.#needs
     stopped.throwIfAborted()
     await this.#preflight(message)
+    // Whoever writes to an archived session goes on with it.
+    if (store.requireRecord(sessionId).archived) this.#needs.changes.set(sessionId, { archived: false })
     titles.nameAfter(store.requireRecord(sessionId), text)
     const input: TurnInput = {
       prompt: (await this.#readNotes(sessionId)) + text,

@@ -50,8 +50,7 @@ export async function openSessions(options: OpenSessionsOptions) {
       })
     },
     async close(): Promise<void> {
-      await core.dispose()
-      await sessions.startup.dispose()
+      await sessions.startup.dispose(core)
       await gate.dispose()
       approvals.dispose()
     },

@@ -52,12 +52,7 @@ export function openSessions(needs: Needs) {
       await (await starting)?.reconcileDeadSessions()
     },
     async dispose(): Promise<void> {
-      try {
-        await (await starting)?.dispose()
-      } finally {
-        // They record what the engine says in the end.
-        await manager.startup.dispose()
-      }
+      await manager.startup.dispose(await starting)
     },
   }
 }

@@ -14,9 +14,9 @@ interface Needs extends Pick<SessionServices, 'log'> {
 
 /**
  * Ends the turns of processes that have died, and those of this one whose end could not be stored, as on a full disk. What
- * another process may be running is left alone.
+ * another process may be running is left alone. Answers the sessions.
  */
-export function endOrphanedTurns(needs: Needs, state: 'idle' | 'interrupted'): void {
+export function endOrphanedTurns(needs: Needs, state: 'idle' | 'interrupted'): string[] {
   const { store, turns, log } = needs
   const ended = store
     .records()
@@ -25,11 +25,19 @@ export function endOrphanedTurns(needs: Needs, state: 'idle' | 'interrupted'): v
     .filter((id) => !turns.get(id))
     .filter((id) => endTurn(needs, id, state))
   if (ended.length > 0) log.warn({ sessionIds: ended }, 'turnos huérfanos marcados como interrumpidos')
+  return ended
 }
 
 function endTurn({ access, changes, log }: Needs, sessionId: string, state: 'idle' | 'interrupted'): boolean {
   try {
-    return access.changeIfFree(sessionId, () => changes.update(sessionId, () => ({ state, pendingApproval: false })))
+    return access.changeIfFree(sessionId, () =>
+      changes.update(sessionId, ({ pendingReview, updatedAt }) => ({
+        state,
+        pendingApproval: false,
+        pendingReview: pendingReview || state === 'interrupted',
+        updatedAt,
+      })),
+    )
   } catch (error) {
     log.warn({ err: error, sessionId }, 'no se pudieron revisar los turnos huérfanos')
     return false

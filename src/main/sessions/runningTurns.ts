@@ -1,5 +1,5 @@
-import type { CoreSessionEvent, SessionUsageEvent } from '@loomdesk/engine-shared'
-import type { LiveTurn } from '@loomdesk/ipc/areas/session'
+import type { CoreSessionEvent, RunFinishReason, SessionUsageEvent } from '@loomdesk/engine-shared'
+import type { LiveTurn, TurnEnd } from '@loomdesk/ipc/areas/session'
 import { beginLiveTurn, followTurn } from '../../shared/liveTurn.ts'
 
 /** A turn that the engine of this process runs. */
@@ -8,10 +8,16 @@ export interface RunningTurn {
   /** Which served it. A change of model counts from the next turn. */
   readonly providerId?: string
   readonly modelId?: string
+  end: TurnEnd
   /** The last report, with the sums of the turn. */
   usage?: SessionUsageEvent
   /** What interfaces show of it. */
   live: LiveTurn
+}
+
+function toTurnEnd(reason: RunFinishReason): TurnEnd {
+  if (reason === 'completed') return 'done'
+  return reason === 'aborted' ? 'stopped' : 'failed'
 }
 
 /** Follows the turns of all sessions. */
@@ -36,9 +42,10 @@ export class RunningTurns {
   }
 
   /** Does nothing while a turn is open. */
-  begin(sessionId: string, turn: Omit<RunningTurn, 'live' | 'usage'>): void {
+  begin(sessionId: string, turn: Omit<RunningTurn, 'end' | 'live' | 'usage'>): void {
     if (this.#turns.has(sessionId)) return
-    this.#turns.set(sessionId, { ...turn, live: beginLiveTurn(turn.startedAt) })
+    // The agent says how its run ends, unless it cannot.
+    this.#turns.set(sessionId, { ...turn, end: 'failed', live: beginLiveTurn(turn.startedAt) })
     this.#changes.set(sessionId, this.countChanges(sessionId) + 1)
   }
 
@@ -48,6 +55,7 @@ export class RunningTurns {
     turn.live = followTurn(turn.live, event, now)
     if (event.type !== 'agent_event' || event.payload.squadAgentId || event.payload.event.parentAgentId) return
     if (event.payload.event.type === 'usage') turn.usage = event.payload.event
+    if (event.payload.event.type === 'done') turn.end = toTurnEnd(event.payload.event.reason)
   }
 
   /** Answers the turn, if one was open. */

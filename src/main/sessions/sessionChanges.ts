@@ -6,14 +6,20 @@ import type { SessionFields, SessionStore } from './sessionStore.ts'
 
 interface Needs extends Pick<SessionServices, 'broadcast' | 'now'> {
   store: SessionStore
+  quitting: AbortSignal
 }
 
-/** Changes sessions and tells all interfaces. A change counts as use of the session unless it sets the time itself. */
+/** Adds and changes sessions, and tells all interfaces. A change counts as use of the session unless it sets the time itself. */
 export class SessionChanges {
   readonly #needs: Needs
 
   constructor(needs: Needs) {
     this.#needs = needs
+  }
+
+  add(record: SessionRecord): void {
+    this.#needs.store.add(record)
+    this.#announce(record, record.state)
   }
 
   /** For what a person decides. Fails when another process has meanwhile decided otherwise. */
@@ -25,13 +31,14 @@ export class SessionChanges {
 
   /** For what follows from the newest record. Nothing means that all stays as it is. */
   update(sessionId: string, change: (newest: SessionRecord) => SessionFields | undefined): void {
-    const { store, now } = this.#needs
+    const { store, now, quitting } = this.#needs
     let previous: SessionState | undefined
     const record = store.update(sessionId, (newest) => {
       const fields = change(newest)
       if (!fields) return {}
       previous = newest.state
-      return { updatedAt: now(), ...fields }
+      // What ends with the application was not used then: the list keeps its order.
+      return { updatedAt: quitting.aborted ? newest.updatedAt : now(), ...fields }
     })
     if (previous) this.#announce(record, previous)
   }

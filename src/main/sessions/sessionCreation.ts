@@ -1,15 +1,18 @@
 import { randomUUID } from 'node:crypto'
-import { basename } from 'node:path'
+import { basename, isAbsolute } from 'node:path'
+import { requireAvailableEnvironment } from '@loomdesk/engine-core'
 import { localizedError, type ChannelRequest, SESSION_MODES, type SessionMode } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import { defaultMode, type EffortSelection, type SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { ModelChoice } from './modelChoice.ts'
+import type { SessionChanges } from './sessionChanges.ts'
 import { type SessionRecord, toSummary } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 
 interface Needs extends Pick<SessionServices, 'config' | 'now' | 'providers' | 'sessionSurfaceRegistration'> {
   store: SessionStore
+  changes: SessionChanges
   modelChoice: ModelChoice
 }
 
@@ -25,8 +28,12 @@ export class SessionCreation {
 
   /** What is missing or wrong is found before anything is written. */
   createSession(input: CreateInput): SessionSummary {
-    const { store, sessionSurfaceRegistration, config, now } = this.#needs
+    const { changes, sessionSurfaceRegistration, config, now } = this.#needs
     const { projectPath, kind, environmentId, title, spendLimitUsd } = input
+    // A relative path would mean another folder each time the application is started.
+    if (!isAbsolute(projectPath))
+      throw new Error(`The folder of a session needs an absolute path, not "${projectPath}".`)
+    requireAvailableEnvironment(environmentId)
     const model = this.#resolveNewSessionModel(input)
     const id = randomUUID()
     const record: SessionRecord = {
@@ -52,7 +59,7 @@ export class SessionCreation {
       updatedAt: now(),
     }
     sessionSurfaceRegistration.registerSession(id)
-    store.add(record)
+    changes.add(record)
     return toSummary(record)
   }
 

@@ -8,7 +8,7 @@ import { prepareWorld } from './prepareWorld.fixture.ts'
 
 test('a new session starts as the person last worked, unless they say otherwise', async () => {
   const { dataDir, project, start } = await prepareWorld()
-  const { sessions, create, provider } = await start()
+  const { sessions, create, provider, events } = await start()
   // What an older version has written.
   const oldConfig = { __loomdeskConfigVersion: 1, defaultPermissionMode: 'auto_edit' }
   writeFileSync(join(dataDir, 'config.json'), JSON.stringify(oldConfig))
@@ -29,6 +29,11 @@ test('a new session starts as the person last worked, unless they say otherwise'
     modelId: 'pretend-small',
   })
 
+  const [told] = events.filter(({ kind }) => kind === 'session-state')
+  expect(told).toMatchObject({ payload: { title: 'project', state: 'idle' } })
+
+  expect(() => create('project')).toThrow('needs an absolute path')
+  expect(() => create(project, { environmentId: 'ssh:unknown' })).toThrow('Unknown execution environment')
   expect(() => create(project, { providerId: 'account' })).toThrow('providerId and modelId together')
   expect(() => create(project, { providerId: 'account', modelId: 'gone' })).toThrow('"gone" is not among provider')
   writeFileSync(join(dataDir, 'config.json'), '{"defaultMode":"yes"}')
@@ -41,8 +46,13 @@ test('a new session starts as the person last worked, unless they say otherwise'
 test('a session is named after its first message, until a model or the person has a better name', async () => {
   const { server, project, start } = await prepareWorld()
   server.play(['One.'])
-  const answer = Promise.withResolvers<string>()
-  const { sessions, create } = await start({ askOnce: () => answer.promise })
+  let answer = Promise.withResolvers<string>()
+  const questions: string[] = []
+  const askOnce = ({ userPrompt }: { userPrompt: string }) => {
+    questions.push(userPrompt)
+    return answer.promise
+  }
+  const { sessions, create } = await start({ askOnce })
   const [first, second] = [create(project), create(project)]
   for (const { id: sessionId } of [first, second])
     await sessions.delivery.send({ sessionId, text: '# Fix the **login**' })
@@ -52,6 +62,12 @@ test('a session is named after its first message, until a model or the person ha
   answer.resolve('"Broken login"')
   await expect.poll(() => sessions.store.get(first.id)?.title).toBe('Broken login')
   expect(sessions.store.get(second.id)?.title).toBe('Mine')
+
+  // A whole log file.
+  answer = Promise.withResolvers()
+  const { id: sessionId } = create(project)
+  await sessions.delivery.send({ sessionId, text: 'error\n'.repeat(100_000) })
+  expect([sessions.store.get(sessionId)?.title.length, questions.at(-1)?.length]).toEqual([1_999, 2_000])
 })
 
 test('whoever reads a session when its turn ends learns what the turn took, also from a slow disk', async () => {
@@ -138,7 +154,7 @@ test('an archived session takes less space, and answers from its whole conversat
   await sessions.delivery.send({ sessionId, text: 'second' })
   await event(isTurnEnd, 2)
   await expect(readTexts(sessionId)).resolves.toStrictEqual(['first', 'One.', 'second', 'Two.'])
-  await sessions.endings.setArchived(sessionId, false)
+  expect(sessions.store.list()).toMatchObject([{ id: sessionId, archived: false }])
   expect(transcripts()).toStrictEqual([`${sessionId}.messages.json`])
 })
 

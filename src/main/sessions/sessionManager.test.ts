@@ -119,6 +119,7 @@ test('a session whose process was killed at work is listed as interrupted, and a
   const run = await start()
   const [session] = run.sessions.store.list()
   expect(session).toMatchObject({ title: 'Wait.', state: 'interrupted' })
+  expect(run.sessions.turnLog.read(session?.id ?? '')).toMatchObject([{ end: 'closed' }])
   await run.sessions.delivery.send({ sessionId: session?.id ?? '', text: 'Are you there?' })
   await run.event(isTurnEnd)
   await expect(run.readTexts(session?.id ?? '')).resolves.toStrictEqual(['Wait.', 'Are you there?', 'Yes.'])

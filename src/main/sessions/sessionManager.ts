@@ -29,12 +29,13 @@ export type SessionManager = ReturnType<typeof createSessionManager>
 export function createSessionManager(services: SessionServices) {
   const { engine, sessionSurfaceRegistration: surfaces, resources = [], log } = services
   const store = new SessionStore(services)
+  const quitting = new AbortController()
   surfaces
     .initialize(store.records().map(({ id }) => id))
     .catch((error: unknown) => log.error({ err: error }, 'Older sessions could not be registered'))
   const turnLog = new TurnLog(services)
   const modelChoice = new ModelChoice({ ...services, turnLog })
-  const changes = new SessionChanges({ ...services, store })
+  const changes = new SessionChanges({ ...services, store, quitting: quitting.signal })
   const turns = new RunningTurns()
   const engines = new SessionEngines(services)
   const access = new SessionAccess({ ...services, store, engines })
@@ -50,7 +51,18 @@ export function createSessionManager(services: SessionServices) {
     isEngineStarted: (sessionId) => engines.isStarted(sessionId),
     resources: [{ name: 'turns', remove: ({ sessionId }) => turnLog.delete(sessionId) }, ...resources],
   })
-  const base = { ...services, store, turnLog, modelChoice, changes, access, turns, engines, deletions }
+  const base = {
+    ...services,
+    quitting: quitting.signal,
+    store,
+    turnLog,
+    modelChoice,
+    changes,
+    access,
+    turns,
+    engines,
+    deletions,
+  }
 
   const creation = new SessionCreation(base)
   const settings = new TurnSettings({ ...base, creation })
@@ -83,6 +95,6 @@ export function createSessionManager(services: SessionServices) {
     readSnapshot: (sessionId: string) => readSnapshot({ ...base, transcripts, events, turnRest }, sessionId),
     /** Fails for a session that works on another machine. */
     resolveFolder: (sessionId: string) => requireFolderHere(store.requireRecord(sessionId)),
-    startup: new SessionStartup({ ...base, events, idleEngines, titles }),
+    startup: new SessionStartup({ ...base, quitting, events, idleEngines, titles, turnRest }),
   }
 }

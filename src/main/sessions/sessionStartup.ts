@@ -11,6 +11,7 @@ import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { SessionTitles } from './sessionTitles.ts'
 import type { TurnLog } from './turnLog.ts'
+import type { TurnRest } from './turnRest.ts'
 
 interface Needs extends Pick<SessionServices, 'engine' | 'log' | 'modules'> {
   store: SessionStore
@@ -22,11 +23,13 @@ interface Needs extends Pick<SessionServices, 'engine' | 'log' | 'modules'> {
   events: EngineEvents
   idleEngines: IdleEngines
   titles: SessionTitles
+  turnRest: TurnRest
+  quitting: AbortController
 }
 
 /**
  * Brings the sessions into use and out of it. Either connect the engine and call `init`, or call `failInitialization`:
- * until then all requests wait. Dispose of it after the engine, whose last events the sessions still record.
+ * until then all requests wait.
  */
 export class SessionStartup {
   readonly #needs: Needs
@@ -70,10 +73,18 @@ export class SessionStartup {
     return this.#gate.promise
   }
 
-  async dispose(): Promise<void> {
-    const { idleEngines, titles, modules = [], log } = this.#needs
+  /** Ends the engine, if there is one, and records how the turns have ended with it. */
+  async dispose(engine?: { dispose(): Promise<void> }): Promise<void> {
+    const { quitting, events, idleEngines, titles, modules = [], log } = this.#needs
+    quitting.abort()
     idleEngines.dispose()
     titles.dispose()
+    try {
+      await engine?.dispose()
+    } catch (error) {
+      log.error({ err: error }, 'The agent engine could not be closed')
+    }
+    await events.settle()
     this.#unsubscribe?.()
     for (const module of modules) {
       try {
@@ -90,7 +101,8 @@ export class SessionStartup {
       await module.recover?.().catch((error: unknown) => log.error({ err: error }, 'A session module did not recover'))
     }
     await deletions.recoverDeletionJournalsOnStartup()
-    endOrphanedTurns(this.#needs, 'interrupted')
+    const cut = endOrphanedTurns(this.#needs, 'interrupted')
+    await Promise.all(cut.map((sessionId) => this.#needs.turnRest.recordCut(sessionId)))
     this.#isReady = true
     this.#gate.resolve()
     this.#sweepOrphanTurns()

@@ -4,6 +4,8 @@ import type { SessionServices } from './sessionServices.ts'
 
 const TIMEOUT_MS = 30_000
 const MAX_LENGTH = 120
+/** More of a message says no more about its subject. */
+const READ_LENGTH = 2_000
 
 const INSTRUCTIONS = `Write a title for a conversation that begins with the user's message. Do not answer the message.
 Name its subject in two to six words and in the language of the message. Reply with the title alone, in one line, without quotation marks.`
@@ -24,11 +26,12 @@ export class SessionTitles {
   /** The message gives the title at once; a better one of a model follows when it comes. Nobody waits for it. */
   nameAfter(record: SessionRecord, message: string): void {
     if (!record.titleIsDefault) return
-    const derived = deriveTitle(message)
+    const beginning = message.slice(0, READ_LENGTH)
+    const derived = deriveTitle(beginning)
     this.#needs.changes.update(record.id, ({ titleIsDefault }) =>
       titleIsDefault ? { title: derived, titleIsDefault: false } : undefined,
     )
-    this.#askForTitle(record, message, derived).catch((error: unknown) => {
+    this.#askForTitle(record, beginning, derived).catch((error: unknown) => {
       this.#needs.log.info({ err: error, sessionId: record.id }, 'A session keeps the title of its first message')
     })
   }

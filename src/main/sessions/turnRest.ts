@@ -1,13 +1,17 @@
+import type { ProviderMetrics } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import { costApplies } from '../providers/index.ts'
 import type { RunningTurn } from './runningTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionServices } from './sessionServices.ts'
+import type { SessionStore } from './sessionStore.ts'
 import type { TurnLog } from './turnLog.ts'
 
 interface Needs extends Pick<SessionServices, 'broadcast' | 'engine' | 'log' | 'modules' | 'now' | 'providers'> {
+  store: SessionStore
   changes: SessionChanges
   turnLog: TurnLog
+  quitting: AbortSignal
 }
 
 /** Records what a finished turn took. */
@@ -39,9 +43,37 @@ export class TurnRest {
       if (!costUsd || !costApplies(provider)) return
       this.#needs.changes.update(sessionId, ({ spentUsd }) => ({ spentUsd: spentUsd + costUsd }))
     })
+    if (this.#needs.quitting.aborted) return
     for (const module of modules) {
       await this.#attempt(sessionId, 'A session could not go on after a turn', () => module.onTurnAtRest?.(sessionId))
     }
+  }
+
+  /** For a turn whose process has died: what the conversation holds behind the last stamp is all that is known of it. */
+  async recordCut(sessionId: string): Promise<void> {
+    const { engine, providers, store, turnLog } = this.#needs
+    await this.#attempt(sessionId, 'Failed to log a turn that was cut', async () => {
+      const messages = await engine.engine.readMessages(sessionId)
+      const cut = messages.slice(turnLog.read(sessionId).at(-1)?.messageCount ?? 0)
+      if (cut.length === 0) return
+      const { providerId = '', modelId = 'unknown', updatedAt } = store.requireRecord(sessionId)
+      const startedAt = cut[0]?.ts ?? updatedAt
+      const endedAt = Math.max(startedAt, cut.at(-1)?.ts ?? startedAt)
+      const sum = (field: keyof ProviderMetrics) =>
+        cut.reduce((total, { metrics }) => total + (metrics?.[field] ?? 0), 0)
+      await turnLog.append(sessionId, {
+        end: 'closed',
+        startedAt,
+        endedAt,
+        durationMs: endedAt - startedAt,
+        tokensIn: sum('inputTokens'),
+        tokensOut: sum('outputTokens'),
+        provider: providers.getEngineProviderId(providerId) ?? 'unknown',
+        model: modelId,
+        account: providerId || undefined,
+        messageCount: messages.length,
+      })
+    })
   }
 
   /** Resolves when the stamp of the last turn is written, or cannot be. */
@@ -59,10 +91,11 @@ export class TurnRest {
 }
 
 function describeTurn(
-  { startedAt, usage, providerId: account, modelId: model = 'unknown' }: RunningTurn,
+  { end, startedAt, usage, providerId: account, modelId: model = 'unknown' }: RunningTurn,
   { provider, endedAt, messageCount }: Pick<TurnStamp, 'provider' | 'endedAt' | 'messageCount'>,
 ): TurnStamp {
   return {
+    end,
     startedAt,
     endedAt,
     durationMs: Math.max(0, endedAt - startedAt),

@@ -1,3 +1,3 @@
-export { listExecutionEnvironments } from './executionEnvironments.ts'
+export { listExecutionEnvironments, requireAvailableEnvironment } from './executionEnvironments.ts'
 export { TarvoCore } from './tarvoCore.ts'
 export type * from './types.ts'

@@ -83,8 +83,13 @@ export interface SessionSummary extends SessionTurnSettings {
   updatedAt: number
 }
 
+/** Whether a turn came to its end, or a person ended it, either by itself or with the whole application ("closed"). */
+export type TurnEnd = 'done' | 'failed' | 'stopped' | 'closed'
+
 /** What a finished turn took. */
 export interface TurnStamp {
+  /** Absent in logs of earlier versions. */
+  end?: TurnEnd
   startedAt: number
   endedAt: number
   durationMs: number

@@ -11,6 +11,7 @@ import {
   ReasoningRow,
   ReplyFileRow,
   RetryingRow,
+  TurnCutRow,
   TurnErrorRow,
   TurnStampRow,
   UserRow,
@@ -55,6 +56,8 @@ export function ChatEventRow({ event, handlers }: { event: ChatEvent; handlers: 
       return <SubagentRow event={event} />
     case 'turn-stamp':
       return <TurnStampRow {...event} />
+    case 'turn-cut':
+      return <TurnCutRow {...event} />
     case 'activity':
       return <ActivityRow event={event} handlers={handlers} />
     case 'approval':

@@ -15,7 +15,7 @@ export function groupTimelineActivity(rows: readonly ChatEvent[], busy: boolean)
       continue
     }
     const isIntermediate = intermediate.has(row.id)
-    if (row.kind === 'user' || (row.kind === 'assistant' && !isIntermediate)) open = undefined
+    if (isBoundary(row) || (row.kind === 'assistant' && !isIntermediate)) open = undefined
     // Thoughts on the way to an answer belong to the work before it. The first thoughts of a turn stand alone.
     if (isWork(row) || isIntermediate || (row.kind === 'reasoning' && open)) {
       if (!open) {
@@ -41,11 +41,15 @@ function findInterimNarration(rows: readonly ChatEvent[]): Set<string> {
     } else if (isWork(row)) {
       for (const id of pending) intermediate.add(id)
       pending = []
-    } else if (row.kind === 'user' || row.kind === 'turn-stamp') {
+    } else if (isBoundary(row) || row.kind === 'turn-stamp') {
       pending = []
     }
   }
   return intermediate
+}
+
+function isBoundary({ kind }: ChatEvent): boolean {
+  return kind === 'user' || kind === 'turn-cut'
 }
 
 function isWork(row: ChatEvent): boolean {

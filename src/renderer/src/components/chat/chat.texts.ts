@@ -51,6 +51,10 @@ const en = {
     transcriptLastPrompt: 'Last message',
     transcriptSummaryCounts:
       'Messages: {{users}} · Replies: {{assistants}} · Tool calls: {{tools}} · Errors: {{errors}}',
+    turnCut: {
+      closed: 'Stopped when LoomDesk was closed',
+      stopped: 'The agent was stopped here',
+    },
     turnFailed: 'The agent could not finish',
     keyRefused: 'The provider does not accept the API key. Enter it again in the settings, under “Providers”.',
     turnTokens: '{{tokens}} tokens',
@@ -230,6 +234,10 @@ const es: typeof en = {
     transcriptLastPrompt: 'Último mensaje',
     transcriptSummaryCounts:
       'Mensajes: {{users}} · Respuestas: {{assistants}} · Usos de herramientas: {{tools}} · Errores: {{errors}}',
+    turnCut: {
+      closed: 'Se detuvo al cerrar LoomDesk',
+      stopped: 'El agente se detuvo aquí',
+    },
     turnFailed: 'El agente no ha podido terminar',
     keyRefused: 'El proveedor no acepta la clave de API. Escríbela otra vez en los ajustes, en «Proveedores».',
     turnTokens: '{{tokens}} tokens',

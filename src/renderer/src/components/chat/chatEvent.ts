@@ -13,6 +13,7 @@ export type ChatEvent =
   | { kind: 'file'; id: string; path: string; label: string }
   | ToolEvent
   | TurnStampEvent
+  | TurnCutEvent
   | ApprovalEvent
   | ({ kind: 'question'; id: string } & AgentQuestion)
   | { kind: 'retrying'; id: string; attempt: number; maxAttempts: number }
@@ -141,12 +142,20 @@ export interface TurnStampFacts {
   endedAt: number
   /** As it is shown, like the next. */
   duration: string
-  tokens: string
+  /** Absent when none were counted. */
+  tokens?: string
 }
 
 export interface TurnStampEvent extends TurnStampFacts {
   kind: 'turn-stamp'
   id: string
+}
+
+/** The stamp of a turn that did not come to its end, and says why. */
+export interface TurnCutEvent extends TurnStampFacts {
+  kind: 'turn-cut'
+  id: string
+  by: 'stopped' | 'closed'
 }
 
 /** The work between two things that are said, folded into one line. */

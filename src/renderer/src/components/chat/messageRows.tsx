@@ -3,7 +3,7 @@ import { memo, useState } from 'react'
 import { formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { cn, Icon } from '../ui/index.ts'
-import type { AssistantEvent, ReasoningEvent, TurnStampFacts, UserEvent } from './chatEvent.ts'
+import type { AssistantEvent, ReasoningEvent, TurnCutEvent, TurnStampFacts, UserEvent } from './chatEvent.ts'
 import { DisclosureButton, useDisclosure } from './Collapsible.tsx'
 import { CopyTextButton, Markdown } from './Markdown.tsx'
 import { translateEngineText } from './translateEngineText.ts'
@@ -101,9 +101,23 @@ export function TurnStampRow({ endedAt, duration, tokens }: TurnStampFacts) {
       <time dateTime={new Date(endedAt).toISOString()}>{formatTime(endedAt, now)}</time>
       <span aria-hidden>·</span>
       {duration}
-      <span aria-hidden>·</span>
-      {t('chat.turnTokens', { tokens })}
+      {tokens !== undefined && (
+        <>
+          <span aria-hidden>·</span>
+          {t('chat.turnTokens', { tokens })}
+        </>
+      )}
     </p>
+  )
+}
+
+export function TurnCutRow({ by, ...stamp }: TurnCutEvent) {
+  const { t } = useTranslation()
+  return (
+    <div className="flex flex-wrap items-baseline gap-x-3 text-secondary text-muted">
+      {t(`chat.turnCut.${by}`)}
+      <TurnStampRow {...stamp} />
+    </div>
   )
 }
 

@@ -182,16 +182,16 @@ const turn = (messageCount: number) =>
     messageCount,
   }) satisfies TurnStamp
 
-test('a turn that was stopped in a tool is stamped before the next message', async () => {
+test('a turn that was stopped in a tool says so before the next message', async () => {
   messages = [
     { id: 'u1', role: 'user', content: 'Go' },
     { id: 'a1', role: 'assistant', content: [{ type: 'tool_use', id: 't1', name: 'bash', input: { command: 'ls' } }] },
     { id: 'r1', role: 'user', content: [{ type: 'tool_result', tool_use_id: 't1', content: 'stopped' }] },
     { id: 'u2', role: 'user', content: 'Go on' },
   ]
-  turns = [turn(3)]
+  turns = [{ ...turn(3), end: 'stopped' }]
   await store.reload()
-  expect(store.getState().events.map(({ kind }) => kind)).toEqual(['user', 'tool-bash', 'turn-stamp', 'user'])
+  expect(store.getState().events.map(({ kind }) => kind)).toEqual(['user', 'tool-bash', 'turn-cut', 'user'])
 })
 
 test('turns that left nothing at the end share one stamp', async () => {

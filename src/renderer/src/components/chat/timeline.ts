@@ -1,7 +1,7 @@
 import type { LiveBlock, LiveTurn, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import type { RunRecord } from '../sessions/index.ts'
-import type { ChatEvent, TurnStampEvent } from './chatEvent.ts'
+import type { ChatEvent, TurnCutEvent, TurnStampEvent } from './chatEvent.ts'
 import { describeToolCall, endCall, firstLine } from './toolCalls.ts'
 import type { Projection } from './transcript.ts'
 
@@ -21,20 +21,20 @@ export function withTurnStamps({ rows, sourceIndex }: Projection, turns: readonl
     if (turn && taken > before) stamped.push(stampOf(turn, taken))
   }
   const last = turns.at(-1)
-  if (last && taken < turns.length && stamped.at(-1)?.kind !== 'turn-stamp') {
+  const lastKind = stamped.at(-1)?.kind
+  if (last && taken < turns.length && lastKind !== 'turn-stamp' && lastKind !== 'turn-cut') {
     stamped.push(stampOf(last, turns.length - 1))
   }
   return stamped
 }
 
-function stampOf({ endedAt, durationMs, tokensIn, tokensOut }: TurnStamp, count: number): TurnStampEvent {
-  return {
-    kind: 'turn-stamp',
-    id: `turn-${endedAt}-${count}`,
-    endedAt,
-    duration: formatDuration(durationMs),
-    tokens: formatTokens(tokensIn + tokensOut),
-  }
+function stampOf(turn: TurnStamp, count: number): TurnStampEvent | TurnCutEvent {
+  const { end, endedAt, durationMs, tokensIn, tokensOut } = turn
+  const id = `turn-${endedAt}-${count}`
+  const tokens = tokensIn + tokensOut
+  const facts = { endedAt, duration: formatDuration(durationMs), ...(tokens > 0 && { tokens: formatTokens(tokens) }) }
+  if (end === 'stopped' || end === 'closed') return { kind: 'turn-cut', id, by: end, ...facts }
+  return { kind: 'turn-stamp', id, ...facts }
 }
 
 /**

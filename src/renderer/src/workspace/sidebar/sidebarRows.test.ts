@@ -13,7 +13,7 @@ test.each([
   [{ state: 'running', pendingReview: true }, 'working'],
   [{ state: 'idle', pendingReview: true }, 'pending_review'],
   [{ state: 'completed', pendingReview: false }, 'done'],
-  [{ state: 'error', pendingReview: true }, 'error'],
+  [{ state: 'error', pendingReview: true, recovery: { status: 'paused' } }, 'error'],
   [{ state: 'idle' }, 'stopped'],
 ] as [Partial<SessionSummary>, string][])('a session with %j shows as %s', (fields, status) => {
   expect(uiStatus(session('a', fields))).toBe(status)

@@ -13,11 +13,12 @@ const sidebarStatuses = [
 export type SidebarStatus = (typeof sidebarStatuses)[number]
 
 export function uiStatus({ state, pendingApproval, pendingReview, recovery }: SessionSummary): SidebarStatus {
+  // A failed turn can be taken up again as well, but what counts is that it has failed.
+  if (state === 'error') return state
   if (pendingApproval || state === 'waiting_approval' || recovery?.status === 'paused') return 'waiting_approval'
   switch (state) {
     case 'running':
       return 'working'
-    case 'error':
     case 'interrupted':
       return state
     case 'idle':
