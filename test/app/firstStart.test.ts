@@ -26,18 +26,18 @@ test('a new person gets to a model without signing up, and keeps it when a file 
   await first.kill()
 
   await server.close()
-  writeFileSync(join(computer.dataDir, 'secrets.json'), '{"half')
+  writeFileSync(join(computer.dataDir, 'secrets.json'), '{"version":99}')
   const second = await computer.start()
   expect(await ask(second, 'auth:status')).toMatchObject(sameAccount)
   expect(await ask(second, 'provider:modelOptions')).toEqual(models)
   expect(computer.readLog()).not.toContain(provider.apiKey)
 })
 
-test('with an account service and a keychain that stays locked, the application asks for the sign-in', async () => {
+test('with an account service and a key that stays out of reach, the application asks for the sign-in', async () => {
   const computer = new Computer()
   for (const folder of [computer.dataDir, computer.appDataDir]) mkdirSync(folder, { mode: 0o700 })
   writeFileSync(join(computer.dataDir, 'config.json'), '{"auth.baseUrl":"http://127.0.0.1:1"}')
   writeFileSync(join(computer.dataDir, 'secrets.json'), '{"auth.session":"c2VhbGVk"}')
-  writeFileSync(join(computer.appDataDir, 'encryption-key.json'), '{"half')
+  writeFileSync(join(computer.appDataDir, 'encryption-key.json'), '{"version":99}')
   expect(await ask(await computer.start(), 'auth:status')).toMatchObject({ signedIn: false })
 })
