@@ -1,10 +1,10 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { openAccountService } from '@loomdesk/account-service'
 import type { AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
 import { createAuthService } from './authService.ts'
@@ -74,9 +74,8 @@ const signedIn = (more: object = {}) =>
 
 let folder: string
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'auth-'))
+  folder = useFolder()
 })
-afterEach(() => rmSync(folder, { recursive: true }))
 
 test('a person signs up, confirms, signs in, works offline and signs out', async () => {
   const outbox = join(folder, 'outbox')

@@ -1,7 +1,7 @@
-import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 import { MAX_ENTRIES, PermissionAudit, type PermissionAuditRecord } from './permissionAudit.ts'
 
 let dataDir: string
@@ -9,12 +9,10 @@ let file: string
 let audit: PermissionAudit
 
 beforeEach(() => {
-  dataDir = mkdtempSync(join(tmpdir(), 'audit-'))
+  dataDir = useFolder()
   file = join(dataDir, 'permission-audit.jsonl')
   audit = new PermissionAudit({ dataDir, log: console })
 })
-
-afterEach(() => rmSync(dataDir, { recursive: true }))
 
 const makeRecord = (sessionId: string): PermissionAuditRecord => ({
   at: '2027-01-01T00:00:00.000Z',

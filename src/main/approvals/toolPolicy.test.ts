@@ -1,9 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { quickScope } from '@loomdesk/engine-core'
 import { SESSION_MODES } from '@loomdesk/ipc'
 import { afterAll, expect, test } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 import { describeCall } from './toolCalls.fixture.ts'
 import {
   classifyToolPaths,
@@ -13,8 +12,7 @@ import {
   toEngineToolName,
 } from './toolPolicy.ts'
 
-const project = mkdtempSync(join(tmpdir(), 'policy-'))
-afterAll(() => rmSync(project, { recursive: true }))
+const project = useFolder(afterAll)
 
 const notesPatch = '*** Begin Patch\n*** Add File: notes.md\n+a\n*** End Patch'
 const mixedPatch = notesPatch.replace('*** End', '*** Delete File: src/a.ts\n*** End')

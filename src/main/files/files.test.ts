@@ -1,17 +1,16 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 import { LOCAL_DEVICE_ID } from '../ipc/index.ts'
 import { browseFolders } from './browseFolders.ts'
 import { globFiles } from './globFiles.ts'
 import { openFiles } from './openFiles.ts'
 
-let base: string
+const base = useFolder(afterAll)
 const at = (...path: string[]) => join(base, ...path)
 
 beforeAll(() => {
-  base = mkdtempSync(join(tmpdir(), 'files-'))
   for (const folder of ['user/Projects/src', 'user/.hidden', 'user/node_modules/x', 'user-evil/secrets']) {
     mkdirSync(at(folder), { recursive: true })
   }
@@ -22,7 +21,6 @@ beforeAll(() => {
   symlinkSync(at('user-evil'), at('user/alias'))
   symlinkSync(at('user/Projects'), at('user/Projects/loop'))
 })
-afterAll(() => rmSync(base, { recursive: true }))
 
 test('a person walks through the folders of the allowed roots, and no further', async () => {
   const root = at('user')

@@ -1,19 +1,10 @@
-import {
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync, renameSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setting } from '@loomdesk/ipc'
 import { maxEffort } from '@loomdesk/ipc/areas/organizationPolicy'
 import { language, safeMode, uiZoom } from '@loomdesk/ipc/areas/system'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 import { z } from 'zod'
 import { ConfigStore } from './configStore.ts'
 
@@ -24,12 +15,10 @@ let file: string
 let config: ConfigStore
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'config-'))
+  folder = useFolder()
   file = join(folder, 'config.json')
   config = new ConfigStore(file)
 })
-
-afterEach(() => rmSync(folder, { recursive: true }))
 
 const stored = () => JSON.parse(readFileSync(file, 'utf8')) as Record<string, unknown>
 

@@ -1,7 +1,8 @@
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { homedir, tmpdir } from 'node:os'
+import { chmodSync, mkdirSync, statSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 import { getDataDir, getDataPath, prepareDataDir } from './dataDir.ts'
 
 afterEach(() => vi.unstubAllEnvs())
@@ -22,19 +23,15 @@ test.skipIf(process.platform === 'win32').each([
   { folder: 'that the person made for it', chosen: 'data', mode: 0o700 },
   { folder: 'that the person shares with others', chosen: 'data', file: 'data/notes.txt', mode: 0o755 },
 ])('a data directory $folder keeps others out where it may', async ({ chosen = '', file, mode }) => {
-  const home = mkdtempSync(join(tmpdir(), 'data-dir-'))
-  try {
-    vi.stubEnv('HOME', home)
-    vi.stubEnv('LOOMDESK_DATA_DIR', chosen && join(home, chosen))
-    const made = file ? dirname(file) : chosen
-    if (made) {
-      mkdirSync(join(home, made))
-      chmodSync(join(home, made), 0o755)
-    }
-    if (file) writeFileSync(join(home, file), '')
-    await prepareDataDir()
-    expect(statSync(getDataDir()).mode & 0o777).toBe(mode)
-  } finally {
-    rmSync(home, { recursive: true })
+  const home = useFolder()
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('LOOMDESK_DATA_DIR', chosen && join(home, chosen))
+  const made = file ? dirname(file) : chosen
+  if (made) {
+    mkdirSync(join(home, made))
+    chmodSync(join(home, made), 0o755)
   }
+  if (file) writeFileSync(join(home, file), '')
+  await prepareDataDir()
+  expect(statSync(getDataDir()).mode & 0o777).toBe(mode)
 })

@@ -1,12 +1,12 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 
 let folder: string
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'log-'))
+  folder = useFolder()
   vi.stubEnv('LOOMDESK_DATA_DIR', folder)
   vi.stubEnv('LOOMDESK_LOG_LEVEL', undefined)
 })
@@ -14,7 +14,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.unstubAllEnvs()
   vi.restoreAllMocks()
-  rmSync(folder, { recursive: true })
 })
 
 /** The level is chosen when the module is loaded. */

@@ -1,5 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Setting } from '@loomdesk/ipc'
 import {
@@ -12,17 +11,16 @@ import {
   trustedPluginPublicKeys,
 } from '@loomdesk/ipc/areas/organizationPolicy'
 import { language, uiZoom } from '@loomdesk/ipc/areas/system'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 import { ConfigStore } from './configStore.ts'
 import { resolveManagedModelRoute } from './managedModelRoute.ts'
 
 let folder: string
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'policy-'))
+  folder = useFolder()
 })
-
-afterEach(() => rmSync(folder, { recursive: true }))
 
 function configWith(fields: unknown, { managedPolicy = true, ...settings }: Record<string, unknown> = {}) {
   const file = join(folder, 'config.json')

@@ -1,17 +1,7 @@
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 import { createSecretStore, provisionFileKey } from './index.ts'
 
 let folder: string
@@ -19,16 +9,13 @@ let file: string
 const log = { error: vi.fn<(context: object, message: string) => void>() }
 
 beforeEach(() => {
-  folder = join(mkdtempSync(join(tmpdir(), 'secrets-')), 'data')
+  folder = join(useFolder(), 'data')
   file = join(folder, 'secrets.json')
   vi.stubEnv('LOOMDESK_SECRET_PASSPHRASE', '')
   log.error.mockClear()
 })
 
-afterEach(() => {
-  vi.unstubAllEnvs()
-  rmSync(join(folder, '..'), { recursive: true })
-})
+afterEach(() => vi.unstubAllEnvs())
 
 /** Writes the text in another way, and refuses what it has not written. */
 const encryption = {

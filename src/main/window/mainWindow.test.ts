@@ -1,8 +1,8 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { language, uiZoom } from '@loomdesk/ipc/areas/system'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 import { ConfigStore } from '../platform/index.ts'
 import { openMainWindow } from './mainWindow.ts'
 import { StandInShell } from './standInShell.ts'
@@ -11,12 +11,9 @@ let folder: string
 
 beforeEach(() => {
   vi.useFakeTimers()
-  folder = mkdtempSync(join(tmpdir(), 'main-window-'))
+  folder = useFolder()
 })
-afterEach(() => {
-  vi.useRealTimers()
-  rmSync(folder, { recursive: true })
-})
+afterEach(() => vi.useRealTimers())
 
 async function open(chosen: { language?: 'en' | 'es'; workingAgents?: number } = {}) {
   const shell = new StandInShell(folder)

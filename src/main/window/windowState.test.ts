@@ -1,7 +1,7 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
 import { StandInShell, StandInWindow } from './standInShell.ts'
 import { loadWindowState, persistWindowState } from './windowState.ts'
 
@@ -15,12 +15,11 @@ let warnings: string[]
 const log = { warn: (_context: object, message: string) => void warnings.push(message) }
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'window-state-'))
+  folder = useFolder()
   file = join(folder, 'window-state.json')
   shell = new StandInShell(folder)
   warnings = []
 })
-afterEach(() => rmSync(folder, { recursive: true }))
 
 test.each([
   ['{"width": 900,', 'window-state.json unreadable (invalid JSON); preserved corrupt file and using defaults'],

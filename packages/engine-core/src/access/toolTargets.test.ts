@@ -1,8 +1,8 @@
-import { mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { describeToolCall } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { declareBuiltinTool } from '../tools/index.ts'
 
 const patch = `*** Begin Patch
@@ -29,11 +29,10 @@ test.each<[string, unknown, string[] | 'unknown']>([
 })
 
 test('a tool tells where a link leads, also one that leads nowhere', () => {
-  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'targets-')))
+  const folder = useFolder()
   symlinkSync('/etc', join(folder, 'link'))
   symlinkSync('circle', join(folder, 'circle'))
   const { targets } = describeToolCall(declareBuiltinTool('read_files', folder), ['link/new', 'circle/a'])
-  rmSync(folder, { recursive: true })
   expect(targets).toEqual([
     { path: 'link/new', realPath: '/etc/new', kind: 'read' },
     { path: 'circle/a', realPath: join(folder, 'circle/a'), kind: 'read' },
