@@ -67,7 +67,7 @@ test('a session is named after its first message, until a model or the person ha
   answer = Promise.withResolvers()
   const { id: sessionId } = create(project)
   await sessions.delivery.send({ sessionId, text: 'error\n'.repeat(100_000) })
-  expect([sessions.store.get(sessionId)?.title.length, questions.at(-1)?.length]).toEqual([1_999, 2_000])
+  expect([sessions.store.get(sessionId)?.title.length, questions.at(-1)?.length]).toEqual([2_000, 2_000])
 })
 
 test('whoever reads a session when its turn ends learns what the turn took, also from a slow disk', async () => {
