@@ -2,11 +2,17 @@
 
 import type { ChannelContract } from '@loomdesk/ipc'
 
-const areas = import.meta.glob<Record<string, object>>('../../packages/ipc/src/areas/*.ts', { eager: true })
+type Areas = readonly Readonly<Record<string, object>>[]
+
+// Benchmarks run without a bundler, and no page may see their way.
+const fromSource = './areasFromSource.ts'
+const areas: Areas = import.meta.env
+  ? Object.values(import.meta.glob<Areas[number]>('../../packages/ipc/src/areas/*.ts', { eager: true }))
+  : ((await import(/* @vite-ignore */ fromSource)) as { areas: Areas }).areas
 
 /** The channels of all areas by name. The application learns them from its services, which a test may not have. */
 export const contracts: Readonly<Record<string, ChannelContract>> = Object.fromEntries(
-  Object.values(areas)
+  areas
     .flatMap((area) => Object.entries(area))
     .flatMap(([name, exported]) => (name.endsWith('Channels') ? Object.entries(exported) : [])),
 )
