@@ -14,7 +14,7 @@ export {
 export type { AccessAction, AccessKind, PathDecision, PathRule, PathScope, ScopeRoot } from './access/index.ts'
 export type { ExecutorOptions } from './executors/defaultExecutors.ts'
 export { listExecutionEnvironments, requireAvailableEnvironment, TarvoCore } from './host/index.ts'
-export type { SessionConfig, StartInput, TurnInput } from './host/index.ts'
+export type { ApplicationPrompt, SessionConfig, StartInput, TurnEnd, TurnInput, TurnNotes } from './host/index.ts'
 export { findRipgrep } from './ripgrep/index.ts'
 export { createGlobExecutor, createSearchExecutor } from './search/index.ts'
 export { CoreSessionService } from './sessions/index.ts'

@@ -14,6 +14,8 @@ const targetSchema = z.looseObject({
   worktreePath: z.string().optional(),
   removeWorktree: z.boolean(),
   engineCleanupPending: z.literal(true).optional(),
+  /** What each part of the application has to remove, by its name. */
+  targets: z.record(z.string(), z.array(z.string())).optional(),
 })
 
 /** All that is needed to remove what a session has left, when its record is gone. */

@@ -61,7 +61,7 @@ export class EngineEvents {
   }
 
   async #follow(sessionId: string, event: CoreSessionEvent): Promise<void> {
-    const { store, engines, turns, turnRest, modules = [], now, quitting } = this.#needs
+    const { store, engines, turns, turnRest, modules, now, quitting } = this.#needs
     if (event.type === 'ended') {
       if (!engines.isStopping(sessionId)) engines.markEnded(sessionId)
       // Another process may have deleted it meanwhile.

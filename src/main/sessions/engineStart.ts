@@ -3,13 +3,17 @@ import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError, type SessionMode } from '@loomdesk/ipc'
 import { ALWAYS_ASK_TOOL_POLICIES } from '../approvals/index.ts'
 import { resolveExecutorOptions } from './executorOptions.ts'
+import type { SessionActivity } from './sessionActivity.ts'
 import type { SessionRecord } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import { buildSystemPrompt } from './systemPrompt.ts'
+import { keepTurnOpen, readTurnNotes } from './turnParticipants.ts'
 import { getText } from './texts.ts'
 import { answerUnansweredToolCalls, transcriptNeedsRepair, unansweredToolCalls } from './transcriptSanitize.ts'
 
-type Needs = Pick<SessionServices, 'approvals' | 'config' | 'engine' | 'log' | 'modules' | 'providers'>
+interface Needs extends Pick<SessionServices, 'approvals' | 'config' | 'engine' | 'log' | 'modules' | 'providers'> {
+  activity: SessionActivity
+}
 
 /** What the engine needs to take a session up, wherever its conversation stands. */
 export async function prepareStart(needs: Needs, record: SessionRecord): Promise<StartInput> {
@@ -40,6 +44,9 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
     mode: toEngineMode(mode),
     systemPrompt: buildSystemPrompt({ os: process.platform, cwd: workspaceRoot, model }),
     toolPolicies: ALWAYS_ASK_TOOL_POLICIES,
+    readNotes: () => readTurnNotes(needs, sessionId),
+    keepTurnOpen: (signal) => keepTurnOpen(needs, sessionId, signal),
+    takesNextPrompt: () => !needs.activity.needsNewEngine(sessionId),
     toolContextMetadata: { modelSupportsImages: capabilities.includes('images') },
     // Asked at each call, so that a folder opened in the middle of a turn counts at once.
     executorOptions: resolveExecutorOptions({
@@ -47,7 +54,7 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
       scope: () => needs.approvals.buildSessionScope(sessionId),
     }),
   }
-  for (const module of needs.modules ?? []) config = (await module.extendConfig?.(sessionId, config)) ?? config
+  for (const module of needs.modules) config = (await module.extendConfig?.(sessionId, config)) ?? config
   return config
 }
 

@@ -5,6 +5,7 @@ import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { RunningTurns } from './runningTurns.ts'
+import type { SessionActivity } from './sessionActivity.ts'
 
 const IDLE_ENGINE_MS = 10 * 60_000
 const SWEEP_MS = 60_000
@@ -15,6 +16,7 @@ interface Needs extends Pick<SessionServices, 'engine' | 'log' | 'now' | 'sessio
   access: SessionAccess
   engines: SessionEngines
   turns: RunningTurns
+  activity: SessionActivity
 }
 
 /** Lets the engine give up sessions that have rested for a while. Their next message starts them again. */
@@ -51,12 +53,12 @@ export class IdleEngines {
   }
 
   #isIdle(sessionId: string): boolean {
-    const { store, engine, engines, turns, now } = this.#needs
+    const { store, engine, engines, activity, now } = this.#needs
     const record = store.rawRecord(sessionId)
-    if (!record || !engines.isStarted(sessionId) || turns.get(sessionId)) return false
+    if (!record || !engines.isStarted(sessionId) || activity.isBusy(sessionId)) return false
     // What waits behind a failed turn lives in the engine.
-    const isInUse = record.pendingApproval || engine.engine.pendingPrompts.list({ sessionId }).length > 0
-    return !isInUse && now() - record.updatedAt >= IDLE_ENGINE_MS
+    if (engine.engine.pendingPrompts.list({ sessionId }).length > 0) return false
+    return now() - record.updatedAt >= IDLE_ENGINE_MS
   }
 
   async #release(sessionId: string): Promise<true> {

@@ -1,12 +1,15 @@
-import type { TurnInput } from '@loomdesk/engine-core'
+import type { ApplicationPrompt, TurnEnd as EngineTurnEnd, TurnInput } from '@loomdesk/engine-core'
 import { normalizeUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError, type ChannelRequest } from '@loomdesk/ipc'
+import type { TurnEnd, TurnStamp } from '@loomdesk/ipc/areas/session'
 import type { SessionAccess } from './access/sessionAccess.ts'
 import type { ClientMessages } from './clientMessages.ts'
 import { prepareStart, toEngineMode } from './engineStart.ts'
-import type { RunningTurns } from './runningTurns.ts'
+import { type RunningTurns, toTurnEnd } from './runningTurns.ts'
+import type { SessionActivity } from './sessionActivity.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionEngines } from './sessionEngines.ts'
+import type { SessionMessage } from './sessionModule.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { SessionTitles } from './sessionTitles.ts'
@@ -19,6 +22,7 @@ interface Needs extends SessionServices {
   store: SessionStore
   changes: SessionChanges
   access: SessionAccess
+  activity: SessionActivity
   engines: SessionEngines
   turns: RunningTurns
   clientMessages: ClientMessages
@@ -27,7 +31,12 @@ interface Needs extends SessionServices {
   settings: TurnSettings
 }
 
-type Message = ChannelRequest<'session:send'>
+/** How a turn went. */
+export interface TurnOutcome extends Pick<TurnStamp, 'costUsd' | 'tokensIn' | 'tokensOut'> {
+  end: TurnEnd
+  /** The agent's last words, or what went wrong. */
+  text: string
+}
 
 /** Brings people's messages to the agents of their sessions: each one once, and in the order in which they were sent. */
 export class MessageDelivery {
@@ -41,49 +50,95 @@ export class MessageDelivery {
    * Resolves once the agent has the message or the message waits behind its turn. When it fails, the agent never gets
    * the message.
    */
-  async send(message: Message): Promise<void> {
-    const { sessionId, text } = message
-    const { access, clientMessages, modules = [] } = this.#needs
-    if (normalizeUserInput(text) === '') throw new Error('A message needs a text.')
+  async send(message: ChannelRequest<'session:send'>): Promise<void> {
+    if (normalizeUserInput(message.text) === '') throw new Error('A message needs a text.')
+    await this.#send(message)
+  }
+
+  /** Lets the application itself begin a turn. It waits behind the running one, and behind what people have written. */
+  startTurn(sessionId: string, { prompt, label }: ApplicationPrompt): Promise<void> {
+    return this.#send({ sessionId, text: prompt, label })
+  }
+
+  /**
+   * The same for whoever wants to know how the turn went, however long it takes. The signal ends this turn alone. Call it
+   * outside of the session's own work, which would keep the session from being deleted.
+   */
+  async runTurn(sessionId: string, { prompt, label }: ApplicationPrompt, signal?: AbortSignal): Promise<TurnOutcome> {
+    signal?.throwIfAborted()
+    this.#needs.access.refuseToWaitInside(sessionId)
+    const { promise, resolve } = Promise.withResolvers<EngineTurnEnd>()
+    await this.#send({ sessionId, text: prompt, label }, { signal, onEnd: resolve })
+    const { finishReason, text, usage } = await promise
+    return {
+      end: toTurnEnd(finishReason),
+      text,
+      tokensIn: usage.inputTokens,
+      tokensOut: usage.outputTokens,
+      costUsd: usage.totalCost,
+    }
+  }
+
+  /** Starts the engine anew for what waits, if that is due. */
+  async goOnAnew(sessionId: string): Promise<void> {
+    const { access, activity, engine } = this.#needs
+    const isDue = () =>
+      activity.needsNewEngine(sessionId) && engine.engine.pendingPrompts.list({ sessionId }).length > 0
+    if (!isDue()) return
+    await access.change(sessionId, async (stopped) => {
+      if (isDue()) await this.#start(sessionId, stopped)
+    })
+  }
+
+  async #send(message: SessionMessage, watch?: Pick<TurnInput, 'onEnd' | 'signal'>): Promise<void> {
+    const { sessionId } = message
+    const { access, clientMessages, modules } = this.#needs
     const deliver = () =>
       access.read(sessionId, () =>
         clientMessages.deliverOnce(message, () =>
-          access.change(sessionId, (stopped) => this.#deliver(message, stopped)),
+          access.change(sessionId, (stopped) => this.#deliver(message, stopped, watch)),
         ),
       )
     await modules.reduceRight<() => Promise<void>>(
-      (inner, module) => () => module.aroundSend?.(sessionId, inner) ?? inner(),
+      (inner, module) => () => module.aroundSend?.(message, inner) ?? inner(),
       deliver,
     )()
   }
 
-  async #deliver(message: Message, stopped: AbortSignal): Promise<void> {
-    const { sessionId, text, images, clientMessageId, delivery = 'queue' } = message
-    const { store, titles } = this.#needs
+  async #deliver(
+    message: SessionMessage,
+    stopped: AbortSignal,
+    watch?: Pick<TurnInput, 'onEnd' | 'signal'>,
+  ): Promise<void> {
+    const { sessionId, text, images, clientMessageId, label, delivery = 'queue' } = message
+    const { store, engine, titles } = this.#needs
     stopped.throwIfAborted()
     await this.#preflight(message)
     // Whoever writes to an archived session goes on with it.
     if (store.requireRecord(sessionId).archived) this.#needs.changes.set(sessionId, { archived: false })
-    titles.nameAfter(store.requireRecord(sessionId), text)
+    if (label === undefined) titles.nameAfter(store.requireRecord(sessionId), text)
     const input: TurnInput = {
-      prompt: (await this.#readNotes(sessionId)) + text,
+      ...watch,
+      prompt: text,
+      label,
       userImages: images?.filter((url) => !url.startsWith('data:image/svg+xml;')),
       clientMessageId,
     }
-    if (!(await this.#canGoOn(sessionId))) {
-      await this.#start(sessionId, input, stopped)
+    if (!(await this.#canGoOn(message))) {
+      await this.#start(sessionId, stopped, input)
       return
     }
     const record = store.requireRecord(sessionId)
     // Whatever was wrong with the connection may have been put right since.
     if (record.state === 'error') await this.#needs.settings.renewConnection(record)
     stopped.throwIfAborted()
-    await this.#needs.engine.engine.send({ ...input, sessionId, delivery, mode: toEngineMode(record.mode) })
+    await engine.engine.send({ ...input, sessionId, delivery, mode: toEngineMode(record.mode) })
   }
 
   /** Refuses what cannot work before the engine or the transcript is touched. */
-  async #preflight({ sessionId, images = [] }: Message): Promise<void> {
-    const { config, store, settings, transcripts, providers, modules = [] } = this.#needs
+  async #preflight(message: SessionMessage): Promise<void> {
+    const { sessionId, images = [] } = message
+    const { config, store, settings, transcripts, providers, modules } = this.#needs
     await settings.ensureVisibleSessionModel(sessionId)
     const { providerId = '', modelId = '', spendLimitUsd, spentUsd } = store.requireRecord(sessionId)
     if (spendLimitUsd !== undefined && spentUsd >= spendLimitUsd) {
@@ -94,42 +149,37 @@ export class MessageDelivery {
       const { known, capabilities } = providers.resolveModelCapabilities(providerId, modelId)
       if (known && !capabilities.includes('images')) throw new Error(getText(config, 'noVision'))
     }
-    for (const module of modules) await module.preflight?.(sessionId)
+    for (const module of modules) await module.preflight?.(message)
     await transcripts.expand(sessionId)
   }
 
-  async #readNotes(sessionId: string): Promise<string> {
-    let notes = ''
-    for (const module of this.#needs.modules ?? []) notes += (await module.readNotes?.(sessionId)) ?? ''
-    return notes
-  }
-
   /** Whether the live agent can take another message. Providers refuse a conversation with a tool call left open. */
-  async #canGoOn(sessionId: string): Promise<boolean> {
-    const { engines, turns, engine } = this.#needs
+  async #canGoOn({ sessionId, label }: SessionMessage): Promise<boolean> {
+    const { engines, activity, turns, engine } = this.#needs
     if (!engines.isUsable(sessionId)) return false
     if (turns.get(sessionId)) return true
+    // After a failure, what people have written waits for them, and the application's own prompt behind it.
+    if (label !== undefined && engine.engine.pendingPrompts.list({ sessionId }).length > 0) return true
+    if (activity.needsNewEngine(sessionId)) return false
     const transcript = await engine.engine.readMessages(sessionId)
     return turns.get(sessionId) !== undefined || !transcriptNeedsRepair(transcript)
   }
 
-  async #start(sessionId: string, input: TurnInput, stopped: AbortSignal): Promise<void> {
+  /** Starts the session anew. What waited in it comes before the message. */
+  async #start(sessionId: string, stopped: AbortSignal, input?: TurnInput): Promise<void> {
     const { store, engines, engine } = this.#needs
-    // After a turn that failed, messages may still wait. A stop would drop them.
-    const waiting = engine.engine.pendingPrompts.list({ sessionId })
-    await engines.stop(sessionId, 'starting the session anew')
+    const revision = engines.getRevision(sessionId)
     const start = await prepareStart(this.#needs, store.requireRecord(sessionId))
-    // From here on, a stop finds the session in the engine.
     stopped.throwIfAborted()
-    const messages = waiting.map(({ images, ...message }): TurnInput => ({ ...message, userImages: images }))
+    // A stop would drop them.
+    const messages = engine.engine.pendingPrompts.takeAll({ sessionId })
+    await engines.stop(sessionId, 'starting the session anew')
     // A process that was killed may have stored the message without having recorded its delivery.
-    if (!holdsMessage(start.initialMessages, input.clientMessageId)) messages.push(input)
-    const [first, ...later] = messages
-    if (!first) return
-    const { prompt, userImages, clientMessageId } = first
-    const sessionMetadata = clientMessageId === undefined ? undefined : { clientMessageId }
-    await engines.start(sessionId, { ...start, prompt, userImages, sessionMetadata })
-    for (const message of later) await engine.engine.send({ ...message, sessionId, delivery: 'queue' })
+    if (input && !holdsMessage(start.initialMessages, input.clientMessageId)) messages.push(input)
+    if (messages.length === 0) return
+    await engines.start(sessionId, start, revision)
+    stopped.throwIfAborted()
+    for (const message of messages) await engine.engine.send({ ...message, sessionId, delivery: 'queue' })
   }
 }
 

@@ -100,6 +100,7 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
     ...services,
     providers: allProviders,
   })
+  sessions.join(services?.modules ?? [])
 
   return {
     engine,

@@ -22,11 +22,9 @@ interface Needs extends ServiceBase, Pick<SessionServices, 'askOnce' | 'provider
 export function openSessions(needs: Needs) {
   const { dataDir, host, log, approvals } = needs
   const engine = new EnginePort()
-  const modules: SessionModule[] = []
   const manager = createSessionManager({
     ...needs,
     engine,
-    modules,
     sessionSurfaceRegistration: new SessionSurfaceRegistry({
       dataDir,
       log,
@@ -45,7 +43,7 @@ export function openSessions(needs: Needs) {
     },
     /** Call it once, when all who take part in the life of sessions are known. Nothing waits for it but the requests. */
     startEngine(participants: readonly SessionModule[]): void {
-      modules.push(...participants)
+      manager.join(participants)
       starting = startEngine({ dataDir, engine, approvals, sessions: manager.startup, log })
     },
     async start(): Promise<void> {

@@ -15,7 +15,7 @@ export interface RunningTurn {
   live: LiveTurn
 }
 
-function toTurnEnd(reason: RunFinishReason): TurnEnd {
+export function toTurnEnd(reason: RunFinishReason): TurnEnd {
   if (reason === 'completed') return 'done'
   return reason === 'aborted' ? 'stopped' : 'failed'
 }

@@ -5,16 +5,9 @@ import type { ApprovalGate } from '../approvals/index.ts'
 import type { Logger } from '../platform/index.ts'
 import type { DeletionTarget } from './deletionJournal.ts'
 import { deleteSessionsFromDisk } from './sessionFolders.ts'
-import type { ClearPartition } from './surfaces/browserSurfaces.ts'
+import type { SessionModule, SessionRemoval } from './sessionModule.ts'
+import { closeForAll } from './turnParticipants.ts'
 import type { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
-
-/** Something that a service keeps for a session. */
-export interface SessionResource {
-  /** For example "turns". */
-  name: string
-  /** Is repeated after a failure and after a crash, so nothing left to remove is a success. */
-  remove(target: DeletionTarget): void | Promise<void>
-}
 
 export interface SessionCleanupNeeds {
   dataDir: string
@@ -26,12 +19,8 @@ export interface SessionCleanupNeeds {
     delete(sessionId: string): Promise<unknown>
   }
   approvals: Pick<ApprovalGate, 'invalidatePendingApprovals'>
-  /** Ends the jobs and terminals that run for a session in this process. Fails while one of them may still write. */
-  sessionDeletionSurfaceCleanup?(sessionId: string): Promise<void>
-  /** Removes what browsers have stored. Absent while the application has no browser of its own. */
-  clearPartition?: ClearPartition
-  /** Removed after the session's folder, each on its own. */
-  resources: readonly SessionResource[]
+  /** They end what runs for a session, and after its folder each removes what it keeps. */
+  modules: readonly SessionModule[]
   log: Logger
 }
 
@@ -60,12 +49,14 @@ export class SessionCleanup {
     const { deleted, failures } = await this.#cleanupSessionProducers(target.sessionId)
     // What may still write would only bring the files back.
     if (failures.length > 0) return { deleted, failures }
-    for (const resource of this.#resourcesOf(target)) {
+    for (const removal of this.#removalsOf(target)) {
+      const targets = removal.listTargets ? (target.targets?.[removal.name] ?? []) : [target.sessionId]
+      if (targets.length === 0) continue
       try {
-        await resource.remove(target)
-        deleted.push(resource.name)
+        await removal.remove(targets)
+        deleted.push(removal.name)
       } catch (error) {
-        failures.push({ resource: resource.name, error: formatError(error) })
+        failures.push({ resource: removal.name, error: formatError(error) })
       }
     }
     return { deleted, failures }
@@ -102,19 +93,19 @@ export class SessionCleanup {
   }
 
   async #cleanupSurfaces(sessionId: string): Promise<void> {
-    const { surfaces, sessionDeletionSurfaceCleanup, clearPartition = () => {} } = this.#needs
-    await sessionDeletionSurfaceCleanup?.(sessionId)
+    const { surfaces, modules } = this.#needs
+    await closeForAll(modules, sessionId, 'deleted')
     // What processes have left that no longer run.
     await surfaces.ptys.cleanupPtys(sessionId)
-    await surfaces.browsers.cleanupBrowsers(sessionId, clearPartition)
+    await surfaces.browsers.cleanupBrowsers(sessionId, () => {})
   }
 
-  #resourcesOf({ removeWorktree, worktreePath }: DeletionTarget): SessionResource[] {
-    const files: SessionResource = {
+  #removalsOf({ sessionId, removeWorktree, worktreePath }: DeletionTarget): SessionRemoval[] {
+    const files: SessionRemoval = {
       name: 'session_files',
-      remove: ({ sessionId }) => this.#deleteSessionFilesOrThrow(sessionId),
+      remove: () => this.#deleteSessionFilesOrThrow(sessionId),
     }
-    const all = [files, ...this.#needs.resources]
+    const all = [files, ...this.#needs.modules.flatMap(({ removal }) => removal ?? [])]
     if (!removeWorktree || worktreePath === undefined || all.some(({ name }) => name === 'worktree')) return all
     return [...all, { name: 'worktree', remove: refuseWorktree }]
   }

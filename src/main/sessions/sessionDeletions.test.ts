@@ -7,6 +7,7 @@ import type { Logger } from '../platform/index.ts'
 import { SessionAccess } from './access/sessionAccess.ts'
 import { writeSessionDeletionJournal } from './deletionJournal.ts'
 import { newRecord } from './newRecord.fixture.ts'
+import type { SessionModule } from './sessionModule.ts'
 import { SessionDeletions } from './sessionDeletions.ts'
 import { SessionStore } from './sessionStore.ts'
 import { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
@@ -44,8 +45,20 @@ function startApplication(run = 'first') {
   })
   void surfaces.initialize([])
   const engines = { isStarted: () => true, releaseEngine() {}, whileClaimed: <T>(_: string, work: () => T) => work() }
-  const access = new SessionAccess({ dataDir, store, engines, sessionSurfaceRegistration: surfaces, log })
   const turns = (sessionId: string) => join(dataDir, 'turns', `${sessionId}.json`)
+  const modules: SessionModule[] = [
+    {
+      close: () => step('surfaces'),
+      removal: {
+        name: 'turns',
+        async remove([sessionId = '']) {
+          await step('turns')
+          fs.rmSync(turns(sessionId), { force: true })
+        },
+      },
+    },
+  ]
+  const access = new SessionAccess({ dataDir, store, engines, modules, sessionSurfaceRegistration: surfaces, log })
   const deletions = new SessionDeletions({
     dataDir,
     store,
@@ -60,16 +73,7 @@ function startApplication(run = 'first') {
     },
     isEngineStarted: () => true,
     approvals: { invalidatePendingApprovals: () => steps.push('approvals') },
-    sessionDeletionSurfaceCleanup: () => step('surfaces'),
-    resources: [
-      {
-        name: 'turns',
-        async remove({ sessionId }) {
-          await step('turns')
-          fs.rmSync(turns(sessionId), { force: true })
-        },
-      },
-    ],
+    modules,
     log,
   })
   const create = (sessionId: string) => {

@@ -137,7 +137,16 @@ export class SessionDeletions {
       worktreePath,
       removeWorktree,
       engineCleanupPending,
+      targets: this.#listTargets(record, removeWorktree),
     }
+  }
+
+  #listTargets(record: SessionRecord, removeWorktree: boolean): DeletionTarget['targets'] {
+    const removals = this.#needs.modules.flatMap(({ removal }) => removal ?? [])
+    const targets = removals.flatMap(({ name, listTargets }): [string, string[]][] =>
+      listTargets ? [[name, [...listTargets(record, { removeWorktree })]]] : [],
+    )
+    return targets.length > 0 ? Object.fromEntries(targets) : undefined
   }
 
   #markCommitted(target: DeletionTarget): CommittedDeletion {

@@ -10,6 +10,10 @@ export class SessionEngines {
   /** How many operations need the claim on each claimed session. It outlives them where the engine holds the session. */
   readonly #claims = new Map<string, number>()
   readonly #stopping = new Set<string>()
+  /** The sessions that the engine has held since they were last released. */
+  readonly #held = new Set<string>()
+  /** How often what the engine starts a session with has changed. */
+  readonly #revisions = new Map<string, number>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -22,7 +26,7 @@ export class SessionEngines {
 
   /** After a start that failed, only a stop leads to a session that can be used. */
   isUsable(sessionId: string): boolean {
-    return this.#runtimes.get(sessionId)?.hasFailed === false
+    return this.#runtimes.get(sessionId)?.isUsable === true
   }
 
   /** What the engine reports meanwhile is our own doing. */
@@ -53,21 +57,30 @@ export class SessionEngines {
     return result
   }
 
-  /** Settles once no crash can lose the message any more. What becomes of the turn is told by events. */
-  async start(sessionId: string, input: StartInput): Promise<void> {
-    const { engine, log } = this.#needs
-    const runtime: Runtime = { hasFailed: false }
+  /** `revision` is that of the time before the input was prepared. */
+  async start(sessionId: string, input: StartInput, revision: number): Promise<void> {
+    const runtime: Runtime = { revision, isUsable: false }
     this.#runtimes.set(sessionId, runtime)
-    const accepted = Promise.withResolvers<void>()
-    engine.engine.start({ ...input, onPromptStored: accepted.resolve }).then(
-      () => accepted.resolve(),
-      (error: unknown) => {
-        runtime.hasFailed = true
-        log.warn({ err: error, sessionId }, 'The engine could not run the first turn of a session')
-        accepted.reject(error)
-      },
-    )
-    await accepted.promise
+    this.#held.add(sessionId)
+    await this.#needs.engine.engine.start(input)
+    runtime.isUsable = true
+  }
+
+  /**
+   * Call it when something has changed with which the engine starts the session. It starts anew before the next turn, never
+   * in one, and what waits is kept.
+   */
+  renew(sessionId: string): void {
+    this.#revisions.set(sessionId, this.getRevision(sessionId) + 1)
+  }
+
+  getRevision(sessionId: string): number {
+    return this.#revisions.get(sessionId) ?? 0
+  }
+
+  isOutdated(sessionId: string): boolean {
+    const runtime = this.#runtimes.get(sessionId)
+    return runtime !== undefined && runtime.revision !== this.getRevision(sessionId)
   }
 
   /** When it fails, the engine still counts as started. `reason` is for the log. */
@@ -97,13 +110,16 @@ export class SessionEngines {
     if (this.isStarted(sessionId) || this.#claims.get(sessionId) !== 0) return
     this.#claims.delete(sessionId)
     this.#needs.sessionSurfaceRegistration.engines.releaseEngine(sessionId)
-    for (const module of this.#needs.modules ?? []) module.onEngineReleased?.(sessionId)
+    if (!this.#held.delete(sessionId)) return
+    for (const module of this.#needs.modules) module.onEngineReleased?.(sessionId)
   }
 
   /** For a deleted session, whose claim has gone with it. */
   forget(sessionId: string): void {
     this.#runtimes.delete(sessionId)
     this.#claims.delete(sessionId)
+    this.#revisions.delete(sessionId)
+    this.#held.delete(sessionId)
   }
 
   #endClaim(sessionId: string): void {
@@ -115,5 +131,7 @@ export class SessionEngines {
 }
 
 interface Runtime {
-  hasFailed: boolean
+  isUsable: boolean
+  /** Of what it was started with. */
+  readonly revision: number
 }

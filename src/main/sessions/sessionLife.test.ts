@@ -2,7 +2,6 @@ import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { withFileLock } from '@loomdesk/engine-shared/storage'
 import { expect, test, vi } from 'vitest'
-import { BACKGROUND_RESULTS_FOOTER, BACKGROUND_RESULTS_HEADER } from '../../shared/internalUserNotes.ts'
 import { HARMLESS_COMMAND, isTurnEnd } from './openSessions.fixture.ts'
 import { prepareWorld } from './prepareWorld.fixture.ts'
 
@@ -193,40 +192,6 @@ test('the engine lets a session go that has rested, and takes it up with the nex
   await run.sessions.delivery.send({ sessionId, text: 'second' })
   await run.event(isTurnEnd, 2)
   await expect(run.readTexts(sessionId)).resolves.toStrictEqual(['first', 'One.', 'second', 'Two.'])
-})
-
-test('other services take part in a session at fixed points', async () => {
-  const { server, project, start } = await prepareWorld()
-  server.play(['One.'])
-  const points: string[] = []
-  const note = (point: string) => void points.push(point)
-  const { sessions, create, event, readTexts } = await start({
-    modules: [
-      {
-        recover: async () => note('recover'),
-        async aroundSend(_, deliver) {
-          note('before')
-          await deliver()
-          note('after')
-        },
-        preflight: () => note('preflight'),
-        readNotes: () => `${BACKGROUND_RESULTS_HEADER}\nAll green.\n${BACKGROUND_RESULTS_FOOTER}\n\n`,
-        extendConfig: (_, config) => ({ ...config, systemPrompt: 'Plans first.' }),
-        onTurnAtRest: () => note('at rest'),
-        onEngineReleased: () => note('released'),
-      },
-    ],
-  })
-  const { id: sessionId } = create(project)
-  await sessions.delivery.send({ sessionId, text: 'Hello' })
-  await event(isTurnEnd)
-  const [request] = server.requests
-  expect(request?.turns[0]?.text).toContain('All green.')
-  expect(JSON.stringify(request?.body)).toContain('Plans first.')
-  await expect(readTexts(sessionId)).resolves.toStrictEqual(['Hello', 'One.'])
-  await expect.poll(() => points.at(-1)).toBe('at rest')
-  await sessions.endings.stop(sessionId)
-  expect(points).toStrictEqual(['recover', 'before', 'preflight', 'after', 'at rest', 'released'])
 })
 
 test('a start removes the turn logs that no session has any more, and no other', async () => {

@@ -11,6 +11,8 @@ import { SessionCreation } from './sessionCreation.ts'
 import { SessionDeletions } from './sessionDeletions.ts'
 import { SessionEndings } from './sessionEndings.ts'
 import { SessionEngines } from './sessionEngines.ts'
+import { SessionActivity } from './sessionActivity.ts'
+import type { SessionModule } from './sessionModule.ts'
 import type { SessionServices } from './sessionServices.ts'
 import { requireFolderHere } from './sessionPlace.ts'
 import { readSnapshot } from './sessionSnapshots.ts'
@@ -26,14 +28,18 @@ import { TurnSettings } from './turnSettings.ts'
 export type SessionManager = ReturnType<typeof createSessionManager>
 
 /** Builds the parts and hands each what it needs. Call it before there is an engine, and go on with `startup`. */
-export function createSessionManager(services: SessionServices) {
-  const { engine, sessionSurfaceRegistration: surfaces, resources = [], log } = services
+export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
+  const { engine, sessionSurfaceRegistration: surfaces, log } = needs
+  const turnLog = new TurnLog(needs)
+  const modules: SessionModule[] = [
+    { removal: { name: 'turns', remove: (ids) => ids.forEach((id) => turnLog.delete(id)) } },
+  ]
+  const services: SessionServices = { ...needs, modules }
   const store = new SessionStore(services)
   const quitting = new AbortController()
   surfaces
     .initialize(store.records().map(({ id }) => id))
     .catch((error: unknown) => log.error({ err: error }, 'Older sessions could not be registered'))
-  const turnLog = new TurnLog(services)
   const modelChoice = new ModelChoice({ ...services, turnLog })
   const changes = new SessionChanges({ ...services, store, quitting: quitting.signal })
   const turns = new RunningTurns()
@@ -49,8 +55,8 @@ export function createSessionManager(services: SessionServices) {
       delete: (sessionId) => engine.engine.delete(sessionId),
     },
     isEngineStarted: (sessionId) => engines.isStarted(sessionId),
-    resources: [{ name: 'turns', remove: ({ sessionId }) => turnLog.delete(sessionId) }, ...resources],
   })
+  const activity = new SessionActivity({ ...services, store, turns, engines })
   const base = {
     ...services,
     quitting: quitting.signal,
@@ -59,6 +65,7 @@ export function createSessionManager(services: SessionServices) {
     modelChoice,
     changes,
     access,
+    activity,
     turns,
     engines,
     deletions,
@@ -68,10 +75,19 @@ export function createSessionManager(services: SessionServices) {
   const settings = new TurnSettings({ ...base, creation })
   const transcripts = new Transcripts(base)
   const titles = new SessionTitles(base)
-  const turnRest = new TurnRest(base)
+  const delivery = new MessageDelivery({
+    ...base,
+    clientMessages: new ClientMessages(base),
+    transcripts,
+    titles,
+    settings,
+  })
+  const turnRest = new TurnRest({ ...base, delivery })
   const events = new EngineEvents({ ...base, turnRest })
   const idleEngines = new IdleEngines(base)
   return {
+    /** Lets others take part in the life of the sessions. Call it before the engine starts. */
+    join: (participants: readonly SessionModule[]) => void modules.push(...participants),
     store,
     access,
     changes,
@@ -81,15 +97,11 @@ export function createSessionManager(services: SessionServices) {
     transcripts,
     turns,
     turnLog,
+    activity,
+    engines,
     idleEngines,
     queue: new PromptQueue(base),
-    delivery: new MessageDelivery({
-      ...base,
-      clientMessages: new ClientMessages(base),
-      transcripts,
-      titles,
-      settings,
-    }),
+    delivery,
     endings: new SessionEndings({ ...base, events }),
     /** All that an interface needs to show a session. From there on, events are enough. */
     readSnapshot: (sessionId: string) => readSnapshot({ ...base, transcripts, events, turnRest }, sessionId),

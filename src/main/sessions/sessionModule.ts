@@ -1,5 +1,8 @@
-import type { SessionConfig } from '@loomdesk/engine-core'
+import type { ApplicationPrompt, SessionConfig } from '@loomdesk/engine-core'
 import type { CoreSessionEvent } from '@loomdesk/engine-shared'
+import type { ChannelRequest } from '@loomdesk/ipc'
+import type { TurnStamp } from '@loomdesk/ipc/areas/session'
+import type { SessionRecord } from './sessionRecord.ts'
 
 /**
  * Something that takes part in the life of sessions, such as plans or background jobs. Modules are called in their order,
@@ -9,19 +12,63 @@ export interface SessionModule {
   /** Finishes what a crash has interrupted, before anybody can use a session. A failure is logged. */
   recover?(): Promise<void>
   /** Runs around the delivery of a message; the first module is the outermost. */
-  aroundSend?(sessionId: string, deliver: () => Promise<void>): Promise<void>
-  /** Throws when the session cannot take a message. Nothing has changed by then. */
-  preflight?(sessionId: string): void | Promise<void>
-  /** What the agent is to read before the message, in a form that `stripInternalUserNotes` takes off for people. */
-  readNotes?(sessionId: string): string | Promise<string>
+  aroundSend?(message: SessionMessage, deliver: () => Promise<void>): Promise<void>
+  /** Throws when the session cannot take the message. Nothing has changed by then. */
+  preflight?(message: SessionMessage): void | Promise<void>
+  /** What the agent is to read at the beginning of its next turn. When this fails, the turn goes on without it. */
+  readNotes?(sessionId: string): SessionNote | undefined | Promise<SessionNote | undefined>
   /** Adds its part to the configuration with which the engine runs the session. */
   extendConfig?(sessionId: string, config: SessionConfig): SessionConfig | Promise<SessionConfig>
   /** Told of every event of the engine, after the session's state has followed it. */
   onEngineEvent?(sessionId: string, event: CoreSessionEvent): void | Promise<void>
-  /** A turn has ended, and its stamp is written. */
-  onTurnAtRest?(sessionId: string): void | Promise<void>
+  /**
+   * Asked after the agent's last word. A promise keeps the turn open, and the agent goes on with what it brings. It has to
+   * settle at once when the signal is aborted: a person has written something, which the agent gets first, or has stopped
+   * the turn. The first module with a promise is the one that is waited for.
+   */
+  keepTurnOpen?(sessionId: string, signal: AbortSignal): Promise<ApplicationPrompt | undefined> | undefined
+  /**
+   * The session rests after this turn. The answer begins the next one, unless a person has stopped the session, and the
+   * modules behind are asked after that.
+   */
+  onTurnAtRest?(
+    sessionId: string,
+    turn: TurnStamp,
+  ): ApplicationPrompt | undefined | void | Promise<ApplicationPrompt | undefined | void>
+  /** Whether something is at work that would not survive the engine. */
+  isBusy?(sessionId: string): boolean
   /** The engine no longer holds the session. */
   onEngineReleased?(sessionId: string): void
-  /** The application quits, and the sessions have heard the last of the engine. A failure is logged. */
+  /**
+   * Ends what else runs for the session, such as terminals. It fails as long as something may still write, and then a
+   * deletion waits.
+   */
+  close?(sessionId: string, reason: 'deleted' | 'stopped'): void | Promise<void>
+  /** Removes what it keeps for a session that is deleted. */
+  removal?: SessionRemoval
   dispose?(): void | Promise<void>
+}
+
+/** A message on its way to an agent. */
+export interface SessionMessage extends ChannelRequest<'session:send'> {
+  /** Set when the application itself starts the turn, and not a person: the key of the text by which it is shown. */
+  label?: string
+}
+
+/** Its text has a form that `stripInternalUserNotes` takes off for people. One of the functions is called, once. */
+export interface SessionNote {
+  text: string
+  /** The agent has it, and no crash can lose it any more. */
+  confirm?(): void
+  /** It did not reach the agent, and has to be said again. */
+  giveBack?(): void
+}
+
+export interface SessionRemoval {
+  /** For example "turns". Reports of deletions say it. */
+  name: string
+  /** What is to be removed, noted before the session goes. Without this function, it is the session's id. */
+  listTargets?(session: SessionRecord, options: { removeWorktree: boolean }): readonly string[]
+  /** Is repeated after a failure and after a crash, so nothing left to remove is a success. */
+  remove(targets: readonly string[]): void | Promise<void>
 }

@@ -74,12 +74,13 @@ function readTurnsIfPossible({ log, turnLog }: Needs, sessionId: string): TurnSt
 
 /** The place behind the message that opened the turn. That message may not be in the transcript yet. */
 function findAnswerStart(messages: readonly ProviderMessage[], startedAt: number): number {
-  const opening = messages.findIndex((message) => isFromPerson(message) && (message.ts ?? 0) >= startedAt)
+  const opening = messages.findIndex((message) => opensTurn(message) && (message.ts ?? 0) >= startedAt)
   return opening === -1 ? messages.length : opening + 1
 }
 
-function isFromPerson({ role, content, metadata }: ProviderMessage): boolean {
-  if (role !== 'user' || metadata?.kind !== undefined) return false
+/** Whether it comes from a person, or from the application in a person's place. */
+function opensTurn({ role, content, metadata }: ProviderMessage): boolean {
+  if (role !== 'user' || (metadata?.kind !== undefined && metadata.kind !== 'application')) return false
   return typeof content === 'string' || content.some(({ type }) => type !== 'tool_result')
 }
 

@@ -75,7 +75,7 @@ export class SessionStartup {
 
   /** Ends the engine, if there is one, and records how the turns have ended with it. */
   async dispose(engine?: { dispose(): Promise<void> }): Promise<void> {
-    const { quitting, events, idleEngines, titles, modules = [], log } = this.#needs
+    const { quitting, events, idleEngines, titles, modules, log } = this.#needs
     quitting.abort()
     idleEngines.dispose()
     titles.dispose()
@@ -96,7 +96,7 @@ export class SessionStartup {
   }
 
   async #recover(): Promise<void> {
-    const { modules = [], deletions, log } = this.#needs
+    const { modules, deletions, log } = this.#needs
     for (const module of modules) {
       await module.recover?.().catch((error: unknown) => log.error({ err: error }, 'A session module did not recover'))
     }

@@ -1,7 +1,8 @@
 import type { ProviderMetrics } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import { costApplies } from '../providers/index.ts'
-import type { RunningTurn } from './runningTurns.ts'
+import type { MessageDelivery } from './messageDelivery.ts'
+import type { RunningTurn, RunningTurns } from './runningTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
@@ -11,14 +12,16 @@ interface Needs extends Pick<SessionServices, 'broadcast' | 'engine' | 'log' | '
   store: SessionStore
   changes: SessionChanges
   turnLog: TurnLog
+  turns: RunningTurns
+  delivery: MessageDelivery
   quitting: AbortSignal
 }
 
-/** Records what a finished turn took. */
+/** Records what a finished turn took, and lets the session go on. */
 export class TurnRest {
   readonly #needs: Needs
   /** The stamps that are being written, by session. */
-  readonly #stamping = new Map<string, Promise<void>>()
+  readonly #stamping = new Map<string, Promise<unknown>>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -26,7 +29,7 @@ export class TurnRest {
 
   /** Call it in the moment in which the turn ends, because the stamp names the length of the transcript. It never fails. */
   async begin(sessionId: string, turn: RunningTurn): Promise<void> {
-    const { engine, broadcast, modules = [], turnLog } = this.#needs
+    const { engine, broadcast, turnLog } = this.#needs
     const endedAt = this.#needs.now()
     const transcript = engine.engine.readMessages(sessionId)
     const provider = this.#needs.providers.getEngineProviderId(turn.providerId ?? '') ?? 'unknown'
@@ -34,9 +37,10 @@ export class TurnRest {
       const stamp = describeTurn(turn, { provider, endedAt, messageCount: (await transcript).length })
       await turnLog.append(sessionId, stamp)
       broadcast({ kind: 'session-turn', sessionId, payload: stamp })
+      return stamp
     })
     this.#stamping.set(sessionId, stamping)
-    await stamping
+    const stamp = await stamping
     if (this.#stamping.get(sessionId) === stamping) this.#stamping.delete(sessionId)
     await this.#attempt(sessionId, 'Failed to add up what a session has cost', () => {
       const costUsd = turn.usage?.totalCost
@@ -44,9 +48,7 @@ export class TurnRest {
       this.#needs.changes.update(sessionId, ({ spentUsd }) => ({ spentUsd: spentUsd + costUsd }))
     })
     if (this.#needs.quitting.aborted) return
-    for (const module of modules) {
-      await this.#attempt(sessionId, 'A session could not go on after a turn', () => module.onTurnAtRest?.(sessionId))
-    }
+    await this.#attempt(sessionId, 'A session could not go on after a turn', () => this.#goOn(sessionId, turn, stamp))
   }
 
   /** For a turn whose process has died: what the conversation holds behind the last stamp is all that is known of it. */
@@ -81,11 +83,29 @@ export class TurnRest {
     await this.#stamping.get(sessionId)
   }
 
-  async #attempt(sessionId: string, failure: string, work: () => void | Promise<void>): Promise<void> {
+  async #goOn(sessionId: string, { end }: RunningTurn, stamp: TurnStamp | undefined): Promise<void> {
+    const { delivery, turns, modules } = this.#needs
+    // What waits behind a failed turn waits for the person.
+    if (end !== 'failed') await delivery.goOnAnew(sessionId)
+    if (!stamp) return
+    for (const module of modules) {
+      // Somebody's next message may have had its turn already.
+      if (turns.get(sessionId)) return
+      const failure = 'A session module failed after a turn'
+      const next = await this.#attempt(sessionId, failure, () => module.onTurnAtRest?.(sessionId, stamp))
+      if (next && end !== 'stopped') {
+        await delivery.startTurn(sessionId, next)
+        return
+      }
+    }
+  }
+
+  async #attempt<T>(sessionId: string, failure: string, work: () => T | Promise<T>): Promise<T | undefined> {
     try {
-      await work()
+      return await work()
     } catch (error) {
       this.#needs.log.error({ err: error, sessionId }, failure)
+      return undefined
     }
   }
 }

@@ -5,6 +5,7 @@ import { clampSelection } from '../../shared/effortScale.ts'
 import type { SessionAccess } from './access/sessionAccess.ts'
 import { buildConfig } from './engineStart.ts'
 import type { SessionChanges } from './sessionChanges.ts'
+import type { SessionActivity } from './sessionActivity.ts'
 import { type SessionCreation, unknownModelError } from './sessionCreation.ts'
 import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionRecord } from './sessionRecord.ts'
@@ -17,6 +18,7 @@ interface Needs extends SessionServices {
   changes: SessionChanges
   access: SessionAccess
   engines: SessionEngines
+  activity: SessionActivity
   creation: SessionCreation
 }
 

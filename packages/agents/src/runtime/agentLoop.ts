@@ -108,7 +108,8 @@ export class AgentLoop {
       return undefined
     }
     if (await this.consumePendingUserMessage()) return undefined
-    return (await this.#continueCutAnswer()) ? undefined : { status: 'completed' }
+    if (await this.#continueCutAnswer()) return undefined
+    return (await this.consumePendingUserMessage(true)) ? undefined : { status: 'completed' }
   }
 
   /** Lets the model finish what its output limit has cut off. Answers whether there is something to finish. */
@@ -320,12 +321,12 @@ export class AgentLoop {
   }
 
   /** Takes what the user typed in the meantime. Answers whether there was something. */
-  async consumePendingUserMessage(): Promise<boolean> {
+  async consumePendingUserMessage(isLastWord = false): Promise<boolean> {
     const scope = this.#scope
     const { consumePendingUserMessage } = scope.agent.config
     // Without a request to carry it, the message is better left to the next turn.
     if (!consumePendingUserMessage || !this.#hasIterationsLeft()) return false
-    const message = toMessage(await scope.letFinish(consumePendingUserMessage()))
+    const message = toMessage(await scope.letFinish(consumePendingUserMessage(isLastWord)))
     if (!message) return false
     if (message.role !== 'user') throw new Error('Pending input must be a user message')
     await scope.addMessage(message)

@@ -63,8 +63,11 @@ export interface AgentRuntimeConfig {
   plugins?: readonly AgentRuntimePlugin[]
   /** Called before each model request, for example to compact a conversation that has become too long. */
   prepareTurn?: PrepareTurn
-  /** Hands over what the user typed while the agent works, if anything. It is part of the conversation from then on. */
-  consumePendingUserMessage?: () => Promise<string | AgentMessage | undefined>
+  /**
+   * Hands over what the user typed while the agent works, if anything. It is part of the conversation from then on. After
+   * the agent's last word it may take its time: the run goes on with the answer, or ends without one.
+   */
+  consumePendingUserMessage?: (isLastWord: boolean) => Promise<string | AgentMessage | undefined>
 
   logger?: EngineLogger
   telemetry?: TelemetryService

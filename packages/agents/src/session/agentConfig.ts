@@ -78,8 +78,11 @@ export interface AgentConfig extends ConnectionConfig {
   hookErrorMode?: 'throw' | 'ignore'
   /** Prepares the conversation before each model request, for example by compacting it. */
   prepareTurn?: SessionPrepareTurn
-  /** Hands over what the user typed while the agent works, each message once. */
-  consumePendingUserMessage?: () => Promise<string | ProviderMessage | undefined>
+  /**
+   * Hands over what the user typed while the agent works, each message once. After the agent's last word it may take its
+   * time: the run goes on with the answer, or ends without one.
+   */
+  consumePendingUserMessage?: (isLastWord: boolean) => Promise<string | ProviderMessage | undefined>
   /** Told of the whole conversation once a person's message or the reply of a command is in it. A failure fails the run. */
   onMessagesChanged?: (messages: ProviderMessage[]) => Promise<void>
   userFileContentLoader?: UserFileContentLoader

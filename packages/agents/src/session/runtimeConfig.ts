@@ -67,8 +67,8 @@ function readPendingInput(
   consume: AgentConfig['consumePendingUserMessage'],
 ): AgentRuntimeConfig['consumePendingUserMessage'] {
   if (!consume) return undefined
-  return async () => {
-    const input = await consume()
+  return async (isLastWord) => {
+    const input = await consume(isLastWord)
     if (input === undefined || typeof input === 'string') return input
     const [message, ...others] = messageToAgentMessages(input)
     if (message?.role === 'user' && others.length === 0) return message

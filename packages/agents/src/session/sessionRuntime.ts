@@ -4,6 +4,7 @@ import {
   buildInitialUserContent,
   formatError,
   leveledLog,
+  type MessageMetadata,
   messageToAgentMessages,
   type ProviderMessage,
   raceWithAbort,
@@ -41,8 +42,8 @@ export interface HumanTurn {
   userImages?: readonly string[]
   /** Paths. */
   userFiles?: readonly string[]
-  /** The identifier that the user interface chose for the message. */
-  clientMessageId?: string
+  /** Of the stored message. */
+  metadata?: MessageMetadata
 }
 
 export type SessionStreamListener = (event: SessionStreamEvent) => void
@@ -296,12 +297,11 @@ export class SessionRuntime {
   }
 
   async #keepPersonsTurn(run: ActiveRun, turn: HumanTurn): Promise<void> {
-    const { userMessage, userImages, userFiles, clientMessageId } = turn
+    const { userMessage, userImages, userFiles, metadata } = turn
     const { userFileContentLoader: load } = this.#config
     // A stop ends the wait for the files. All else that the person sent is kept.
     const loadUntilStopped = load && ((path: string) => raceWithAbort(load(path), run.controller.signal))
     const content = await buildInitialUserContent(userMessage, userImages, userFiles, loadUntilStopped)
-    const metadata = clientMessageId ? { clientMessageId } : undefined
     await this.#addMessage(run, { role: 'user', content, metadata })
   }
 

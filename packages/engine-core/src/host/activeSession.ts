@@ -31,7 +31,7 @@ import { buildSessionTools, type SessionTools } from './sessionTools.ts'
 import { ActiveSessionState } from './activeSessionState.ts'
 import { TranscriptWriter } from './transcriptWriter.ts'
 import { buildSteeringMessage, loadUserFileContent, prepareTurnInput, requirePrompt } from './turnInput.ts'
-import type { SessionConfig, StartInput, TurnInput, TurnResult } from './types.ts'
+import type { SessionConfig, StartInput, TurnEnd, TurnInput, TurnResult } from './types.ts'
 
 interface ActiveSessionOptions {
   sessionId: string
@@ -79,6 +79,8 @@ export class ActiveSession {
   /** The turn in progress, or whatever else keeps the next one waiting. */
   #work: { stop: AbortController; done: Promise<unknown> } | undefined
   #onMessageStored: (() => void) | undefined
+  /** Ends the wait after the agent's last word. */
+  #endWait: (() => void) | undefined
   #lastInteractiveTurnFinishReason: RunFinishReason | undefined
   #closing: Promise<void> | undefined
 
@@ -117,37 +119,39 @@ export class ActiveSession {
   }
 
   /**
-   * Runs a turn now and answers how it went. `onStored` is called once no crash can lose its message any more, or once it
+   * Runs a turn now and answers how it went; nothing when there was nothing to say. `onStored` is called once no crash can lose its message any more, or once it
    * could not be stored, which is reported.
    */
-  async executeTurn(input: TurnInput, onStored?: () => void): Promise<TurnResult> {
-    const result = await this.#occupy((signal) => {
-      this.#onMessageStored = onStored
-      return this.#runTurn(input, signal)
-    })
+  async executeTurn(input: TurnInput, onStored?: () => void): Promise<TurnResult | undefined> {
+    const turn = this.#occupy((signal) => this.#runTurn(input, signal, onStored))
+    const result = await reportEnd(turn, input)
     // What waits behind a failed turn would most likely fail as well. It stays in sight until the person goes on.
-    if (result.finishReason !== 'error') this.drain()
+    if (result?.finishReason !== 'error') this.drain()
     return result
   }
 
   /** Settles when the prompt waits for its turn, or when that turn runs and the prompt is stored. */
   async deliver(input: TurnInput, delivery: PromptDelivery): Promise<void> {
     const { sessionId, pendingPrompts } = this.#options
-    requirePrompt(input.prompt)
+    const isFromPerson = input.label === undefined
+    if (isFromPerson) requirePrompt(input.prompt)
     if (this.#closing) throw this.#stoppedError()
-    if (this.#isIdle && (!this.artifacts || pendingPrompts.list({ sessionId }).length === 0)) {
+    if (this.#isIdle && (!this.artifacts || pendingPrompts.isEmpty(sessionId))) {
       await this.#begin(input)
       return
     }
     pendingPrompts.add(sessionId, { ...input, delivery })
-    this.drain()
+    // What waits behind a failed turn waits for a person.
+    if (isFromPerson) this.drain()
   }
 
   /** Gives the next waiting prompt its turn, if there is one and nothing else goes on. */
   drain(): void {
     const { sessionId, pendingPrompts, reports } = this.#options
+    this.#endWait?.()
     // Until the session could be stored, a turn may fail before it begins, and its prompt would be lost.
-    const next = this.#isIdle && this.artifacts ? pendingPrompts.takeNext(sessionId) : undefined
+    const takesNext = this.#isIdle && this.artifacts && this.#config.takesNextPrompt?.() !== false
+    const next = takesNext ? pendingPrompts.takeNext(sessionId) : undefined
     if (!next) return
     this.#begin(next).catch((error: unknown) => {
       reports.warn('session.queued_turn', 'A queued prompt could not run', error, { sessionId })
@@ -157,8 +161,7 @@ export class ActiveSession {
   /** Stops the turn in progress, and with it what waits behind it. The session stays live. */
   abort(reason?: unknown): void {
     this.#options.pendingPrompts.clear(this.#options.sessionId)
-    this.#work?.stop.abort(reason)
-    this.#agent.abort(reason)
+    this.#stopTurn(reason)
   }
 
   /** Stops whatever goes on and lets the session go. Nothing that its agent has started runs afterwards. */
@@ -201,6 +204,11 @@ export class ActiveSession {
     }
   }
 
+  #stopTurn(reason?: unknown): void {
+    this.#work?.stop.abort(reason)
+    this.#agent.abort(reason)
+  }
+
   get #isIdle(): boolean {
     return !this.#work && !this.#closing
   }
@@ -228,11 +236,28 @@ export class ActiveSession {
     })
   }
 
-  async #runTurn(input: TurnInput, signal: AbortSignal): Promise<TurnResult> {
+  async #runTurn(input: TurnInput, signal: AbortSignal, onStored?: () => void): Promise<TurnResult | undefined> {
     this.#applyModelChange()
-    const turn = await prepareTurnInput(this.#config, input, signal)
-    await this.#state.ensureSessionPersisted(this.#config, formatDisplayUserInput(input.prompt))
-    await this.#state.updateStatus('running')
+    const notes = await this.#config.readNotes?.()
+    // An earlier turn has brought the notes for which the application wanted this one.
+    if (!notes && input.label !== undefined && input.prompt === '') return undefined
+    this.#onMessageStored = () => {
+      notes?.confirm()
+      onStored?.()
+    }
+    try {
+      const turn = await prepareTurnInput(this.#config, input, signal, notes?.text)
+      await this.#state.ensureSessionPersisted(this.#config, formatDisplayUserInput(input.prompt))
+      await this.#state.updateStatus('running')
+      return await this.#askAgent(turn, signal, input.signal)
+    } finally {
+      notes?.giveBack()
+    }
+  }
+
+  async #askAgent(turn: HumanTurn, signal: AbortSignal, ownSignal?: AbortSignal): Promise<TurnResult> {
+    const stopThis = () => this.#stopTurn(ownSignal?.reason)
+    ownSignal?.addEventListener('abort', stopThis)
     let finishReason: RunFinishReason = 'error'
     try {
       const result = await this.#executeAgentTurn(turn, signal)
@@ -242,6 +267,7 @@ export class ActiveSession {
       this.#announceError(error, false)
       throw error
     } finally {
+      ownSignal?.removeEventListener('abort', stopThis)
       await this.#completeTurn(finishReason)
     }
   }
@@ -342,8 +368,8 @@ export class ActiveSession {
           await this.#trySave()
           return prepareTurn(turn)
         }),
-      consumePendingUserMessage: async () => {
-        const prompt = pendingPrompts.consumeSteer(sessionId)
+      consumePendingUserMessage: async (isLastWord: boolean) => {
+        const prompt = isLastWord ? await this.#waitForMore() : pendingPrompts.consumeSteer(sessionId)
         return prompt && buildSteeringMessage(this.#config, prompt)
       },
       hooks: {
@@ -355,6 +381,22 @@ export class ActiveSession {
           else if (event.type === 'message-added') this.#transcript.deferSaving()
         },
       },
+    }
+  }
+
+  /** Lets the application keep the turn open. What a person writes meanwhile reaches the agent at once. */
+  async #waitForMore(): Promise<TurnInput | undefined> {
+    const { sessionId, pendingPrompts } = this.#options
+    const interruption = new AbortController()
+    const stopped = this.#work?.stop.signal ?? interruption.signal
+    const more = this.#config.keepTurnOpen?.(AbortSignal.any([interruption.signal, stopped]))
+    if (!more) return undefined
+    this.#endWait = () => interruption.abort()
+    if (pendingPrompts.list({ sessionId }).length > 0) this.#endWait()
+    try {
+      return (await more) ?? pendingPrompts.consumeNext(sessionId)
+    } finally {
+      this.#endWait = undefined
     }
   }
 
@@ -380,6 +422,22 @@ export class ActiveSession {
   #dispatchAgentEvent(event: SessionStreamEvent): void {
     const { sessionId, reports } = this.#options
     reports.emit({ type: 'agent_event', payload: { sessionId, event } })
+  }
+}
+
+/** Tells whoever has started a turn how it went, also when it failed before it began. */
+async function reportEnd<Result extends TurnEnd | undefined>(
+  turn: Promise<Result>,
+  { onEnd }: TurnInput,
+): Promise<Result> {
+  const usage = { inputTokens: 0, outputTokens: 0 }
+  try {
+    const result = await turn
+    onEnd?.(result ?? { finishReason: 'completed', text: '', usage })
+    return result
+  } catch (error) {
+    onEnd?.({ finishReason: 'error', text: formatError(error), usage })
+    throw error
   }
 }
 

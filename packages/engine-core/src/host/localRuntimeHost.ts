@@ -54,11 +54,11 @@ export class LocalRuntimeHost {
     this.#startingSessions.set(sessionId, opening)
     const session = await opening.finally(() => this.#startingSessions.delete(sessionId))
 
-    const { prompt, userImages, userFiles, sessionMetadata, onPromptStored } = input
+    const { prompt, userImages, userFiles, sessionMetadata } = input
     if (!prompt) return { sessionId }
     const clientMessageId = sessionMetadata?.clientMessageId
     const turn = { prompt, userImages, userFiles, ...(typeof clientMessageId === 'string' && { clientMessageId }) }
-    const result = await session.executeTurn(turn, onPromptStored)
+    const result = await session.executeTurn(turn)
     return { sessionId, ...session.artifacts, result }
   }
 

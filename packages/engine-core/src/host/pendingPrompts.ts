@@ -16,7 +16,10 @@ interface PromptReference {
   promptId: string
 }
 
-/** The messages that wait behind the running turns, by session. They live in memory until their turn begins. */
+/**
+ * The messages that wait behind the running turns, by session. They live in memory until their turn begins. Those of the
+ * application come last, and only `takeAll` tells of them.
+ */
 export class PendingPrompts {
   readonly #queues = new Map<string, readonly WaitingPrompt[]>()
   readonly #options: PendingPromptsOptions
@@ -26,7 +29,7 @@ export class PendingPrompts {
   }
 
   list({ sessionId }: { sessionId: string }): PendingPrompt[] {
-    return this.#read(sessionId).map(describePrompt)
+    return this.#readOfPeople(sessionId).map(describePrompt)
   }
 
   /** Answers `updated` false when the prompt does not wait any more. */
@@ -55,8 +58,13 @@ export class PendingPrompts {
 
   delete({ sessionId, promptId }: PromptReference): { prompts: PendingPrompt[] } {
     const queue = this.#read(sessionId)
-    const rest = queue.filter(({ id }) => id !== promptId)
-    if (rest.length < queue.length) this.#write(sessionId, rest)
+    const deleted = queue.filter(({ id }) => id === promptId)
+    if (deleted.length > 0)
+      this.#write(
+        sessionId,
+        queue.filter((prompt) => !deleted.includes(prompt)),
+      )
+    deleted.forEach(endUnbegun)
     return { prompts: this.list({ sessionId }) }
   }
 
@@ -65,15 +73,30 @@ export class PendingPrompts {
     prompts: PendingPrompt[]
   } {
     const { sessionId, expectedOrder, orderedIds } = input
-    const queue = this.#read(sessionId)
+    const queue = this.#readOfPeople(sessionId)
     const ordered = [...new Set(orderedIds)].flatMap((id) => queue.filter((queued) => queued.id === id))
     const isUnchanged = queue.map(({ id }) => id).join() === expectedOrder.join()
-    if (isUnchanged && ordered.length === queue.length) this.#write(sessionId, ordered)
+    if (isUnchanged && ordered.length === queue.length) {
+      this.#write(sessionId, [...ordered, ...this.#read(sessionId).filter(isOfApplication)])
+    }
     return { prompts: this.list({ sessionId }) }
   }
 
   add(sessionId: string, prompt: Omit<WaitingPrompt, 'id'>): void {
-    this.#write(sessionId, [...this.#read(sessionId), { ...prompt, id: crypto.randomUUID() }])
+    const promptId = crypto.randomUUID()
+    this.#write(sessionId, [...this.#read(sessionId), { ...prompt, id: promptId }])
+    prompt.signal?.addEventListener('abort', () => void this.delete({ sessionId, promptId }), { once: true })
+  }
+
+  /** Empties the queue and answers all that was in it, to be sent again. */
+  takeAll({ sessionId }: { sessionId: string }): TurnInput[] {
+    const queue = this.#read(sessionId)
+    if (queue.length > 0) this.#write(sessionId, [])
+    return [...queue]
+  }
+
+  isEmpty(sessionId: string): boolean {
+    return !this.#queues.has(sessionId)
   }
 
   /** Takes what is meant for the running agent. */
@@ -81,13 +104,21 @@ export class PendingPrompts {
     return this.#deliver(sessionId, this.#findSteer(sessionId), 'steer')
   }
 
+  /** Takes what a person wrote for a later turn, since the running one is kept open. */
+  consumeNext(sessionId: string): WaitingPrompt | undefined {
+    return this.#deliver(sessionId, this.#readOfPeople(sessionId)[0], 'steer')
+  }
+
   /** Takes the prompt of the next turn. One that came too late for the agent goes first. */
   takeNext(sessionId: string): WaitingPrompt | undefined {
-    return this.#deliver(sessionId, this.#findSteer(sessionId) ?? this.#read(sessionId)[0], 'queue')
+    const next = this.#findSteer(sessionId) ?? this.#readOfPeople(sessionId)[0] ?? this.#read(sessionId)[0]
+    return this.#deliver(sessionId, next, 'queue')
   }
 
   clear(sessionId: string): void {
-    if (this.#queues.has(sessionId)) this.#write(sessionId, [])
+    const queue = this.#read(sessionId)
+    if (queue.length > 0) this.#write(sessionId, [])
+    queue.forEach(endUnbegun)
   }
 
   #findSteer(sessionId: string): WaitingPrompt | undefined {
@@ -98,8 +129,12 @@ export class PendingPrompts {
   #deliver(sessionId: string, prompt: WaitingPrompt | undefined, delivery: PromptDelivery): WaitingPrompt | undefined {
     if (!prompt) return undefined
     const rest = this.#read(sessionId).filter((queued) => queued !== prompt)
-    this.#write(sessionId, rest, describePrompt({ ...prompt, delivery }))
+    this.#write(sessionId, rest, isOfApplication(prompt) ? undefined : describePrompt({ ...prompt, delivery }))
     return prompt
+  }
+
+  #readOfPeople(sessionId: string): WaitingPrompt[] {
+    return this.#read(sessionId).filter((prompt) => !isOfApplication(prompt))
   }
 
   #read(sessionId: string): readonly WaitingPrompt[] {
@@ -111,6 +146,14 @@ export class PendingPrompts {
     else this.#queues.delete(sessionId)
     this.#options.onChange(sessionId, this.list({ sessionId }), delivered)
   }
+}
+
+function isOfApplication({ label }: WaitingPrompt): boolean {
+  return label !== undefined
+}
+
+function endUnbegun({ onEnd }: WaitingPrompt): void {
+  onEnd?.({ finishReason: 'aborted', text: '', usage: { inputTokens: 0, outputTokens: 0 } })
 }
 
 function describePrompt({ id, prompt, delivery, userImages, clientMessageId }: WaitingPrompt): PendingPrompt {

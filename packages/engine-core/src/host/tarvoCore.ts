@@ -19,7 +19,7 @@ import type { SendInput, SessionConfig, StartInput, StartResult, TarvoCoreOption
  */
 export class TarvoCore {
   /** The messages that wait behind the running turns. */
-  readonly pendingPrompts: Pick<PendingPrompts, 'list' | 'update' | 'delete' | 'reorder' | 'steer'>
+  readonly pendingPrompts: Pick<PendingPrompts, 'list' | 'update' | 'delete' | 'reorder' | 'steer' | 'takeAll'>
   readonly #options: TarvoCoreOptions
   readonly #host: LocalRuntimeHost
   readonly #closeService: () => void | Promise<void>

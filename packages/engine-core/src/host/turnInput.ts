@@ -4,6 +4,7 @@ import type { HumanTurn } from '@loomdesk/engine-agents'
 import {
   buildInitialUserContent,
   formatModePrompt,
+  type MessageMetadata,
   normalizeUserInput,
   type ProviderMessage,
   raceWithAbort,
@@ -20,11 +21,11 @@ export async function prepareTurnInput(
   config: SessionConfig,
   input: TurnInput,
   signal: AbortSignal,
+  notes = '',
 ): Promise<HumanTurn> {
-  const { userImages, clientMessageId } = input
   const workspacePath = resolveWorkspacePath(config)
-  const prompt = requirePrompt(input.prompt)
-  const { matchedFiles } = await raceWithAbort(enrichPromptWithMentions(prompt, workspacePath), signal).catch(
+  const prompt = requirePrompt(notes + input.prompt)
+  const { matchedFiles } = await raceWithAbort(enrichPromptWithMentions(input.prompt, workspacePath), signal).catch(
     (error: unknown) => {
       if (!signal.aborted) throw error
       // Listing a large folder takes seconds. A stop ends the wait, and what the person wrote is kept.
@@ -34,18 +35,23 @@ export async function prepareTurnInput(
   const mentionedFiles = matchedFiles.map((path) => resolve(workspacePath, path))
   return {
     userMessage: formatForMode(prompt, config, input),
-    userImages,
+    userImages: input.userImages,
     userFiles: [...new Set([...resolveUserFiles(config, input), ...mentionedFiles])],
-    clientMessageId,
+    metadata: describeMessage(input),
   }
 }
 
 /** The message that reaches an agent at work. */
 export async function buildSteeringMessage(config: SessionConfig, input: TurnInput): Promise<ProviderMessage> {
-  const { prompt, userImages, clientMessageId } = input
+  const { prompt, userImages } = input
   const text = formatForMode(prompt, config, input)
   const content = await buildInitialUserContent(text, userImages, resolveUserFiles(config, input), loadUserFileContent)
-  return { role: 'user', content, ...(clientMessageId && { metadata: { clientMessageId } }) }
+  return { role: 'user', content, metadata: describeMessage(input) }
+}
+
+function describeMessage({ clientMessageId, label }: TurnInput): MessageMetadata | undefined {
+  if (label !== undefined) return { kind: 'application', label }
+  return clientMessageId === undefined ? undefined : { clientMessageId }
 }
 
 /** Refuses a message without text, also one with images. */

@@ -50,6 +50,15 @@ export interface SessionConfig extends Omit<AgentConfig, HostSetting> {
   enableTools?: boolean
   /** Offered beside the built-in tools. A name that is taken keeps its tool. */
   extraTools?: readonly AgentTool[]
+  /** Asked when a turn begins. */
+  readNotes?: () => Promise<TurnNotes | undefined>
+  /**
+   * Asked after the agent's last word. A promise keeps the turn open: the agent goes on with what it brings, if anything.
+   * It has to settle at once when the signal is aborted, since a person has written something or stopped the turn.
+   */
+  keepTurnOpen?: (signal: AbortSignal) => Promise<ApplicationPrompt | undefined> | undefined
+  /** Asked before a waiting message gets its turn. False lets it wait, for a session that is about to start anew. */
+  takesNextPrompt?: () => boolean
   /** For the engine's own executors. */
   executorOptions?: ExecutorOptions
 }
@@ -64,9 +73,12 @@ type HostSetting =
   | 'tools'
   | 'userFileContentLoader'
 
-/** A message of a person. */
+/** What a turn begins with, or what reaches the agent in one. */
 export interface TurnInput {
+  /** Not empty, unless the application itself starts the turn. */
   prompt: string
+  /** That of an `ApplicationPrompt`, which comes after all that people have written. */
+  label?: string
   /** Of this message; the session's when absent. */
   mode?: string
   /** Data URLs or bare base64. */
@@ -75,6 +87,29 @@ export interface TurnInput {
   userFiles?: readonly string[]
   /** The identifier that the user interface chose for the message. The stored message carries it. */
   clientMessageId?: string
+  /** Ends this turn alone, or takes the message out of the queue. */
+  signal?: AbortSignal
+  /** Told once how the turn went. One that never began was aborted. */
+  onEnd?: (end: TurnEnd) => void
+}
+
+export type TurnEnd = Pick<TurnResult, 'finishReason' | 'text' | 'usage'>
+
+/** With what the application itself starts a turn, or lets one go on. */
+export interface ApplicationPrompt {
+  /** May be empty when the notes of the turn say all. */
+  prompt: string
+  /** The key of the text by which the conversation shows it. */
+  label: string
+}
+
+/** What the agent reads before the text of a turn. Of the functions, the first that is called counts. */
+export interface TurnNotes {
+  text: string
+  /** No crash can lose the message any more that has brought it. */
+  confirm(): void
+  /** The agent never got it. */
+  giveBack(): void
 }
 
 export interface StartInput extends Partial<Pick<TurnInput, 'prompt' | 'userImages' | 'userFiles'>> {
@@ -88,8 +123,6 @@ export interface StartInput extends Partial<Pick<TurnInput, 'prompt' | 'userImag
   source?: string
   /** Its `clientMessageId` is that of the prompt. */
   sessionMetadata?: SessionMetadata
-  /** Called once no crash can lose the prompt any more. Its turn goes on. */
-  onPromptStored?: () => void
   /** "local" when absent. */
   environmentId?: string
 }

@@ -14,7 +14,7 @@ function openAccess() {
   for (const id of ['a', 'b']) store.add(newRecord(id))
   const engines = { isStarted: () => false, releaseEngine() {}, whileClaimed: <T>(_: string, work: () => T) => work() }
   const sessionSurfaceRegistration = new SessionSurfaceRegistry({ ...base, terminateProcess() {} })
-  return new SessionAccess({ ...base, store, engines, sessionSurfaceRegistration })
+  return new SessionAccess({ ...base, store, engines, modules: [], sessionSurfaceRegistration })
 }
 
 test('changes follow one another, and what one does in turn with its session belongs to it', async () => {
@@ -34,7 +34,7 @@ test('changes follow one another, and what one does in turn with its session bel
 test('a call that would wait for ever fails at once and says so', async () => {
   const access = openAccess()
   await expect(access.read('a', () => access.remove('a', work))).rejects.toThrow(
-    'Session a cannot be deleted by something that goes on in it.',
+    'Something that goes on in session a must not wait for its end.',
   )
   const waiting = 'Work inside session a must not wait for session'
   await expect(access.change('a', () => access.change('b', work))).rejects.toThrow(`${waiting} b.`)

@@ -1,6 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { Logger } from '../../platform/index.ts'
 import { readSessionDeletionJournal } from '../deletionJournal.ts'
+import type { SessionModule } from '../sessionModule.ts'
+import { closeForAll } from '../turnParticipants.ts'
 import type { SessionEngines } from '../sessionEngines.ts'
 import { isActive } from '../sessionRecord.ts'
 import type { SessionStore } from '../sessionStore.ts'
@@ -14,8 +16,7 @@ interface Needs {
   store: SessionStore
   engines: Pick<SessionEngines, 'isStarted' | 'releaseEngine' | 'whileClaimed'>
   sessionSurfaceRegistration: SessionSurfaceRegistry
-  /** Closes what else was open for a session whose engine has been stopped. */
-  sessionResourceCleanup?(sessionId: string): Promise<void>
+  modules: readonly SessionModule[]
   log: Logger
 }
 
@@ -37,11 +38,11 @@ export class SessionAccess {
   readonly #holds = new AsyncLocalStorage<readonly Hold[]>()
 
   constructor(needs: Needs) {
-    const { dataDir, store, engines, log } = needs
+    const { dataDir, store, engines, modules, log } = needs
     this.#needs = needs
     this.#fences = new SessionFences({
       releaseEngine: (sessionId) => engines.releaseEngine(sessionId),
-      sessionResourceCleanup: (sessionId) => needs.sessionResourceCleanup?.(sessionId),
+      sessionResourceCleanup: (sessionId) => closeForAll(modules, sessionId, 'stopped'),
       log,
     })
     this.#scopes = new SessionScopes({ dataDir, refreshSessionsFromDisk: () => store.refreshSessionsFromDisk() })
@@ -99,15 +100,19 @@ export class SessionAccess {
   /** Runs alone, when all others have left. Whoever wants the session from now on is refused. */
   async remove<T>(sessionId: string, work: (runStep: RunStep) => Promise<T>): Promise<T> {
     this.#refuseToWait(sessionId)
-    if (this.#listHolds().some((hold) => hold.sessionId === sessionId)) {
-      throw new Error(`Session ${sessionId} cannot be deleted by something that goes on in it.`)
-    }
+    this.refuseToWaitInside(sessionId)
     const removed = this.#fences.whileDeleting(sessionId, () =>
       work((step) => this.#scopes.withSessionScopeTransaction(sessionId, step)),
     )
     // What still waits for its turn need not begin.
     void this.#lanes.stop(sessionId, async () => {})
     return removed
+  }
+
+  /** Fails for work that goes on in the session. Call it before you wait for what waits for such work. */
+  refuseToWaitInside(sessionId: string): void {
+    if (!this.#listHolds().some((hold) => hold.sessionId === sessionId)) return
+    throw new Error(`Something that goes on in session ${sessionId} must not wait for its end.`)
   }
 
   /** Whether this process deletes the session, or is about to. */

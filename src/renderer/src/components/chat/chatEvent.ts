@@ -32,6 +32,8 @@ export interface UserEvent {
   kind: 'user'
   id: string
   text: string
+  /** Set when the application has begun the turn, and no person: the key of the text that says why. */
+  label?: string
   /** Data URLs of images. */
   attachments?: string[]
   clientMessageId?: string

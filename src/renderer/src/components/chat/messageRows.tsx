@@ -1,7 +1,8 @@
+import type { ParseKeys } from 'i18next'
 import { CircleAlert, FileText } from 'lucide-react'
 import { memo, useState } from 'react'
 import { formatTime } from '../../i18n/format.ts'
-import { useTranslation } from '../../i18n/index.ts'
+import { i18n, useTranslation } from '../../i18n/index.ts'
 import { cn, Icon } from '../ui/index.ts'
 import type { AssistantEvent, ReasoningEvent, TurnCutEvent, TurnStampFacts, UserEvent } from './chatEvent.ts'
 import { DisclosureButton, useDisclosure } from './Collapsible.tsx'
@@ -10,9 +11,10 @@ import { translateEngineText } from './translateEngineText.ts'
 
 export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
   const { t } = useTranslation()
-  const { text, attachments = [], turnStamp } = event
+  const { text, label, attachments = [], turnStamp } = event
   return (
     <div className="flex flex-col items-end gap-2">
+      {label !== undefined && <p className="self-center text-secondary text-muted">{describeOpening(label)}</p>}
       {attachments.length > 0 && (
         <div className="flex flex-wrap justify-end gap-2">
           {attachments.map((source, index) => (
@@ -35,6 +37,11 @@ export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
     </div>
   )
 })
+
+/** What has begun the turn may be no longer part of the application. */
+function describeOpening(label: string): string {
+  return i18n.t(i18n.exists(label) ? (label as ParseKeys) : 'chat.wentOn')
+}
 
 export const AssistantRow = memo(function AssistantRow({
   event,

@@ -53,6 +53,11 @@ test('a turn reads as prompt, thoughts, work and answer', () => {
   expect(sourceIndex).toEqual([0, 1, 1, 1, 4])
 })
 
+test('a turn that the application has begun is shown as what it is', () => {
+  const opening = { ...user('Current plan: …'), metadata: { kind: 'application', label: 'plan.goesOn' } }
+  expect(projectMessagesIndexed([opening]).rows).toEqual([{ kind: 'user', id: 'm0', text: '', label: 'plan.goesOn' }])
+})
+
 test('an answer that reached its output limit says so behind its last text', () => {
   const cut = { ...assistant(text('One'), text('and tw')), metadata: { cutOff: true } }
   expect(projectMessagesIndexed([user('Count'), cut, assistant(text('o'))]).rows).toEqual([

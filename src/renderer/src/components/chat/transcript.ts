@@ -80,7 +80,8 @@ function project(messages: readonly ProviderMessage[], { toolResults }: Transcri
 }
 
 function projectPrompt(id: string, message: ProviderMessage): UserEvent[] {
-  const { clientMessageId, internal } = message.metadata ?? {}
+  const { clientMessageId, internal, kind, label } = message.metadata ?? {}
+  if (kind === 'application') return [{ kind: 'user', id, text: '', label: String(label) }]
   const blocks = blocksOf(message)
   if (internal || (blocks.length > 0 && blocks.every(({ type }) => type === 'tool_result'))) return []
   const prompt = blocks.flatMap((block) => (block.type === 'text' ? [block.text] : [])).join('\n\n')

@@ -1,0 +1,31 @@
+import type { RunningTurns } from './runningTurns.ts'
+import type { SessionEngines } from './sessionEngines.ts'
+import type { SessionServices } from './sessionServices.ts'
+import type { SessionStore } from './sessionStore.ts'
+
+interface Needs extends Pick<SessionServices, 'modules'> {
+  store: SessionStore
+  turns: RunningTurns
+  engines: SessionEngines
+}
+
+/** Knows whether the engine of a session is at work. */
+export class SessionActivity {
+  readonly #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Whether the end of its engine would harm the session. Ask before you let it go, change its folder or quit. */
+  isBusy(sessionId: string): boolean {
+    const { store, turns, modules } = this.#needs
+    if (turns.get(sessionId) || store.rawRecord(sessionId)?.pendingApproval) return true
+    return modules.some((module) => module.isBusy?.(sessionId))
+  }
+
+  /** Whether the engine has to start the session anew before its next turn. */
+  needsNewEngine(sessionId: string): boolean {
+    return this.#needs.engines.isOutdated(sessionId) && !this.isBusy(sessionId)
+  }
+}

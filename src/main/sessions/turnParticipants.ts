@@ -1,0 +1,56 @@
+import type { ApplicationPrompt, TurnNotes } from '@loomdesk/engine-core'
+import type { SessionModule, SessionNote } from './sessionModule.ts'
+import type { SessionServices } from './sessionServices.ts'
+
+/** Collects what the modules have to say at the beginning of a turn. */
+export async function readTurnNotes(
+  { modules, log }: Pick<SessionServices, 'log' | 'modules'>,
+  sessionId: string,
+): Promise<TurnNotes | undefined> {
+  const notes: SessionNote[] = []
+  for (const module of modules) {
+    try {
+      const note = await module.readNotes?.(sessionId)
+      if (note) notes.push(note)
+    } catch (error) {
+      log.error({ err: error, sessionId }, 'An agent could not be told something')
+    }
+  }
+  if (notes.length === 0) return undefined
+  const settle = (how: 'confirm' | 'giveBack') => () => {
+    for (const note of notes.splice(0)) note[how]?.()
+  }
+  return {
+    text: notes.map(({ text }) => text).join(''),
+    confirm: settle('confirm'),
+    giveBack: settle('giveBack'),
+  }
+}
+
+/** Nothing when no module has a reason to keep the turn open. */
+export function keepTurnOpen(
+  { modules, log }: Pick<SessionServices, 'log' | 'modules'>,
+  sessionId: string,
+  signal: AbortSignal,
+): Promise<ApplicationPrompt | undefined> | undefined {
+  for (const module of modules) {
+    const continuation = module.keepTurnOpen?.(sessionId, signal)
+    if (!continuation) continue
+    return continuation.catch((error: unknown) => {
+      log.error({ err: error, sessionId }, 'A turn that was kept open ends')
+      return undefined
+    })
+  }
+  return undefined
+}
+
+/** Fails when one of them does, but not before all have been told. */
+export async function closeForAll(
+  modules: readonly SessionModule[],
+  sessionId: string,
+  reason: 'deleted' | 'stopped',
+): Promise<void> {
+  const results = await Promise.allSettled(modules.map(async (module) => module.close?.(sessionId, reason)))
+  const failure = results.find((result) => result.status === 'rejected')
+  if (failure) throw failure.reason
+}
