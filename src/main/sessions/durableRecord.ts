@@ -1,9 +1,10 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { isRecord } from '@loomdesk/engine-shared'
 import {
   AtomicWriteDurabilityError,
   hasErrorCode,
-  preserveCorruptFile,
+  readJsonPreservingCorrupt,
   syncDirectory,
   withFileLockSync,
   writeFileAtomic,
@@ -44,20 +45,21 @@ export function readLocked<T>(path: string, section: () => T): T {
 }
 
 /**
- * Moves a record aside that is no JSON, as a power failure may leave it, and says so in the log. Answers whether it did:
- * the caller knows what has to take its place.
+ * Moves a record aside that cannot be read, as a power failure may leave it, and says so in the log. Answers whether it did:
+ * the caller knows what has to take its place. That of a later version stays.
  */
-export function setAsideIfDamaged(path: string, log: Pick<Logger, 'error'>): boolean {
-  try {
-    JSON.parse(readFileSync(path, 'utf8'))
-    return false
-  } catch (error) {
-    if (hasErrorCode(error, 'ENOENT')) return false
-    if (!(error instanceof SyntaxError)) throw error
-    const preservedPath = preserveCorruptFile(path)
-    log.error({ err: error, path, preservedPath }, 'A record is damaged')
-    return preservedPath !== null
-  }
+export function setAsideIfDamaged(path: string, schema: z.ZodType, log: Pick<Logger, 'error'>): boolean {
+  const isReadable = (value: unknown) =>
+    schema.safeParse(value).success || (isRecord(value) && isLaterVersion(value.version, 1))
+  const reading = readJsonPreservingCorrupt(path, isReadable)
+  if (reading.state !== 'corrupt') return false
+  const { error, preservedPath } = reading
+  log.error({ err: error, path, preservedPath }, 'A record is damaged')
+  return preservedPath !== null
+}
+
+export function isLaterVersion(version: unknown, known: number): version is number {
+  return Number.isInteger(version) && (version as number) > known
 }
 
 /** Call it under a lock that keeps others from writing the same record. */

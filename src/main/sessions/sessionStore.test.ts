@@ -126,6 +126,7 @@ describe('The sessions file', () => {
     ['cut in the middle', '{"version":1,"revision":3,"sessions":[\n{"id":"a"'],
     ['null', 'null'],
     ['of another shape', '{"version":1,"records":[]}'],
+    ['a list', '[]'],
   ])('that is %s is kept aside, and the application starts without sessions', (_, text) => {
     writeFileSync(file, text)
     const store = openStore()

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { isRecord } from '@loomdesk/engine-shared'
 import { CorruptFileError, hasErrorCode, preserveCorruptFile } from '@loomdesk/engine-shared/storage'
 import type { Logger } from '../platform/index.ts'
+import { isLaterVersion } from './durableRecord.ts'
 import { normalizeRecord, type SessionRecord } from './sessionRecord.ts'
 
 const SESSIONS_FILE_VERSION = 1
@@ -10,9 +11,9 @@ const SESSIONS_FILE_VERSION = 1
 class UnsupportedSessionsVersionError extends Error {
   override readonly name = 'UnsupportedSessionsVersionError'
 
-  constructor(version: unknown) {
+  constructor(version: number) {
     super(
-      `sessions.json version ${String(version)} is not supported by this LoomDesk version (expected ${SESSIONS_FILE_VERSION}).`,
+      `sessions.json version ${version} is not supported by this LoomDesk version (expected ${SESSIONS_FILE_VERSION}).`,
     )
   }
 }
@@ -80,8 +81,9 @@ function parseSessionsFile(raw: string): {
   if (typeof file !== 'object' || file === null) throw new Error(shapeError)
   // Before the shape, of which a newer version may have changed anything.
   const { version, sessions, revision = 0 } = file as Record<string, unknown>
-  if (version !== SESSIONS_FILE_VERSION) throw new UnsupportedSessionsVersionError(version)
-  if (!Array.isArray(sessions) || !sessions.every(hasId)) throw new Error(shapeError)
+  if (isLaterVersion(version, SESSIONS_FILE_VERSION)) throw new UnsupportedSessionsVersionError(version)
+  if (version !== SESSIONS_FILE_VERSION || !Array.isArray(sessions) || !sessions.every(hasId))
+    throw new Error(shapeError)
   if (!Number.isSafeInteger(revision) || (revision as number) < 0) {
     throw new Error('sessions.json has an invalid revision')
   }

@@ -1,5 +1,5 @@
 import { lstatSync, opendirSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { resolveRealPath } from './realPath.ts'
 
@@ -18,14 +18,15 @@ export function createLinkFollower(): (absolutePath: string) => string {
   const folders = new Map<string, Folder>()
 
   function locate(path: string): Place {
-    const parent = dirname(path)
-    if (parent === path || path.length > MAX_PATH_LENGTH) return { path, isMissing: false }
+    if (path === '/' || path.length > MAX_PATH_LENGTH) return { path, isMissing: false }
+    const slash = path.lastIndexOf('/')
+    const parent = path.slice(0, slash) || '/'
     let folder = folders.get(parent)
     if (!folder) {
       folder = new Folder(locate(parent))
       folders.set(parent, folder)
     }
-    const name = path.slice(path.lastIndexOf('/') + 1)
+    const name = path.slice(slash + 1)
     const isLink = folder.holdsLink(name)
     if (isLink) return { path: resolveReachable(path), isMissing: false }
     return { path: folder.path === parent ? path : join(folder.path, name), isMissing: isLink === undefined }

@@ -12,9 +12,12 @@ export function createRuleFinder(
   followLinks: (path: string) => string,
 ): (realPath: string) => PathRule[] {
   const placedRules = new Map<string, PlacedRule[]>()
-  const namedRules = rules.filter(isNamed)
+  const namedRules: PathRule[] = []
   for (const rule of rules) {
-    if (isNamed(rule)) continue
+    if (isNamed(rule)) {
+      namedRules.push(rule)
+      continue
+    }
     const { root, depth } = parsePathPattern(rule.pattern)
     const placed = {
       rule,
@@ -40,7 +43,7 @@ export function createRuleFinder(
 }
 
 function isNamed({ pattern }: PathRule): boolean {
-  return basename(pattern) === pattern
+  return !pattern.includes('/') && basename(pattern) === pattern
 }
 
 function isBetween(outer: string, folder: string, inner: string): boolean {

@@ -77,13 +77,13 @@ export class SessionMarkers {
   async replaceDamaged(sessionIds: readonly string[]): Promise<void> {
     for (const sessionId of sessionIds) {
       await setImmediate()
-      if (setAsideIfDamaged(this.#pathOf(sessionId), this.#context.log)) await this.adopt([sessionId])
+      if (setAsideIfDamaged(this.#pathOf(sessionId), schemaOf(sessionId), this.#context.log))
+        await this.adopt([sessionId])
     }
   }
 
   change(sessionId: string, change: (marker: SessionMarker | undefined) => SessionMarker | undefined): void {
-    const schema = markerSchema.refine((marker) => marker.sessionId === sessionId)
-    changeRecord(this.#pathOf(sessionId), 'Session surface marker', schema, (marker) =>
+    changeRecord(this.#pathOf(sessionId), 'Session surface marker', schemaOf(sessionId), (marker) =>
       change(marker ?? (this.#unmarked.has(sessionId) ? newMarker(sessionId, 'legacy') : undefined)),
     )
   }
@@ -149,6 +149,10 @@ export class SessionMarkers {
   #pathOf(sessionId: string): string {
     return join(this.#context.folder, markerFileName(sessionId))
   }
+}
+
+function schemaOf(sessionId: string) {
+  return markerSchema.refine((marker) => marker.sessionId === sessionId)
 }
 
 export function newMarker(sessionId: string, registration: SessionMarker['registration']): SessionMarker {

@@ -208,13 +208,16 @@ test('A damaged or foreign marker, or none, blocks the session instead of counti
   expect(readFileSync(markerPath(), 'utf8')).toBe('{')
 })
 
-test('What a power failure has damaged is kept aside at the next start, and the session goes on', async () => {
-  await startDesktop()
-  const contractPath = join(dataDir, 'session-surfaces', 'contract.json')
-  for (const path of [contractPath, markerPath()]) writeFileSync(path, '{"half')
-  const restarted = startProcess(2)
-  await restarted.initialize(['s'])
-  restarted.engines.claimEngine('s')
-  expect(readMarker()).toMatchObject({ registration: 'legacy', engineOwner: { pid: 2 } })
-  for (const path of [contractPath, markerPath()]) expect(readFileSync(`${path}.corrupt-0`, 'utf8')).toBe('{"half')
-})
+test.each(['{"half', 'null', '{}'])(
+  'What is damaged is kept aside at the next start, and its session goes on: %s',
+  async (text) => {
+    await startDesktop()
+    const contractPath = join(dataDir, 'session-surfaces', 'contract.json')
+    for (const path of [contractPath, markerPath()]) writeFileSync(path, text)
+    const restarted = startProcess(2)
+    await restarted.initialize(['s'])
+    restarted.engines.claimEngine('s')
+    expect(readMarker()).toMatchObject({ registration: 'legacy', engineOwner: { pid: 2 } })
+    for (const path of [contractPath, markerPath()]) expect(readFileSync(`${path}.corrupt-0`, 'utf8')).toBe(text)
+  },
+)

@@ -76,7 +76,7 @@ export class SessionSurfaceRegistry {
   initialize(sessionIds: readonly string[], projectIds: readonly string[] = []): Promise<void> {
     return readLocked(this.#contractPath, () => {
       // A damaged contract says as well as a whole one that there was a start before.
-      const isDamaged = setAsideIfDamaged(this.#contractPath, this.#context.log)
+      const isDamaged = setAsideIfDamaged(this.#contractPath, contractSchema, this.#context.log)
       const isFirst = !isDamaged && !this.#hasContract()
       if (isFirst) for (const projectId of projectIds.toSorted()) this.previews.adopt(projectId)
       if (isFirst || isDamaged) writeDurableRecord(this.#contractPath, { version: 1, initializedAt: Date.now() })
