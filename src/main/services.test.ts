@@ -1,7 +1,8 @@
 import { once } from 'node:events'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { CoreSessionService, TarvoCore } from '@loomdesk/engine-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { contracts } from '../../test/support/contracts.ts'
@@ -86,6 +87,20 @@ test('a turn that died with its process is over after the next start', async () 
   })
   start()
   await expect.poll(async () => (await stored.getSession('killed'))?.status).toBe('failed')
+})
+
+test('files that killed processes have half written are gone after the next start', async () => {
+  const { base, start } = await open({})
+  const copies = ['folders.json', 'sessions/s1/s1.messages.json', 'worktrees/w1/agents.json'].flatMap((name) =>
+    [process.pid, 2 ** 30].map((pid) => join(base.dataDir, `${name}.${pid}.${crypto.randomUUID()}.tmp`)),
+  )
+  for (const path of copies) {
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, '')
+  }
+  start()
+  const isLeft = [true, false, true, false, true, true]
+  await expect.poll(() => copies.map((path) => existsSync(path))).toEqual(isLeft)
 })
 
 test('nothing waits for a provider that never answers, and only one is asked at a time', async () => {

@@ -6,9 +6,9 @@ import { startModelServer } from '../support/modelServer/index.ts'
 import { SmallDisk } from '../support/smallDisk.ts'
 import { ask } from './ask.ts'
 
-test('with a full disk, an agent can be stopped, and conversations can be read', async (run) => {
+test('with a full home, an agent can be stopped, and conversations can be read after a new start', async (run) => {
   const computer = new Computer(run)
-  const disk = SmallDisk.mount(computer.dataDir) ?? run.skip('This process may not mount a disk.')
+  const disk = SmallDisk.mount(computer.folder, 200) ?? run.skip('This process may not mount a disk.')
   run.onTestFinished(() => disk.unmount())
   const server = await startModelServer()
   run.onTestFinished(() => server.close())

@@ -3,17 +3,17 @@ import { appendFileSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 
-/** A disk of a few megabytes that can be filled. */
+/** A small disk that can be filled. */
 export class SmallDisk {
   isFull = false
   readonly #folder: string
   readonly #filler: string
 
   /** Answers nothing where this process may not mount one. */
-  static mount(folder: string): SmallDisk | undefined {
+  static mount(folder: string, megabytes = 8): SmallDisk | undefined {
     mkdirSync(folder, { recursive: true })
     try {
-      execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=8m,mode=700', 'tmpfs', folder], { stdio: 'ignore' })
+      execFileSync('mount', ['-t', 'tmpfs', '-o', `size=${megabytes}m,mode=700`, 'tmpfs', folder], { stdio: 'ignore' })
       return new SmallDisk(folder)
     } catch {
       return undefined

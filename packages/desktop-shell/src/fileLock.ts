@@ -11,7 +11,8 @@ const notADatabase = 26
 export function lockFile(path: string, { waitMs = 0 } = {}): { close(): void } | undefined {
   const database = new DatabaseSync(path, { timeout: waitMs })
   try {
-    database.exec('BEGIN EXCLUSIVE')
+    // A journal in a file would need room on the disk, also for a lock that writes nothing.
+    database.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
     return database
   } catch (error) {
     database.close()

@@ -1,6 +1,6 @@
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, readlinkSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
@@ -64,6 +64,7 @@ const windowOptions: WindowOptions = {
 
 beforeAll(async () => {
   vi.stubEnv('LOOMDESK_APP_DATA_DIR', join(folder, 'data'))
+  mkdirSync(join(folder, 'data'), { mode: 0o755 })
   mkdirSync(join(folder, 'page'))
   writeFileSync(
     join(folder, 'page', 'index.html'),
@@ -105,6 +106,10 @@ function connect(): Promise<Browser> {
   const [port] = readFileSync(join(folder, 'data', 'browser', 'DevToolsActivePort'), 'utf8').split('\n')
   return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
 }
+
+test.skipIf(process.platform === 'win32')('other users cannot enter the folder, though it was there before', () => {
+  expect(statSync(join(folder, 'data')).mode & 0o777).toBe(0o700)
+})
 
 test('values cross the bridge as they are', async () => {
   const values = [null, 0, '', 'ü \u2028 </script>', { list: [1, { deep: true }] }, 'x'.repeat(3_000_000)]

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { chmodSync, mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { isSea } from 'node:sea'
@@ -21,7 +21,7 @@ import type { DesktopShell, EncryptionService, Rectangle, ShellOptions, ShellWin
 export async function startShell(options: ShellOptions): Promise<DesktopShell | undefined> {
   const { applicationName, headless, launchArguments, crashDumpsDir } = options
   const appDataDir = findAppDataDir(applicationName)
-  mkdirSync(appDataDir, { recursive: true, mode: 0o700 })
+  makePrivateFolder(appDataDir)
   const instance = await becomeInstance(appDataDir, launchArguments)
   if (!instance) return undefined
   try {
@@ -158,6 +158,17 @@ function findAppDataDir(applicationName: string): string {
     win32: APPDATA ?? join(homedir(), 'AppData', 'Roaming'),
   }
   return join(folders[process.platform] ?? (XDG_CONFIG_HOME || join(homedir(), '.config')), applicationName)
+}
+
+/** The browser's profile and the key of all secrets lie in it. */
+function makePrivateFolder(path: string): void {
+  mkdirSync(path, { recursive: true, mode: 0o700 })
+  try {
+    // It may have been there before.
+    chmodSync(path, 0o700)
+  } catch {
+    // Some disks know no rights.
+  }
 }
 
 /** A snap may not enter hidden folders of the person, such as the one for application data. */

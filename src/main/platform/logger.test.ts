@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
@@ -99,6 +99,18 @@ test('a context that JSON cannot hold is logged as far as it can be', async () =
       self: '[circular]',
     },
   ])
+})
+
+test('the log begins anew when it has grown long, and the last one stays', async () => {
+  const file = join(folder, 'logs', 'app.log')
+  mkdirSync(join(folder, 'logs'))
+  writeFileSync(file, '')
+  truncateSync(file, 30e6)
+  const logger = await startLogger()
+  logger.info({}, 'First')
+  logger.info({}, 'Second')
+  expect(loggedEntries()).toMatchObject([{ msg: 'First' }, { msg: 'Second' }])
+  expect(statSync(`${file}.old`).size).toBe(30e6)
 })
 
 test('a log that cannot be written does not stop its caller', async () => {

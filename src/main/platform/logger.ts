@@ -1,6 +1,6 @@
 // The log of the main process: one JSON object a line in `logs/app.log` of the data directory.
 
-import { appendFileSync, mkdirSync } from 'node:fs'
+import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { logLevel } from '@loomdesk/ipc/areas/system'
@@ -12,6 +12,9 @@ const severity = { debug: 0, info: 1, warn: 2, error: 3 }
 export type LogSeverity = keyof typeof severity
 
 const MAX_DEPTH = 8
+
+/** Weeks of ordinary work. */
+const MAX_FILE_BYTES = 20 * 1024 * 1024
 
 // Libraries hang whole requests on their errors, with the keys in their headers. Only these fields reach the log.
 const errorFields = ['name', 'message', 'stack', 'code', 'cause']
@@ -59,11 +62,21 @@ function write(level: LogSeverity, context: object, message: string): void {
 
 function appendLine(file: string, line: string): void {
   try {
+    if ((statSync(file, { throwIfNoEntry: false })?.size ?? 0) > MAX_FILE_BYTES) setAside(file)
     appendFileSync(file, line)
   } catch (error) {
     if (!hasErrorCode(error, 'ENOENT')) throw error
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
     appendFileSync(file, line)
+  }
+}
+
+/** Keeps the last full log, in place of the one before. */
+function setAside(file: string): void {
+  try {
+    renameSync(file, `${file}.old`)
+  } catch {
+    // On Windows somebody may have it open. Then it grows until the next entry.
   }
 }
 

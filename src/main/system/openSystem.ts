@@ -3,9 +3,10 @@ import { language, logLevel, safeMode, systemChannels, uiZoom } from '@loomdesk/
 import { workspaceSettings } from '@loomdesk/ipc/areas/workspace'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
+import { removeLeftovers } from './removeLeftovers.ts'
 import { unsupportedUpdater } from './updater.ts'
 
-interface Needs extends Pick<ServiceBase, 'config' | 'host'> {
+interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'host'> {
   version: string
   /** As "es-MX". */
   systemLocale: string
@@ -13,7 +14,7 @@ interface Needs extends Pick<ServiceBase, 'config' | 'host'> {
 }
 
 /** Tells interfaces what the application and its host can do. */
-export async function openSystem({ config, host, version, systemLocale, openExternal }: Needs) {
+export async function openSystem({ config, dataDir, host, version, systemLocale, openExternal }: Needs) {
   // The interface speaks the system's language from the first start on.
   if (config.get(language) === undefined) await config.set(language, systemLocale.startsWith('es') ? 'es' : 'en')
   const updater = unsupportedUpdater(version)
@@ -38,5 +39,6 @@ export async function openSystem({ config, host, version, systemLocale, openExte
   return {
     settings: [language, uiZoom, logLevel, safeMode, ...workspaceSettings, ...organizationPolicySettings],
     channels,
+    start: () => removeLeftovers(dataDir),
   }
 }

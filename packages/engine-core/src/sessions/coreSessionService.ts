@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
@@ -11,7 +11,7 @@ import {
   type SessionStatus,
 } from '@loomdesk/engine-shared'
 import { WriteQueue } from '@loomdesk/engine-shared/db'
-import { processExists, removeQuietly } from '@loomdesk/engine-shared/storage'
+import { removeHalfWrittenFiles } from '@loomdesk/engine-shared/storage'
 import { withOccRetry } from './occRetry.ts'
 import { readPersistedMessagesFile } from './messagesFile.ts'
 import { createOwnerCheck, describeDeath, getOwnProcessIdentity } from './sessionOwner.ts'
@@ -97,6 +97,7 @@ export class CoreSessionService implements SessionService {
     this.#writes.run(() => this.#store.upsertSession(row))
     const manifest = buildManifestFromRow(row)
     writeManifest(manifestPath, manifest)
+    // It may be a copy of a whole transcript.
     removeHalfWrittenFiles(folder)
     return { manifest, manifestPath, messagesPath }
   }
@@ -266,13 +267,5 @@ export class CoreSessionService implements SessionService {
 
   #warn(message: string, metadata: Record<string, unknown>): void {
     leveledLog(this.#logger, 'warn', message, metadata)
-  }
-}
-
-/** A process that was killed may have left a copy of a whole transcript. */
-function removeHalfWrittenFiles(folder: string): void {
-  for (const name of readdirSync(folder)) {
-    const writer = /\.json\.(\d+)\.[\da-f-]{36}\.tmp$/.exec(name)?.[1]
-    if (writer !== undefined && !processExists(Number(writer))) removeQuietly(join(folder, name))
   }
 }

@@ -12,6 +12,7 @@ export {
 } from './durable.ts'
 export { hasErrorCode } from './errorCode.ts'
 export { type FileLockOptions, withFileLock, withFileLockSync } from './fileLock.ts'
+export { removeHalfWrittenFiles } from './halfWritten.ts'
 export {
   AtomicWriteDurabilityError,
   createDurableDirectory,
