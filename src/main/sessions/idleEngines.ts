@@ -31,16 +31,14 @@ export class IdleEngines {
 
   /** Answers how many were released. */
   async releaseIdleEngines(): Promise<number> {
-    const { store, access, log } = this.#needs
+    const { store, log, now } = this.#needs
     // A turn whose end could not be stored must not look as if it ran for ever.
     endOrphanedTurns(this.#needs, 'idle')
     let released = 0
-    for (const { id } of store.records()) {
-      if (!this.#isIdle(id)) continue
+    for (const { id, updatedAt } of store.records()) {
+      if (now() - updatedAt < IDLE_ENGINE_MS) continue
       try {
-        // A message may have come in while others were released.
-        const release = async () => this.#isIdle(id) && (await this.#release(id))
-        if (await access.change(id, release)) released++
+        if (await this.release(id)) released++
       } catch (error) {
         log.warn({ err: error, sessionId: id }, 'no se pudo liberar un motor inactivo')
       }
@@ -52,19 +50,23 @@ export class IdleEngines {
     clearInterval(this.#sweep)
   }
 
-  #isIdle(sessionId: string): boolean {
-    const { store, engine, engines, activity, now } = this.#needs
-    const record = store.rawRecord(sessionId)
-    if (!record || !engines.isStarted(sessionId) || activity.isBusy(sessionId)) return false
-    // What waits behind a failed turn lives in the engine.
-    if (engine.engine.pendingPrompts.list({ sessionId }).length > 0) return false
-    return now() - record.updatedAt >= IDLE_ENGINE_MS
+  /** Lets one session go, unless it is in use. Answers whether it has. */
+  async release(sessionId: string): Promise<boolean> {
+    const { access, engines, log } = this.#needs
+    if (!this.#isAtRest(sessionId)) return false
+    return access.change(sessionId, async () => {
+      // A message may have come in meanwhile.
+      if (!this.#isAtRest(sessionId)) return false
+      await engines.stop(sessionId, 'releasing an idle engine')
+      log.info({ sessionId }, 'motor inactivo liberado')
+      return true
+    })
   }
 
-  async #release(sessionId: string): Promise<true> {
-    const { engines, log } = this.#needs
-    await engines.stop(sessionId, 'releasing an idle engine')
-    log.info({ sessionId }, 'motor inactivo liberado')
-    return true
+  #isAtRest(sessionId: string): boolean {
+    const { engine, engines, activity } = this.#needs
+    if (!engines.isStarted(sessionId) || activity.isBusy(sessionId)) return false
+    // What waits behind a failed turn lives in the engine.
+    return engine.engine.pendingPrompts.list({ sessionId }).length === 0
   }
 }

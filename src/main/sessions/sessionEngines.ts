@@ -1,5 +1,6 @@
 import type { StartInput } from '@loomdesk/engine-core'
 import type { SessionServices } from './sessionServices.ts'
+import type { EngineRequest } from './surfaces/engineSurfaces.ts'
 
 type Needs = Pick<SessionServices, 'engine' | 'log' | 'modules' | 'sessionSurfaceRegistration'>
 
@@ -24,6 +25,10 @@ export class SessionEngines {
     return this.#runtimes.has(sessionId)
   }
 
+  listStarted(): string[] {
+    return [...this.#runtimes.keys()]
+  }
+
   /** After a start that failed, only a stop leads to a session that can be used. */
   isUsable(sessionId: string): boolean {
     return this.#runtimes.get(sessionId)?.isUsable === true
@@ -34,9 +39,18 @@ export class SessionEngines {
     return this.#stopping.has(sessionId)
   }
 
-  /** Fails when another process runs the session. Afterwards the claim stays only where the engine holds the session. */
-  async whileClaimed<T>(sessionId: string, operation: () => Promise<T>): Promise<T> {
-    this.#needs.sessionSurfaceRegistration.engines.claimEngine(sessionId)
+  /**
+   * Fails when another process has the session and does not let go of it: it need not while a turn runs, unless it is asked
+   * to stop. Afterwards the claim stays only where the engine holds the session.
+   */
+  async whileClaimed<T>(
+    sessionId: string,
+    operation: () => Promise<T>,
+    request: EngineRequest = 'release',
+  ): Promise<T> {
+    const { engines } = this.#needs.sessionSurfaceRegistration
+    await engines.requestEngine(sessionId, request)
+    engines.claimEngine(sessionId)
     this.#claims.set(sessionId, (this.#claims.get(sessionId) ?? 0) + 1)
     let result: T
     try {

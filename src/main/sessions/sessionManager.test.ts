@@ -134,11 +134,32 @@ test('a name given in one process and a turn that ends in another both stay', as
   await one.event(({ kind }) => kind === 'approval-requested')
   expect(other.sessions.store.get(sessionId)?.state).toBe('waiting_approval')
   await expect(other.sessions.delivery.send({ sessionId, text: 'Me too' })).rejects.toThrow('owned by live process')
-  await expect(other.sessions.endings.stop(sessionId)).rejects.toThrow('owned by live process')
   other.sessions.changes.rename(sessionId, 'Greeting')
   await one.approve()
   await one.event(isTurnEnd)
   for (const { sessions } of [one, other]) {
     expect(sessions.store.get(sessionId)).toMatchObject({ title: 'Greeting', state: 'idle', pendingReview: true })
   }
+})
+
+test('a second process gets a session that rests, and can stop or delete one that works', async () => {
+  const { dataDir, server, project, start } = await prepareWorld()
+  server.play({ one: ['One.'], two: ['Two.'], wait: [[{ wait: Infinity }]] })
+  const [one, other] = [await start(), await start()]
+  const { id: sessionId } = one.create(project)
+  await one.sessions.delivery.send({ sessionId, text: 'one' })
+  await one.event(isTurnEnd)
+  await other.sessions.delivery.send({ sessionId, text: 'two' })
+  await other.event(isTurnEnd)
+  await expect(one.readTexts(sessionId)).resolves.toStrictEqual(['one', 'One.', 'two', 'Two.'])
+
+  await one.sessions.delivery.send({ sessionId, text: 'wait' })
+  await other.sessions.endings.stop(sessionId)
+  expect(one.sessions.turns.get(sessionId)).toBeUndefined()
+  expect(one.sessions.store.get(sessionId)?.state).toBe('interrupted')
+
+  await one.sessions.delivery.send({ sessionId, text: 'wait' })
+  await expect(other.sessions.endings.deleteSession(sessionId)).resolves.toMatchObject({ failures: [] })
+  expect(one.sessions.turns.get(sessionId)).toBeUndefined()
+  expect(existsSync(join(dataDir, 'sessions', sessionId))).toBe(false)
 })

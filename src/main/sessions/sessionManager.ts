@@ -1,6 +1,7 @@
 import { SessionAccess } from './access/sessionAccess.ts'
 import { ClientMessages } from './clientMessages.ts'
 import { EngineEvents } from './engineEvents.ts'
+import { EngineHandover } from './engineHandover.ts'
 import { IdleEngines } from './idleEngines.ts'
 import { MessageDelivery } from './messageDelivery.ts'
 import { ModelChoice } from './modelChoice.ts'
@@ -85,6 +86,8 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
   const turnRest = new TurnRest({ ...base, delivery })
   const events = new EngineEvents({ ...base, turnRest })
   const idleEngines = new IdleEngines(base)
+  const endings = new SessionEndings({ ...base, events })
+  const handover = new EngineHandover({ ...base, events, idleEngines, endings })
   return {
     /** Lets others take part in the life of the sessions. Call it before the engine starts. */
     join: (participants: readonly SessionModule[]) => void modules.push(...participants),
@@ -102,11 +105,11 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     idleEngines,
     queue: new PromptQueue(base),
     delivery,
-    endings: new SessionEndings({ ...base, events }),
+    endings,
     /** All that an interface needs to show a session. From there on, events are enough. */
     readSnapshot: (sessionId: string) => readSnapshot({ ...base, transcripts, events, turnRest }, sessionId),
     /** Fails for a session that works on another machine. */
     resolveFolder: (sessionId: string) => requireFolderHere(store.requireRecord(sessionId)),
-    startup: new SessionStartup({ ...base, quitting, events, idleEngines, titles, turnRest }),
+    startup: new SessionStartup({ ...base, quitting, events, idleEngines, handover, titles, turnRest }),
   }
 }

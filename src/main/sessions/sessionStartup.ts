@@ -2,6 +2,7 @@ import { formatError } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import type { SessionAccess } from './access/sessionAccess.ts'
 import type { EngineEvents } from './engineEvents.ts'
+import type { EngineHandover } from './engineHandover.ts'
 import type { IdleEngines } from './idleEngines.ts'
 import { endOrphanedTurns } from './orphanedTurns.ts'
 import type { RunningTurns } from './runningTurns.ts'
@@ -22,6 +23,7 @@ interface Needs extends Pick<SessionServices, 'engine' | 'log' | 'modules'> {
   deletions: SessionDeletions
   events: EngineEvents
   idleEngines: IdleEngines
+  handover: EngineHandover
   titles: SessionTitles
   turnRest: TurnRest
   quitting: AbortController
@@ -75,9 +77,10 @@ export class SessionStartup {
 
   /** Ends the engine, if there is one, and records how the turns have ended with it. */
   async dispose(engine?: { dispose(): Promise<void> }): Promise<void> {
-    const { quitting, events, idleEngines, titles, modules, log } = this.#needs
+    const { quitting, events, idleEngines, handover, titles, modules, log } = this.#needs
     quitting.abort()
     idleEngines.dispose()
+    handover.dispose()
     titles.dispose()
     try {
       await engine?.dispose()

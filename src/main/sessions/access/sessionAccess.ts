@@ -173,12 +173,14 @@ export class SessionAccess {
     )
   }
 
-  /** Fails when the turn is another process's. */
+  /** A turn of another process is ended there first. */
   #whileOwned<T>(sessionId: string, work: () => Promise<T>): Promise<T> {
     const { engines, store } = this.#needs
     // A live engine needs no new claim, which a full disk would refuse: the agent may be what fills it.
-    if (engines.isStarted(sessionId) || !isActive(store.requireRecord(sessionId).state)) return work()
-    return engines.whileClaimed(sessionId, work)
+    if (engines.isStarted(sessionId)) return work()
+    store.refreshSessionsFromDisk()
+    if (!isActive(store.requireRecord(sessionId).state)) return work()
+    return engines.whileClaimed(sessionId, work, 'stop')
   }
 }
 

@@ -1,5 +1,9 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { localizedError } from '@loomdesk/ipc'
 import { sealMarker, type SessionMarker, type SessionMarkers } from './sessionMarkers.ts'
 import { isOwnedByOther, type SurfaceContext } from './surfaceOwner.ts'
+
+export type EngineRequest = NonNullable<SessionMarker['engineRequest']>
 
 /** Sees to it that no two processes run the engine of one session. */
 export class EngineSurfaces {
@@ -11,6 +15,30 @@ export class EngineSurfaces {
     this.#markers = markers
   }
 
+  /**
+   * Asks the process that has the engine, if another one has it, to let go of the session. Resolves when it has, when it
+   * refuses, or when it does not answer in time.
+   */
+  async requestEngine(sessionId: string, request: EngineRequest): Promise<void> {
+    const isElsewhere = () => isOwnedByOther(this.#context, this.#markers.read(sessionId)?.engineOwner)
+    if (!isElsewhere()) return
+    this.#markers.changeRegistered(sessionId, (marker) => ({
+      ...marker,
+      engineRequest: marker.engineRequest === 'stop' ? 'stop' : request,
+    }))
+    const deadline = Date.now() + this.#context.requestTimeoutMs
+    while (isElsewhere() && this.readRequest(sessionId) && Date.now() < deadline) await sleep(50)
+  }
+
+  /** For the owner. */
+  readRequest(sessionId: string): EngineRequest | undefined {
+    return this.#markers.read(sessionId)?.engineRequest
+  }
+
+  refuseRequest(sessionId: string): void {
+    this.#markers.changeRegistered(sessionId, (marker) => ({ ...marker, engineRequest: undefined }))
+  }
+
   /** Call it before any work of the engine on the session. To claim again is no error. */
   claimEngine(sessionId: string): void {
     const { owner } = this.#context
@@ -18,7 +46,13 @@ export class EngineSurfaces {
       this.#markers.assertOpen(marker, 'engine')
       if (marker.engineOwner?.token === owner.token) return marker
       this.#refuseOtherOwner(marker)
-      return { ...marker, engineOwner: owner, engineCertified: true, engineCleanup: undefined }
+      return {
+        ...marker,
+        engineOwner: owner,
+        engineRequest: undefined,
+        engineCertified: true,
+        engineCleanup: undefined,
+      }
     })
   }
 
@@ -52,12 +86,13 @@ export class EngineSurfaces {
    * Runs `step`, which stops the engine, says so by `confirmStopped`, and removes what the engine kept. No process can
    * start the engine meanwhile, and after `finalizeDeletion` never again. Does nothing for a deleted session.
    */
-  cleanupEngine(
+  async cleanupEngine(
     sessionId: string,
     step: (confirmStopped: () => void) => Promise<void>,
     { finalizeDeletion = false }: { finalizeDeletion?: boolean } = {},
   ): Promise<void> {
-    return this.#markers.cleanUp(sessionId, {
+    await this.requestEngine(sessionId, 'stop')
+    await this.#markers.cleanUp(sessionId, {
       kind: 'engine',
       prepare: (marker) => this.#refuseOtherOwner(marker),
       work: async (_, change) => {
@@ -75,7 +110,8 @@ export class EngineSurfaces {
 
   #refuseOtherOwner({ sessionId, engineOwner }: SessionMarker): void {
     if (isOwnedByOther(this.#context, engineOwner)) {
-      throw new Error(`Session ${sessionId} engine is owned by live process ${engineOwner.pid}.`)
+      const message = `Session ${sessionId} engine is owned by live process ${engineOwner.pid}.`
+      throw localizedError(message, 'sessionRefusal.ownedElsewhere')
     }
   }
 }

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { assertSafeSessionId } from '@loomdesk/engine-shared'
 import { z } from 'zod'
-import { setAsideIfDamaged } from '../durableRecord.ts'
+import { readDurableRecord, setAsideIfDamaged } from '../durableRecord.ts'
 import { changeRecord, newClaim, ownerSchema, registrationSchema, type SurfaceContext } from './surfaceOwner.ts'
 
 // Loose, for a later version may have more to say, and writing must not lose it.
@@ -26,6 +26,8 @@ const markerSchema = z.looseObject({
   ),
   browsers: z.array(z.looseObject({ owner: ownerSchema, partitions: z.array(z.string()) })),
   engineOwner: ownerSchema.optional(),
+  /** What another process wants of the owner: to let go of a session that rests, or to stop it in any case. */
+  engineRequest: z.enum(['release', 'stop']).optional(),
   ptyCleanup: ownerSchema.optional(),
   browserCleanup: ownerSchema.optional(),
   engineCleanup: ownerSchema.optional(),
@@ -80,6 +82,11 @@ export class SessionMarkers {
       if (setAsideIfDamaged(this.#pathOf(sessionId), schemaOf(sessionId), this.#context.log))
         await this.adopt([sessionId])
     }
+  }
+
+  /** Nothing for a session without a marker file. */
+  read(sessionId: string): SessionMarker | undefined {
+    return readDurableRecord(this.#pathOf(sessionId), 'Session surface marker', markerSchema)
   }
 
   change(sessionId: string, change: (marker: SessionMarker | undefined) => SessionMarker | undefined): void {

@@ -26,6 +26,7 @@ export interface SessionSurfaceRegistryOptions {
   /** Names one run of a process. Nothing for one that does not run. */
   processIdentityForPid?(pid: number): string | undefined
   terminationTimeoutMs?: number
+  requestTimeoutMs?: number
 }
 
 const contractSchema = z.looseObject({ version: z.literal(1), initializedAt: z.number() })
@@ -53,10 +54,12 @@ export class SessionSurfaceRegistry {
     terminateProcess,
     processIdentityForPid = getProcessStartIdentity,
     terminationTimeoutMs = 2_000,
+    requestTimeoutMs = 10_000,
   }: SessionSurfaceRegistryOptions) {
     const folder = join(dataDir, 'session-surfaces')
     this.#contractPath = join(folder, 'contract.json')
-    this.#context = { folder, log, hostKind, owner, ownerIsAlive, requireActive: () => this.#requireActive() }
+    const requireActive = () => this.#requireActive()
+    this.#context = { folder, log, hostKind, owner, ownerIsAlive, requestTimeoutMs, requireActive }
     this.#markers = new SessionMarkers(this.#context)
     this.engines = new EngineSurfaces(this.#context, this.#markers)
     this.ptys = new PtySurfaces(this.#context, this.#markers, {

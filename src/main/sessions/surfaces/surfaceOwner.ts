@@ -25,6 +25,8 @@ export interface SurfaceContext {
   hostKind: 'desktop' | 'headless'
   owner: SurfaceOwner
   ownerIsAlive(owner: SurfaceOwner): boolean
+  /** How long another process may take to let go of a session. */
+  requestTimeoutMs: number
   /** Throws when no process has initialised the registry on this data. */
   requireActive(): void
 }

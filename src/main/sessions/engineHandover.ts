@@ -1,0 +1,77 @@
+import type { SessionAccess } from './access/sessionAccess.ts'
+import type { EngineEvents } from './engineEvents.ts'
+import type { IdleEngines } from './idleEngines.ts'
+import type { RunningTurns } from './runningTurns.ts'
+import type { SessionEndings } from './sessionEndings.ts'
+import type { SessionEngines } from './sessionEngines.ts'
+import type { SessionServices } from './sessionServices.ts'
+import type { SessionStore } from './sessionStore.ts'
+
+/** How long another process waits at most until it is heard. */
+const CHECK_MS = 500
+
+interface Needs extends Pick<SessionServices, 'approvals' | 'log' | 'sessionSurfaceRegistration'> {
+  store: SessionStore
+  access: SessionAccess
+  engines: SessionEngines
+  turns: RunningTurns
+  events: EngineEvents
+  idleEngines: IdleEngines
+  endings: SessionEndings
+}
+
+/** Does what other processes on the same data ask of the sessions that the engine of this one holds. */
+export class EngineHandover {
+  readonly #needs: Needs
+  readonly #timer: NodeJS.Timeout
+  /** Sessions with a request that is being answered. */
+  readonly #busy = new Set<string>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+    this.#timer = setInterval(() => this.#check(), CHECK_MS).unref()
+  }
+
+  dispose(): void {
+    clearInterval(this.#timer)
+  }
+
+  #check(): void {
+    const { engines, store, log } = this.#needs
+    const held = engines.listStarted().filter((sessionId) => !this.#busy.has(sessionId))
+    if (held.length === 0) return
+    try {
+      store.refreshSessionsFromDisk()
+    } catch (error) {
+      log.warn({ err: error }, 'The sessions could not be read again')
+    }
+    for (const sessionId of held) {
+      this.#busy.add(sessionId)
+      this.#answer(sessionId)
+        .catch((error: unknown) => log.error({ err: error, sessionId }, 'Another process could not be given a session'))
+        .finally(() => this.#busy.delete(sessionId))
+    }
+  }
+
+  async #answer(sessionId: string): Promise<void> {
+    const { store, access, idleEngines, endings, sessionSurfaceRegistration: surfaces } = this.#needs
+    if (access.isBeingRemoved(sessionId)) return
+    if (!store.rawRecord(sessionId)) {
+      await this.#endDeleted(sessionId)
+      return
+    }
+    const request = surfaces.engines.readRequest(sessionId)
+    if (request === 'stop') await endings.stop(sessionId)
+    if (request === 'release' && !(await idleEngines.release(sessionId))) surfaces.engines.refuseRequest(sessionId)
+  }
+
+  /** Another process has deleted the session, and waits for its engine before it removes the files. */
+  async #endDeleted(sessionId: string): Promise<void> {
+    const { access, approvals, engines, turns, events } = this.#needs
+    await access.interrupt(sessionId, async () => {
+      approvals.invalidatePendingApprovals([sessionId])
+      await engines.stop(sessionId, 'ending a session that another process has deleted')
+    })
+    for (const part of [turns, events]) part.forget(sessionId)
+  }
+}
