@@ -12,10 +12,9 @@ import { composeAiSdkProviderOptions, wrapFetchForStickySession } from '../optio
 import { buildRequestMessages } from '../reasoning/index.ts'
 import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
 import { AnswerReader } from './answerReader.ts'
+import { checkEvents } from './checkEvents.ts'
 import { CONNECTION_OPTIONS } from './connection.ts'
-import { correctCounts } from './correctCounts.ts'
 import { describeFailure, describeRedirect, readProviderMessage } from './failure.ts'
-import { limitEventSize } from './limitEvents.ts'
 import type { ProviderModule } from './modules/index.ts'
 import { normalizeGatewayTelemetryCorrelation } from './telemetry.ts'
 import { repairMalformedToolCall, toAiSdkTools } from './tools.ts'
@@ -101,10 +100,9 @@ function askModel({ module, request, context }: ModelCall, reader: AnswerReader,
       const location = response.headers.get('location')
       if (location !== null && !response.ok) throw new Error(describeRedirect(location, response.url))
       reader.contentType = response.headers.get('content-type') ?? undefined
-      const limited = limitEventSize(response, (error) => {
+      return checkEvents(response, (error) => {
         reader.failure ??= error
       })
-      return correctCounts(limited)
     },
     onReasoningDetails: (details) => reader.addReasoningDetails(details),
   })

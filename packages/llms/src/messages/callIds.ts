@@ -2,8 +2,9 @@ import { createHash } from 'node:crypto'
 import type { AgentMessage, ToolCallPart, ToolResultPart } from '@loomdesk/engine-shared'
 
 /**
- * Gives the tool calls of a conversation, and their results, the ids under which they are sent. A model gets its own ids
- * back as it wrote them. Those of other models become ones that all APIs accept: nine letters and digits, each id once.
+ * Finds the tool calls of a conversation, and their results, that are sent under another id than their own. A model gets
+ * its ids back as it wrote them. Those of other models become ones that all APIs accept: nine letters and digits, each id
+ * once.
  */
 export function assignCallIds(
   messages: readonly AgentMessage[],
@@ -21,9 +22,10 @@ export function assignCallIds(
         uses.set(toolCallId, use)
         const id = isForeign(message) ? toCommonId(`${toolCallId} ${use}`) : (metadata?.providerCallId ?? toolCallId)
         latest.set(toolCallId, id)
-        ids.set(part, id)
+        if (id !== toolCallId) ids.set(part, id)
       } else if (part.type === 'tool-result') {
-        ids.set(part, latest.get(part.toolCallId) ?? part.toolCallId)
+        const id = latest.get(part.toolCallId)
+        if (id !== undefined && id !== part.toolCallId) ids.set(part, id)
       }
     }
   }

@@ -48,7 +48,9 @@ export function toAiSdkMessages(
 ): ModelMessage[] {
   const { messages, systemPrompt, providerId, modelId } = request
   const isForeign = ({ modelInfo }: AgentMessage) =>
-    modelInfo !== undefined && (modelInfo.id !== modelId || normalizeProviderId(modelInfo.provider) !== providerId)
+    modelInfo !== undefined &&
+    (modelInfo.id !== modelId ||
+      (modelInfo.provider !== providerId && normalizeProviderId(modelInfo.provider) !== providerId))
   const callIds = assignCallIds(messages, isForeign)
   const conversion = { reasoningHistory, media: createMediaBudgetState(), callIds, isForeign }
   const conversation = mapNewestFirst(messages, (message) => toAiSdkMessage(message, conversion))

@@ -68,12 +68,21 @@ function toImageDataPart(image: Pick<ImageBlock, 'data' | 'mediaType'>, state: M
 
 /** Makes every text in a value valid Unicode. Half a surrogate pair makes some APIs refuse the whole request. */
 export function sanitizeDeepStrings(value: unknown): unknown {
+  // Nearly all values are valid, and a long conversation has many.
+  if (isDeepWellFormed(value)) return value
   if (typeof value === 'string') return value.toWellFormed()
   if (Array.isArray(value)) return value.map(sanitizeDeepStrings)
   if (typeof value !== 'object' || value === null) return value
   return Object.fromEntries(
     Object.entries(value).map(([key, member]) => [key.toWellFormed(), sanitizeDeepStrings(member)]),
   )
+}
+
+function isDeepWellFormed(value: unknown): boolean {
+  if (typeof value === 'string') return value.isWellFormed()
+  if (Array.isArray(value)) return value.every(isDeepWellFormed)
+  if (!isRecord(value)) return true
+  return Object.keys(value).every((key) => key.isWellFormed() && isDeepWellFormed(value[key]))
 }
 
 /** Puts a text in the place of every image, at any depth. What holds no image is answered as it came. */
