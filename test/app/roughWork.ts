@@ -35,7 +35,7 @@ export class RoughWork {
   #hasEnded = false
   /** What ran when the application ended. */
   #leftProcesses: number[] = []
-  /** A session whose agent was surely at work when the application was killed. */
+  /** A session whose agent was surely at work when the application ended. */
   #cutSession: string | undefined
 
   /** A disk that is given is full now and then. */
@@ -63,6 +63,7 @@ export class RoughWork {
     this.#disk?.free()
     return [
       ...faults,
+      ...(await this.#checkCutTurn()),
       ...(await this.#checkMessages()),
       ...(await Promise.all(this.#openSessions().map((sessionId) => this.#goOn(sessionId)))).flat(),
       ...(await this.#checkMessages()),
@@ -87,7 +88,7 @@ export class RoughWork {
     this.#leftProcesses = this.#computer.listProcesses()
     this.#hasEnded = true
     const ending = this.#pick(['killed', 'killed', 'killed', 'window closed', 'SIGTERM', 'SIGINT'] as const)
-    this.#cutSession = ending === 'killed' && lastScript === 'hang' ? lastSession : undefined
+    this.#cutSession = lastScript === 'hang' ? lastSession : undefined
     if (ending !== 'killed') await this.#quit(ending)
     await this.#application.kill()
     await Promise.all(begun)
@@ -174,8 +175,15 @@ export class RoughWork {
     const running = this.#disk?.isFull
       ? []
       : sessions.filter(({ state }) => state === 'running' || state === 'waiting_approval')
-    const cut = sessions.filter(({ id, state }) => id === this.#cutSession && state !== 'interrupted')
-    return [...faults, ...[...running, ...cut].map(({ id, state }) => `Session ${id} is shown as ${state}.`)]
+    return [...faults, ...running.map(({ id, state }) => `Session ${id} is shown as ${state}.`)]
+  }
+
+  /** The list and the conversation both have to say that the agent did not finish. */
+  async #checkCutTurn(): Promise<string[]> {
+    if (!this.#cutSession) return []
+    const { session, turns } = await this.#ask('session:snapshot', { sessionId: this.#cutSession })
+    const [state, end] = [session.state, turns.at(-1)?.end]
+    return state === 'interrupted' && end === 'closed' ? [] : [`A cut turn is shown as ${state}, and as ${end}.`]
   }
 
   async #checkMessages(): Promise<string[]> {
