@@ -8,6 +8,7 @@ import { stabilizeLine, groupTimelineActivity } from './activity.ts'
 import type { ChatEvent } from './chatEvent.ts'
 import { projectRun, withTurnStamps } from './timeline.ts'
 import { normalizeTranscript } from './transcript.ts'
+import { wasAnswered } from './wasAnswered.ts'
 
 interface SessionChatNeeds {
   sessionId: string
@@ -112,8 +113,7 @@ export class SessionChatStore {
     try {
       await resolve()
     } catch (error) {
-      const isAnswered = error instanceof Error && error.message.includes('Unknown or already-resolved')
-      if (!isAnswered) throw error
+      if (!wasAnswered(error)) throw error
     }
     this.#needs.liveRuns.answered(this.#needs.sessionId, id)
   }

@@ -24,6 +24,8 @@ export interface ComposerProps {
   draftId: string
   workspace: Workspace
   placeholder: string
+  /** Where the text goes, when that is not to the agent as its next message. */
+  notice?: string | undefined
   settings: ComposerSettings
   onOpenSettings(section: string): void
   /** Takes the place of settings and button, and of Enter. */
@@ -34,6 +36,8 @@ export interface ComposerProps {
   leaving?: Prompt
   /** Stops the running turn, when there is one. */
   onStop?(): void
+  /** The turn has been told to stop, and has not ended yet. */
+  isStopping?: boolean
   /** Runs "/clear". Where it is absent there is nothing to leave behind. */
   onClear?(): void
   /** Gets what has just left the draft. */
@@ -50,12 +54,14 @@ export function Composer({
   draftId,
   workspace,
   placeholder,
+  notice,
   settings,
   onOpenSettings,
   missingStep,
   isTall = false,
   leaving,
   onStop,
+  isStopping = false,
   onClear,
   onSubmit,
   error,
@@ -146,10 +152,11 @@ export function Composer({
       (key === 'ArrowDown' && prompt.browse(1)) ||
       (key === 'Escape' && areAlertsOpen && (toggleAlerts(), true))
     if (isHandled || key === 'Enter') event.preventDefault()
-    if (!isHandled && key === 'Enter') submit(ctrlKey || metaKey ? 'queue' : 'steer')
+    // A key that is held down may have begun on the button that stops.
+    if (!isHandled && key === 'Enter' && !event.repeat) submit(ctrlKey || metaKey ? 'queue' : 'steer')
   }
 
-  const canStop = onStop && isEmpty && !leaving
+  const showsStop = isStopping || (onStop && isEmpty && !leaving)
   return (
     <div className="relative w-full">
       {suggestions && (
@@ -157,10 +164,16 @@ export function Composer({
       )}
       <div className="rounded-dialog border border-border bg-surface transition-colors has-[textarea:focus]:border-border-strong">
         {areAlertsOpen && <ComposerAlerts messages={alerts} />}
+        {notice && (
+          <p id={`${listId}-notice`} className="truncate border-b border-border px-3.5 py-2 text-secondary text-muted">
+            {notice}
+          </p>
+        )}
         {shownImages.length > 0 && <ImageStrip images={shownImages} onRemove={leaving ? undefined : removeImage} />}
         <GrowingField
           ref={field}
           aria-label={t('composer.label')}
+          aria-describedby={notice && `${listId}-notice`}
           aria-autocomplete="list"
           aria-controls={suggestions && listId}
           aria-activedescendant={suggestions && `${listId}-${activeIndex}`}
@@ -201,17 +214,18 @@ export function Composer({
             <div className="flex-1" />
             {alerts.length > 0 && <AlertsButton open={areAlertsOpen} onToggle={toggleAlerts} />}
             <IconButton
-              icon={canStop ? Square : ArrowUp}
-              label={t(canStop ? 'composer.stop' : 'composer.send')}
+              icon={showsStop ? Square : ArrowUp}
+              label={t(showsStop ? 'composer.stop' : 'composer.send')}
               variant="primary"
-              className={canStop ? '[&>svg]:fill-current' : undefined}
-              disabled={!canStop && (isEmpty || leaving !== undefined)}
+              className={cn('aria-disabled:opacity-50', showsStop && '[&>svg]:fill-current')}
+              aria-disabled={isStopping}
+              disabled={!showsStop && (isEmpty || leaving !== undefined)}
               // The text field keeps the focus, and a phone its keyboard.
               onMouseDown={(event) => event.preventDefault()}
               onClick={(event) => {
-                // The second half of a double click was meant for the button that sent.
-                if (canStop && event.detail > 1) return
-                if (canStop) onStop()
+                // The second half of a double click was meant for the button that was there before: for Stop, or for Send.
+                if (isStopping || event.detail > 1) return
+                if (showsStop) onStop?.()
                 else submit()
                 if (event.detail === 0) field.current?.focus()
               }}

@@ -94,10 +94,51 @@ test('while a turn runs, the button of an empty composer stops it', async () => 
       return { queue: [], removed: (stopped.length === 0 && removed) || null }
     },
   })
+  const end = Promise.withResolvers<void>()
+  bridge.answer({ 'session:stop': ({ sessionId }) => (stopped.push(sessionId), end.promise) })
   act(() => liveRuns.patch(sessionId, { queued }))
-  await userEvent.click(screen.getByRole('button', { name: 'Stop' }))
+  await userEvent.dblClick(screen.getByRole('button', { name: 'Stop' }))
   await waitFor(() => expect(stopped).toEqual([sessionId]))
   expect(readDraft(sessionId)).toMatchObject({ text: 'then this\n\nand that', images: [image] })
+  // Whoever presses once more means the turn that has not ended yet, and not the messages that came back.
+  await userEvent.click(screen.getByRole('button', { name: 'Stop' }))
+  act(() => liveRuns.endTurn(sessionId))
+  await act(async () => end.resolve())
+  await userEvent.dblClick(screen.getByRole('button', { name: 'Send' }))
+  expect([sent.length, stopped.length]).toEqual([2, 1])
+})
+
+test('what is written while the agent asks is its answer, where any answer counts', async () => {
+  const answers: string[] = []
+  bridge.answer({
+    'question:resolve': ({ questionId, answer }) => {
+      if (questionId === 'gone') throw new Error('Unknown or already-resolved questionId: gone')
+      answers.push(`${questionId}: ${answer}`)
+    },
+  })
+  show()
+  const question = { question: 'Which release?', options: ['2.4', '2.5'] }
+  const ask = (questionId: string, allowFreeText: boolean) => ({ ...question, questionId, allowFreeText })
+  act(() => liveRuns.beginTurn(sessionId))
+  act(() => liveRuns.patch(sessionId, { questions: [ask('q1', false), ask('q2', true)] }))
+  expect(screen.getByRole('textbox', { description: 'Your answer to “Which release?”' })).toBe(field())
+  await write('later{Control>}{Enter}{/Control}')
+  await write('neither{Enter}')
+  await waitFor(() => expect(answers).toEqual(['q2: neither']))
+
+  // The one that is left takes an option only.
+  expect(screen.getByRole('textbox', { description: /chosen an answer above/ })).toBe(field())
+  await write('hurry{Enter}')
+  await waitFor(() => expect(sent.map(([text]) => text)).toEqual(['later', 'hurry']))
+
+  act(() => liveRuns.patch(sessionId, { questions: [ask('gone', true)] }))
+  await write('too late{Enter}')
+  await waitFor(() =>
+    expect(readDraft(sessionId)).toMatchObject({
+      text: 'too late',
+      notSent: 'The agent no longer waits for this answer.',
+    }),
+  )
 })
 
 test('earlier messages lie over the draft, which is never lost', async () => {

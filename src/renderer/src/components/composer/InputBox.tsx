@@ -1,10 +1,13 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import { memo, useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { useLiveRun, useSession } from '../sessions/index.ts'
+import { useStore } from '../../store/index.ts'
+import { isWaitingHumanInteraction, useLiveRun, useSession } from '../sessions/index.ts'
+import { answerQuestion } from './answerQuestion.ts'
 import { Composer } from './Composer.tsx'
 import { focusComposer } from './focusComposer.ts'
 import { resumeSending, sendMessage } from './outbox.ts'
+import { draftOf } from './sessionDrafts.ts'
 import { stopTurn } from './stopTurn.ts'
 import { useSessionTurnSettings } from './turnSettings.ts'
 
@@ -28,6 +31,12 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings }: InputBo
   const session = useSession(sessionId)
   const settings = useSessionTurnSettings(sessionId)
   const isBusy = useLiveRun(sessionId, ({ busy }) => busy)
+  const isWaiting = useLiveRun(sessionId, isWaitingHumanInteraction)
+  const questions = useLiveRun(sessionId, (run) => run.questions)
+  const hasImages = useStore(draftOf(sessionId), ({ images }) => images.length > 0)
+  // An answer is a text.
+  const question = hasImages ? undefined : questions.find(({ allowFreeText }) => allowFreeText)
+  const [isStopping, setStopping] = useState(false)
   const [stopError, setStopError] = useState<string | null>(null)
   const recipient = { id: sessionId, title: session?.title ?? '' }
 
@@ -38,19 +47,43 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings }: InputBo
     resume()
   }, [sessionId])
 
+  const stop = async () => {
+    setStopping(true)
+    setStopError(null)
+    try {
+      await stopTurn(sessionId)
+    } catch (failure) {
+      setStopError(formatError(failure))
+    }
+    setStopping(false)
+  }
+
+  const choosePlaceholder = () => {
+    if (question) return t('question.freeText')
+    if (isWaiting) return t('composer.placeholderWaiting')
+    return t(isBusy ? 'composer.placeholderBusy' : 'composer.placeholder')
+  }
+  const notice = question
+    ? t('composer.answers', { question: question.question })
+    : questions.length > 0 && t('composer.answerFirst')
+
   return (
     <Composer
       draftId={sessionId}
       workspace={{ sessionId }}
-      placeholder={t(isBusy ? 'composer.placeholderBusy' : 'composer.placeholder')}
+      placeholder={choosePlaceholder()}
+      notice={notice || undefined}
       settings={settings}
       onOpenSettings={onOpenSettings}
       onSubmit={(prompt, delivery) => {
         setStopError(null)
         onSend?.()
-        void sendMessage(recipient, { ...prompt, delivery })
+        // Who lets a message wait for the end of the turn does not mean the question.
+        if (question && delivery !== 'queue') void answerQuestion(sessionId, question.questionId, prompt)
+        else void sendMessage(recipient, { ...prompt, delivery })
       }}
-      onStop={isBusy ? () => stopTurn(sessionId).catch((failure) => setStopError(formatError(failure))) : undefined}
+      onStop={isBusy ? () => void stop() : undefined}
+      isStopping={isStopping}
       onClear={() => onClear(session?.projectPath)}
       error={stopError}
     />
