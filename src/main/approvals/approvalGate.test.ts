@@ -245,7 +245,7 @@ test('stopping a session refuses its open calls, and its next message works', as
   const running = run('touch ran.txt')
   const ofSubAgent = callTool('run_commands', { commands: ['touch ran.txt'] }, 's1__helper')
   expect(session.isWaiting).toBe(true)
-  expect(gate.listPendingEnvelopes(['s1'])).toEqual(events)
+  expect(gate.requests.list('s1')).toEqual(events)
 
   expect(gate.invalidatePendingApprovals(['s1'])).toBe(2)
   expect(session.isWaiting).toBe(false)
@@ -457,20 +457,20 @@ test('a session that cannot show that it waits is asked nothing', async () => {
   const question = { question: 'Which?', options: ['a', 'b'] }
   await expect(callTool('ask_question', question)).rejects.toThrow('The session was deleted')
   expect(events).toEqual([])
-  expect(gate.listPendingEnvelopes()).toEqual([])
-  expect(gate.listPending('s1')).toEqual([])
+  expect(gate.requests.list()).toEqual([])
 })
 
 test('a session waits until its approvals and its questions are all answered', async () => {
   const running = run('echo one')
   const asking = callTool('ask_question', { question: 'Which?', options: ['a', 'b'] })
-  await vi.waitFor(() => expect(gate.listPending('s1')).toHaveLength(1))
+  await vi.waitFor(() => expect(gate.requests.list('s1')).toHaveLength(2))
   await answer('allow')
   const [{ approvalId } = {}] = listCards()
   expect(events.at(-1)).toEqual({ kind: 'approval-resolved', sessionId: 's1', payload: { approvalId } })
   expect(session.isWaiting).toBe(true)
-  const [question] = gate.listPending('s1')
-  gate.questions.resolve({ sessionId: 's1', questionId: question?.questionId ?? '', answer: 'b' })
+  const [question] = gate.requests.list('s1')
+  const questionId = question?.kind === 'question-asked' ? question.payload.questionId : ''
+  gate.questions.resolve({ sessionId: 's1', questionId, answer: 'b' })
   expect(session.isWaiting).toBe(false)
   expect(await asking).toContain('b')
   await running

@@ -1,22 +1,23 @@
 import type { AskQuestionExecutor, AskQuestionsExecutor, PathScope } from '@loomdesk/engine-core'
-import type { RequestToolApproval } from '@loomdesk/engine-shared'
-import type { EventEnvelope, SessionMode } from '@loomdesk/ipc'
+import { describeToolCall, type RequestToolApproval } from '@loomdesk/engine-shared'
+import type { SessionMode } from '@loomdesk/ipc'
 import { allowedCommands, deniedCommands, type ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
-import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
+import type { SessionOrigin } from '@loomdesk/ipc/areas/session'
 import type { ServiceBase } from '../service/index.ts'
 import { addAlwaysAllow, isAlwaysAllowed } from './alwaysAllow.ts'
 import { ApprovalService, type ApprovalAudit, type ToolCallAnswer, type ToolCallRequest } from './approvalService.ts'
 import { findRootSession } from './findRootSession.ts'
 import type { ApprovalPolicy } from './judgeToolCall.ts'
+import { OpenRequests, type RequestEvent, type StandInAnswer } from './openRequests.ts'
 import { PermissionAudit } from './permissionAudit.ts'
 import { QuestionService } from './questionService.ts'
 import { AccessScopes, type MemoryFolders } from './accessScopes.ts'
 import { guardRules, type SessionFolders } from './guardRules.ts'
-import { WaitingSessions } from './waitingSessions.ts'
 
 /** What the gate needs to know of a chat session. */
 export interface GatedSession extends SessionFolders {
   mode: SessionMode
+  origin?: SessionOrigin
 }
 
 export interface ApprovalNeeds extends ServiceBase {
@@ -26,12 +27,16 @@ export interface ApprovalNeeds extends ServiceBase {
     getSession: (sessionId: string) => GatedSession | undefined
     /** Shows, before it returns, whether the session waits for a person. When it throws, nobody is asked. */
     setPendingApproval: (sessionId: string, pending: boolean) => void
+    /** Answers in the person's place, where nobody is there to ask. */
+    answerInstead?: (request: RequestEvent) => StandInAnswer | undefined
   }
   memory?: MemoryFolders
 }
 
 /** Stands between agents and the person: decides about tool calls, asks the person, and hands the answers back. */
 export class ApprovalGate {
+  /** All that agents wait for. */
+  readonly requests: OpenRequests
   readonly approvals: ApprovalService
   readonly questions: QuestionService
   readonly audit: PermissionAudit
@@ -45,12 +50,19 @@ export class ApprovalGate {
     this.#scopes = new AccessScopes(needs)
     this.#ownFolders = appDataDir === undefined ? [dataDir] : [dataDir, appDataDir]
     this.audit = new PermissionAudit(needs)
-    const waiting = new WaitingSessions((sessionId, pending) => sessions.setPendingApproval(sessionId, pending), log)
-    this.questions = new QuestionService({ broadcast, waiting })
+    const requests = new OpenRequests({
+      broadcast,
+      setPendingApproval: (sessionId, pending) => sessions.setPendingApproval(sessionId, pending),
+      answerInstead: (request) => sessions.answerInstead?.(request),
+      log,
+    })
+    this.requests = requests
+    this.questions = new QuestionService({ broadcast, requests })
     this.approvals = new ApprovalService({
       broadcast,
-      waiting,
+      requests,
       getPolicy: (sessionId) => this.#getPolicy(sessionId),
+      getOrigin: (sessionId) => this.#getSession(sessionId).origin,
       grantScope: (sessionId, grant) => this.#scopes.addSessionGrant(sessionId, grant),
       persistAlwaysAllow: (sessionId, entry) => addAlwaysAllow(config, this.#getSession(sessionId).projectPath, entry),
       auditDecision: (decision) => this.#record(decision),
@@ -64,6 +76,12 @@ export class ApprovalGate {
   readonly approve = ({ facts, ...call }: ToolCallRequest): Promise<ToolCallAnswer> =>
     this.approvals.handleApprovalRequest({ ...call, facts: { ...facts, asks: facts.asks && 'always' } })
 
+  /** For what the person themselves begins, also while no turn runs. They are asked in every mode, and for this once. */
+  readonly confirm = ({ sessionId, toolName, input }: Omit<ToolCallRequest, 'facts'>): Promise<ToolCallAnswer> => {
+    const facts = describeToolCall({ owner: 'application', effects: [], asks: 'always' }, input)
+    return this.approvals.confirm({ sessionId, toolName, input, facts })
+  }
+
   readonly askQuestion: AskQuestionExecutor = (question, options, { sessionId, signal }, extras) =>
     this.questions.ask(sessionId, { question, options, ...extras }, signal)
 
@@ -76,17 +94,8 @@ export class ApprovalGate {
    */
   invalidatePendingApprovals(sessionIds: readonly string[]): number {
     for (const sessionId of sessionIds) this.#scopes.clearSessionGrants(sessionId)
-    this.questions.invalidateSessions(sessionIds)
-    return this.approvals.invalidateSessions(sessionIds)
-  }
-
-  listPendingEnvelopes(sessionIds?: readonly string[]): EventEnvelope<'approval-requested'>[] {
-    return this.approvals.listPendingEnvelopes(sessionIds)
-  }
-
-  /** The session's open questions. */
-  listPending(sessionId: string): AgentQuestion[] {
-    return this.questions.listPending(sessionId)
+    this.approvals.forgetGrants(sessionIds)
+    return this.requests.withdraw(sessionIds).filter(({ kind }) => kind === 'approval-requested').length
   }
 
   /** What the session's agents may touch at this moment. `writeFolders` are worktrees of tasks that it handed out. */

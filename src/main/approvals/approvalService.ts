@@ -3,10 +3,12 @@ import type { ToolApprovalDecision, ToolCallFacts } from '@loomdesk/engine-share
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { ApprovalAnswer, ApprovalExplanation, ApprovalRequest, PathGrant } from '@loomdesk/ipc/areas/approval'
 import type { AlwaysAllowEntry } from '@loomdesk/ipc/areas/permission'
+import type { SessionOrigin } from '@loomdesk/ipc/areas/session'
 import { findRootSession } from './findRootSession.ts'
 import { judgeToolCall, toAlwaysAllowEntry, type ApprovalPolicy } from './judgeToolCall.ts'
+import type { OpenRequests, RequestEvent } from './openRequests.ts'
 import { listSubjects } from './toolCommands.ts'
-import type { WaitingSessions } from './waitingSessions.ts'
+import { explainApproval } from './toolRisk.ts'
 
 export interface ToolCallRequest {
   sessionId: string
@@ -16,6 +18,8 @@ export interface ToolCallRequest {
   facts: ToolCallFacts
   /** The tool wants a person to confirm this call, whatever the mode. */
   requireConfirmation?: boolean
+  /** Ends the wait for an answer together with the call. */
+  signal?: AbortSignal
 }
 
 export interface ToolCallAnswer extends ToolApprovalDecision {
@@ -32,8 +36,10 @@ export interface ApprovalAudit {
 
 interface Needs {
   broadcast: (event: EventEnvelope) => void
-  waiting: WaitingSessions
+  requests: OpenRequests
   getPolicy: (sessionId: string) => Omit<ApprovalPolicy, 'isGranted'>
+  /** What has started the session, unless it was a person. */
+  getOrigin: (sessionId: string) => SessionOrigin | undefined
   /** Opens a path to the session. */
   grantScope: (sessionId: string, grant: PathGrant) => void
   /** Lets a tool, or one command, run unasked in the session's project from now on. */
@@ -68,8 +74,7 @@ export class ApprovalService {
 
   /** Answers once the call is decided, for which a person may take any time. */
   async handleApprovalRequest(call: ToolCallRequest): Promise<ToolCallAnswer> {
-    const { toolName, input, facts } = call
-    const { owner, commands } = facts
+    const { toolName } = call
     const sessionId = findRootSession(call.sessionId)
     const verdict = judgeToolCall(call, {
       ...this.#needs.getPolicy(sessionId),
@@ -80,8 +85,24 @@ export class ApprovalService {
     if (action === 'deny') return { approved: false, reason: verdict.reason }
     const { approvedPaths } = verdict
     const approval = { approved: true, ...(approvedPaths && { approvedPaths }) }
-    if (action === 'allow') return approval
-    return this.#park({
+    return action === 'allow' ? approval : this.#ask(call, explanation, approval)
+  }
+
+  /** Asks a person whatever the mode, and whatever they have answered before. */
+  confirm(call: ToolCallRequest): Promise<ToolCallAnswer> {
+    return this.#ask(call, explainApproval(call.toolName, call.facts), { approved: true })
+  }
+
+  async #ask(
+    call: ToolCallRequest,
+    explanation: ApprovalExplanation,
+    approval: ToolCallAnswer,
+  ): Promise<ToolCallAnswer> {
+    const { toolName, input, facts } = call
+    const { owner, commands } = facts
+    const sessionId = findRootSession(call.sessionId)
+    const origin = this.#needs.getOrigin(sessionId)
+    const parked: ParkedCall = {
       sessionId,
       call,
       request: {
@@ -92,12 +113,19 @@ export class ApprovalService {
         input,
         explanation,
         ...(explanation.choices && { choices: explanation.choices }),
+        ...(origin && { origin }),
       },
       subjects: listSubjects(commands),
       approval,
       answer: Promise.withResolvers(),
       isAnswered: false,
-    })
+    }
+    const given = this.#needs.requests.answerInstead(approvalEnvelope(parked))
+    if (given && 'decision' in given) {
+      await this.#take(parked, given)
+      return parked.answer.promise
+    }
+    return this.#park(parked)
   }
 
   /** Takes a person's answer. When it fails, the request stays open. */
@@ -107,6 +135,13 @@ export class ApprovalService {
     if (sessionId !== parked.sessionId) {
       throw new Error(`approvalId ${approvalId} does not belong to session ${sessionId}`)
     }
+    await this.#take(parked, { decision, grant, selection })
+  }
+
+  async #take(
+    parked: ParkedCall,
+    { decision, grant, selection }: Pick<ApprovalAnswer, 'decision' | 'grant' | 'selection'>,
+  ): Promise<void> {
     if (selection !== undefined && !parked.request.choices?.includes(selection)) {
       throw new Error(`"${selection}" is not one of the offered choices`)
     }
@@ -122,43 +157,38 @@ export class ApprovalService {
     this.#answer(parked, { ...parked.approval, ...(selection !== undefined && { selection }) })
   }
 
-  /** The open requests as they were first sent, of some sessions or of all. */
-  listPendingEnvelopes(sessionIds?: readonly string[]): EventEnvelope<'approval-requested'>[] {
-    return [...this.#parked.values()]
-      .filter(({ sessionId }) => !sessionIds || sessionIds.includes(sessionId))
-      .map(approvalEnvelope)
-  }
-
-  /** Refuses the open requests of sessions that can no longer run, and answers how many there were. */
-  invalidateSessions(sessionIds: readonly string[], reason = 'session is no longer active'): number {
+  /** For sessions that can no longer run. */
+  forgetGrants(sessionIds: readonly string[]): void {
     for (const sessionId of sessionIds) this.#grants.delete(sessionId)
-    const cancelled = [...this.#parked.values()].filter(
-      ({ sessionId, call }) => sessionIds.includes(sessionId) || sessionIds.includes(call.sessionId),
-    )
-    const explanation = { reason: 'unknown_tool', scope: 'session-invalidated' } as const
-    for (const parked of cancelled) this.#settle(parked, { approved: false, reason }, explanation)
-    return cancelled.length
   }
 
-  /** Nothing in here waits, so that nobody ever sees a request half open. */
   #park(parked: ParkedCall): Promise<ToolCallAnswer> {
-    const { sessionId, request, answer } = parked
+    const { call, request, answer } = parked
+    this.#needs.requests.open({
+      id: request.approvalId,
+      askedBy: call.sessionId,
+      event: approvalEnvelope(parked),
+      signal: call.signal,
+      withdraw: (end) => this.#withdraw(parked, end),
+    })
     this.#parked.set(request.approvalId, parked)
-    try {
-      this.#needs.waiting.begin(sessionId)
-    } catch (error) {
-      this.#parked.delete(request.approvalId)
-      throw error
-    }
-    this.#needs.broadcast(approvalEnvelope(parked))
     return answer.promise
   }
 
-  /** The end of a session takes its requests with it. An answer has to be told. */
+  #withdraw(parked: ParkedCall, end: 'call' | 'session'): void {
+    const reason = end === 'call' ? 'the call was stopped' : 'session is no longer active'
+    this.#settle(parked, { approved: false, reason }, { reason: 'unknown_tool', scope: `${end}-invalidated` })
+    if (end === 'call') this.#announce(parked)
+  }
+
+  /** The end of a session takes its requests with it. Any other end has to be told. */
   #answer(parked: ParkedCall, given: ToolCallAnswer): void {
+    const wasOpen = this.#parked.has(parked.request.approvalId)
     this.#settle(parked, given)
-    const { sessionId, request } = parked
-    const { approvalId } = request
+    if (wasOpen) this.#announce(parked)
+  }
+
+  #announce({ sessionId, request: { approvalId } }: ParkedCall): void {
     this.#needs.broadcast({ kind: 'approval-resolved', sessionId, payload: { approvalId } })
   }
 
@@ -170,7 +200,7 @@ export class ApprovalService {
     const { approvalId, toolName } = request
     this.#parked.delete(approvalId)
     answer.resolve(given)
-    this.#needs.waiting.end(sessionId)
+    this.#needs.requests.close(approvalId)
     this.#needs.auditDecision({ sessionId, toolName, decision: given.approved ? 'allow' : 'deny', explanation })
   }
 
@@ -200,7 +230,7 @@ export class ApprovalService {
 }
 
 /** Every interface gets the same, whether it was there at the time or comes back later. */
-function approvalEnvelope({ sessionId, request }: ParkedCall): EventEnvelope<'approval-requested'> {
+function approvalEnvelope({ sessionId, request }: ParkedCall): RequestEvent {
   return { kind: 'approval-requested', sessionId, payload: request }
 }
 

@@ -1,26 +1,32 @@
 import type { EventEnvelope } from '@loomdesk/ipc'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { OpenRequests } from './openRequests.ts'
 import { QuestionService } from './questionService.ts'
-import { WaitingSessions } from './waitingSessions.ts'
 
 let events: EventEnvelope[]
 let waiting: boolean[]
 let questions: QuestionService
+let requests: OpenRequests
 
 beforeEach(() => {
   vi.useFakeTimers()
   events = []
   waiting = []
-  questions = new QuestionService({
-    broadcast: (event) => events.push(event),
-    waiting: new WaitingSessions((_sessionId, pending) => waiting.push(pending), { warn() {} }),
+  const broadcast = (event: EventEnvelope) => void events.push(event)
+  requests = new OpenRequests({
+    broadcast,
+    setPendingApproval: (_sessionId, pending) => void waiting.push(pending),
+    log: { warn() {} },
   })
+  questions = new QuestionService({ broadcast, requests })
 })
 
 afterEach(() => void vi.useRealTimers())
 
 const which = { question: 'Which?', options: ['a', 'b'] }
-const idOf = (index: number) => questions.listPending('s1')[index]?.questionId ?? ''
+const listQuestions = () =>
+  requests.list('s1').flatMap((open) => (open.kind === 'question-asked' ? [open.payload] : []))
+const idOf = (index: number) => listQuestions()[index]?.questionId ?? ''
 const resolve = (questionId: string, answer: string, sessionId = 's1') =>
   questions.resolve({ questionId, answer, sessionId })
 
@@ -41,7 +47,7 @@ test('a question takes one of its options, from the first who answers', async ()
 
 test('a free answer arrives as it was written', async () => {
   const answer = questions.ask('s1__helper', { ...which, allowFreeText: true, notes: 'context' })
-  expect(questions.listPending('s1')).toMatchObject([{ ...which, allowFreeText: true, notes: 'context' }])
+  expect(listQuestions()).toMatchObject([{ ...which, allowFreeText: true, notes: 'context' }])
   resolve(idOf(0), ' neither ')
   expect(await answer).toBe(' neither ')
 })
@@ -85,7 +91,7 @@ test('stopping the turn or the session withdraws its questions', async () => {
   expect(waiting).toEqual([true, false])
 
   const answers = Promise.allSettled(['s1', 's1__helper'].map((sessionId) => questions.ask(sessionId, which)))
-  expect(questions.invalidateSessions(['s1'])).toBe(2)
+  expect(requests.withdraw(['s1'])).toHaveLength(2)
   const ended = { status: 'rejected', reason: new Error('la sesión ya no está activa') }
   expect(await answers).toEqual([ended, ended])
   expect(waiting.slice(2)).toEqual([true, true, false])

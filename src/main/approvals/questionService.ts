@@ -3,22 +3,19 @@ import type { Question } from '@loomdesk/engine-core'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { AgentQuestion, QuestionAnswer } from '@loomdesk/ipc/areas/question'
 import { findRootSession } from './findRootSession.ts'
-import type { WaitingSessions } from './waitingSessions.ts'
+import type { OpenRequests, RequestEvent } from './openRequests.ts'
 
 interface Needs {
   broadcast: (event: EventEnvelope) => void
-  waiting: WaitingSessions
+  requests: OpenRequests
 }
 
 interface OpenQuestion {
   /** The chat that shows the question. */
   sessionId: string
-  /** The session that asked: the same, or that of a delegated agent. */
-  askedBy: string
   question: AgentQuestion
   answer: PromiseWithResolvers<string>
-  /** Ends the timer and the watch on the asker's signal. */
-  release: AbortController
+  timer?: NodeJS.Timeout
 }
 
 /** What timers can hold, almost 25 days. They fire at once for a longer time. */
@@ -68,22 +65,6 @@ export class QuestionService {
     this.#close(questionId, open, 'question-resolved')
   }
 
-  /** Withdraws the questions of sessions that can no longer run, and answers how many there were. */
-  invalidateSessions(sessionIds: readonly string[]): number {
-    const withdrawn = [...this.#open].filter(
-      ([, { sessionId, askedBy }]) => sessionIds.includes(sessionId) || sessionIds.includes(askedBy),
-    )
-    for (const [questionId, open] of withdrawn) {
-      open.answer.reject(new Error('la sesión ya no está activa'))
-      this.#close(questionId, open)
-    }
-    return withdrawn.length
-  }
-
-  listPending(sessionId: string): AgentQuestion[] {
-    return [...this.#open.values()].filter((open) => open.sessionId === sessionId).map(({ question }) => question)
-  }
-
   #ask(
     askedBy: string,
     { question, options, allowFreeText = false, notes, timeoutMs }: Question,
@@ -92,7 +73,6 @@ export class QuestionService {
     const questionId = randomUUID()
     const open: OpenQuestion = {
       sessionId: findRootSession(askedBy),
-      askedBy,
       question: {
         questionId,
         question,
@@ -102,34 +82,37 @@ export class QuestionService {
         ...(timeoutMs !== undefined && { timeoutMs }),
       },
       answer: Promise.withResolvers(),
-      release: new AbortController(),
     }
+    const { answer } = open
+    const event = questionEnvelope(open)
     try {
       if (signal?.aborted) throw cancellationError()
-      this.#needs.waiting.begin(open.sessionId)
+      const given = this.#needs.requests.answerInstead(event)
+      if (given && 'answer' in given) {
+        answer.resolve(given.answer)
+        return { questionId, answer: answer.promise }
+      }
+      this.#needs.requests.open({
+        id: questionId,
+        askedBy,
+        event,
+        signal,
+        withdraw: (end) => this.#withdraw(questionId, open, end),
+      })
     } catch (error) {
-      open.answer.reject(error)
-      return { questionId, answer: open.answer.promise }
+      answer.reject(error)
+      return { questionId, answer: answer.promise }
     }
     this.#open.set(questionId, open)
-    this.#needs.broadcast(questionEnvelope(open))
-    this.#watch(questionId, open, signal)
-    return { questionId, answer: open.answer.promise }
+    if (timeoutMs !== undefined) {
+      open.timer = setTimeout(() => this.#expire(questionId), Math.min(timeoutMs, MAX_TIMER_MS))
+    }
+    return { questionId, answer: answer.promise }
   }
 
-  /** Ends the question when its time is up or its turn is stopped. */
-  #watch(questionId: string, open: OpenQuestion, signal: AbortSignal | undefined): void {
-    const released = open.release.signal
-    const { timeoutMs } = open.question
-    if (timeoutMs !== undefined) {
-      const timer = setTimeout(() => this.#expire(questionId), Math.min(timeoutMs, MAX_TIMER_MS))
-      released.addEventListener('abort', () => clearTimeout(timer))
-    }
-    const cancel = () => {
-      open.answer.reject(cancellationError())
-      this.#close(questionId, open, 'question-resolved')
-    }
-    signal?.addEventListener('abort', cancel, { signal: released })
+  #withdraw(questionId: string, open: OpenQuestion, end: 'call' | 'session'): void {
+    open.answer.reject(end === 'call' ? cancellationError() : new Error('la sesión ya no está activa'))
+    this.#close(questionId, open, end === 'call' ? 'question-resolved' : undefined)
   }
 
   #expire(questionId: string): void {
@@ -142,17 +125,17 @@ export class QuestionService {
   /** The end of a session takes its questions with it. Any other end has to be told. */
   #close(
     questionId: string,
-    { sessionId, release }: OpenQuestion,
+    { sessionId, timer }: OpenQuestion,
     kind?: 'question-resolved' | 'question-expired',
   ): void {
     this.#open.delete(questionId)
-    release.abort()
-    this.#needs.waiting.end(sessionId)
+    clearTimeout(timer)
+    this.#needs.requests.close(questionId)
     if (kind) this.#needs.broadcast({ kind, sessionId, payload: { questionId, sessionId } })
   }
 }
 
-function questionEnvelope({ sessionId, question }: OpenQuestion): EventEnvelope<'question-asked'> {
+function questionEnvelope({ sessionId, question }: OpenQuestion): RequestEvent {
   return { kind: 'question-asked', sessionId, payload: { ...question, sessionId } }
 }
 

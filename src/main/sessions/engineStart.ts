@@ -47,7 +47,7 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
     readNotes: () => readTurnNotes(needs, sessionId),
     keepTurnOpen: (signal) => keepTurnOpen(needs, sessionId, signal),
     takesNextPrompt: () => !needs.activity.needsNewEngine(sessionId),
-    toolContextMetadata: { modelSupportsImages: capabilities.includes('images') },
+    toolContextMetadata: { modelSupportsImages: capabilities.includes('images'), origin: record.origin },
     // Asked at each call, so that a folder opened in the middle of a turn counts at once.
     executorOptions: resolveExecutorOptions({
       workspaceRoot,

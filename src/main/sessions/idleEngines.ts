@@ -10,7 +10,7 @@ import type { SessionActivity } from './sessionActivity.ts'
 const IDLE_ENGINE_MS = 10 * 60_000
 const SWEEP_MS = 60_000
 
-interface Needs extends Pick<SessionServices, 'engine' | 'log' | 'now' | 'sessionSurfaceRegistration'> {
+interface Needs extends Pick<SessionServices, 'approvals' | 'engine' | 'log' | 'now' | 'sessionSurfaceRegistration'> {
   store: SessionStore
   changes: SessionChanges
   access: SessionAccess

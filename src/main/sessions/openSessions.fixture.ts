@@ -88,6 +88,7 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
     sessions: {
       getSession: (sessionId) => sessions.store.rawRecord(sessionId),
       setPendingApproval: (sessionId, pending) => sessions.changes.setPendingApproval(sessionId, pending),
+      answerInstead: (request) => sessions.answerInstead(request),
     },
   })
   const { gate } = approvals

@@ -5,7 +5,7 @@ import { isActive } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 
-interface Needs extends Pick<SessionServices, 'log'> {
+interface Needs extends Pick<SessionServices, 'approvals' | 'log'> {
   store: SessionStore
   changes: SessionChanges
   access: SessionAccess
@@ -17,12 +17,13 @@ interface Needs extends Pick<SessionServices, 'log'> {
  * another process may be running is left alone. Answers the sessions.
  */
 export function endOrphanedTurns(needs: Needs, state: 'idle' | 'interrupted'): string[] {
-  const { store, turns, log } = needs
+  const { store, turns, approvals, log } = needs
   const ended = store
     .records()
     .filter((record) => isActive(record.state))
     .map(({ id }) => id)
-    .filter((id) => !turns.get(id))
+    // A person may be asked about something while no turn runs.
+    .filter((id) => !turns.get(id) && approvals.requests.list(id).length === 0)
     .filter((id) => endTurn(needs, id, state))
   if (ended.length > 0) log.warn({ sessionIds: ended }, 'turnos huérfanos marcados como interrumpidos')
   return ended

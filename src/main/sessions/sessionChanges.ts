@@ -12,6 +12,8 @@ interface Needs extends Pick<SessionServices, 'broadcast' | 'now'> {
 /** Adds and changes sessions, and tells all interfaces. A change counts as use of the session unless it sets the time itself. */
 export class SessionChanges {
   readonly #needs: Needs
+  /** The states of sessions before they waited for a person. */
+  readonly #statesBefore = new Map<string, SessionState>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -55,8 +57,13 @@ export class SessionChanges {
   /** For the approvals: the session waits for a person, or no longer does. */
   setPendingApproval(sessionId: string, pendingApproval: boolean): void {
     this.update(sessionId, ({ state }) => {
-      if (pendingApproval) return { pendingApproval, state: 'waiting_approval' }
-      return { pendingApproval, state: state === 'waiting_approval' ? 'running' : state }
+      if (pendingApproval) {
+        if (state !== 'waiting_approval') this.#statesBefore.set(sessionId, state)
+        return { pendingApproval, state: 'waiting_approval' }
+      }
+      const before = this.#statesBefore.get(sessionId) ?? 'running'
+      this.#statesBefore.delete(sessionId)
+      return { pendingApproval, state: state === 'waiting_approval' ? before : state }
     })
   }
 

@@ -3,7 +3,7 @@ import { basename, isAbsolute } from 'node:path'
 import { requireAvailableEnvironment } from '@loomdesk/engine-core'
 import { localizedError, type ChannelRequest, SESSION_MODES, type SessionMode } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
-import { defaultMode, type EffortSelection, type SessionSummary } from '@loomdesk/ipc/areas/session'
+import { defaultMode, type EffortSelection, type SessionOrigin, type SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { ModelChoice } from './modelChoice.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import { type SessionRecord, toSummary } from './sessionRecord.ts'
@@ -18,6 +18,9 @@ interface Needs extends Pick<SessionServices, 'config' | 'now' | 'providers' | '
 
 type CreateInput = ChannelRequest<'session:create'>
 
+/** A session that starts another one passes on what has started itself. */
+type SessionStarter = SessionOrigin | { sessionId: string }
+
 /** Makes new sessions. The engine takes one up with its first message. */
 export class SessionCreation {
   readonly #needs: Needs
@@ -28,7 +31,15 @@ export class SessionCreation {
 
   /** What is missing or wrong is found before anything is written. */
   createSession(input: CreateInput): SessionSummary {
-    const { changes, sessionSurfaceRegistration, config, now } = this.#needs
+    return this.add(this.draft(input))
+  }
+
+  /**
+   * A session as it will be, of which nothing is written yet. Take the time to make what belongs to it, such as a worktree,
+   * and `add` it with what you have made and with your mark.
+   */
+  draft(input: CreateInput & { startedBy?: SessionStarter }): SessionRecord {
+    const { config, now } = this.#needs
     const { projectPath, kind, environmentId, title, spendLimitUsd } = input
     // A relative path would mean another folder each time the application is started.
     if (!isAbsolute(projectPath))
@@ -36,7 +47,7 @@ export class SessionCreation {
     requireAvailableEnvironment(environmentId)
     const model = this.#resolveNewSessionModel(input)
     const id = randomUUID()
-    const record: SessionRecord = {
+    return {
       id,
       kind,
       role: 'chat',
@@ -56,10 +67,14 @@ export class SessionCreation {
       state: 'idle',
       pendingApproval: false,
       archived: false,
+      origin: this.#resolveOrigin(input.startedBy),
       updatedAt: now(),
     }
-    sessionSurfaceRegistration.registerSession(id)
-    changes.add(record)
+  }
+
+  add(record: SessionRecord): SessionSummary {
+    this.#needs.sessionSurfaceRegistration.registerSession(record.id)
+    this.#needs.changes.add(record)
     return toSummary(record)
   }
 
@@ -67,6 +82,11 @@ export class SessionCreation {
   getDefaultModel(): ModelOption | undefined {
     const { providers, modelChoice, store } = this.#needs
     return modelChoice.getPreferredModel(store.records()) ?? providers.listModelOptions()[0]
+  }
+
+  #resolveOrigin(startedBy: SessionStarter | undefined): SessionOrigin | undefined {
+    if (typeof startedBy !== 'object') return startedBy
+    return this.#needs.store.requireRecord(startedBy.sessionId).origin ?? 'agent'
   }
 
   #resolveNewSessionModel({ providerId, modelId }: CreateInput): ModelOption {

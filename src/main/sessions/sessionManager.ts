@@ -1,3 +1,4 @@
+import type { RequestEvent, StandInAnswer } from '../approvals/index.ts'
 import { SessionAccess } from './access/sessionAccess.ts'
 import { ClientMessages } from './clientMessages.ts'
 import { EngineEvents } from './engineEvents.ts'
@@ -91,8 +92,18 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
   return {
     /** Lets others take part in the life of the sessions. Call it before the engine starts. */
     join: (participants: readonly SessionModule[]) => void modules.push(...participants),
+    /** For the approvals. */
+    answerInstead(request: RequestEvent): StandInAnswer | undefined {
+      for (const module of modules) {
+        const answer = module.answerInstead?.(request)
+        if (answer) return answer
+      }
+      return undefined
+    },
     store,
     access,
+    /** Speak to it inside of `access.change`. */
+    engine,
     changes,
     creation,
     settings,

@@ -177,3 +177,56 @@ test('an engine that is to start anew does so before the next turn, and keeps wh
   expect(systemPrompts()).toEqual([false, false, true, true])
   await expect(readTexts(sessionId)).resolves.toStrictEqual(['first', 'One.', 'second', 'Two.', 'third', 'Three.'])
 })
+
+test('a session that the application starts keeps its mark and its origin, and can be answered for', async () => {
+  const { server, project, start, restart } = await prepareWorld()
+  const question = { question: 'Which?', options: ['a', 'b'] }
+  server.play([HARMLESS_COMMAND, { call: 'ask_question', input: question }, 'Done.'])
+  const run = await start({
+    modules: [
+      {
+        answerInstead: ({ kind, payload }) =>
+          kind === 'approval-requested' ? { decision: payload.origin === 'event' ? 'deny' : 'allow' } : { answer: 'b' },
+      },
+    ],
+  })
+  const { sessions, event, events } = run
+  const input = { projectPath: project, kind: 'session', environmentId: 'local' } as const
+  const first = sessions.creation.draft({ ...input, startedBy: 'event' })
+  const marks = { trial: 'a webhook' }
+  sessions.creation.add({ ...first, marks })
+  const { id: sessionId } = sessions.creation.add(
+    sessions.creation.draft({ ...input, startedBy: { sessionId: first.id } }),
+  )
+  await sessions.delivery.send({ sessionId, text: 'Hello' })
+  await event(isTurnEnd)
+  expect(events.map(({ kind }) => kind)).not.toContain('approval-requested')
+  const [, refusal, answer] = server.requests.map(({ body }) => JSON.stringify(body.messages))
+  expect(refusal).toContain('denied by user')
+  expect(answer).toContain('"b"')
+
+  const next = await restart(run)
+  expect(next.sessions.store.get(first.id)).toMatchObject({ origin: 'event', marks })
+  expect(next.sessions.store.get(sessionId)).toMatchObject({ origin: 'event' })
+})
+
+test('a person is asked about what they do themselves while no turn runs, and about nothing that has ended', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play([HARMLESS_COMMAND])
+  const { sessions, gate, create, approve, event } = await start()
+  const { id: sessionId } = create(project, { mode: 'yolo' })
+  const confirmed = gate.confirm({ sessionId, toolName: 'integrate_worktree', input: { baseBranch: 'main' } })
+  expect(sessions.store.get(sessionId)).toMatchObject({ state: 'waiting_approval', pendingApproval: true })
+  await sessions.idleEngines.releaseIdleEngines()
+  await approve()
+  await expect(confirmed).resolves.toMatchObject({ approved: true })
+  expect(sessions.store.get(sessionId)).toMatchObject({ state: 'idle', pendingApproval: false })
+
+  sessions.changes.setMode(sessionId, 'ask')
+  const ending = new AbortController()
+  const turn = sessions.delivery.runTurn(sessionId, goOn, ending.signal)
+  await event(({ kind }) => kind === 'approval-requested', 2)
+  ending.abort()
+  await expect(turn).resolves.toMatchObject({ end: 'stopped' })
+  expect(gate.requests.list()).toEqual([])
+})

@@ -2,6 +2,7 @@ import type { ApplicationPrompt, SessionConfig } from '@loomdesk/engine-core'
 import type { CoreSessionEvent } from '@loomdesk/engine-shared'
 import type { ChannelRequest } from '@loomdesk/ipc'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
+import type { RequestEvent, StandInAnswer } from '../approvals/index.ts'
 import type { SessionRecord } from './sessionRecord.ts'
 
 /**
@@ -35,6 +36,11 @@ export interface SessionModule {
     sessionId: string,
     turn: TurnStamp,
   ): ApplicationPrompt | undefined | void | Promise<ApplicationPrompt | undefined | void>
+  /**
+   * Answers an agent in the person's place, where nobody is there to ask. Nothing leaves it to the person, or to the
+   * modules behind.
+   */
+  answerInstead?(request: RequestEvent): StandInAnswer | undefined
   /** Whether something is at work that would not survive the engine. */
   isBusy?(sessionId: string): boolean
   /** The engine no longer holds the session. */

@@ -47,6 +47,8 @@ export function toSummary(record: SessionRecord): SessionSummary {
     pendingApproval: record.pendingApproval,
     pendingReview: record.pendingReview,
     archived: record.archived,
+    origin: record.origin,
+    marks: record.marks,
     recovery: record.recovery,
     lifecycleRevision: record.lifecycleRevision ?? 0,
     updatedAt: record.updatedAt,

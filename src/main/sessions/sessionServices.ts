@@ -22,10 +22,7 @@ export interface SessionServices extends Pick<ServiceBase, 'broadcast' | 'config
   /** Gives sessions their titles. Without it they are named after their first message. */
   askOnce?(question: TitleQuestion): Promise<string>
 
-  approvals: Pick<
-    ApprovalGate,
-    'buildSessionScope' | 'invalidatePendingApprovals' | 'listPending' | 'listPendingEnvelopes'
-  >
+  approvals: Pick<ApprovalGate, 'buildSessionScope' | 'invalidatePendingApprovals' | 'requests'>
 
   /** All that take part in the life of the sessions. */
   modules: readonly SessionModule[]

@@ -27,6 +27,7 @@ export async function readSnapshot(needs: Needs, sessionId: string): Promise<Ses
   if (!session) throw localizedError(`Unknown session: ${sessionId}`, 'sessionRefusal.unknown')
   const { state, recovery, pendingApproval, archived } = session
   const queue = listQueue(needs, sessionId)
+  const requests = needs.approvals.requests.list(sessionId)
   const turn = needs.turns.get(sessionId)?.live
   return {
     session,
@@ -40,8 +41,8 @@ export async function readSnapshot(needs: Needs, sessionId: string): Promise<Ses
       queued: queue.length,
       queue,
       archived,
-      approvals: needs.approvals.listPendingEnvelopes([sessionId]).map(({ payload }) => payload),
-      questions: needs.approvals.listPending(sessionId),
+      approvals: requests.flatMap(({ kind, payload }) => (kind === 'approval-requested' ? [payload] : [])),
+      questions: requests.flatMap(({ kind, payload }) => (kind === 'question-asked' ? [payload] : [])),
       ...(turn && { turn: { ...turn, answerStart: findAnswerStart(messages, turn.startedAt) } }),
       eventNumber: needs.events.getEventNumber(sessionId),
     },

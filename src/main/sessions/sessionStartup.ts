@@ -14,7 +14,7 @@ import type { SessionTitles } from './sessionTitles.ts'
 import type { TurnLog } from './turnLog.ts'
 import type { TurnRest } from './turnRest.ts'
 
-interface Needs extends Pick<SessionServices, 'engine' | 'log' | 'modules'> {
+interface Needs extends Pick<SessionServices, 'approvals' | 'engine' | 'log' | 'modules'> {
   store: SessionStore
   changes: SessionChanges
   access: SessionAccess

@@ -167,7 +167,7 @@ export class ToolExecution {
     }
     try {
       const facts = describeToolCall(declaration, input)
-      const request = { ...this.#getIdentity(), toolCallId, toolName, input, facts, policy }
+      const request = { ...this.#getIdentity(), toolCallId, toolName, input, facts, policy, signal: this.#scope.signal }
       const decision = await this.#scope.raceAbort(requestToolApproval(request))
       const { approved, reason, refusedByPerson, approvedPaths } = decision
       return { approved, reason, refusedByPerson, approvedPaths }

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
+import type { SessionOrigin } from './session.ts'
 
 /** "allow" counts for this call, "allow_session" for the session, "allow_always" for the project. */
 export const ApprovalDecision = z.enum(['allow', 'allow_session', 'allow_always', 'deny'])
@@ -26,6 +27,8 @@ export interface ApprovalRequest {
   explanation: ApprovalExplanation
   /** The offered choices, of which an answer names one. */
   choices?: string[]
+  /** What has started the session, unless it was a person. */
+  origin?: SessionOrigin
 }
 
 export interface ApprovalExplanation {

@@ -59,6 +59,12 @@ export interface SessionTurnSettings extends EffortSelection {
 /** What a session is for. Here only chats are made; the others come from data that another version has written. */
 export type SessionRole = 'chat' | 'plan' | 'project_home' | 'flowboard'
 
+/** What has started a session that no person started. An "event" comes from outside of the application. */
+export type SessionOrigin = 'agent' | 'automation' | 'event'
+
+/** What parts of the application note on the sessions that they start. Each area adds its own. */
+export interface SessionMarks {}
+
 /** A chat session as the interfaces know it. */
 export interface SessionSummary extends SessionTurnSettings {
   id: string
@@ -77,6 +83,9 @@ export interface SessionSummary extends SessionTurnSettings {
   /** A turn has ended that nobody has looked at yet. */
   pendingReview?: boolean
   archived: boolean
+  /** Absent for a session that a person started. It stays for good, and passes on to the sessions that this one starts. */
+  origin?: SessionOrigin
+  marks?: SessionMarks
   recovery?: SessionRecovery
   /** Rises with each change of the session's life. */
   lifecycleRevision: number

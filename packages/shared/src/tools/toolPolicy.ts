@@ -25,6 +25,8 @@ export interface ToolApprovalRequest {
   facts: ToolCallFacts
   /** The policy that asked. */
   policy: ToolPolicy
+  /** Aborted when the call's run ends. */
+  signal?: AbortSignal
 }
 
 /** Hosts may add fields of their own, such as the choice that a person made. */
