@@ -15,11 +15,12 @@ interface CommandButtonProps extends Omit<ButtonProps, 'children'> {
 }
 
 /** A command as an icon, while it can be used. */
-export function CommandIconButton({ command: id, ...rest }: CommandButtonProps) {
+export function CommandIconButton({ command: id, note, ...rest }: CommandButtonProps & { note?: string | false }) {
   const command = useWindowCommands().find((command) => command.id === id)
   if (!command) return null
   const { icon, label, shortcut, run } = command
-  return <IconButton icon={icon} label={label} shortcut={shortcut} onClick={run} {...rest} />
+  const noted = note ? `${label} (${note})` : label
+  return <IconButton icon={icon} label={noted} shortcut={shortcut} onClick={run} {...rest} />
 }
 
 /** A command as a button with its name. */

@@ -124,17 +124,27 @@ test('a session can be put into a section of one’s own, and leaves it again', 
 test('a folder leaves with all its sessions, or stays and names those that could not be deleted', async () => {
   const user = await openWorkspace()
   await chooseFrom(user, /^work/, 'Remove folder')
-  screen.getByText(/Its 3 sessions are deleted with it/)
-  await user.click(screen.getByRole('button', { name: 'Remove folder' }))
+  screen.getByRole('dialog', { name: 'Remove “work” and delete its 3 sessions?' })
+  await user.click(screen.getByRole('button', { name: 'Delete 3 sessions' }))
   await screen.findByText('The folder stays, because of sessions that could not be deleted')
   screen.getByText('Session b', { selector: 'output *' })
   expect([folders, sessions.map(({ id }) => id)]).toEqual([['/work', '/empty'], ['b']])
 
   bridge.answer({ 'session:delete': { failures: [] } })
   await chooseFrom(user, /^work/, 'Remove folder')
-  await user.click(screen.getByRole('button', { name: 'Remove folder' }))
+  await user.click(screen.getByRole('button', { name: 'Delete the session' }))
   await waitFor(() => expect(lines()).toEqual(['empty']))
   screen.getByText('Begin in any folder')
+})
+
+test('a session that waits out of sight shows in the window’s title, and on the way to the hidden sidebar', async () => {
+  sessions.push(session('c', { state: 'waiting_approval', pendingApproval: true }))
+  const user = await openWorkspace()
+  await waitFor(() => expect(document.title).toBe('(1) Session a – LoomDesk'))
+  await user.click(screen.getByRole('button', { name: 'Hide the sidebar' }))
+  await user.click(screen.getByRole('button', { name: 'Show the sidebar (1 session waits for you)' }))
+  await user.click(list().getByRole('button', { name: /Session c/ }))
+  expect(document.title).toBe('Session c – LoomDesk')
 })
 
 test('a list that cannot be loaded is not shown as an empty one', async () => {

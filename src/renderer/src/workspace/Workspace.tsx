@@ -1,5 +1,5 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import { Suspense, useContext, useEffect } from 'react'
+import { Suspense, useContext } from 'react'
 import { RenderErrorBoundary, Sheet, usePromptModal } from '../components/ui/index.ts'
 import { CircumstancesContext, useWorkbench, WorkbenchContext } from '../contributions/index.ts'
 import { AppShell } from './AppShell.tsx'
@@ -15,6 +15,7 @@ import { panelToggleId, usePanelToggleFocus } from './usePanelToggleFocus.ts'
 import { useRescuedFocus } from './useRescuedFocus.ts'
 import { useHasRoomForPanel } from './useIsPhone.ts'
 import { useShortcuts } from './useShortcuts.ts'
+import { WayBack, WindowTitle } from './WayBack.tsx'
 
 /** The whole window: the sidebar beside one view at a time. Everything in it is contributed. */
 export function Workspace() {
@@ -22,12 +23,8 @@ export function Workspace() {
   const frame = useFrame(ask)
   const hasRoom = useHasRoomForPanel()
   const { workbench, now, view, openTab, selected, hasSidebar, dialog } = frame
-  const { isPhone, isFocusMode, session } = now
+  const { isPhone, session } = now
   const area = useRescuedFocus(view?.name ?? 'session')
-  useEffect(() => {
-    document.title = session ? `${session.title} – LoomDesk` : 'LoomDesk'
-  }, [session])
-
   usePanelToggleFocus(now.isPanelOpen)
 
   const sidebar = <SessionSidebar />
@@ -43,12 +40,7 @@ export function Workspace() {
       {sidebar}
     </PanelCard>
   )
-  const wayBack = !hasSidebar && (
-    <>
-      <CommandIconButton command={isFocusMode ? 'focusMode' : 'sidebar'} />
-      <CommandIconButton command="newSession" />
-    </>
-  )
+  const wayBack = !hasSidebar && <WayBack />
   const sidePanel = session && openTab !== undefined && (
     <SessionPanel session={session} openTab={openTab} hasRoom={hasRoom} />
   )
@@ -58,6 +50,7 @@ export function Workspace() {
     <CircumstancesContext value={now}>
       <WorkbenchContext value={workbench}>
         <Shortcuts />
+        <WindowTitle />
         <div ref={area} className="h-dvh">
           <Suspense>
             <AppShell

@@ -41,19 +41,18 @@ function RemoveFolderModal({ folder, arrangement, onClose }: RemoveFolderModalPr
   const removeFolder = useRemoveFolder(arrangement)
   // Archived ones too.
   const sessions = useSessions().filter(({ projectPath }) => samePath(projectPath, folder.path))
+  const count = sessions.length
   const name = arrangement.folderProperties[folder.path]?.name ?? folder.name
   return (
     <ConfirmModal
       open
       destructive
       onOpenChange={onClose}
-      title={t('sidebar.removeFolderTitle', { name })}
-      description={
-        sessions.length > 0
-          ? t('sidebar.removeFolderSessions', { count: sessions.length })
-          : t('sidebar.removeFolderEmpty')
+      title={
+        count > 0 ? t('sidebar.removeFolderSessionsTitle', { name, count }) : t('sidebar.removeFolderTitle', { name })
       }
-      confirmLabel={t('sidebar.removeFolder')}
+      description={count > 0 ? t('sidebar.removeFolderSessions') : t('sidebar.removeFolderEmpty')}
+      confirmLabel={count > 0 ? t('sidebar.removeFolderConfirm', { count }) : t('sidebar.removeFolder')}
       cancelLabel={t('common.cancel')}
       onConfirm={() => void removeFolder(folder, sessions)}
     />
