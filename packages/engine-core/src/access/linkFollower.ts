@@ -6,14 +6,16 @@ import { resolveRealPath } from './realPath.ts'
 /** The longest path that Linux takes. */
 const MAX_PATH_LENGTH = 4096
 
+/** Takes a path as `resolve` returns it, and the folder that it lies in, where that is known. */
+export type LinkFollower = (absolutePath: string, parent?: string) => string
+
 /**
  * Resolves the many paths of one scope as `resolveRealPath` does a single one, but asks the system only once for what they
- * share. Links change, so each decision needs a new one. It takes paths as `resolve` returns them, and one that nobody can
- * reach stands for itself.
+ * share. Links change, so each decision needs a new one. A path that nobody can reach stands for itself.
  */
-export function createLinkFollower(): (absolutePath: string) => string {
+export function createLinkFollower(): LinkFollower {
   // Elsewhere a name can be spelled in several ways, and only the system knows the right one.
-  if (process.platform !== 'linux') return resolveReachable
+  if (process.platform !== 'linux') return (path) => resolveReachable(path)
 
   const folders = new Map<string, Folder>()
 
@@ -31,7 +33,10 @@ export function createLinkFollower(): (absolutePath: string) => string {
     if (isLink) return { path: resolveReachable(path), isMissing: false }
     return { path: folder.path === parent ? path : join(folder.path, name), isMissing: isLink === undefined }
   }
-  return (path) => locate(path).path
+  return (path, parent = '') => {
+    const folder = folders.get(parent)
+    return folder?.path === parent && folder.isWithoutLinks ? path : locate(path).path
+  }
 }
 
 interface Place {
@@ -49,21 +54,24 @@ class Folder {
   readonly path: string
   readonly #isMissing: boolean
   #questions = 0
-  /** Whether each name in the folder is a link, once the folder was read. */
-  #entries: ReadonlyMap<string, boolean> | undefined
+  /** The names of all links in the folder, once it was read. */
+  #links: ReadonlySet<string> | undefined
 
   constructor({ path, isMissing }: Place) {
     this.path = path
     this.#isMissing = isMissing
   }
 
-  /** Nothing when the folder does not hold the name at all. */
+  get isWithoutLinks(): boolean {
+    return this.#links?.size === 0
+  }
+
+  /** Nothing when it is clear that the folder does not hold the name at all. */
   holdsLink(name: string): boolean | undefined {
     if (this.#isMissing) return undefined
     this.#questions += 1
-    if (this.#questions === QUESTIONS_BEFORE_LISTING) this.#entries = listEntries(this.path)
-    // Some folders hold more than they list, such as those that are mounted when somebody asks for them.
-    return this.#entries?.get(name) ?? isLink(join(this.path, name))
+    if (this.#questions === QUESTIONS_BEFORE_LISTING) this.#links = listLinks(this.path)
+    return this.#links ? this.#links.has(name) : isLink(join(this.path, name))
   }
 }
 
@@ -78,14 +86,14 @@ function isLink(path: string): boolean | undefined {
 }
 
 /** Nothing when the folder cannot be read, or holds too much. */
-function listEntries(path: string): ReadonlyMap<string, boolean> | undefined {
-  const entries = new Map<string, boolean>()
+function listLinks(path: string): ReadonlySet<string> | undefined {
+  const links = new Set<string>()
   try {
-    using folder = opendirSync(path, { bufferSize: MAX_LISTED_ENTRIES })
-    while (entries.size < MAX_LISTED_ENTRIES) {
+    using folder = opendirSync(path)
+    for (let count = 0; count < MAX_LISTED_ENTRIES; count++) {
       const entry = folder.readSync()
-      if (!entry) return entries
-      entries.set(entry.name, entry.isSymbolicLink())
+      if (!entry) return links
+      if (entry.isSymbolicLink()) links.add(entry.name)
     }
     return undefined
   } catch {

@@ -1,10 +1,12 @@
-import { isAbsolute, resolve } from 'node:path'
+import { dirname, isAbsolute, resolve } from 'node:path'
 import { formatError } from '@loomdesk/engine-shared'
 import type { AccessAction, PathRule, ScopeOrigin } from './pathScope.ts'
 
 export interface PathPattern {
   /** As it is written, so links may lead elsewhere. "/" is the whole file system, which has several roots on Windows. */
   root: string
+  /** The folder that holds the root. */
+  parent: string
   /** The root with everything below it, or only the entries directly inside it. */
   depth: 'subtree' | 'children'
 }
@@ -76,7 +78,8 @@ export const parsePathPattern = rememberReading((pattern): PathPattern => {
   // The slash stays: "C:" alone would not be absolute.
   const path = text.replace(/(?<=\/)\*\*?$/, '')
   if (!isAbsolute(path)) throw new Error(`Un patrón de ruta debe ser absoluto: "${pattern}"`)
-  return { root: path === '/' ? path : resolve(path), depth: text.endsWith('/*') ? 'children' : 'subtree' }
+  const root = path === '/' ? path : resolve(path)
+  return { root, parent: dirname(root), depth: text.endsWith('/*') ? 'children' : 'subtree' }
 })
 
 /** Reads each text once: the same rules are needed again for every tool call. */

@@ -1,5 +1,6 @@
 import { basename, dirname, resolve } from 'node:path'
 import { isPathInside } from '@loomdesk/engine-shared'
+import type { LinkFollower } from './linkFollower.ts'
 import { parsePathPattern } from './pathRules.ts'
 import type { PathRule } from './pathScope.ts'
 
@@ -9,7 +10,7 @@ import type { PathRule } from './pathScope.ts'
  */
 export function createRuleFinder(
   rules: readonly PathRule[],
-  followLinks: (path: string) => string,
+  followLinks: LinkFollower,
 ): (realPath: string) => PathRule[] {
   const placedRules = new Map<string, PlacedRule[]>()
   const namedRules: PathRule[] = []
@@ -18,10 +19,10 @@ export function createRuleFinder(
       namedRules.push(rule)
       continue
     }
-    const { root, depth } = parsePathPattern(rule.pattern)
+    const { root, parent, depth } = parsePathPattern(rule.pattern)
     const placed = {
       rule,
-      root: root === '/' ? root : followLinks(root),
+      root: root === '/' ? root : followLinks(root, parent),
       depth,
       exceptions: rule.except?.map((path) => followLinks(resolve(path))) ?? [],
     }
