@@ -39,11 +39,17 @@ test('a person walks through the folders of the allowed roots, and no further', 
   await expect(browseFolders(at('user/gone'), [root])).rejects.toThrow('Cannot read directory')
 })
 
-test('files of a workspace are found by any part of their path, none of other folders', async () => {
+test('files of a workspace are found by any parts of their path in order, none of other folders', async () => {
   const found = await globFiles(at('user'), 'MAIN')
   expect(found).toContain('Projects/src/Main.ts')
   expect(found.filter((path) => /node_modules|alias/.test(path))).toEqual([])
   expect(await globFiles(at('user'), '', 1)).toHaveLength(1)
+
+  expect(await globFiles(at('user/Projects'), 'sr/main')).toEqual(['src/Main.ts'])
+  expect(await globFiles(at('user/Projects'), 'main/sr')).toEqual([])
+  mkdirSync(at('user/Projects/src/app'))
+  for (const name of ['app/view', 'view']) writeFileSync(at('user/Projects/src', name), '')
+  expect(await globFiles(at('user/Projects'), 'src/view', 1)).toEqual(['src/view'])
 })
 
 test('before there is a session, the window finds files in any folder, another device only in those in use', async () => {

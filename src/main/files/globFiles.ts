@@ -1,14 +1,19 @@
 import { readdir, realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { matchesPath } from '../../shared/matchesPath.ts'
 import { IGNORED_NAMES } from './ignoredNames.ts'
 
 // Bounds the search in a huge folder, or in one whose links lead back into it.
 const MAX_ENTRIES = 50_000
 
-/** Finds files whose path, relative to the root, contains the text. Capitals make no difference. */
+/**
+ * Finds files by what somebody writes of their path, relative to the root. Those that have it in one piece come first.
+ * Capitals make no difference.
+ */
 export async function globFiles(root: string, query: string, limit = 20): Promise<string[]> {
   const needle = query.toLowerCase()
   const found: string[] = []
+  const inPieces: string[] = []
   const followed = new Set<string>()
   let budget = MAX_ENTRIES
 
@@ -21,11 +26,13 @@ export async function globFiles(root: string, query: string, limit = 20): Promis
       const path = folder ? `${folder}/${entry.name}` : entry.name
       const kind = entry.isSymbolicLink() ? await followLink(root, path, followed) : entry
       if (kind?.isDirectory()) await walk(path)
-      else if (kind?.isFile() && path.toLowerCase().includes(needle)) found.push(path)
+      else if (!kind?.isFile()) continue
+      else if (path.toLowerCase().includes(needle)) found.push(path)
+      else if (inPieces.length < limit && matchesPath(path, query)) inPieces.push(path)
     }
   }
   await walk('')
-  return found
+  return [...found, ...inPieces].slice(0, limit)
 }
 
 /** Each place once, and none outside the workspace. */

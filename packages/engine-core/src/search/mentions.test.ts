@@ -9,13 +9,15 @@ let root: string
 beforeEach(async () => {
   root = useFolder()
   await mkdir(join(root, 'app', '(shop)'), { recursive: true })
-  for (const name of ['a.ts', 'b.ts', 'c.ts', '..notes', '(shop)/[id].ts']) await writeFile(join(root, 'app', name), '')
+  for (const name of ['a.ts', 'b.ts', 'c.ts', '..notes', '(shop)/[id].ts', 'what (now?)'])
+    await writeFile(join(root, 'app', name), '')
   await writeFile(join(root, 'outside'), '')
 })
 
 test.each([
   ['@a.ts and (see\n@b.ts), "again" @a.ts!', ['a.ts', 'b.ts'], []],
   ['@./a.ts @"b.ts" @(shop)/[id].ts @..notes', ['a.ts', 'b.ts', '(shop)/[id].ts', '..notes'], []],
+  ['@"what (now?)", @"a.ts and @b.ts', ['what (now?)', 'a.ts', 'b.ts'], []],
   ['ana@a.ts @a.ts@2 @ @.', [], []],
   ['@../outside @gone.ts @(shop)', [], ['../outside', 'gone.ts', '(shop']],
 ])('in %j a person names the right files', async (prompt, matchedFiles, ignoredMentions) => {

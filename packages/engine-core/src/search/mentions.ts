@@ -49,10 +49,14 @@ export async function enrichPromptWithMentions(
   return enriched
 }
 
-/** The words behind an "@", each once, without the quotes around them and the end of the sentence. */
+/**
+ * The words behind an "@", each once, without the end of the sentence. What stands between two double quotes is one word, as
+ * it is.
+ */
 function extractMentionTokens(text: string): string[] {
-  const tokens = Array.from(text.matchAll(/(?<!\S)@(\S+)/g), ([, token = '']) =>
-    token.replace(/^["'`<“‘«]+/, '').replace(/[.,;:!?…"'`>”’»)\]}]+$/, ''),
+  const tokens = Array.from(
+    text.matchAll(/(?<!\S)@(?:"([^"\n]+)"|(\S+))/g),
+    ([, quoted, word = '']) => quoted?.trim() ?? word.replace(/^["'`<“‘«]+/, '').replace(/[.,;:!?…"'`>”’»)\]}]+$/, ''),
   )
   return [...new Set(tokens)].filter((token) => token !== '' && !token.includes('@'))
 }

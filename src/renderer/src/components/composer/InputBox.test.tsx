@@ -189,6 +189,13 @@ test('files are found while their name is written, and put where the caret is', 
   await userEvent.keyboard('{ArrowDown}{Enter}')
   expect(field().value).toBe('See @test/redirect.test.ts  for details')
 
+  bridge.answer({ 'fs:glob': ({ query }) => (query === 'docs/release n' ? ['docs/2.4/release notes.md'] : []) })
+  await userEvent.keyboard('@"docs/release n')
+  await screen.findByRole('option')
+  await userEvent.keyboard('{Enter}')
+  expect(field().value).toBe('See @test/redirect.test.ts @"docs/2.4/release notes.md"  for details')
+
+  bridge.answer({ 'fs:glob': ['src/redirect.ts'] })
   await userEvent.keyboard('@src')
   await screen.findByRole('option')
   await userEvent.keyboard('{Escape}{Enter}')

@@ -16,16 +16,15 @@ interface SuggestionListProps {
 /** Stands above the text field, which keeps the focus and has the keys. */
 export function SuggestionList({ id, suggestions, active, onActivate, onPick }: SuggestionListProps) {
   const { t } = useTranslation()
-  const isFiles = suggestions.kind === '@'
   return (
     <div
       id={id}
       role="listbox"
-      aria-label={t(isFiles ? 'composer.files' : 'composer.commandList')}
+      aria-label={t(suggestions.kind === '@' ? 'composer.files' : 'composer.commandList')}
       onPointerDown={(event) => event.preventDefault()}
       className="absolute inset-x-0 bottom-full z-10 mb-2 max-h-72 animate-menu overflow-y-auto rounded-block border border-border bg-raised p-1 shadow-float"
     >
-      {suggestions.options.map(({ value, hint }, index) => (
+      {suggestions.options.map(({ value, hint, path }, index) => (
         <div
           key={value}
           ref={index === active ? scrollTo : undefined}
@@ -36,7 +35,7 @@ export function SuggestionList({ id, suggestions, active, onActivate, onPick }: 
           onClick={() => onPick(value)}
           className={optionLook}
         >
-          {isFiles ? <FilePath path={value.slice(1)} /> : <span className="font-medium">{value}</span>}
+          {path ? <FilePath path={path} /> : <span className="font-medium">{value}</span>}
           {hint && <span className="min-w-0 truncate text-muted">{hint}</span>}
         </div>
       ))}

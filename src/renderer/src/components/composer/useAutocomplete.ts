@@ -1,6 +1,7 @@
 import { useDeferredValue, useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
+import { matchesPath } from '../../../../shared/matchesPath.ts'
 import { SLASH_COMMANDS } from './slashCommands.ts'
 
 export interface Suggestions {
@@ -8,7 +9,7 @@ export interface Suggestions {
   kind: '/' | '@'
   /** What is being written, from its "/" or "@" to the caret. */
   token: string
-  options: readonly { value: string; hint?: string }[]
+  options: readonly { value: string; hint?: string; path?: string }[]
 }
 
 /** Whose files can be named: a session's, or those of the folder in which one is to begin. */
@@ -31,8 +32,8 @@ export function useAutocomplete(written: string, workspace: Workspace): Suggesti
   }
   if (!token.startsWith('@')) return undefined
   // The last answer, as far as it still fits, fills the time until the next one.
-  const query = token.slice(1).toLowerCase()
-  const options = paths.filter((path) => path.toLowerCase().includes(query)).map((path) => ({ value: `@${path}` }))
+  const query = queryOf(token)
+  const options = paths.filter((path) => matchesPath(path, query)).map((path) => ({ value: mention(path), path }))
   return query && options.length > 0 ? { kind: '@', token, options } : undefined
 }
 
@@ -40,7 +41,7 @@ const none: readonly string[] = []
 
 function useFilePaths(token: string, { sessionId, folder }: Workspace): readonly string[] {
   const [paths, setPaths] = useState(none)
-  const query = token.startsWith('@') ? token.slice(1) : ''
+  const query = token.startsWith('@') ? queryOf(token) : ''
   useEffect(() => {
     const place = sessionId ? { sessionId } : folder && { folder }
     if (!query || !place) return undefined
@@ -59,7 +60,17 @@ function useFilePaths(token: string, { sessionId, folder }: Workspace): readonly
   return paths
 }
 
+/** A word, or the beginning of a name in quotes, which may have blanks. */
 function lastToken(text: string): string {
   // Nobody looks for something longer, and a pasted text without spaces would take long to search.
-  return /\S*$/.exec(text.slice(-200))![0]
+  return /(?<!\S)@"[^"\n]*$|\S*$/.exec(text.slice(-200))![0]
+}
+
+function queryOf(token: string): string {
+  return token.replace(/^@"?/, '')
+}
+
+/** In quotes when the agent's side would take a part of the name for the sentence around it. */
+function mention(path: string): string {
+  return /\s|[^\p{L}\p{N}]$/u.test(path) ? `@"${path}"` : `@${path}`
 }
