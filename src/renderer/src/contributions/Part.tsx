@@ -5,8 +5,10 @@ import { useTranslation } from '../i18n/index.ts'
 
 /** Something contributed among others. When it cannot be drawn, it says so in its own place. */
 export function Part({ children }: { children: ReactNode }) {
-  return <RenderErrorBoundary Fallback={PartError}>{children}</RenderErrorBoundary>
+  return <RenderErrorBoundary fallback={drawPartError}>{children}</RenderErrorBoundary>
 }
+
+const drawPartError = (error: unknown) => <PartError error={error} />
 
 function PartError({ error }: { error: unknown }) {
   const { t } = useTranslation()

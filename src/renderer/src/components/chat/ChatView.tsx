@@ -1,6 +1,7 @@
 import { ArrowDown, CornerRightUp } from 'lucide-react'
 import { memo, useCallback, useMemo, useState, type ReactNode } from 'react'
 import { Virtuoso } from 'react-virtuoso'
+import { Part } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { useOrganizationId } from '../account/index.ts'
@@ -202,7 +203,9 @@ const Row = memo(function Row({ event, handlers, isFirst, observe }: RowProps) {
         isFirst && 'pt-8',
       )}
     >
-      <ChatEventRow event={event} handlers={handlers} />
+      <Part>
+        <ChatEventRow event={event} handlers={handlers} />
+      </Part>
     </article>
   )
 })

@@ -37,7 +37,7 @@ test('nothing in a reply runs, is loaded, or leads the window away', async () =>
     ['guide', false],
     ['gone', false],
     ['pixel', false],
-    ['here', true],
+    ['here', false],
   ])
   expect(opened).toEqual(['https://example.org/a', 'https://tracker.example/p.png'])
   expect(documents).toEqual(['docs/guide.md'])
@@ -75,6 +75,35 @@ test('code gets its colours, but not while it is being written', async () => {
   expect(screen.getByText('const a = 1').children).toHaveLength(0)
   rerender(<Markdown>{code}</Markdown>)
   expect((await screen.findByText('const')).className).toBe('hljs-keyword')
+})
+
+test('long code shows its beginning until somebody wants the rest, and is copied whole', async () => {
+  const user = userEvent.setup()
+  const lines = Array.from({ length: 50 }, (_, index) => `line ${index + 1}`).join('\n')
+  render(<Markdown>{`\`\`\`\n${lines}\n\`\`\``}</Markdown>)
+  const code = screen.getByLabelText('Code')
+  expect(code.textContent).toMatch(/line 30$/)
+  await user.click(screen.getByRole('button', { name: 'Copy' }))
+  expect(await navigator.clipboard.readText()).toBe(`${lines}\n`)
+  await user.click(screen.getByRole('button', { name: '20 more lines' }))
+  expect(code.textContent).toBe(`${lines}\n`)
+})
+
+test('a text that nobody could read as markdown shows as it stands', () => {
+  const text = `${'>'.repeat(3000)} deep`
+  render(<Markdown>{text}</Markdown>)
+  expect(screen.getByText(text)).toBeTruthy()
+})
+
+test('a footnote leads to its own note and back, also when another message counts the same', async () => {
+  const user = userEvent.setup()
+  const address = location.href
+  for (const name of ['First', 'Second']) render(<Markdown>{`${name}[^1]\n\n[^1]: Note of ${name}`}</Markdown>)
+  const mark = screen.getAllByRole('link', { name: '1' })[1]!
+  await user.click(mark)
+  expect(document.activeElement?.textContent).toContain('Note of Second')
+  await user.click(screen.getAllByRole('link', { name: 'Back to the text' })[1]!)
+  expect([document.activeElement, location.href]).toEqual([mark, address])
 })
 
 const long = 'A sentence that makes this paragraph long enough to be parsed by itself. '.repeat(7)

@@ -1,11 +1,12 @@
 import { Check, Copy, Square, SquareCheck } from 'lucide-react'
-import { createContext, memo, useContext, useRef, useState, type ComponentProps, type MouseEvent } from 'react'
+import { createContext, memo, useContext, useId, useState, type ComponentProps, type MouseEvent } from 'react'
 import ReactMarkdown, { type Components, type ExtraProps } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import { invoke, isRemoteClient } from '../../ipc/index.ts'
-import { cn, Icon, IconButton, pushToast, tellFailure } from '../ui/index.ts'
-import { useCodeColours } from './codeColours.ts'
+import { cn, Icon, IconButton, pushToast, RenderErrorBoundary, ScrollArea, tellFailure } from '../ui/index.ts'
+import { useCodeColours } from './codeColours.tsx'
+import { useDisclosure } from './Collapsible.tsx'
 import { omitDetailTags } from './detailTags.ts'
 import { splitMarkdown } from './splitMarkdown.ts'
 import './markdown.css'
@@ -65,17 +66,34 @@ interface PieceProps {
 }
 
 const Piece = memo(function Piece({ text, stripDetailTags, isGrowing }: PieceProps) {
-  const codeColours = useCodeColours(!isGrowing && /`{3}|~{3}/.test(text))
+  const { t } = useTranslation()
+  const id = useId()
+  const bareText = <p className="whitespace-pre-wrap">{text}</p>
+  if (nestsTooDeep.test(text)) return bareText
   return (
-    <ReactMarkdown
-      remarkPlugins={stripDetailTags ? withoutDetailTags : withDetailTags}
-      rehypePlugins={codeColours}
-      components={components}
-    >
-      {text}
-    </ReactMarkdown>
+    <RenderErrorBoundary fallback={() => bareText}>
+      <GrowingContext value={isGrowing}>
+        <ReactMarkdown
+          remarkPlugins={stripDetailTags ? withoutDetailTags : withDetailTags}
+          remarkRehypeOptions={{
+            // Every message numbers its footnotes from the beginning.
+            clobberPrefix: id,
+            footnoteLabel: t('chat.footnotes'),
+            footnoteBackLabel: t('chat.footnoteBack'),
+          }}
+          components={components}
+        >
+          {text}
+        </ReactMarkdown>
+      </GrowingContext>
+    </RenderErrorBoundary>
   )
 })
+
+/** Hundreds of quotes and lists within each other: reading them as such takes the parser seconds, or all of its stack. */
+const nestsTooDeep = /^(?:[ \t>]|[-+*][ \t]|\d{1,9}[.)][ \t]){200,}(?:>|[-+*][ \t]|\d{1,9}[.)][ \t])/m
+
+const GrowingContext = createContext(false)
 
 const withDetailTags = [remarkGfm]
 const withoutDetailTags = [remarkGfm, omitDetailTags]
@@ -87,11 +105,18 @@ const components: Components = {
   img: ({ src, alt }) => <Link href={typeof src === 'string' ? src : undefined}>{alt || src}</Link>,
   input: TaskMark,
   pre: CodeBlock,
-  table: ({ children }) => (
-    <div className="markdown-table">
-      <table>{children}</table>
-    </div>
-  ),
+  table: Table,
+}
+
+function Table({ children }: ComponentProps<'table'>) {
+  const { t } = useTranslation()
+  return (
+    <ScrollArea aria-label={t('chat.table')} className="markdown-table">
+      <div>
+        <table>{children}</table>
+      </div>
+    </ScrollArea>
+  )
 }
 
 /** Of a list of tasks, the only fields that markdown has. */
@@ -106,13 +131,13 @@ function TaskMark({ checked = false }: ComponentProps<'input'>) {
   )
 }
 
-function Link({ href, children }: ComponentProps<'a'> & ExtraProps) {
+function Link({ id, href, 'aria-label': label, children }: ComponentProps<'a'>) {
   const onOpenDocumentLink = useContext(OpenLinkContext)
   // What is left of a link that may not be followed.
   if (!href) return children
-  const open = (event: MouseEvent) => handleLinkClick(href, event, onOpenDocumentLink)
+  const open = (event: MouseEvent<HTMLAnchorElement>) => handleLinkClick(href, event, onOpenDocumentLink)
   return (
-    <a href={href} title={href} onClick={open} onAuxClick={open} className="focus-ring">
+    <a id={id} href={href} aria-label={label} title={href} onClick={open} onAuxClick={open} className="focus-ring">
       {children}
     </a>
   )
@@ -122,14 +147,24 @@ const webLink = /^https?:\/\//i
 
 /** Follows a link without leaving the page. */
 function handleLinkClick(
-  href: string | undefined,
-  event: Pick<MouseEvent, 'preventDefault'>,
+  href: string,
+  event: MouseEvent<HTMLAnchorElement>,
   onOpenDocumentLink?: (link: string) => void,
 ): void {
-  if (!href || href.startsWith('#')) return
+  // The page's own address says which session is open.
   event.preventDefault()
-  if (webLink.test(href)) void openWebLink(href)
+  if (href.startsWith('#')) showPlace(href.slice(1))
+  else if (webLink.test(href)) void openWebLink(href)
   else onOpenDocumentLink?.(href)
+}
+
+/** Leads to a footnote, and back to where it belongs. */
+function showPlace(id: string): void {
+  const place = document.getElementById(id)
+  if (!place) return
+  if (place.tabIndex < 0) place.setAttribute('tabindex', '-1')
+  place.focus({ preventScroll: true })
+  place.scrollIntoView({ block: 'nearest' })
 }
 
 /** Answers whether the person's browser has the page. A failure is told. */
@@ -149,12 +184,11 @@ export async function openWebLink(url: string): Promise<boolean> {
 
 const FILE_LINE_RE = /^[\w./-]+\.\w+(?::\d+)?$/
 
-function Code({ className, children }: ComponentProps<'code'>) {
+/** Within a line. */
+function Code({ children }: ComponentProps<'code'>) {
   const onOpenFile = useContext(OpenFileContext)
   const text = typeof children === 'string' ? children : ''
-  if (!onOpenFile || className || !FILE_LINE_RE.test(text)) {
-    return <code className={className}>{children}</code>
-  }
+  if (!onOpenFile || !FILE_LINE_RE.test(text)) return <code>{children}</code>
   return (
     <button type="button" className="focus-ring markdown-file" onClick={() => onOpenFile(text)}>
       <code>{text}</code>
@@ -162,28 +196,49 @@ function Code({ className, children }: ComponentProps<'code'>) {
   )
 }
 
-function CodeBlock({ node, children }: ComponentProps<'pre'> & ExtraProps) {
-  const block = useRef<HTMLPreElement>(null)
+const MAX_UNFOLDED_LINES = 30
+
+function CodeBlock({ node }: ExtraProps) {
   const { t } = useTranslation()
+  const { code, language } = readCode(node)
+  const lines = code.split('\n')
+  const hidden = lines.length - 1 - MAX_UNFOLDED_LINES
+  // How it begins is all that stays the same while it is written and when the stored transcript replaces it.
+  const [isOpen, toggle] = useDisclosure(`code-${code.slice(0, 200)}`)
+  const isGrowing = useContext(GrowingContext)
+  const shown = isOpen || hidden <= 0 ? code : lines.slice(0, MAX_UNFOLDED_LINES).join('\n')
+  const coloured = useCodeColours(shown, isGrowing ? undefined : language)
   return (
     <div className="group/copy my-3">
       {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- who has no mouse scrolls with the arrow keys */}
-      <pre ref={block} tabIndex={0} aria-label={t('chat.code')} className="markdown-code focus-ring">
-        {children}
+      <pre tabIndex={0} aria-label={t('chat.code')} className="markdown-code focus-ring">
+        <code>{coloured}</code>
       </pre>
-      <div className="flex h-6 items-center justify-between pl-3 text-meta text-subtle">
-        {languageOf(node)}
-        <CopyTextButton className="ml-auto" getText={() => block.current?.textContent ?? ''} />
+      <div className="flex h-6 items-center gap-3 pl-3 text-meta text-subtle">
+        {language}
+        {hidden > 0 && (
+          <button
+            type="button"
+            aria-expanded={isOpen}
+            onClick={toggle}
+            className="focus-ring touch-target rounded-control text-muted hover:text-fg"
+          >
+            {isOpen ? t('chat.codeFold') : t('chat.codeMore', { count: hidden })}
+          </button>
+        )}
+        <CopyTextButton className="ml-auto" getText={() => code} />
       </div>
     </div>
   )
 }
 
-function languageOf(pre: ExtraProps['node']): string | undefined {
-  const code = pre?.children[0]
-  const classes = code?.type === 'element' ? code.properties.className : undefined
+function readCode(pre: ExtraProps['node']): { code: string; language: string | undefined } {
+  const element = pre?.children[0]
+  if (element?.type !== 'element') return { code: '', language: undefined }
+  const [text] = element.children
+  const classes = element.properties.className
   const marked = Array.isArray(classes) ? classes.map(String).find((name) => name.startsWith('language-')) : undefined
-  return marked?.slice('language-'.length)
+  return { code: text?.type === 'text' ? text.value : '', language: marked?.slice('language-'.length) }
 }
 
 /** Shows when its surroundings, marked with `group/copy`, are pointed at; without a mouse always. */

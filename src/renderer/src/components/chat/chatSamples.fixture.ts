@@ -244,6 +244,29 @@ export async function readDrop(event: DragEvent, { allowFiles = true, maximumByt
   const html = dataTransfer.getData('text/html')
   return html ? toMarkdown(html) : dataTransfer.getData('text/plain').replaceAll('\\r\\n', '\\n')
 }
+
+export interface DropOptions {
+  /** Whether the text of a dropped file counts. */
+  allowFiles?: boolean
+  maximumBytes?: number
+}
+
+/** Says what a drop would bring, so that the note can show where it goes. */
+export function describeDrop({ types }: DataTransfer): 'file' | 'rich' | 'plain' | undefined {
+  if (types.includes('Files')) return 'file'
+  if (types.includes('text/html')) return 'rich'
+  return types.includes('text/plain') ? 'plain' : undefined
+}
+
+/** Where a drop would go: the place below the pointer, or the end of the note. */
+export function findDropPlace({ clientX, clientY }: DragEvent, note: HTMLElement): Range {
+  const caret = document.caretPositionFromPoint(clientX, clientY)
+  const range = document.createRange()
+  if (caret && note.contains(caret.offsetNode)) range.setStart(caret.offsetNode, caret.offset)
+  else range.selectNodeContents(note)
+  range.collapse(caret !== null)
+  return range
+}
 \`\`\`
 
 Run it with \`npm test -- drop\`. What each source brings:
@@ -254,12 +277,19 @@ Run it with \`npm test -- drop\`. What each source brings:
 | Mail | yes | yes | 0 |
 | File manager | path | no | 1 or more |
 
-> A file manager on Windows brings no text at all.
+> A file manager on Windows brings no text at all.[^1]
+
+| Source | Operating system | Reads as | Keeps line breaks | Keeps links | Keeps pictures | Where it is decided | Tested by |
+| --- | --- | --- | --- | --- | --- | --- | --- |
+| Browser | all | \`text/html\` | yes, as paragraphs | yes | as addresses only | \`src/editor/drop.ts\` | \`drops rich text\` |
+| Mail | Windows, macOS | \`text/html\` | yes | yes | no | \`src/editor/toMarkdown.ts\` | \`keeps the lines of a mail\` |
 
 - [x] Plain text
 - [ ] Files over 5 MB
 
-More in [the documentation of drag and drop](https://developer.mozilla.org/docs/Web/API/DataTransfer).`
+More in [the documentation of drag and drop](https://developer.mozilla.org/docs/Web/API/DataTransfer).
+
+[^1]: It does on Linux, where a path is text.`
 
 add('code', [user('Show me the drop module.'), assistant(say(longCode))])
 add('failed', [...beginning, followUp])

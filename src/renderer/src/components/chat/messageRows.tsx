@@ -56,7 +56,7 @@ export const AssistantRow = memo(function AssistantRow({
     // Where nothing can hover, what stands below is always there and needs room of its own.
     <StampedRow stamp={turnStamp} className="text-conversation pointer-coarse:mb-5">
       <Markdown
-        className={cn(streaming && 'markdown-growing')}
+        className={cn('markdown-spacious', streaming && 'markdown-growing')}
         stripDetailTags
         streaming={streaming}
         onOpenFile={onOpenFile}

@@ -1,12 +1,12 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import { Component, type ComponentType, type ReactNode } from 'react'
+import { Component, type ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button } from './Button.tsx'
 
 interface RenderErrorBoundaryProps {
   children: ReactNode
   /** For a part of a page. Without it the message stands for the whole page. */
-  Fallback?: ComponentType<{ error: unknown }>
+  fallback?(error: unknown): ReactNode
 }
 
 /** When something inside cannot be drawn, says so and offers a way out, in place of an empty page. */
@@ -19,10 +19,12 @@ export class RenderErrorBoundary extends Component<RenderErrorBoundaryProps, { f
 
   override render() {
     const { failure } = this.state
-    const { children, Fallback = RenderError } = this.props
-    return failure ? <Fallback error={failure.error} /> : children
+    const { children, fallback = drawPageError } = this.props
+    return failure ? fallback(failure.error) : children
   }
 }
+
+const drawPageError = (error: unknown) => <RenderError error={error} />
 
 function RenderError({ error }: { error: unknown }) {
   const { t } = useTranslation()
