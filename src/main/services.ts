@@ -93,7 +93,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   sessions.startEngine(Object.values(services).flatMap(({ sessionModule }) => sessionModule ?? []))
   return {
     ...composeServices(services, permissions, log),
-    countWorkingAgents: () => sessions.manager.turns.size,
+    countWorkingAgents: () => sessions.manager.activity.countBusy(),
   }
 }
 

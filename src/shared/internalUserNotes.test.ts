@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest'
-import { BACKGROUND_RESULTS_FOOTER, BACKGROUND_RESULTS_HEADER, stripInternalUserNotes } from './internalUserNotes.ts'
+import {
+  BACKGROUND_RESULTS_FOOTER,
+  BACKGROUND_RESULTS_HEADER,
+  stripInternalUserNotes,
+  writeInternalUserNote,
+} from './internalUserNotes.ts'
 
 const results = `${BACKGROUND_RESULTS_HEADER}\nBuild done.\n${BACKGROUND_RESULTS_FOOTER}\n\n`
 const interrupted =
@@ -13,6 +18,7 @@ test.each([
   ['a quoted note', `See: ${results}`, `See: ${results}`],
   ['a note without its end', `${BACKGROUND_RESULTS_HEADER}\nBuild`, `${BACKGROUND_RESULTS_HEADER}\nBuild`],
   ['text right behind a note', `${results.trimEnd()} really?`, `${results.trimEnd()} really?`],
+  ['what the application says', `${writeInternalUserNote('All green.')}Go on`, 'Go on'],
   ['no note', 'Go on\n\n', 'Go on\n\n'],
 ])('A person sees of a message with %s what somebody wrote', (_, message, shown) => {
   expect(stripInternalUserNotes(message)).toBe(shown)

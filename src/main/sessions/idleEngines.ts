@@ -67,6 +67,6 @@ export class IdleEngines {
     const { engine, engines, activity } = this.#needs
     if (!engines.isStarted(sessionId) || activity.isBusy(sessionId)) return false
     // What waits behind a failed turn lives in the engine.
-    return engine.engine.pendingPrompts.list({ sessionId }).length === 0
+    return engine.engine.pendingPrompts.isEmpty({ sessionId })
   }
 }

@@ -1,5 +1,5 @@
 import type { ApplicationPrompt, TurnEnd as EngineTurnEnd, TurnInput } from '@loomdesk/engine-core'
-import { normalizeUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
+import { formatError, normalizeUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError, type ChannelRequest } from '@loomdesk/ipc'
 import type { TurnEnd, TurnStamp } from '@loomdesk/ipc/areas/session'
 import type { SessionAccess } from './access/sessionAccess.ts'
@@ -82,8 +82,7 @@ export class MessageDelivery {
   /** Starts the engine anew for what waits, if that is due. */
   async goOnAnew(sessionId: string): Promise<void> {
     const { access, activity, engine } = this.#needs
-    const isDue = () =>
-      activity.needsNewEngine(sessionId) && engine.engine.pendingPrompts.list({ sessionId }).length > 0
+    const isDue = () => activity.needsNewEngine(sessionId) && !engine.engine.pendingPrompts.isEmpty({ sessionId })
     if (!isDue()) return
     await access.change(sessionId, async (stopped) => {
       if (isDue()) await this.#start(sessionId, stopped)
@@ -159,7 +158,7 @@ export class MessageDelivery {
     if (!engines.isUsable(sessionId)) return false
     if (turns.get(sessionId)) return true
     // After a failure, what people have written waits for them, and the application's own prompt behind it.
-    if (label !== undefined && engine.engine.pendingPrompts.list({ sessionId }).length > 0) return true
+    if (label !== undefined && !engine.engine.pendingPrompts.isEmpty({ sessionId })) return true
     if (activity.needsNewEngine(sessionId)) return false
     const transcript = await engine.engine.readMessages(sessionId)
     return turns.get(sessionId) !== undefined || !transcriptNeedsRepair(transcript)
@@ -177,9 +176,19 @@ export class MessageDelivery {
     // A process that was killed may have stored the message without having recorded its delivery.
     if (input && !holdsMessage(start.initialMessages, input.clientMessageId)) messages.push(input)
     if (messages.length === 0) return
-    await engines.start(sessionId, start, revision)
-    stopped.throwIfAborted()
-    for (const message of messages) await engine.engine.send({ ...message, sessionId, delivery: 'queue' })
+    try {
+      await engines.start(sessionId, start, revision)
+      stopped.throwIfAborted()
+      while (messages[0]) {
+        await engine.engine.send({ ...messages[0], sessionId, delivery: 'queue' })
+        messages.shift()
+      }
+    } catch (error) {
+      for (const { onEnd } of messages) {
+        onEnd?.({ finishReason: 'error', text: formatError(error), usage: { inputTokens: 0, outputTokens: 0 } })
+      }
+      throw error
+    }
   }
 }
 

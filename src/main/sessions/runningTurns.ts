@@ -27,11 +27,6 @@ export class RunningTurns {
   readonly #changes = new Map<string, number>()
   readonly #turnWaiters = new Map<string, Set<() => void>>()
 
-  /** The turns that run at this moment, also those that wait for a person. */
-  get size(): number {
-    return this.#turns.size
-  }
-
   get(sessionId: string): RunningTurn | undefined {
     return this.#turns.get(sessionId)
   }

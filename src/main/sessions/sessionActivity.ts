@@ -24,6 +24,12 @@ export class SessionActivity {
     return modules.some((module) => module.isBusy?.(sessionId))
   }
 
+  /** How many sessions would be harmed by the end of this process. */
+  countBusy(): number {
+    const { store, engines } = this.#needs
+    return store.records().filter(({ id }) => engines.isStarted(id) && this.isBusy(id)).length
+  }
+
   /** Whether the engine has to start the session anew before its next turn. */
   needsNewEngine(sessionId: string): boolean {
     return this.#needs.engines.isOutdated(sessionId) && !this.isBusy(sessionId)

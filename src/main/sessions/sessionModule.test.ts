@@ -1,6 +1,5 @@
 import type { ApplicationPrompt } from '@loomdesk/engine-core'
 import { expect, test } from 'vitest'
-import { BACKGROUND_RESULTS_FOOTER, BACKGROUND_RESULTS_HEADER } from '../../shared/internalUserNotes.ts'
 import { HARMLESS_COMMAND, isTurnEnd } from './openSessions.fixture.ts'
 import { prepareWorld } from './prepareWorld.fixture.ts'
 import type { SessionModule } from './sessionModule.ts'
@@ -13,7 +12,7 @@ function createNotices(...notices: string[]) {
       if (notice === undefined) return undefined
       notices.splice(0, 1)
       return {
-        text: `${BACKGROUND_RESULTS_HEADER}\n${notice}\n${BACKGROUND_RESULTS_FOOTER}\n\n`,
+        text: notice,
         giveBack: () => void notices.unshift(notice),
       }
     },
@@ -155,7 +154,7 @@ test('an engine that is to start anew does so before the next turn, and keeps wh
   server.play([HARMLESS_COMMAND, 'One.', 'Two.', 'Three.'])
   let systemPrompt = 'Old.'
   let isBusy = false
-  const { sessions, create, approve, event, readTexts } = await start({
+  const { sessions, core, create, approve, event, readTexts } = await start({
     modules: [{ extendConfig: (_, config) => ({ ...config, systemPrompt }), isBusy: () => isBusy }],
   })
   const { id: sessionId } = create(project)
@@ -163,9 +162,11 @@ test('an engine that is to start anew does so before the next turn, and keeps wh
   await event(({ kind }) => kind === 'approval-requested')
   systemPrompt = 'New.'
   sessions.engines.renew(sessionId)
-  await sessions.delivery.send({ sessionId, text: 'second' })
+  const second = sessions.delivery.runTurn(sessionId, { prompt: 'second', label: 'trial.goesOn' })
+  // By then it waits behind the running turn.
+  await expect.poll(() => core.pendingPrompts.isEmpty({ sessionId })).toBe(false)
   await approve()
-  await event(isTurnEnd, 2)
+  await expect(second).resolves.toMatchObject({ end: 'done', text: 'Two.' })
   const systemPrompts = () => server.requests.map(({ body }) => JSON.stringify(body).includes('New.'))
   expect(systemPrompts()).toEqual([false, false, true])
 

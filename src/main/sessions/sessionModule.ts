@@ -61,7 +61,7 @@ export interface SessionMessage extends ChannelRequest<'session:send'> {
   label?: string
 }
 
-/** Its text has a form that `stripInternalUserNotes` takes off for people. One of the functions is called, once. */
+/** Only the agent sees the text. One of the functions is called, once. */
 export interface SessionNote {
   text: string
   /** The agent has it, and no crash can lose it any more. */

@@ -1,4 +1,5 @@
 import type { ApplicationPrompt, TurnNotes } from '@loomdesk/engine-core'
+import { writeInternalUserNote } from '../../shared/internalUserNotes.ts'
 import type { SessionModule, SessionNote } from './sessionModule.ts'
 import type { SessionServices } from './sessionServices.ts'
 
@@ -21,7 +22,7 @@ export async function readTurnNotes(
     for (const note of notes.splice(0)) note[how]?.()
   }
   return {
-    text: notes.map(({ text }) => text).join(''),
+    text: notes.map(({ text }) => writeInternalUserNote(text)).join(''),
     confirm: settle('confirm'),
     giveBack: settle('giveBack'),
   }

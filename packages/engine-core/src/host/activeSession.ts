@@ -136,7 +136,7 @@ export class ActiveSession {
     const isFromPerson = input.label === undefined
     if (isFromPerson) requirePrompt(input.prompt)
     if (this.#closing) throw this.#stoppedError()
-    if (this.#isIdle && (!this.artifacts || pendingPrompts.isEmpty(sessionId))) {
+    if (this.#isIdle && (!this.artifacts || pendingPrompts.isEmpty({ sessionId }))) {
       await this.#begin(input)
       return
     }

@@ -95,7 +95,8 @@ export class PendingPrompts {
     return [...queue]
   }
 
-  isEmpty(sessionId: string): boolean {
+  /** Whether nothing waits, of people or of the application. */
+  isEmpty({ sessionId }: { sessionId: string }): boolean {
     return !this.#queues.has(sessionId)
   }
 

@@ -19,7 +19,10 @@ import type { SendInput, SessionConfig, StartInput, StartResult, TarvoCoreOption
  */
 export class TarvoCore {
   /** The messages that wait behind the running turns. */
-  readonly pendingPrompts: Pick<PendingPrompts, 'list' | 'update' | 'delete' | 'reorder' | 'steer' | 'takeAll'>
+  readonly pendingPrompts: Pick<
+    PendingPrompts,
+    'list' | 'update' | 'delete' | 'reorder' | 'steer' | 'takeAll' | 'isEmpty'
+  >
   readonly #options: TarvoCoreOptions
   readonly #host: LocalRuntimeHost
   readonly #closeService: () => void | Promise<void>
