@@ -28,12 +28,9 @@ export type EventKind = keyof EventPayloads | keyof SessionEventPayloads
 /** An event on its way to the interfaces. A check of `kind` tells which payload it carries. */
 export type EventEnvelope<Kind extends EventKind = EventKind> = {
   [K in Kind]: K extends keyof SessionEventPayloads
-    ? {
-        kind: K
-        sessionId: string
-        payload: SessionEventPayloads[K]
-        /** Counts the engine's events of a session, so that an interface takes each one once. */
-        eventNumber?: number
-      }
+    ? { kind: K; sessionId: string; payload: SessionEventPayloads[K] }
     : { kind: K; sessionId?: undefined; payload: K extends keyof EventPayloads ? EventPayloads[K] : never }
-}[Kind]
+}[Kind] & {
+  /** Set when the event is sent. It rises with each one, so that an interface takes each once. */
+  eventNumber?: number
+}

@@ -1,24 +1,29 @@
 import type { EventEnvelope } from '@loomdesk/ipc'
 
 export interface Events {
-  /** Gives the event to every interface, and to the services that follow events. It never throws. */
+  /** Numbers the event and gives it to every interface, and to the services that follow events. It never throws. */
   broadcast(event: EventEnvelope): void
+  /** Also the number of the last event. Whoever reads a state with it knows which events that state holds already. */
+  countEvents(): number
   /** Follows all events. Answers a function that ends it. */
   onEvent(listener: (event: EventEnvelope) => void): () => void
 }
 
 export function createEvents({ log }: { log: { warn(context: object, message: string): void } }): Events {
   const listeners = new Set<(event: EventEnvelope) => void>()
+  let count = 0
   return {
     broadcast(event) {
+      const numbered = { ...event, eventNumber: ++count }
       for (const listener of listeners) {
         try {
-          listener(event)
+          listener(numbered)
         } catch (error) {
           log.warn({ err: error, kind: event.kind }, 'broadcast event sink failed')
         }
       }
     },
+    countEvents: () => count,
     onEvent(listener) {
       // Two calls are two subscriptions, also of one function.
       const own = (event: EventEnvelope) => listener(event)

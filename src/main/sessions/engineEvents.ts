@@ -25,7 +25,6 @@ export class EngineEvents {
   readonly #needs: Needs
   /** What follows from an event is no part of the work in which the engine has reported it. */
   readonly #runApart = AsyncLocalStorage.snapshot()
-  readonly #eventNumbers = new Map<string, number>()
   /** What still follows from earlier events. */
   readonly #following = new Set<Promise<void>>()
 
@@ -49,15 +48,6 @@ export class EngineEvents {
   /** Resolves when all that has been reported until now is recorded. */
   async settle(): Promise<void> {
     await Promise.all(this.#following)
-  }
-
-  /** The number of the last event that interfaces were sent for the session. */
-  getEventNumber(sessionId: string): number {
-    return this.#eventNumbers.get(sessionId) ?? 0
-  }
-
-  forget(sessionId: string): void {
-    this.#eventNumbers.delete(sessionId)
   }
 
   async #follow(sessionId: string, event: CoreSessionEvent): Promise<void> {
@@ -88,9 +78,7 @@ export class EngineEvents {
 
   #forward(sessionId: string, event: CoreSessionEvent): void {
     const { broadcast } = this.#needs
-    const eventNumber = this.getEventNumber(sessionId) + 1
-    this.#eventNumbers.set(sessionId, eventNumber)
-    broadcast({ kind: 'session-event', sessionId, payload: event, eventNumber })
+    broadcast({ kind: 'session-event', sessionId, payload: event })
     if (event.type === 'agent_event' && event.payload.event.type === 'provider_tool') {
       const { toolName, input } = event.payload.event
       const detail = findTellingArgument(input)

@@ -1,5 +1,4 @@
 import type { SessionAccess } from './access/sessionAccess.ts'
-import type { EngineEvents } from './engineEvents.ts'
 import type { IdleEngines } from './idleEngines.ts'
 import type { RunningTurns } from './runningTurns.ts'
 import type { SessionEndings } from './sessionEndings.ts'
@@ -15,7 +14,6 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'log' | 'sessionSurf
   access: SessionAccess
   engines: SessionEngines
   turns: RunningTurns
-  events: EngineEvents
   idleEngines: IdleEngines
   endings: SessionEndings
 }
@@ -67,11 +65,11 @@ export class EngineHandover {
 
   /** Another process has deleted the session, and waits for its engine before it removes the files. */
   async #endDeleted(sessionId: string): Promise<void> {
-    const { access, approvals, engines, turns, events } = this.#needs
+    const { access, approvals, engines, turns } = this.#needs
     await access.interrupt(sessionId, async () => {
       approvals.invalidatePendingApprovals([sessionId])
       await engines.stop(sessionId, 'ending a session that another process has deleted')
     })
-    for (const part of [turns, events]) part.forget(sessionId)
+    turns.forget(sessionId)
   }
 }

@@ -1,6 +1,5 @@
 import { join } from 'node:path'
 import type { SessionAccess } from './access/sessionAccess.ts'
-import type { EngineEvents } from './engineEvents.ts'
 import type { RunningTurns } from './runningTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionDeletionReport, SessionDeletions } from './sessionDeletions.ts'
@@ -16,7 +15,6 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'dataDir' | 'log'> {
   access: SessionAccess
   engines: SessionEngines
   turns: RunningTurns
-  events: EngineEvents
   deletions: SessionDeletions
 }
 
@@ -51,9 +49,9 @@ export class SessionEndings {
 
   /** The session is gone when this resolves. The report says what is left to be removed. */
   async deleteSession(sessionId: string, removeWorktree?: boolean): Promise<SessionDeletionReport> {
-    const { deletions, engines, turns, events } = this.#needs
+    const { deletions, engines, turns } = this.#needs
     const report = await deletions.deleteSession(sessionId, removeWorktree)
-    for (const part of [engines, turns, events]) part.forget(sessionId)
+    for (const part of [engines, turns]) part.forget(sessionId)
     return report
   }
 

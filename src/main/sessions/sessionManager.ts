@@ -87,8 +87,8 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
   const turnRest = new TurnRest({ ...base, delivery })
   const events = new EngineEvents({ ...base, turnRest })
   const idleEngines = new IdleEngines(base)
-  const endings = new SessionEndings({ ...base, events })
-  const handover = new EngineHandover({ ...base, events, idleEngines, endings })
+  const endings = new SessionEndings(base)
+  const handover = new EngineHandover({ ...base, idleEngines, endings })
   return {
     /** Lets others take part in the life of the sessions. Call it before the engine starts. */
     join: (participants: readonly SessionModule[]) => void modules.push(...participants),
@@ -118,7 +118,7 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     delivery,
     endings,
     /** All that an interface needs to show a session. From there on, events are enough. */
-    readSnapshot: (sessionId: string) => readSnapshot({ ...base, transcripts, events, turnRest }, sessionId),
+    readSnapshot: (sessionId: string) => readSnapshot({ ...base, transcripts, turnRest }, sessionId),
     /** Fails for a session that works on another machine. */
     resolveFolder: (sessionId: string) => requireFolderHere(store.requireRecord(sessionId)),
     startup: new SessionStartup({ ...base, quitting, events, idleEngines, handover, titles, turnRest }),

@@ -6,7 +6,10 @@ import type { SessionModule } from './sessionModule.ts'
 import type { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
 
 /** The services around the sessions, as far as these call them. */
-export interface SessionServices extends Pick<ServiceBase, 'broadcast' | 'config' | 'dataDir' | 'log' | 'now'> {
+export interface SessionServices extends Pick<
+  ServiceBase,
+  'broadcast' | 'countEvents' | 'config' | 'dataDir' | 'log' | 'now'
+> {
   engine: EnginePort
   sessionSurfaceRegistration: SessionSurfaceRegistry
 

@@ -1,7 +1,6 @@
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import type { QueuedPrompt, SessionSnapshot, SessionSummary, TurnStamp } from '@loomdesk/ipc/areas/session'
-import type { EngineEvents } from './engineEvents.ts'
 import { listQueue } from './promptQueue.ts'
 import type { RunningTurns } from './runningTurns.ts'
 import type { SessionServices } from './sessionServices.ts'
@@ -10,11 +9,10 @@ import type { Transcripts } from './transcripts.ts'
 import type { TurnLog } from './turnLog.ts'
 import type { TurnRest } from './turnRest.ts'
 
-interface Needs extends Pick<SessionServices, 'approvals' | 'engine' | 'log'> {
+interface Needs extends Pick<SessionServices, 'approvals' | 'countEvents' | 'engine' | 'log'> {
   store: SessionStore
   transcripts: Transcripts
   turns: RunningTurns
-  events: EngineEvents
   turnRest: TurnRest
   turnLog: TurnLog
 }
@@ -44,7 +42,7 @@ export async function readSnapshot(needs: Needs, sessionId: string): Promise<Ses
       approvals: requests.flatMap(({ kind, payload }) => (kind === 'approval-requested' ? [payload] : [])),
       questions: requests.flatMap(({ kind, payload }) => (kind === 'question-asked' ? [payload] : [])),
       ...(turn && { turn: { ...turn, answerStart: findAnswerStart(messages, turn.startedAt) } }),
-      eventNumber: needs.events.getEventNumber(sessionId),
+      eventNumber: needs.countEvents(),
     },
   }
 }

@@ -140,7 +140,7 @@ export interface SessionSnapshot {
       /** The messages from this place on are told by the turn's blocks. */
       answerStart: number
     }
-    /** The number of the last event of the engine that all this holds. */
+    /** The number of the last event that all this holds. */
     eventNumber: number
   }
 }

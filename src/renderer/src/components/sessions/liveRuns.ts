@@ -182,7 +182,7 @@ export class LiveRunsStore {
         turnError: run.turnError ?? (state === 'error' ? (recovery?.message ?? null) : null),
       })
       for (const event of missed) {
-        if (event.kind !== 'session-event' || (event.eventNumber ?? 0) > eventNumber) this.#receive(event)
+        if ((event.eventNumber ?? Infinity) > eventNumber) this.#receive(event)
       }
     } finally {
       hydrations.delete(missed)
@@ -224,12 +224,13 @@ export class LiveRunsStore {
     if (!sessionId) return
     for (const missed of this.#hydrations.get(sessionId) ?? []) missed.push(event)
 
+    const { eventNumber } = event
+    if (eventNumber !== undefined) {
+      if (eventNumber <= (this.#lastEventNumbers.get(sessionId) ?? 0)) return
+      this.#lastEventNumbers.set(sessionId, eventNumber)
+    }
+
     if (event.kind === 'session-event') {
-      const { eventNumber } = event
-      if (eventNumber !== undefined) {
-        if (eventNumber <= (this.#lastEventNumbers.get(sessionId) ?? 0)) return
-        this.#lastEventNumbers.set(sessionId, eventNumber)
-      }
       this.#followEngine(sessionId, event.payload)
     } else if (event.kind === 'session-state') {
       this.#followState(sessionId, event.payload)

@@ -165,6 +165,13 @@ describe('a live turn', () => {
       () => shown.push('transcript'),
     )
     liveRuns.storeOf('s1').subscribe(() => shown.push('run'))
+    // The turn before has ended.
+    send({
+      kind: 'session-state',
+      sessionId: 's1',
+      payload: { previous: 'running', state: 'idle', pendingApproval: false, title: 's1' },
+      eventNumber: 1,
+    })
     send(text('two ', 2))
     send(text('three', 3))
     shown.length = 0
