@@ -1,3 +1,4 @@
+import type { EventEnvelope } from '@loomdesk/ipc'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -6,6 +7,9 @@ import { bridge } from '../../../../test/support/bridge.ts'
 import { InterfaceBrowser } from '../../../../test/support/interface.ts'
 import { localAccount, signedOut } from '../components/account/account.fixture.ts'
 import { sessionOf, snapshotOf } from '../components/sessions/sessions.fixture.ts'
+
+/** On the page. */
+declare const playEvent: (event: EventEnvelope) => void
 
 let browser: InterfaceBrowser
 let config: Record<string, unknown>
@@ -68,6 +72,16 @@ test('everything is reached by keyboard, and the focus returns to where a layer 
   await press(page, 'Shift+F10', 'Escape')
   await expect.poll(focused).toContain('Menu of')
 
+  bridge.answer({
+    'session:archive': ({ sessionId, archived }) => {
+      const payload = { ...sessions.find(({ id }) => id === sessionId)!, archived }
+      return page.evaluate((event) => playEvent(event), { kind: 'session-state', sessionId, payload } as const)
+    },
+  })
+  await press(page, 'Shift+F10')
+  await page.getByRole('menuitem', { name: 'Archive session' }).press('Enter')
+  await expect.poll(focused).toBe('Gamma')
+
   await press(page, 'Control+K')
   await page.getByRole('combobox').fill('gam')
   await press(page, 'Enter')
@@ -125,6 +139,11 @@ test('another language leaves no word of the first, and widths, theme and langua
   await separator.focus()
   await press(page, 'ArrowRight', 'ArrowRight')
   const width = (await separator.boundingBox())?.x
+  const value = await separator.getAttribute('aria-valuenow')
+  await page.setViewportSize({ width: 390, height: 820 })
+  await separator.waitFor({ state: 'detached' })
+  await page.setViewportSize({ width: 1280, height: 820 })
+  expect(await separator.getAttribute('aria-valuenow')).toBe(value)
 
   for (const command of ['light theme', 'Spanish']) {
     await press(page, 'Control+K')

@@ -26,7 +26,7 @@ export function AppShell({ sidebar, children, rightPanel, rightPanelMinSize = '1
             minSize="208px"
             maxSize="440px"
             groupResizeBehavior="preserve-pixel-size"
-            className="border-r border-border bg-sunken"
+            className="bg-sunken"
           >
             {sidebar}
           </Panel>
@@ -42,7 +42,7 @@ export function AppShell({ sidebar, children, rightPanel, rightPanelMinSize = '1
           {rightPanel && (
             <>
               <ResizeSeparator label={t('workspace.resizePanel')} />
-              <Panel id="right-panel" defaultSize="45%" minSize={rightPanelMinSize} className="border-l border-border">
+              <Panel id="right-panel" defaultSize="45%" minSize={rightPanelMinSize}>
                 {rightPanel}
               </Panel>
             </>
@@ -76,12 +76,13 @@ function RememberedGroup({ id, panelIds, isWhole, children }: RememberedGroupPro
   )
 }
 
-/** Lies over the border of two panels. The arrow keys move it too. */
+/** The line between two panels, which a pointer also finds beside it. The arrow keys move it too. */
 function ResizeSeparator({ label }: { label: string }) {
   return (
     <Separator
       aria-label={label}
-      className="focus-ring relative z-10 -mx-[3px] w-1.5 after:absolute after:inset-y-0 after:left-0.5 after:w-px after:transition-colors hover:after:bg-accent data-[separator=active]:after:bg-accent"
+      // Panels are told apart by their places, so it must not reach over one that has no width yet.
+      className="focus-ring relative z-10 w-px bg-border transition-colors data-[separator=active]:bg-accent data-[separator=hover]:bg-accent"
     />
   )
 }

@@ -74,6 +74,9 @@ test('the agent’s progress is announced, and the conversation is not', async (
   await send(sessionId, 'Again')
   await tell(sessionId, { type: 'status', payload: { sessionId, status: 'idle' } })
   expect(status()).toBe('Agent finished')
+  await send(sessionId, 'Never mind')
+  await tell(sessionId, { type: 'status', payload: { sessionId, status: 'cancelled' } })
+  expect(status()).toBe('Agent stopped')
 })
 
 test('a page that comes into the middle of a turn tells which tool runs', async () => {

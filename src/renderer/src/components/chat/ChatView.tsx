@@ -329,7 +329,8 @@ function AgentStatus({ run }: { run: RunRecord }) {
     const isTold = run.activity !== null || isWaitingHumanInteraction(run)
     if (run.turn) return isTold && action ? t('chat.agentProgress', { action }) : t('chat.agentStarted')
     if (run.turnError !== null) return t('chat.agentFailed')
-    return run.lastTurn ? t('chat.agentFinished') : ''
+    if (!run.lastTurn) return ''
+    return run.lastTurn.wasStopped ? t('chat.agentStopped') : t('chat.agentFinished')
   }
   return (
     <output aria-label={t('chat.agentStatus')} aria-atomic className="sr-only">

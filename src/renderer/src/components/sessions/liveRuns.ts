@@ -278,6 +278,10 @@ export class LiveRunsStore {
     if (event.type === 'status') {
       if (event.payload.status === 'running' || event.payload.status === 'pending') this.#openTurn(sessionId)
       else if (this.get(sessionId).turn || this.get(sessionId).busy) this.endTurn(sessionId)
+      const { lastTurn } = this.get(sessionId)
+      if (event.payload.status === 'cancelled' && lastTurn) {
+        this.patch(sessionId, { lastTurn: { ...lastTurn, wasStopped: true } })
+      }
       return
     }
     if (event.type === 'pending_prompts') {

@@ -11,7 +11,7 @@ export interface RunRecord {
   endedTurns: readonly LiveTurn[]
   /** The message with which the running turn began, when it was sent from here or came from the queue. */
   opening: OpeningPrompt | null
-  lastTurn: { durationMs: number; tokensIn: number; tokensOut: number } | null
+  lastTurn: { durationMs: number; tokensIn: number; tokensOut: number; wasStopped?: boolean } | null
   /** Why the turn ended, when it failed. */
   turnError: string | null
   /** What waits for a person, in the order in which it was asked. */

@@ -1,4 +1,4 @@
-import { useEffect, useState, type KeyboardEvent, type RefObject } from 'react'
+import { useEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
 import type { VirtuosoHandle } from 'react-virtuoso'
 import type { SidebarRow } from './sidebarRows.ts'
 
@@ -24,9 +24,13 @@ export function useRovingRows({ rows, list, entry, onToggleGroup, onEdit }: Rovi
     list.current?.scrollIntoView({ index, done: () => findMainButton(row.key)?.focus({ preventScroll: true }) })
   }
 
-  // A line that changes its place loses the focus on the way.
+  // A line that changes its place loses the focus on the way. After one that is gone, the keyboard goes on beside it.
+  const place = useRef(-1)
   useEffect(() => {
-    const row = rows.find(({ key }) => key === lastFocused)
+    const index = rows.findIndex(({ key }) => key === lastFocused)
+    const next = rows[place.current]
+    const row = rows[index] ?? (next?.kind === 'session' ? next : rows[place.current - 1])
+    if (index !== -1) place.current = index
     const timer = setTimeout(() => {
       const usesKeyboard = document.documentElement.dataset.focusSource === 'keyboard'
       if (row && usesKeyboard && document.activeElement === document.body) {
