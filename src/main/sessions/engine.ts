@@ -6,7 +6,15 @@ import type { Logger } from '../platform/index.ts'
 /** What the sessions ask of the engine. */
 export type SessionEngine = Pick<
   TarvoCore,
-  'delete' | 'pendingPrompts' | 'readMessages' | 'send' | 'start' | 'stop' | 'subscribe' | 'updateSessionModel'
+  | 'delete'
+  | 'pendingPrompts'
+  | 'readMessages'
+  | 'replaceMessages'
+  | 'send'
+  | 'start'
+  | 'stop'
+  | 'subscribe'
+  | 'updateSessionModel'
 >
 
 /** Stands for the engine, which comes up after the services that use it. */

@@ -14,7 +14,7 @@ import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { SessionTitles } from './sessionTitles.ts'
 import { getText } from './texts.ts'
-import { transcriptNeedsRepair } from './transcriptSanitize.ts'
+import { hasImageAttachments, stripImageAttachments, transcriptNeedsRepair } from './transcriptSanitize.ts'
 import type { Transcripts } from './transcripts.ts'
 import type { TurnSettings } from './turnSettings.ts'
 
@@ -79,6 +79,25 @@ export class MessageDelivery {
     }
   }
 
+  /** Asks the model again after a turn that failed, before anything that waits. */
+  async retry({ sessionId, withoutImages }: ChannelRequest<'session:retry'>): Promise<void> {
+    const { access, engine, turns } = this.#needs
+    await access.change(sessionId, async (stopped) => {
+      // Another window was faster.
+      if (turns.get(sessionId)) return
+      const message = { sessionId, text: '' }
+      await this.#prepare(message)
+      if (withoutImages) await this.#removeImages(sessionId)
+      const input: TurnInput = { prompt: '', isRetry: true }
+      if (!(await this.#canGoOn(message))) {
+        await this.#start(sessionId, stopped, input)
+        return
+      }
+      stopped.throwIfAborted()
+      await engine.engine.send({ ...input, sessionId, delivery: 'queue' })
+    })
+  }
+
   /** Starts the engine anew for what waits, if that is due. */
   async goOnAnew(sessionId: string): Promise<void> {
     const { access, activity, engine } = this.#needs
@@ -112,9 +131,7 @@ export class MessageDelivery {
     const { sessionId, text, images, clientMessageId, label, delivery = 'queue' } = message
     const { store, engine, titles } = this.#needs
     stopped.throwIfAborted()
-    await this.#preflight(message)
-    // Whoever writes to an archived session goes on with it.
-    if (store.requireRecord(sessionId).archived) this.#needs.changes.set(sessionId, { archived: false })
+    await this.#prepare(message)
     if (label === undefined) titles.nameAfter(store.requireRecord(sessionId), text)
     const input: TurnInput = {
       ...watch,
@@ -127,11 +144,28 @@ export class MessageDelivery {
       await this.#start(sessionId, stopped, input)
       return
     }
-    const record = store.requireRecord(sessionId)
-    // Whatever was wrong with the connection may have been put right since.
-    if (record.state === 'error') await this.#needs.settings.renewConnection(record)
     stopped.throwIfAborted()
-    await engine.engine.send({ ...input, sessionId, delivery, mode: toEngineMode(record.mode) })
+    const { mode } = store.requireRecord(sessionId)
+    await engine.engine.send({ ...input, sessionId, delivery, mode: toEngineMode(mode) })
+  }
+
+  async #prepare(message: SessionMessage): Promise<void> {
+    await this.#preflight(message)
+    const { store, changes, engines, settings } = this.#needs
+    const record = store.requireRecord(message.sessionId)
+    // Whoever writes to an archived session goes on with it.
+    if (record.archived) changes.set(record.id, { archived: false })
+    // Whatever was wrong with the connection may have been put right since.
+    if (record.state === 'error' && engines.isUsable(record.id)) await settings.renewConnection(record)
+  }
+
+  /** The model gets the whole conversation with each request. One image that it refuses would end it for good. */
+  async #removeImages(sessionId: string): Promise<void> {
+    const { engines, engine } = this.#needs
+    const messages = await engine.engine.readMessages(sessionId)
+    if (!hasImageAttachments(messages)) return
+    await engine.engine.replaceMessages(sessionId, stripImageAttachments(messages))
+    engines.renew(sessionId)
   }
 
   /** Refuses what cannot work before the engine or the transcript is touched. */
@@ -173,8 +207,9 @@ export class MessageDelivery {
     // A stop would drop them.
     const messages = engine.engine.pendingPrompts.takeAll({ sessionId })
     await engines.stop(sessionId, 'starting the session anew')
+    if (input?.isRetry) messages.unshift(input)
     // A process that was killed may have stored the message without having recorded its delivery.
-    if (input && !holdsMessage(start.initialMessages, input.clientMessageId)) messages.push(input)
+    else if (input && !holdsMessage(start.initialMessages, input.clientMessageId)) messages.push(input)
     if (messages.length === 0) return
     try {
       await engines.start(sessionId, start, revision)

@@ -1,4 +1,4 @@
-import type { CoreSessionEvent, RunFinishReason, SessionUsageEvent } from '@loomdesk/engine-shared'
+import type { CoreSessionEvent, RunFinishReason, SessionUsageEvent, TurnFailure } from '@loomdesk/engine-shared'
 import type { LiveTurn, TurnEnd } from '@loomdesk/ipc/areas/session'
 import { beginLiveTurn, followTurn } from '../../shared/liveTurn.ts'
 
@@ -9,6 +9,7 @@ export interface RunningTurn {
   readonly providerId?: string
   readonly modelId?: string
   end: TurnEnd
+  failure?: TurnFailure
   /** The last report, with the sums of the turn. */
   usage?: SessionUsageEvent
   /** What interfaces show of it. */
@@ -37,7 +38,7 @@ export class RunningTurns {
   }
 
   /** Does nothing while a turn is open. */
-  begin(sessionId: string, turn: Omit<RunningTurn, 'end' | 'live' | 'usage'>): void {
+  begin(sessionId: string, turn: Omit<RunningTurn, 'end' | 'failure' | 'live' | 'usage'>): void {
     if (this.#turns.has(sessionId)) return
     // The agent says how its run ends, unless it cannot.
     this.#turns.set(sessionId, { ...turn, end: 'failed', live: beginLiveTurn(turn.startedAt) })
@@ -50,6 +51,10 @@ export class RunningTurns {
     turn.live = followTurn(turn.live, event, now)
     if (event.type !== 'agent_event' || event.payload.squadAgentId || event.payload.event.parentAgentId) return
     if (event.payload.event.type === 'usage') turn.usage = event.payload.event
+    if (event.payload.event.type === 'error' && !event.payload.event.recoverable) {
+      const { name: _, ...failure } = event.payload.event.error
+      turn.failure = failure
+    }
     if (event.payload.event.type === 'done') turn.end = toTurnEnd(event.payload.event.reason)
   }
 

@@ -26,6 +26,7 @@ export function buildSessionHandlers(needs: SessionHandlerNeeds) {
     'session:readTurns': ({ sessionId }) => sessions.turnLog.read(sessionId),
     'session:defaultModel': () => sessions.creation.getDefaultModel() ?? null,
     'session:send': (message) => sessions.delivery.send(message),
+    'session:retry': (retry) => sessions.delivery.retry(retry),
     'session:stop': ({ sessionId }) => sessions.endings.stop(sessionId),
     'session:delete': async ({ sessionId, removeWorktree }) => {
       const { failures } = await sessions.endings.deleteSession(sessionId, removeWorktree)

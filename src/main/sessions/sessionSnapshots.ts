@@ -71,10 +71,13 @@ function readTurnsIfPossible({ log, turnLog }: Needs, sessionId: string): TurnSt
   }
 }
 
-/** The place behind the message that opened the turn. That message may not be in the transcript yet. */
+/** The place behind the message that opened the turn. That message may not be in the transcript yet, or be an older one. */
 function findAnswerStart(messages: readonly ProviderMessage[], startedAt: number): number {
-  const opening = messages.findIndex((message) => opensTurn(message) && (message.ts ?? 0) >= startedAt)
-  return opening === -1 ? messages.length : opening + 1
+  const first = messages.findIndex(
+    (message) => (message.role === 'assistant' || opensTurn(message)) && (message.ts ?? 0) >= startedAt,
+  )
+  if (first === -1) return messages.length
+  return messages[first]?.role === 'assistant' ? first : first + 1
 }
 
 /** Whether it comes from a person, or from the application in a person's place. */

@@ -111,11 +111,12 @@ export class TurnRest {
 }
 
 function describeTurn(
-  { end, startedAt, usage, providerId: account, modelId: model = 'unknown' }: RunningTurn,
+  { end, failure, startedAt, usage, providerId: account, modelId: model = 'unknown' }: RunningTurn,
   { provider, endedAt, messageCount }: Pick<TurnStamp, 'provider' | 'endedAt' | 'messageCount'>,
 ): TurnStamp {
   return {
     end,
+    failure: end === 'failed' ? failure : undefined,
     startedAt,
     endedAt,
     durationMs: Math.max(0, endedAt - startedAt),

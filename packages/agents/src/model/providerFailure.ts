@@ -33,6 +33,11 @@ export function normalizeProviderError(error: unknown): StructuredError {
   )
 }
 
+/** Whether a message is about a connection that never came about. */
+export function isConnectionFailure(message: string): boolean {
+  return CONNECTION_CODE.test(message)
+}
+
 export function httpStatus(error: StructuredError): number | undefined {
   const { httpStatus: status } = error.safeMetadata
   return typeof status === 'number' ? status : undefined

@@ -44,6 +44,7 @@ describe('a model request', () => {
     ['the key is refused', { status: 401 }, 1],
     ['the request is wrong', { status: 400 }, 1],
     ['the provider asks to wait', { status: 429, retryAfterMs: 60_000 }, 5],
+    ['the provider asks to wait for an hour', { status: 429, retryAfterMs: 3_600_000 }, 1],
     ['the connection is refused', { error: 'Cannot connect: connect ECONNREFUSED 127.0.0.1:1' }, 5],
     ['the connection breaks', { error: 'fetch failed (ECONNRESET)' }, 10],
   ])('when %s, is made as often as it makes sense', async (_, failure, requests) => {

@@ -40,6 +40,9 @@ export interface ExecutionRequest<Result> {
   onEvent?: (event: ReliabilityEvent) => void
 }
 
+/** All delays of an operation together. Who would have to wait longer is better told so, and decides. */
+const LONGEST_WAIT_MS = 5 * 60_000
+
 const systemClock: ReliabilityClock = {
   now: Date.now,
   random: Math.random,
@@ -111,6 +114,7 @@ export class ReliabilityExecutor {
     let attempt = 1
     let reconnects = 0
     let authRefreshes = 0
+    let waitedMs = 0
     while (true) {
       try {
         const result = await request.operation(target)
@@ -141,6 +145,8 @@ export class ReliabilityExecutor {
         )
         if (!isRetryable || this.getCircuit(providerId).state === 'open') throw error
         const delayMs = computeRetryDelay(failure, attempt - 1, policy, this.#clock)
+        waitedMs += delayMs
+        if (waitedMs > LONGEST_WAIT_MS) throw error
         emit({ type: 'retry_scheduled', attempt: { attempt, maxAttempts, error: failure }, delayMs })
         await raceWithAbort(this.#clock.wait(delayMs, signal), signal)
         attempt += 1

@@ -7,6 +7,7 @@ import {
   type ToolResultPart,
   type UsageReport,
 } from '@loomdesk/engine-shared'
+import { describeTurnFailure } from '../model/index.ts'
 import type { AgentRunResult, AgentRuntimeEvent, ToolFinishedEvent, ToolStartedEvent } from '../runtime/types.ts'
 import { deriveFinishReason } from './agentResult.ts'
 
@@ -62,8 +63,8 @@ export class RuntimeEventAdapter {
       case 'status-notice':
         return [{ type: 'notice', noticeType: 'status', message: event.message, metadata: event.metadata }]
       case 'run-failed': {
-        const { name, message } = event.error
-        return [{ type: 'error', error: { name, message }, recoverable: false, iteration: event.snapshot.iteration }]
+        const error = { name: event.error.name, ...describeTurnFailure(event.error, this.#now()) }
+        return [{ type: 'error', error, recoverable: false, iteration: event.snapshot.iteration }]
       }
       case 'run-finished':
         return this.translateRunFinished(event.result)

@@ -60,6 +60,9 @@ interface ActiveRun {
   result?: Promise<AgentResult>
 }
 
+const CONTINUE_BROKEN_ANSWER =
+  '[SYSTEM] The connection broke, and your answer ended in the middle. Go on where it ended, and repeat nothing.'
+
 /** The fields of a connection that `updateConnection` changes one by one. */
 const MERGED_FIELDS = [
   'providerId',
@@ -124,11 +127,16 @@ export class SessionRuntime {
     return this.executeRun(turn)
   }
 
+  /** Asks the model again with the conversation as a failed run has left it. */
+  retry(): Promise<AgentResult> {
+    return this.executeRun()
+  }
+
   /**
    * Goes on with the conversation until there is an end. A run that fails or is stopped has a result as well: it
    * rejects only when the session itself could not do its part.
    */
-  executeRun(input: string | HumanTurn): Promise<AgentResult> {
+  executeRun(input?: string | HumanTurn): Promise<AgentResult> {
     const refusal = this.#refuseRun()
     if (refusal) return Promise.reject(refusal)
 
@@ -271,13 +279,17 @@ export class SessionRuntime {
     return this.#extensions.getVisionSummaryPreparer()
   }
 
-  async #execute(run: ActiveRun, turn: HumanTurn): Promise<AgentResult> {
+  async #execute(run: ActiveRun, turn: HumanTurn | undefined): Promise<AgentResult> {
     const { signal } = run.controller
     const { abortSignal } = this.#config
     this.#conversation.markSessionStarted()
     this.#adapter.reset()
     if (abortSignal?.aborted) this.abort(abortSignal.reason)
     try {
+      if (!turn) {
+        await this.#continueBrokenAnswer(run)
+        return await this.#askAgent(run)
+      }
       // A stop or a failure ends the waiting, but what the person wrote is kept.
       const answered = await raceWithAbort(this.#extensions.runCommand(turn.userMessage, signal), signal).catch(
         async (error: unknown) => {
@@ -303,6 +315,12 @@ export class SessionRuntime {
     const loadUntilStopped = load && ((path: string) => raceWithAbort(load(path), run.controller.signal))
     const content = await buildInitialUserContent(userMessage, userImages, userFiles, loadUntilStopped)
     await this.#addMessage(run, { role: 'user', content, metadata })
+  }
+
+  /** Providers want the last word to be the person's. */
+  async #continueBrokenAnswer(run: ActiveRun): Promise<void> {
+    if (this.getMessages().at(-1)?.role !== 'assistant') return
+    await this.#addMessage(run, { role: 'user', content: CONTINUE_BROKEN_ANSWER, metadata: { internal: true } })
   }
 
   async #addMessage(run: ActiveRun, message: ProviderMessage): Promise<void> {

@@ -134,9 +134,9 @@ export class ActiveSession {
   async deliver(input: TurnInput, delivery: PromptDelivery): Promise<void> {
     const { sessionId, pendingPrompts } = this.#options
     const isFromPerson = input.label === undefined
-    if (isFromPerson) requirePrompt(input.prompt)
+    if (isFromPerson && !input.isRetry) requirePrompt(input.prompt)
     if (this.#closing) throw this.#stoppedError()
-    if (this.#isIdle && (!this.artifacts || pendingPrompts.isEmpty({ sessionId }))) {
+    if (input.isRetry || (this.#isIdle && (!this.artifacts || pendingPrompts.isEmpty({ sessionId })))) {
       await this.#begin(input)
       return
     }
@@ -238,6 +238,12 @@ export class ActiveSession {
 
   async #runTurn(input: TurnInput, signal: AbortSignal, onStored?: () => void): Promise<TurnResult | undefined> {
     this.#applyModelChange()
+    if (input.isRetry) {
+      await this.#state.ensureSessionPersisted(this.#config, '')
+      await this.#state.updateStatus('running')
+      onStored?.()
+      return this.#askAgent(undefined, signal, input.signal)
+    }
     const notes = await this.#config.readNotes?.()
     // An earlier turn has brought the notes for which the application wanted this one.
     if (!notes && input.label !== undefined && input.prompt === '') return undefined
@@ -255,7 +261,8 @@ export class ActiveSession {
     }
   }
 
-  async #askAgent(turn: HumanTurn, signal: AbortSignal, ownSignal?: AbortSignal): Promise<TurnResult> {
+  /** Without a turn, the agent answers what it has been asked already. */
+  async #askAgent(turn: HumanTurn | undefined, signal: AbortSignal, ownSignal?: AbortSignal): Promise<TurnResult> {
     const stopThis = () => this.#stopTurn(ownSignal?.reason)
     ownSignal?.addEventListener('abort', stopThis)
     let finishReason: RunFinishReason = 'error'
@@ -272,8 +279,8 @@ export class ActiveSession {
     }
   }
 
-  async #executeAgentTurn(turn: HumanTurn, signal: AbortSignal): Promise<TurnResult> {
-    const run = this.#agent.continue(turn)
+  async #executeAgentTurn(turn: HumanTurn | undefined, signal: AbortSignal): Promise<TurnResult> {
+    const run = turn ? this.#agent.continue(turn) : this.#agent.retry()
     // A stop that came during the preparation found no run. What the person wrote is kept this way.
     if (signal.aborted) this.#agent.abort(signal.reason)
     try {

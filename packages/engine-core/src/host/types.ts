@@ -79,6 +79,8 @@ export interface TurnInput {
   prompt: string
   /** That of an `ApplicationPrompt`, which comes after all that people have written. */
   label?: string
+  /** Asks the model again after a failed turn, before anything that waits. There is no prompt then. */
+  isRetry?: boolean
   /** Of this message; the session's when absent. */
   mode?: string
   /** Data URLs or bare base64. */

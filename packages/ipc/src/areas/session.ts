@@ -1,4 +1,4 @@
-import type { CoreSessionEvent, PendingPrompt, ProviderMessage } from '@loomdesk/engine-shared/browser'
+import type { CoreSessionEvent, PendingPrompt, ProviderMessage, TurnFailure } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
 import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
@@ -99,6 +99,8 @@ export type TurnEnd = 'done' | 'failed' | 'stopped' | 'closed'
 export interface TurnStamp {
   /** Absent in logs of earlier versions. */
   end?: TurnEnd
+  /** Why it has failed. */
+  failure?: TurnFailure
   startedAt: number
   endedAt: number
   durationMs: number
@@ -226,6 +228,8 @@ export const sessionChannels = {
   ).answers<ModelOption | null>(),
   /** Answers once the message is accepted. What becomes of it is told by events. */
   'session:send': channel(sending, SessionSendInput).answers<void>(),
+  /** Asks the model again after a failed turn. Without images, all of them leave the conversation. */
+  'session:retry': channel(sending, SessionInput.extend({ withoutImages: z.boolean().optional() })).answers<void>(),
   'session:stop': channel({ permission: LOCAL, remote: ofSession('stop') }, SessionInput).answers<void>(),
   'session:delete': channel(
     { permission: 'project:archive', remote: ofSession('write') },

@@ -28,6 +28,8 @@ export const NO_MODEL_ANSWER =
   'The address of the provider answers, but not as a model does. Check the address: it often ends with "/v1".'
 const CONTEXT_OVERFLOW = "The conversation is too long for the model's context window"
 const REDACTED = '[redacted]'
+/** In characters. */
+const LONGEST_REASON = 500
 const UNREADABLE_ANSWER = 'The provider has sent something that cannot be read as an answer.'
 
 const AUTHENTICATION_FAILURE =
@@ -67,15 +69,19 @@ export function describeFailure(thrown: unknown, secrets: readonly string[]): Fi
   return {
     type: 'finish',
     reason: 'error',
-    error: maskSecrets(describeInWords(error, fields), secrets, REDACTED),
+    error: describeInWords(error, fields, secrets),
     status,
     retryAfterMs: parseRetryAfter(headers['retry-after'], Date.now()),
   }
 }
 
-/** What the provider itself said, for the log. */
+/** All that the provider itself said, for the log. */
 export function readProviderMessage(error: unknown, secrets: readonly string[]): string {
-  return sanitizeTelemetryErrorMessage(maskSecrets(readWords(error), secrets, REDACTED)).slice(0, 2_000)
+  return withoutSecrets(readWords(error), secrets).slice(0, 2_000)
+}
+
+function withoutSecrets(text: string, secrets: readonly string[]): string {
+  return sanitizeTelemetryErrorMessage(maskSecrets(text, secrets, REDACTED))
 }
 
 function readWords(error: unknown): string {
@@ -94,15 +100,31 @@ function findReportedError(error: unknown): unknown {
   return isRecord(answer) && isRecord(answer.error) ? answer.error : error
 }
 
-function describeInWords(error: unknown, { url, statusCode }: Record<string, unknown>): string {
+function describeInWords(
+  error: unknown,
+  { url, statusCode, responseBody }: Record<string, unknown>,
+  secrets: readonly string[],
+): string {
   // A failure inside a stream names no address.
   const httpFailure = url !== undefined && isFailureStatus(statusCode) && describeHttpFailure(error)
-  if (httpFailure) return isContextOverflow(readWords(error)) ? `${CONTEXT_OVERFLOW}: ${httpFailure}` : httpFailure
+  if (httpFailure) {
+    const reason = withoutSecrets(findSentence(responseBody), secrets).slice(0, LONGEST_REASON)
+    const failure = reason ? `${httpFailure}: ${reason}` : httpFailure
+    return isContextOverflow(readWords(error)) ? `${CONTEXT_OVERFLOW}: ${failure}` : failure
+  }
   // The answer had begun well.
   if (statusCode === 200) return INCOMPLETE_ANSWER
   // Their messages hold all that was sent, and each rule that it breaks.
   if (TypeValidationError.isInstance(error) || JSONParseError.isInstance(error)) return UNREADABLE_ANSWER
-  return formatRequestError(error)
+  return maskSecrets(formatRequestError(error), secrets, REDACTED)
+}
+
+/** Where an answer gives the reason for a refusal. A web page gives none. */
+function findSentence(responseBody: unknown): string {
+  const body = readBody(responseBody)
+  const { error, message, detail } = isRecord(body) ? body : {}
+  const sentence = [isRecord(error) ? error.message : error, message, detail].find((text) => typeof text === 'string')
+  return typeof sentence === 'string' ? sentence.trim() : ''
 }
 
 function isFailureStatus(status: unknown): status is number {

@@ -145,7 +145,8 @@ test.for(APIS)('a refused key is reported once and appears nowhere over $api', a
   const lines: unknown[] = []
   const log = (...line: unknown[]) => void lines.push(line)
   const events = await ask(model, {}, { debug: log, log, error: log })
-  const error = `HTTP 401 (authentication_error) from ${new URL(server.url).host}`
+  const host = new URL(server.url).host
+  const error = `HTTP 401 (authentication_error) from ${host}: Incorrect API key provided: [redacted].`
   expect(events).toEqual([{ type: 'finish', reason: 'error', error, status: 401 }])
   expect(server.requests).toHaveLength(1)
   expect(lines).toHaveLength(1)

@@ -103,12 +103,25 @@ export interface SessionNoticeEvent {
 export interface SessionErrorEvent {
   type: 'error'
   /** Plain data, since an error object loses its message on the way to the page. */
-  error: { name: string; message: string }
+  error: TurnFailure & { name: string }
   /** The turn goes on. */
   recoverable: boolean
   /** 0 when no run had begun. */
   iteration: number
 }
+
+/** Why a turn has failed. */
+export interface TurnFailure {
+  /** Absent where nobody can tell. */
+  kind?: FailureKind
+  /** The provider's own words, without secrets, or the engine's. */
+  message: string
+  /** The provider takes no request before this time, in milliseconds since the epoch. */
+  retryAt?: number
+}
+
+/** What keeps a model from answering, told apart by what a person can do about it. */
+export type FailureKind = 'credit' | 'key' | 'model' | 'images' | 'context' | 'busy' | 'connection'
 
 /** A tool that the provider ran on its own side, such as a search of the web. */
 export interface SessionProviderToolEvent {

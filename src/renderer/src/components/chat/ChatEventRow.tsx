@@ -6,13 +6,13 @@ import { activityNarration } from './activity.ts'
 import { ApprovalCard } from './ApprovalCard.tsx'
 import type { ActivityEvent, ChatEvent, ToolEvent } from './chatEvent.ts'
 import { DisclosureButton, useDisclosure } from './Collapsible.tsx'
+import { ErrorRow } from './ErrorRow.tsx'
 import {
   AssistantRow,
   ReasoningRow,
   ReplyFileRow,
   RetryingRow,
   TurnCutRow,
-  TurnErrorRow,
   TurnStampRow,
   UserRow,
 } from './messageRows.tsx'
@@ -23,6 +23,9 @@ import { SubagentRow, ToolBashRow, ToolCatalogRow, ToolEditRow, ToolSearchRow } 
 /** What rows can ask for. It keeps its identity, so that rows are drawn again only for what they show. */
 export interface RowHandlers {
   onOpenFile?: (path: string) => void
+  onOpenProviders?: () => void
+  /** Rejects when the model cannot be asked again. */
+  onRetry(withoutImages: boolean): Promise<void>
   /** Both reject when the answer did not arrive. */
   onResolveApproval(answer: Omit<ApprovalAnswer, 'sessionId'>): Promise<void>
   onResolveQuestion(questionId: string, answer: string): Promise<void>
@@ -65,9 +68,9 @@ export function ChatEventRow({ event, handlers }: { event: ChatEvent; handlers: 
     case 'question':
       return <QuestionCard question={event} onResolve={onResolveQuestion} />
     case 'retrying':
-      return <RetryingRow attempt={event.attempt} maxAttempts={event.maxAttempts} />
+      return <RetryingRow {...event} />
     case 'error':
-      return <TurnErrorRow message={event.message} title={t(event.notSent ? 'chat.sendFailed' : 'chat.turnFailed')} />
+      return <ErrorRow event={event} handlers={handlers} />
   }
 }
 

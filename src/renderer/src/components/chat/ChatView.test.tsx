@@ -79,6 +79,21 @@ test('the agent’s progress is announced, and the conversation is not', async (
   expect(status()).toBe('Agent stopped')
 })
 
+test('a failed turn says why for as long as the conversation lasts, and offers the step that mends it', async () => {
+  const user = userEvent.setup()
+  const asked: unknown[] = []
+  bridge.answer({
+    'session:retry': (request) => {
+      asked.push(request)
+    },
+  })
+  await show('failed')
+  expect(screen.getByText('Your credit with the provider is used up.')).toBeTruthy()
+  expect(screen.queryByRole('button', { name: 'Try again' })).toBeNull()
+  await user.click(screen.getByRole('button', { name: 'Try again without images' }))
+  expect(asked).toEqual([{ sessionId: 'failed', withoutImages: true }])
+})
+
 test('a page that comes into the middle of a turn tells which tool runs', async () => {
   await show('approval')
   act(() => liveRuns.answered('approval', 'p1'))

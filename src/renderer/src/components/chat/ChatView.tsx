@@ -30,6 +30,8 @@ export interface ChatViewProps {
   sessionId: string
   /** Rows offer to open files only with it. A path may end in ":<line>". */
   onOpenFile?: (path: string) => void
+  /** Errors that can be mended there offer it. */
+  onOpenProviders?: () => void
   /** Draws what stands below the conversation. */
   composer?: (host: ComposerHost) => ReactNode
 }
@@ -46,7 +48,7 @@ export function ChatView(props: ChatViewProps) {
   return <Conversation key={props.sessionId} {...props} />
 }
 
-function Conversation({ sessionId, onOpenFile, composer }: ChatViewProps) {
+function Conversation({ sessionId, onOpenFile, onOpenProviders, composer }: ChatViewProps) {
   const { t } = useTranslation()
   const { chat, store } = useSessionChat(sessionId)
   const { run, events } = chat
@@ -56,9 +58,12 @@ function Conversation({ sessionId, onOpenFile, composer }: ChatViewProps) {
   const { list, scroller, setScroller, isAtEnd, handleHeightChange, scrollToBottom, scrollToRow } = useStickToBottom()
 
   const timeline = useMemo((): readonly ChatEvent[] => {
-    if (notSent === null || run.turnError !== null) return chat.timeline
-    return [...chat.timeline, { kind: 'error', id: 'composer-send-error', message: notSent, notSent: true }]
-  }, [chat.timeline, notSent, run.turnError])
+    if (notSent === null) return chat.timeline
+    return [
+      ...chat.timeline,
+      { kind: 'error', id: 'composer-send-error', failure: { message: notSent }, notSent: true },
+    ]
+  }, [chat.timeline, notSent])
 
   const handlers = useMemo((): RowHandlers => {
     // The answered card takes the focus with it. The keyboard stays in the conversation.
@@ -67,10 +72,12 @@ function Conversation({ sessionId, onOpenFile, composer }: ChatViewProps) {
     }
     return {
       onOpenFile,
+      onOpenProviders,
+      onRetry: store.retry,
       onResolveApproval: (answer) => store.resolveApproval(answer).then(keepFocus),
       onResolveQuestion: (questionId, answer) => store.resolveQuestion(questionId, answer).then(keepFocus),
     }
-  }, [onOpenFile, store, scroller])
+  }, [onOpenFile, onOpenProviders, store, scroller])
 
   usePublishChatActions({
     sessionId,

@@ -29,7 +29,7 @@ const agent = (id: string, state: ToolState = 'ok'): ChatEvent => ({
 })
 const think = (id: string): ChatEvent => ({ kind: 'reasoning', id, summary: id, text: id })
 const stamp = (id: string): ChatEvent => ({ kind: 'turn-stamp', id, endedAt: 1, duration: id, tokens: '1' })
-const error: ChatEvent = { kind: 'error', id: 'error', message: 'no' }
+const error: ChatEvent = { kind: 'error', id: 'error', failure: { message: 'no' } }
 
 /** Blocks in brackets, a running one with "…", and stamps behind what carries them. */
 const draw = (rows: readonly ChatEvent[]): string =>
@@ -41,7 +41,7 @@ const draw = (rows: readonly ChatEvent[]): string =>
     .join(' ')
 
 test.each([
-  [[ask('u'), work('a'), error, agent('b')], true, 'u [a b …] error'],
+  [[ask('u'), work('a'), error, agent('b')], true, 'u [a] error [b …]'],
   [[work('a'), ask('u'), work('b')], false, '[a] u [b]'],
   [[ask('u'), say('A'), stamp('1s')], false, 'u A(1s)'],
   [[ask('u'), work('a', 'cancelled'), stamp('1s'), ask('v')], false, 'u(1s) [a] v'],

@@ -1,10 +1,8 @@
 import type { Gallery } from '../../gallery/gallery.ts'
-import { AppStoreProvider, liveRuns } from '../sessions/index.ts'
+import { AppStoreProvider } from '../sessions/index.ts'
 import { ApprovalCard } from './ApprovalCard.tsx'
 import { chatSamples } from './chatSamples.fixture.ts'
 import { ChatView } from './index.ts'
-
-liveRuns.patch('failed', { turnError: '401 Unauthorized: the key of the provider was refused (invalid_api_key)' })
 
 const examples = {
   Empty: 'empty',

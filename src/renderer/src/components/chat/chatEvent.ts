@@ -1,5 +1,7 @@
+import type { TurnFailure } from '@loomdesk/engine-shared/browser'
 import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
 import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
+import type { ProviderRetry } from '../sessions/index.ts'
 
 /** "orphaned" is a call whose turn is over and which never got a result. */
 export type ToolState = 'running' | 'queued' | 'ok' | 'error' | 'cancelled' | 'rejected' | 'orphaned'
@@ -16,9 +18,8 @@ export type ChatEvent =
   | TurnCutEvent
   | ApprovalEvent
   | ({ kind: 'question'; id: string } & AgentQuestion)
-  | { kind: 'retrying'; id: string; attempt: number; maxAttempts: number }
-  /** Of a turn, or of a message that was not taken. */
-  | { kind: 'error'; id: string; message: string; notSent?: true }
+  | ({ kind: 'retrying'; id: string } & ProviderRetry)
+  | ErrorEvent
   | ActivityEvent
 
 export interface ApprovalEvent extends ApprovalRequest {
@@ -158,6 +159,17 @@ export interface TurnCutEvent extends TurnStampFacts {
   kind: 'turn-cut'
   id: string
   by: 'stopped' | 'closed'
+}
+
+/** Why a turn has failed, or why a message was not taken. */
+export interface ErrorEvent {
+  kind: 'error'
+  id: string
+  failure: TurnFailure
+  notSent?: true
+  /** Nothing has happened since, so it can be tried again. */
+  isLast?: true
+  turnStamp?: TurnStampFacts
 }
 
 /** The work between two things that are said, folded into one line. */

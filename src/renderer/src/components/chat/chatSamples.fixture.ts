@@ -1,4 +1,4 @@
-import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared/browser'
+import type { ContentBlock, ProviderMessage, TurnFailure } from '@loomdesk/engine-shared/browser'
 import type { LiveBlock, SessionSnapshot, SessionSummary } from '@loomdesk/ipc/areas/session'
 import { sessionOf, snapshotOf } from '../sessions/sessions.fixture.ts'
 
@@ -292,7 +292,19 @@ More in [the documentation of drag and drop](https://developer.mozilla.org/docs/
 [^1]: It does on Linux, where a path is text.`
 
 add('code', [user('Show me the drop module.'), assistant(say(longCode))])
-add('failed', [...beginning, followUp])
+
+add('failed', [followUp, user('And with this picture?')])
+const failures: TurnFailure[] = [
+  { kind: 'credit', message: 'HTTP 402 (billing_error) from api.example.com: Your credit balance is too low.' },
+  { kind: 'images', message: 'HTTP 404 from api.example.com: No endpoints found that support image input.' },
+]
+chatSamples['failed']!.turns = failures.map((failure, index) => ({
+  ...chatSamples['finished']!.turns[0]!,
+  end: 'failed',
+  failure,
+  messageCount: index + 1,
+}))
+
 add('cut', [
   user('Explain what happens when I paste.'),
   {

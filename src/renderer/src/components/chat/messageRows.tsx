@@ -1,13 +1,13 @@
 import type { ParseKeys } from 'i18next'
-import { CircleAlert, FileText } from 'lucide-react'
+import { FileText } from 'lucide-react'
 import { memo, useState } from 'react'
 import { formatTime } from '../../i18n/format.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
+import type { ProviderRetry } from '../sessions/index.ts'
 import { cn, Icon } from '../ui/index.ts'
 import type { AssistantEvent, ReasoningEvent, TurnCutEvent, TurnStampFacts, UserEvent } from './chatEvent.ts'
 import { DisclosureButton, useDisclosure } from './Collapsible.tsx'
 import { CopyTextButton, Markdown } from './Markdown.tsx'
-import { translateEngineText } from './translateEngineText.ts'
 
 export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
   const { t } = useTranslation()
@@ -152,22 +152,15 @@ export function ReasoningRow({ event }: { event: ReasoningEvent }) {
   )
 }
 
-export function RetryingRow({ attempt, maxAttempts }: { attempt: number; maxAttempts: number }) {
+export function RetryingRow({ attempt, maxAttempts, at }: ProviderRetry) {
   const { t } = useTranslation()
-  return <output className="block text-muted">{t('chat.retrying', { attempt, maxAttempts })}</output>
-}
-
-export function TurnErrorRow({ title, message }: { title: string; message: string }) {
-  const { t } = useTranslation()
+  const [shownAt] = useState(Date.now)
+  // Mostly it is a matter of seconds.
+  const key = at - shownAt > 60_000 ? 'chat.retryingAt' : 'chat.retrying'
   return (
-    <div className="rounded-block border border-error/40 bg-error/8 px-3 py-2.5">
-      <p className="flex items-center gap-2 font-medium text-error">
-        <Icon icon={CircleAlert} />
-        {title}
-      </p>
-      <p className="mt-1 pl-6 font-mono text-code wrap-anywhere whitespace-pre-wrap">{translateEngineText(message)}</p>
-      {/^HTTP 401\b/.test(message) && <p className="mt-1 pl-6 text-pretty">{t('chat.keyRefused')}</p>}
-    </div>
+    <output className="block text-pretty text-muted">
+      {t(key, { attempt, maxAttempts, time: formatTime(at, shownAt) })}
+    </output>
   )
 }
 

@@ -80,6 +80,12 @@ export class SessionChatStore {
     }
   }
 
+  /** Asks the model again after a failed turn. */
+  readonly retry = async (withoutImages: boolean): Promise<void> => {
+    const { invoke, sessionId } = this.#needs
+    await invoke('session:retry', { sessionId, withoutImages })
+  }
+
   /** Takes a message out of the queue, and answers it unless the agent had it already. */
   readonly removeQueued = async (promptId: string, expectedPrompt: string) => {
     const { invoke, sessionId } = this.#needs
@@ -143,9 +149,13 @@ export class SessionChatStore {
 
   #followRun(): void {
     const run = this.#needs.liveRuns.get(this.#needs.sessionId)
-    const live = projectRun(run, this.#knownMessages)
+    // The transcript tells of the failure as well, once it is read.
+    const isToldOfFailure = this.#stored.at(-1)?.kind === 'error'
+    const live = projectRun(isToldOfFailure ? { ...run, turnError: null } : run, this.#knownMessages)
     const isWorking = run.turn !== null && !isWaitingHumanInteraction(run)
     const changing = groupTimelineActivity([...this.#lastRows, ...live], isWorking)
+    const last = changing.at(-1)
+    if (last?.kind === 'error' && !run.turn) changing[changing.length - 1] = { ...last, isLast: true }
     this.#update({
       run,
       events: [...this.#stored, ...live],

@@ -1,7 +1,7 @@
 import type { LiveBlock, LiveTurn, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import type { RunRecord } from '../sessions/index.ts'
-import type { ChatEvent, TurnCutEvent, TurnStampEvent } from './chatEvent.ts'
+import type { ChatEvent, ErrorEvent, TurnCutEvent, TurnStampEvent } from './chatEvent.ts'
 import { describeToolCall, endCall, firstLine } from './toolCalls.ts'
 import type { Projection } from './transcript.ts'
 
@@ -21,18 +21,19 @@ export function withTurnStamps({ rows, sourceIndex }: Projection, turns: readonl
     if (turn && taken > before) stamped.push(stampOf(turn, taken))
   }
   const last = turns.at(-1)
-  const lastKind = stamped.at(-1)?.kind
-  if (last && taken < turns.length && lastKind !== 'turn-stamp' && lastKind !== 'turn-cut') {
+  const isStamped = ['turn-stamp', 'turn-cut', 'error'].includes(stamped.at(-1)?.kind ?? '')
+  if (last && taken < turns.length && !isStamped) {
     stamped.push(stampOf(last, turns.length - 1))
   }
   return stamped
 }
 
-function stampOf(turn: TurnStamp, count: number): TurnStampEvent | TurnCutEvent {
-  const { end, endedAt, durationMs, tokensIn, tokensOut } = turn
+function stampOf(turn: TurnStamp, count: number): TurnStampEvent | TurnCutEvent | ErrorEvent {
+  const { end, failure, endedAt, durationMs, tokensIn, tokensOut } = turn
   const id = `turn-${endedAt}-${count}`
   const tokens = tokensIn + tokensOut
   const facts = { endedAt, duration: formatDuration(durationMs), ...(tokens > 0 && { tokens: formatTokens(tokens) }) }
+  if (failure) return { kind: 'error', id, failure, turnStamp: facts }
   if (end === 'stopped' || end === 'closed') return { kind: 'turn-cut', id, by: end, ...facts }
   return { kind: 'turn-stamp', id, ...facts }
 }
@@ -61,7 +62,7 @@ export function projectRun(run: RunRecord, known: ReadonlySet<string | undefined
       ...question,
     })),
     ...(run.retrying ? [{ kind: 'retrying', id: 'retrying', ...run.retrying } as const] : []),
-    ...(run.turnError === null ? [] : [{ kind: 'error', id: 'turn-error', message: run.turnError } as const]),
+    ...(run.turnError === null ? [] : [{ kind: 'error', id: 'turn-error', failure: run.turnError } as const]),
   ]
 }
 

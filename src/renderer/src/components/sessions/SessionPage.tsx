@@ -12,5 +12,6 @@ export function SessionPage({ sessionId }: { sessionId: string }) {
     ),
     [openNewSession, openView],
   )
-  return <ChatView sessionId={sessionId} composer={drawComposer} />
+  const openProviders = useCallback(() => openView('settings', { section: 'providers' }), [openView])
+  return <ChatView sessionId={sessionId} composer={drawComposer} onOpenProviders={openProviders} />
 }

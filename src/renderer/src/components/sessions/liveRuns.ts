@@ -179,7 +179,7 @@ export class LiveRunsStore {
         opening: turn && run.turn ? run.opening : null,
         activity: findActivity(turn),
         // The window that saw the turn fail may have been another one.
-        turnError: run.turnError ?? (state === 'error' ? (recovery?.message ?? null) : null),
+        turnError: run.turnError ?? (state === 'error' && recovery?.message ? { message: recovery.message } : null),
       })
       for (const event of missed) {
         if ((event.eventNumber ?? Infinity) > eventNumber) this.#receive(event)
@@ -324,18 +324,21 @@ export class LiveRunsStore {
   }
 
   #followAgent(sessionId: string, event: SessionStreamEvent): void {
-    const { activity, retrying, turn } = this.get(sessionId)
+    const { activity, turn } = this.get(sessionId)
+    // Whatever arrives is what the provider was asked for again.
+    if (event.type === 'content_start' && this.get(sessionId).retrying) this.patch(sessionId, { retrying: null })
     if (event.type === 'content_start' && event.contentType === 'tool') {
       this.patch(sessionId, { activity: { toolName: event.toolName } })
     } else if (event.type === 'content_end' && event.contentType === 'tool') {
       this.patch(sessionId, { activity: findActivity(turn) })
     } else if (event.type === 'notice' && event.metadata?.kind === 'provider_retry') {
-      const { attempt, maxAttempts } = event.metadata
-      this.patch(sessionId, { retrying: { attempt: Number(attempt), maxAttempts: Number(maxAttempts) } })
+      const { attempt, maxAttempts, delayMs } = event.metadata
+      const at = this.#needs.now() + Number(delayMs)
+      this.patch(sessionId, { retrying: { attempt: Number(attempt) + 1, maxAttempts: Number(maxAttempts), at } })
     } else if (event.type === 'error') {
-      if (!event.recoverable) this.patch(sessionId, { busy: false, turnError: event.error.message })
-    } else if (event.type === 'content_start' && (activity || retrying)) {
-      this.patch(sessionId, { activity: null, retrying: null })
+      if (!event.recoverable) this.patch(sessionId, { busy: false, turnError: event.error })
+    } else if (event.type === 'content_start' && activity) {
+      this.patch(sessionId, { activity: null })
     }
   }
 }

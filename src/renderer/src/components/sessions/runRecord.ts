@@ -1,3 +1,4 @@
+import type { TurnFailure } from '@loomdesk/engine-shared/browser'
 import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
 import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
 import type { LiveTurn, QueuedPrompt } from '@loomdesk/ipc/areas/session'
@@ -13,7 +14,7 @@ export interface RunRecord {
   opening: OpeningPrompt | null
   lastTurn: { durationMs: number; tokensIn: number; tokensOut: number; wasStopped?: boolean } | null
   /** Why the turn ended, when it failed. */
-  turnError: string | null
+  turnError: TurnFailure | null
   /** What waits for a person, in the order in which it was asked. */
   approvals: readonly ApprovalRequest[]
   questions: readonly AgentQuestion[]
@@ -24,9 +25,17 @@ export interface RunRecord {
   /** The tool that runs now. */
   activity: { toolName: string; detail?: string } | null
   /** The provider did not answer and is asked again. */
-  retrying: { attempt: number; maxAttempts: number } | null
+  retrying: ProviderRetry | null
   /** Rises when the transcript has to be read again. */
   revision: number
+}
+
+export interface ProviderRetry {
+  /** The one that comes next, counted from 1. */
+  attempt: number
+  maxAttempts: number
+  /** When it comes, in milliseconds since the epoch. */
+  at: number
 }
 
 export interface OpeningPrompt {

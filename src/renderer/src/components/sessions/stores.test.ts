@@ -121,7 +121,16 @@ describe('a live turn', () => {
     expect(liveRuns.get('s1')).toMatchObject({ busy: true, turnError: null })
     send(agent({ ...failure, recoverable: false }))
     send(status('failed'))
-    expect(liveRuns.get('s1')).toMatchObject({ busy: false, turnError: 'no key' })
+    expect(liveRuns.get('s1')).toMatchObject({ busy: false, turnError: { message: 'no key' } })
+  })
+
+  test('says when its provider is asked again, until that works, also when the answer begins with a tool', () => {
+    send(status('running'))
+    const metadata = { kind: 'provider_retry', attempt: 1, maxAttempts: 5, delayMs: 90_000 }
+    send(agent({ type: 'notice', noticeType: 'status', message: 'provider-retrying', metadata }))
+    expect(liveRuns.get('s1').retrying).toEqual({ attempt: 2, maxAttempts: 5, at: time + 90_000 })
+    send(agent({ type: 'content_start', contentType: 'tool', toolName: 'editor', toolCallId: 'a', input: {} }))
+    expect(liveRuns.get('s1').retrying).toBeNull()
   })
 
   test('tells its listeners once for all pieces of a picture', () => {

@@ -1,0 +1,48 @@
+import {
+  type FailureKind,
+  isContextOverflow,
+  isRecord,
+  type StructuredError,
+  type TurnFailure,
+} from '@loomdesk/engine-shared'
+import { isConnectionFailure, normalizeProviderError } from './providerFailure.ts'
+
+/** Providers refuse many things with one status. Their words tell what it is about. */
+const KIND_OF_REFUSAL: [RegExp, FailureKind][] = [
+  [/(?<![\w-])(?:images?|image_url|vision|multi-?modal)(?![\w-])/i, 'images'],
+  [/insufficient[ _](?:quota|credits?|balance|funds)|credit balance|exceeded your current quota/i, 'credit'],
+  [/\bmodels?\b.{0,120}\b(?:not|deprecated|retired)\b|\b(?:not a valid|unknown|invalid|no such) model\b/i, 'model'],
+]
+
+const KIND_OF_REASON: Partial<Record<StructuredError['reasonCode'], FailureKind>> = {
+  quota_exceeded: 'credit',
+  unauthorized: 'key',
+  rate_limited: 'busy',
+  timeout: 'connection',
+  connection_closed: 'connection',
+}
+
+/** A shorter wait is over before anybody has read of it. */
+const TELLING_WAIT_MS = 60_000
+
+/** Says why a run has failed, and until when the provider wants to be left alone. */
+export function describeTurnFailure(error: Error, now: number): TurnFailure {
+  const { message } = error
+  // The end of the answer.
+  const { status, retryAfterMs = 0 } = isRecord(error.cause) ? error.cause : {}
+  return {
+    kind: findFailureKind(message, typeof status === 'number' ? status : undefined),
+    message,
+    ...(Number(retryAfterMs) >= TELLING_WAIT_MS && { retryAt: now + Number(retryAfterMs) }),
+  }
+}
+
+function findFailureKind(message: string, status: number | undefined): FailureKind | undefined {
+  if (isContextOverflow(message)) return 'context'
+  const isRefusal = status !== undefined && status < 500
+  const refused = isRefusal ? KIND_OF_REFUSAL.find(([words]) => words.test(message))?.[1] : undefined
+  if (refused) return refused
+  const { reasonCode } = normalizeProviderError({ message, status })
+  if (reasonCode === 'unavailable') return isConnectionFailure(message) ? 'connection' : 'busy'
+  return KIND_OF_REASON[reasonCode]
+}

@@ -1,0 +1,64 @@
+import type { FailureKind } from '@loomdesk/engine-shared/browser'
+import { CircleAlert } from 'lucide-react'
+import { formatTime } from '../../i18n/format.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { Button, cn, Icon, InlineError } from '../ui/index.ts'
+import type { ErrorEvent } from './chatEvent.ts'
+import type { RowHandlers } from './ChatEventRow.tsx'
+import { TurnStampRow } from './messageRows.tsx'
+import { translateEngineText } from './translateEngineText.ts'
+import { answerButtons, useAnswer } from './useAnswer.ts'
+
+/** What is wrong with them can be mended in the settings. */
+const KINDS_OF_PROVIDER: readonly (FailureKind | undefined)[] = ['credit', 'key', 'model', 'connection']
+
+/** What went wrong in one sentence, the provider's own words, and the next step as long as nothing else has happened. */
+export function ErrorRow({ event, handlers }: { event: ErrorEvent; handlers: RowHandlers }) {
+  const { t } = useTranslation()
+  const { failure, notSent, isLast, turnStamp } = event
+  const { kind, message, retryAt } = failure
+  const { isSent, error, answer } = useAnswer()
+  const describe = () => {
+    if (notSent) return t('chat.sendFailed')
+    if (kind === 'busy' && retryAt !== undefined) return t('turnError.busyUntil', { time: formatTime(retryAt) })
+    return t(kind ? `turnError.${kind}` : 'chat.turnFailed')
+  }
+  const isAboutImages = kind === 'images'
+  // The conversation went on.
+  const isPast = turnStamp && !isLast
+  return (
+    <div
+      className={cn(
+        'flex gap-2 rounded-block border px-3 py-2.5',
+        isPast ? 'border-border text-muted' : 'border-error/40 bg-error/8',
+      )}
+    >
+      <Icon icon={CircleAlert} className={cn('mt-0.5', isPast ? 'text-subtle' : 'text-error')} />
+      <div className="flex min-w-0 flex-1 flex-col items-start gap-2">
+        <div className="flex flex-wrap items-center justify-between gap-x-3 self-stretch">
+          <p className="font-medium text-pretty">{describe()}</p>
+          {turnStamp && <TurnStampRow {...turnStamp} />}
+        </div>
+        <p className="text-secondary wrap-anywhere whitespace-pre-wrap text-muted">{translateEngineText(message)}</p>
+        {error && <InlineError>{error}</InlineError>}
+        {isLast && (
+          <div className="flex flex-wrap gap-2" {...answerButtons}>
+            <Button
+              size="sm"
+              variant="secondary"
+              aria-disabled={isSent}
+              onClick={() => void answer(() => handlers.onRetry(isAboutImages))}
+            >
+              {t(isAboutImages ? 'chat.retryWithoutImages' : 'chat.retry')}
+            </Button>
+            {handlers.onOpenProviders && KINDS_OF_PROVIDER.includes(kind) && (
+              <Button size="sm" variant="secondary" onClick={handlers.onOpenProviders}>
+                {t('chat.openProviders')}
+              </Button>
+            )}
+          </div>
+        )}
+      </div>
+    </div>
+  )
+}
