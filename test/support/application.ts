@@ -11,12 +11,13 @@ import { projectRoot } from '../../tools/process.ts'
 /** A person's computer: what the application keeps there survives its restarts. It is gone when the test ends. */
 export class Computer {
   readonly folder = mkdtempSync(join(tmpdir(), 'loomdesk-test-'))
-  readonly dataDir = join(this.folder, 'data')
+  readonly dataDir: string
   readonly appDataDir = join(this.folder, 'application')
   readonly #started: Application[] = []
 
-  /** A test that runs beside others has to hand in its context. */
-  constructor(test: Pick<TestContext, 'onTestFinished'> = { onTestFinished }) {
+  /** A test that runs beside others has to hand in its context. Several computers may share their data. */
+  constructor(test: Pick<TestContext, 'onTestFinished'> = { onTestFinished }, dataDir?: string) {
+    this.dataDir = dataDir ?? join(this.folder, 'data')
     test.onTestFinished(async ({ task }) => {
       if (task.result?.state === 'fail') await this.#keepTraces(task.name)
       await Promise.all(this.#started.map((application) => application.kill()))
@@ -46,12 +47,12 @@ export class Computer {
     await vi.waitUntil(() => existsSync(file) && readFileSync(file, 'utf8').includes(text), 60_000)
   }
 
-  /** The ids of the processes that were started with a path on this computer. */
-  listProcesses(): number[] {
+  /** The ids of the processes that were started with a path on this computer, or with the one that is given. */
+  listProcesses(path = this.folder): number[] {
     // There, the system ends a program's children with it.
     if (process.platform === 'win32') return []
     const table = execFileSync('ps', ['-A', '-ww', '-o', 'pid=,command='], { encoding: 'utf8', maxBuffer: 1e8 })
-    const lines = table.split('\n').filter((line) => line.includes(this.folder))
+    const lines = table.split('\n').filter((line) => line.includes(path))
     return lines.map((line) => Number.parseInt(line, 10))
   }
 

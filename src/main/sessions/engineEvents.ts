@@ -9,6 +9,7 @@ import type { SessionRecord } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionFields, SessionStore } from './sessionStore.ts'
 import type { TurnRest } from './turnRest.ts'
+import type { WaitingMessages } from './waitingMessages.ts'
 
 interface Needs extends Pick<SessionServices, 'broadcast' | 'log' | 'modules' | 'now'> {
   store: SessionStore
@@ -17,6 +18,7 @@ interface Needs extends Pick<SessionServices, 'broadcast' | 'log' | 'modules' | 
   engines: SessionEngines
   turns: RunningTurns
   turnRest: TurnRest
+  waiting: WaitingMessages
   quitting: AbortSignal
 }
 
@@ -51,7 +53,7 @@ export class EngineEvents {
   }
 
   async #follow(sessionId: string, event: CoreSessionEvent): Promise<void> {
-    const { store, engines, turns, turnRest, modules, now, quitting } = this.#needs
+    const { store, engines, turns, turnRest, modules, now, quitting, waiting } = this.#needs
     if (event.type === 'ended') {
       if (!engines.isStopping(sessionId)) engines.markEnded(sessionId)
       // Another process may have deleted it meanwhile.
@@ -59,6 +61,8 @@ export class EngineEvents {
     }
     const record = store.rawRecord(sessionId)
     if (!record) return
+    // Whoever hears of a message that waits can rely on it.
+    if (event.type === 'pending_prompts') waiting.follow(sessionId, event.payload)
     this.#forward(sessionId, event)
 
     const isRunning = event.type === 'status' && STATES[event.payload.status] === 'running'
@@ -67,6 +71,7 @@ export class EngineEvents {
     const endedTurn = event.type === 'status' && !isRunning ? turns.end(sessionId) : undefined
     if (endedTurn && isCancelled(event)) endedTurn.end = quitting.aborted ? 'closed' : 'stopped'
     const rest = endedTurn && turnRest.begin(sessionId, endedTurn)
+    if (endedTurn) waiting.followTurnEnd(sessionId)
 
     // An engine that lets a session go tells how it stands, although nothing has happened in it.
     const isNews = event.type !== 'status' || isRunning || endedTurn

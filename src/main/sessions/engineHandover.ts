@@ -5,6 +5,7 @@ import type { SessionEndings } from './sessionEndings.ts'
 import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
+import type { WaitingMessages } from './waitingMessages.ts'
 
 /** How long another process waits at most until it is heard. */
 const CHECK_MS = 500
@@ -16,6 +17,7 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'log' | 'sessionSurf
   turns: RunningTurns
   idleEngines: IdleEngines
   endings: SessionEndings
+  waiting: WaitingMessages
 }
 
 /** Does what other processes on the same data ask of the sessions that the engine of this one holds. */
@@ -52,14 +54,15 @@ export class EngineHandover {
   }
 
   async #answer(sessionId: string): Promise<void> {
-    const { store, access, idleEngines, endings, sessionSurfaceRegistration: surfaces } = this.#needs
+    const { store, access, idleEngines, endings, waiting, sessionSurfaceRegistration: surfaces } = this.#needs
     if (access.isBeingRemoved(sessionId)) return
     if (!store.rawRecord(sessionId)) {
       await this.#endDeleted(sessionId)
       return
     }
     const request = surfaces.engines.readRequest(sessionId)
-    if (request === 'stop') await endings.stop(sessionId)
+    // There, nobody can take what waits back before the stop.
+    if (request === 'stop') await waiting.keep(sessionId, () => endings.stop(sessionId))
     if (request === 'release' && !(await idleEngines.release(sessionId))) surfaces.engines.refuseRequest(sessionId)
   }
 

@@ -4,6 +4,7 @@ import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
+import type { WaitingMessages } from './waitingMessages.ts'
 import type { RunningTurns } from './runningTurns.ts'
 import type { SessionActivity } from './sessionActivity.ts'
 
@@ -17,6 +18,7 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'engine' | 'log' | '
   engines: SessionEngines
   turns: RunningTurns
   activity: SessionActivity
+  waiting: WaitingMessages
 }
 
 /** Lets the engine give up sessions that have rested for a while. Their next message starts them again. */
@@ -52,12 +54,12 @@ export class IdleEngines {
 
   /** Lets one session go, unless it is in use. Answers whether it has. */
   async release(sessionId: string): Promise<boolean> {
-    const { access, engines, log } = this.#needs
+    const { access, engines, waiting, log } = this.#needs
     if (!this.#isAtRest(sessionId)) return false
     return access.change(sessionId, async () => {
       // A message may have come in meanwhile.
       if (!this.#isAtRest(sessionId)) return false
-      await engines.stop(sessionId, 'releasing an idle engine')
+      await waiting.keep(sessionId, () => engines.stop(sessionId, 'releasing an idle engine'))
       log.info({ sessionId }, 'motor inactivo liberado')
       return true
     })
@@ -66,7 +68,7 @@ export class IdleEngines {
   #isAtRest(sessionId: string): boolean {
     const { engine, engines, activity } = this.#needs
     if (!engines.isStarted(sessionId) || activity.isBusy(sessionId)) return false
-    // What waits behind a failed turn lives in the engine.
+    // What the application itself wants to say behind a failed turn lives in the engine.
     return engine.engine.pendingPrompts.isEmpty({ sessionId })
   }
 }

@@ -17,6 +17,7 @@ import { getText } from './texts.ts'
 import { hasImageAttachments, stripImageAttachments, transcriptNeedsRepair } from './transcriptSanitize.ts'
 import type { Transcripts } from './transcripts.ts'
 import type { TurnSettings } from './turnSettings.ts'
+import type { WaitingMessages } from './waitingMessages.ts'
 
 interface Needs extends SessionServices {
   store: SessionStore
@@ -29,6 +30,7 @@ interface Needs extends SessionServices {
   transcripts: Transcripts
   titles: SessionTitles
   settings: TurnSettings
+  waiting: WaitingMessages
 }
 
 /** How a turn went. */
@@ -105,6 +107,24 @@ export class MessageDelivery {
     if (!isDue()) return
     await access.change(sessionId, async (stopped) => {
       if (isDue()) await this.#start(sessionId, stopped)
+    })
+  }
+
+  /** Gives what waits in a session at rest its turns. */
+  async sendWaiting(sessionId: string): Promise<void> {
+    const { access, engine, turns, waiting } = this.#needs
+    await access.change(sessionId, async (stopped) => {
+      await waiting.restore(sessionId)
+      const [next] = engine.engine.pendingPrompts.list({ sessionId })
+      if (!next || turns.get(sessionId)) return
+      const message = { sessionId, text: next.prompt, images: next.images }
+      await this.#prepare(message)
+      if (!(await this.#canGoOn(message))) {
+        await this.#start(sessionId, stopped)
+        return
+      }
+      stopped.throwIfAborted()
+      engine.engine.pendingPrompts.steer({ sessionId, promptId: next.id })
     })
   }
 
@@ -200,6 +220,12 @@ export class MessageDelivery {
 
   /** Starts the session anew. What waited in it comes before the message. */
   async #start(sessionId: string, stopped: AbortSignal, input?: TurnInput): Promise<void> {
+    const { waiting } = this.#needs
+    await waiting.restore(sessionId)
+    await waiting.keep(sessionId, () => this.#startWithAll(sessionId, stopped, input))
+  }
+
+  async #startWithAll(sessionId: string, stopped: AbortSignal, input?: TurnInput): Promise<void> {
     const { store, engines, engine } = this.#needs
     const revision = engines.getRevision(sessionId)
     const start = await prepareStart(this.#needs, store.requireRecord(sessionId))

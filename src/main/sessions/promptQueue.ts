@@ -2,17 +2,21 @@ import type { PendingPrompt } from '@loomdesk/engine-shared'
 import { localizedError, type ChannelAnswer, type ChannelRequest } from '@loomdesk/ipc'
 import type { QueuedPrompt } from '@loomdesk/ipc/areas/session'
 import type { SessionAccess } from './access/sessionAccess.ts'
+import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
+import type { WaitingMessages } from './waitingMessages.ts'
 
 interface Needs extends Pick<SessionServices, 'engine'> {
   store: SessionStore
   access: SessionAccess
+  engines: SessionEngines
+  waiting: WaitingMessages
 }
 
 type PromptReference = ChannelRequest<'session:queueSteer'>
 
-/** The messages that wait behind the running turns. Each operation answers the queue after it. */
+/** The messages that wait for their turns. Each operation answers the queue after it. */
 export class PromptQueue {
   readonly #needs: Needs
 
@@ -65,11 +69,15 @@ export class PromptQueue {
   }
 
   #edit(sessionId: string, edit: () => void): Promise<QueuedPrompt[]> {
-    return this.#needs.access.read(sessionId, () => {
-      this.#needs.store.requireRecord(sessionId)
+    const { access, engines, store, waiting } = this.#needs
+    const work = async () => {
+      store.requireRecord(sessionId)
+      await waiting.restore(sessionId)
       edit()
       return listQueue(this.#needs, sessionId)
-    })
+    }
+    // Other processes may want to edit what waits in a session at rest as well.
+    return engines.isStarted(sessionId) ? access.read(sessionId, work) : access.change(sessionId, work)
   }
 
   #find({ sessionId, promptId }: PromptReference): PendingPrompt | undefined {

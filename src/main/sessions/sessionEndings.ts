@@ -8,6 +8,7 @@ import { compressTranscript, decompressTranscript } from './sessionFolders.ts'
 import { isActive } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
+import type { WaitingMessages } from './waitingMessages.ts'
 
 interface Needs extends Pick<SessionServices, 'approvals' | 'dataDir' | 'log'> {
   store: SessionStore
@@ -15,6 +16,7 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'dataDir' | 'log'> {
   access: SessionAccess
   engines: SessionEngines
   turns: RunningTurns
+  waiting: WaitingMessages
   deletions: SessionDeletions
 }
 
@@ -33,13 +35,13 @@ export class SessionEndings {
 
   /** An archived session keeps its conversation in less space. Messages wait, for the engine would write into it. */
   async setArchived(sessionId: string, archived: boolean): Promise<void> {
-    const { store, access } = this.#needs
+    const { store, access, waiting } = this.#needs
     if (store.requireRecord(sessionId).role === 'flowboard') {
       throw new Error('A Flowboard session cannot be archived separately from its canonical Flowboard.')
     }
     if (archived) {
       await access.interrupt(sessionId, async () => {
-        await this.#stopNow(sessionId)
+        await waiting.keep(sessionId, () => this.#stopNow(sessionId))
         await this.#changeArchived(sessionId, true)
       })
     } else {

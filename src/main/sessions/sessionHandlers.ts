@@ -47,6 +47,7 @@ export function buildSessionHandlers(needs: SessionHandlerNeeds) {
     'session:queueUpdate': ({ prompt, ...reference }) => sessions.queue.updatePendingPrompt(reference, prompt),
     'session:queueDelete': (reference) => sessions.queue.deletePendingPrompt(reference),
     'session:queueSteer': (reference) => sessions.queue.steerPendingPrompt(reference),
+    'session:queueSend': ({ sessionId }) => sessions.delivery.sendWaiting(sessionId),
     'session:queueReorder': ({ sessionId, expectedOrder, order }) =>
       sessions.queue.reorderPendingPrompts(sessionId, expectedOrder, order),
   })

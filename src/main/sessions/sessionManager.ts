@@ -25,6 +25,7 @@ import { Transcripts } from './transcripts.ts'
 import { TurnLog } from './turnLog.ts'
 import { TurnRest } from './turnRest.ts'
 import { TurnSettings } from './turnSettings.ts'
+import { WaitingMessages } from './waitingMessages.ts'
 
 /** The parts of the chat sessions. Nobody else writes their records or speaks to the engine about them. */
 export type SessionManager = ReturnType<typeof createSessionManager>
@@ -58,6 +59,7 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     },
     isEngineStarted: (sessionId) => engines.isStarted(sessionId),
   })
+  const waiting = new WaitingMessages({ ...services, engines, quitting: quitting.signal })
   const activity = new SessionActivity({ ...services, store, turns, engines })
   const base = {
     ...services,
@@ -70,6 +72,7 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     activity,
     turns,
     engines,
+    waiting,
     deletions,
   }
 

@@ -8,6 +8,7 @@ import type { SessionStore } from './sessionStore.ts'
 import type { Transcripts } from './transcripts.ts'
 import type { TurnLog } from './turnLog.ts'
 import type { TurnRest } from './turnRest.ts'
+import type { WaitingMessages } from './waitingMessages.ts'
 
 interface Needs extends Pick<SessionServices, 'approvals' | 'countEvents' | 'engine' | 'log'> {
   store: SessionStore
@@ -15,11 +16,13 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'countEvents' | 'eng
   turns: RunningTurns
   turnRest: TurnRest
   turnLog: TurnLog
+  waiting: WaitingMessages
 }
 
 /** All that an interface needs to show a session. From there on, events are enough. */
 export async function readSnapshot(needs: Needs, sessionId: string): Promise<SessionSnapshot> {
   const messages = await readBetweenTurns(needs, sessionId)
+  await needs.waiting.restore(sessionId)
   // No waiting from here on, so that no event falls between the parts.
   const session = needs.store.get(sessionId)
   if (!session) throw localizedError(`Unknown session: ${sessionId}`, 'sessionRefusal.unknown')

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { PendingPrompt, PromptDelivery } from '@loomdesk/engine-shared'
 import { requirePrompt } from './turnInput.ts'
 import type { TurnInput } from './types.ts'
@@ -86,6 +87,17 @@ export class PendingPrompts {
     const promptId = crypto.randomUUID()
     this.#write(sessionId, [...this.#read(sessionId), { ...prompt, id: promptId }])
     prompt.signal?.addEventListener('abort', () => void this.delete({ sessionId, promptId }), { once: true })
+  }
+
+  /** Makes these the queue of a session that is not live. There is no running agent that could be steered. */
+  restore({ sessionId, prompts }: { sessionId: string; prompts: readonly PendingPrompt[] }): void {
+    const restored = prompts.map(({ images, ...prompt }): WaitingPrompt => ({
+      ...prompt,
+      userImages: images,
+      delivery: 'queue',
+    }))
+    const isUnchanged = isDeepStrictEqual(restored.map(describePrompt), this.list({ sessionId }))
+    if (!isUnchanged) this.#write(sessionId, restored)
   }
 
   /** Empties the queue and answers all that was in it, to be sent again. */

@@ -21,7 +21,7 @@ export class TarvoCore {
   /** The messages that wait behind the running turns. */
   readonly pendingPrompts: Pick<
     PendingPrompts,
-    'list' | 'update' | 'delete' | 'reorder' | 'steer' | 'takeAll' | 'isEmpty'
+    'list' | 'update' | 'delete' | 'reorder' | 'steer' | 'restore' | 'takeAll' | 'isEmpty'
   >
   readonly #options: TarvoCoreOptions
   readonly #host: LocalRuntimeHost

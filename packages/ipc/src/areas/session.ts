@@ -261,6 +261,8 @@ export const sessionChannels = {
   }>(),
   /** Gives a waiting message to the agent at its next step. */
   'session:queueSteer': channel(sending, QueueInput).answers<QueuedPrompt[]>(),
+  /** Gives what waits in a session at rest its turns, one after the other. */
+  'session:queueSend': channel(sending, SessionInput).answers<void>(),
   'session:queueReorder': channel(
     sending,
     SessionInput.extend({ expectedOrder: z.array(z.string()), order: z.array(z.string()) }),

@@ -159,7 +159,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProviders, composer }: Chat
         <div className="mx-auto w-full max-w-188 px-4 pb-[max(12px,env(safe-area-inset-bottom))]">
           <WaitingBar run={run} isVisible={isVisible} onShow={jumpTo} />
           <TurnLine run={run} />
-          <QueueBar sessionId={sessionId} queued={run.queued} store={store} />
+          <QueueBar sessionId={sessionId} queued={run.queued} isAtRest={run.turn === null} store={store} />
           {composer?.(host)}
         </div>
         <AgentStatus run={run} />

@@ -3,18 +3,20 @@ import { GripVertical, Pencil, X } from 'lucide-react'
 import { useState, type DragEvent, type KeyboardEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { moveToSessionComposer } from '../composer/sessionDrafts.ts'
-import { cn, Icon, IconButton, tellFailure } from '../ui/index.ts'
+import { Button, cn, Icon, IconButton, tellFailure } from '../ui/index.ts'
 import { isInternalEngineMessage } from './internalMessages.ts'
 import type { SessionChatStore } from './sessionChatStore.ts'
 
 interface QueueBarProps {
   sessionId: string
   queued: readonly QueuedPrompt[]
-  store: Pick<SessionChatStore, 'removeQueued' | 'reorderQueue'>
+  /** No turn runs behind which they could wait: the agent gets them when the person says so. */
+  isAtRest: boolean
+  store: Pick<SessionChatStore, 'removeQueued' | 'reorderQueue' | 'sendQueued'>
 }
 
-/** The messages that wait for the running turn. Whoever wants to change one gets it back into the composer. */
-export function QueueBar({ sessionId, queued, store }: QueueBarProps) {
+/** The messages that wait for the agent. Whoever wants to change one gets it back into the composer. */
+export function QueueBar({ sessionId, queued, isAtRest, store }: QueueBarProps) {
   const { t } = useTranslation()
   const [isMoving, setMoving] = useState(false)
   const prompts = queued.filter(({ prompt }) => !isInternalEngineMessage(prompt))
@@ -54,7 +56,18 @@ export function QueueBar({ sessionId, queued, store }: QueueBarProps) {
 
   return (
     <section aria-label={t('chat.queued', { count: prompts.length })} className="mb-2">
-      <p className="mb-1 text-secondary text-subtle">{t('chat.queued', { count: prompts.length })}</p>
+      <div className="mb-1 flex items-center justify-between gap-3 text-secondary text-subtle">
+        {t('chat.queued', { count: prompts.length })}
+        {isAtRest && (
+          <Button
+            size="sm"
+            variant="secondary"
+            onClick={() => void tellFailure(store.sendQueued(), t('chat.queueSendFailed', { count: prompts.length }))}
+          >
+            {t('chat.sendQueued')}
+          </Button>
+        )}
+      </div>
       <ol className="max-h-40 overflow-y-auto rounded-block border border-border bg-surface">
         {prompts.map((item) => {
           const index = queued.indexOf(item)

@@ -98,6 +98,12 @@ export class SessionChatStore {
     await invoke('session:queueReorder', { sessionId, expectedOrder, order })
   }
 
+  /** Gives the messages that wait in a session at rest to its agent. */
+  readonly sendQueued = async (): Promise<void> => {
+    const { invoke, sessionId } = this.#needs
+    await invoke('session:queueSend', { sessionId })
+  }
+
   readonly resolveApproval = async (answer: Omit<ApprovalAnswer, 'sessionId'>): Promise<void> => {
     const { invoke, sessionId } = this.#needs
     await this.#answer(answer.approvalId, () => invoke('approval:resolve', { ...answer, sessionId }))

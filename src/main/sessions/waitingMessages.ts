@@ -1,0 +1,100 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { type CoreSessionEventPayloads, isRecord, type PendingPrompt } from '@loomdesk/engine-shared'
+import { readJsonFile, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import type { SessionEngines } from './sessionEngines.ts'
+import type { SessionServices } from './sessionServices.ts'
+
+interface Needs extends Pick<SessionServices, 'dataDir' | 'engine' | 'log'> {
+  engines: SessionEngines
+  quitting: AbortSignal
+}
+
+/**
+ * Keeps what waits behind the turns on the disk, in a file beside the conversation. While the engine of this process runs a
+ * session, its queue counts and the file follows it; else the file counts.
+ */
+export class WaitingMessages {
+  readonly #needs: Needs
+  /** Sessions whose file stays as it is, whatever becomes of the engine's queue. */
+  readonly #kept = new Set<string>()
+  /** Sessions whose file still has a message that the agent has got. */
+  readonly #delivering = new Set<string>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** For each report of the engine. A message that it has taken stays until a later one: a crash could still lose it. */
+  follow(
+    sessionId: string,
+    { prompts, delivered }: Omit<CoreSessionEventPayloads['pending_prompts'], 'sessionId'>,
+  ): void {
+    if (this.#needs.quitting.aborted || this.#kept.has(sessionId)) return
+    // Only by its id can it be found in the conversation later.
+    const isFound = delivered?.clientMessageId !== undefined
+    this.#write(sessionId, isFound ? [delivered, ...prompts] : prompts)
+    if (isFound) this.#delivering.add(sessionId)
+    else this.#delivering.delete(sessionId)
+  }
+
+  /** The conversation has all that the agent has got. */
+  followTurnEnd(sessionId: string): void {
+    if (this.#delivering.has(sessionId)) this.follow(sessionId, { prompts: this.#listPrompts(sessionId) })
+  }
+
+  /** Call it before you look at the queue of a session that may be at rest. Another process may have changed it. */
+  async restore(sessionId: string): Promise<void> {
+    const { engine } = this.#needs
+    if (this.#isWithEngine(sessionId)) return
+    const stored = this.#read(sessionId)
+    const messages = stored.length > 0 ? await engine.engine.readMessages(sessionId) : []
+    // The engine may have taken the session up meanwhile.
+    if (this.#isWithEngine(sessionId)) return
+    const known = new Set(messages.map(({ metadata }) => metadata?.clientMessageId))
+    const waiting = stored.filter(({ clientMessageId: id }) => id === undefined || !known.has(id))
+    this.#kept.add(sessionId)
+    engine.engine.pendingPrompts.restore({ sessionId, prompts: waiting })
+    this.#kept.delete(sessionId)
+  }
+
+  /** Whatever waits still waits after this work, although the engine lets go of the session in it. */
+  async keep<T>(sessionId: string, work: () => Promise<T>): Promise<T> {
+    this.#kept.add(sessionId)
+    const result = await work().finally(() => this.#kept.delete(sessionId))
+    if (this.#isWithEngine(sessionId)) this.#write(sessionId, this.#listPrompts(sessionId))
+    else await this.restore(sessionId)
+    return result
+  }
+
+  #isWithEngine(sessionId: string): boolean {
+    return this.#kept.has(sessionId) || this.#needs.engines.isUsable(sessionId)
+  }
+
+  #listPrompts(sessionId: string): PendingPrompt[] {
+    return this.#needs.engine.engine.pendingPrompts.list({ sessionId })
+  }
+
+  #read(sessionId: string): PendingPrompt[] {
+    return readJsonFile(this.#pathOf(sessionId), { fallback: { prompts: [] }, validate: isQueue }).prompts
+  }
+
+  /** The messages are still with the engine when this fails, so the agent goes on. */
+  #write(sessionId: string, prompts: readonly PendingPrompt[]): void {
+    const path = this.#pathOf(sessionId)
+    try {
+      if (prompts.length > 0) writeJsonAtomic(path, { prompts })
+      else rmSync(path, { force: true })
+    } catch (error) {
+      this.#needs.log.error({ err: error, sessionId }, 'The messages that wait could not be stored')
+    }
+  }
+
+  #pathOf(sessionId: string): string {
+    return join(this.#needs.dataDir, 'sessions', sessionId, `${sessionId}.queue.json`)
+  }
+}
+
+function isQueue(value: unknown): value is { prompts: PendingPrompt[] } {
+  return isRecord(value) && Array.isArray(value.prompts)
+}
