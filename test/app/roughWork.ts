@@ -20,6 +20,8 @@ interface SentMessage {
   script: string
   /** Absent while nothing is known, which is all that a killed application leaves. */
   outcome?: 'accepted' | 'refused'
+  /** A stop drops what waits. */
+  mayBeDropped?: true
 }
 
 /** Works with several agents at once, as chance decides, and knows afterwards what must not be lost. */
@@ -127,7 +129,7 @@ export class RoughWork {
     if (!sessionId || (sessions.length < 3 && chance < 0.2)) return this.#create()
     if (this.#disk && chance < 0.3) return chance < 0.25 ? this.#disk.fill() : this.#disk.free()
     if (chance < 0.7) return this.#send(sessionId, script, delivery)
-    if (chance < 0.82) return this.#ask('session:stop', { sessionId })
+    if (chance < 0.82) return this.#stop(sessionId)
     if (chance < 0.86) return this.#delete(sessionId)
     if (chance < 0.94) return this.#ask('session:archive', { sessionId, archived: chance < 0.9 })
     return this.#ask('session:snapshot', { sessionId })
@@ -143,6 +145,15 @@ export class RoughWork {
     this.#sessions.set(sessionId, 'being deleted')
     await this.#ask('session:delete', { sessionId })
     this.#sessions.set(sessionId, 'deleted')
+  }
+
+  async #stop(sessionId: string): Promise<void> {
+    this.#expectDropped(sessionId)
+    await this.#ask('session:stop', { sessionId })
+  }
+
+  #expectDropped(sessionId: string): void {
+    for (const message of this.#messages) if (message.sessionId === sessionId) message.mayBeDropped = true
   }
 
   async #send(sessionId: string, script: string, delivery?: 'queue' | 'steer'): Promise<void> {
@@ -192,13 +203,14 @@ export class RoughWork {
     const seenByModel = JSON.stringify(requests.map(({ turns }) => turns.map(({ text }) => text)))
     const faults: string[] = []
     for (const sessionId of this.#openSessions()) {
-      const texts = (await this.#ask('session:readMessages', { sessionId })).filter(isFromPerson).map(textOf)
+      const { messages, active } = await this.#ask('session:snapshot', { sessionId })
+      const texts = [...messages.filter(isFromPerson).map(textOf), ...active.queue.map(({ prompt }) => prompt)]
       const sent = this.#messages.filter((message) => message.sessionId === sessionId)
-      for (const [index, { name, script, outcome }] of sent.entries()) {
+      for (const [index, { name, script, outcome, mayBeDropped }] of sent.entries()) {
         const times = texts.filter((text) => text.startsWith(name)).length
-        const hasBegun = seenByModel.includes(name) || (index === 0 && outcome === 'accepted')
-        // What waited behind a turn may be gone, and so may what a full disk had no room for.
-        const expected = hasBegun && !this.#disk ? [1] : outcome === 'refused' ? [0] : [0, 1]
+        const isKept = seenByModel.includes(name) || (outcome === 'accepted' && (index === 0 || !mayBeDropped))
+        // A full disk has no room for some.
+        const expected = isKept && !this.#disk ? [1] : outcome === 'refused' ? [0] : [0, 1]
         if (expected.includes(times)) continue
         faults.push(`${name} (${script}, ${outcome}) stands ${times} times in session ${sessionId}.`)
       }
@@ -208,11 +220,15 @@ export class RoughWork {
 
   async #goOn(sessionId: string): Promise<string[]> {
     await this.#ask('session:archive', { sessionId, archived: false })
+    const { active } = await this.#ask('session:snapshot', { sessionId })
+    // They would go first, and some never end.
+    for (const { id: promptId } of active.queue) await this.#ask('session:queueDelete', { sessionId, promptId })
+    this.#expectDropped(sessionId)
     for (const message of this.#messages) {
       if (message.sessionId !== sessionId || message.outcome) continue
       // An interface that got no answer sends the message again.
       await this.#deliver(message)
-      await this.#ask('session:stop', { sessionId })
+      await this.#stop(sessionId)
     }
     await this.#send(sessionId, 'still there?')
     const isAnswered = async () => {
