@@ -10,6 +10,7 @@ import {
   type AgentMessage,
   type AgentModelEvent,
   type AgentModelRequest,
+  type BegunToolCall,
   type FinishEvent,
   type FinishReason,
   type MessageMetadata,
@@ -201,7 +202,10 @@ export class AgentLoop {
   /** Fills the answer piece by piece. What goes wrong ends the run, but what has arrived is not lost. */
   async #readAnswer(request: AgentModelRequest, answer: Answer): Promise<FinishEvent> {
     const scope = this.#scope
-    const events = scope.agent.config.model.stream(request)[Symbol.asyncIterator]()
+    const onToolCallBegun = (call: BegunToolCall) => {
+      if (scope.isRunning) scope.emit({ type: 'tool-call-begun', ...call }).catch((error) => scope.logFailure(error))
+    }
+    const events = scope.agent.config.model.stream({ ...request, onToolCallBegun })[Symbol.asyncIterator]()
     try {
       for (;;) {
         const next = await scope.raceAbort(events.next())

@@ -37,6 +37,7 @@ function buildEventMetadata(event: AgentRuntimeEvent): Record<string, unknown> {
     case 'message-added':
       return { ...metadata, messageId: event.message.id, role: event.message.role }
     case 'provider-tool':
+    case 'tool-call-begun':
       return { ...metadata, toolName: event.toolName }
     case 'tool-started':
       return { ...metadata, toolCallId: event.toolCall.toolCallId, toolName: event.toolCall.toolName }

@@ -4,6 +4,7 @@ import type {
   AgentModel,
   AgentModelOptions,
   AgentModelRequest,
+  BegunToolCall,
   AgentTool,
   EngineLogger,
   FinishReason,
@@ -137,6 +138,7 @@ export type AgentRuntimeEvent =
   | AssistantMessageEvent
   | MessageAddedEvent
   | ProviderToolUsedEvent
+  | ToolCallBegunEvent
   | ToolStartedEvent
   | ToolFinishedEvent
   | IterationFinishedEvent
@@ -199,6 +201,9 @@ export interface ProviderToolUsedEvent extends EventOf<'provider-tool'> {
   toolName: string
   input?: unknown
 }
+
+/** The model writes a call. It says so again when it has named the file. */
+export interface ToolCallBegunEvent extends EventOf<'tool-call-begun'>, BegunToolCall {}
 
 export interface ToolStartedEvent extends EventOf<'tool-started'> {
   toolCall: ToolCallPart

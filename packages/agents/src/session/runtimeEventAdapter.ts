@@ -52,6 +52,8 @@ export class RuntimeEventAdapter {
         return this.translateAssistantMessage(event.message)
       case 'provider-tool':
         return [{ type: 'provider_tool', toolName: event.toolName, input: event.input }]
+      case 'tool-call-begun':
+        return [{ type: 'tool_call_begun', toolName: event.toolName, path: event.path }]
       case 'tool-started':
         return this.translateToolStarted(event)
       case 'tool-finished':

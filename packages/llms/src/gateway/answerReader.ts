@@ -12,6 +12,9 @@ type StepEnd = Extract<AnswerPart, { type: 'finish-step' }>
 /** How the adapters say that an answer was cut off. Not all of them do, so `finish` finds it out by itself. */
 const MISSING_END = /stream ended without a finish/
 
+/** In arguments that are still being written. */
+const PATH_ARGUMENT = /"(?:file_?)?path"\s*:\s*("(?:[^"\\\p{Cc}]|\\(?:["\\/bfnrt]|u[\da-f]{4}))*")/iu
+
 /** Turns the parts of a provider's answer into the events of the agent loop. */
 export class AnswerReader {
   /** What went wrong first. */
@@ -21,12 +24,16 @@ export class AnswerReader {
   /** What the provider said that it sends. */
   contentType: string | undefined
   readonly #toolNames: ReadonlyMap<string, string>
+  readonly #onToolCallBegun: GatewayRequest['onToolCallBegun']
+  /** Calls of which the file is not known yet, with the beginning of their arguments. */
+  readonly #begunCalls = new Map<string, { toolName: string; inputText: string }>()
   readonly #reasoningMetadata = new Map<string, ProviderMetadata>()
   #reasoningDetails: unknown[] = []
   #hasText = false
   #hasToolCall = false
 
-  constructor({ tools = [] }: Pick<GatewayRequest, 'tools'>) {
+  constructor({ tools = [], onToolCallBegun }: Pick<GatewayRequest, 'tools' | 'onToolCallBegun'>) {
+    this.#onToolCallBegun = onToolCallBegun
     this.#toolNames = new Map(tools.map(({ name }) => [toWireToolName(name), name]))
   }
 
@@ -40,6 +47,8 @@ export class AnswerReader {
       yield { type: 'text-delta', text: part.text }
     } else if (part.type === 'reasoning-start' || part.type === 'reasoning-delta' || part.type === 'reasoning-end') {
       yield* this.#readReasoning(part)
+    } else if (part.type === 'tool-input-start' || part.type === 'tool-input-delta') {
+      this.#announceToolCall(part)
     } else if (part.type === 'tool-call') {
       yield* this.#takeReasoningDetails()
       yield this.#readToolCall(part)
@@ -101,9 +110,29 @@ export class AnswerReader {
     yield { type: 'reasoning-delta', text: '', metadata: { details } }
   }
 
+  #announceToolCall(part: Extract<AnswerPart, { type: 'tool-input-start' | 'tool-input-delta' }>): void {
+    if (part.type === 'tool-input-start') {
+      if (part.providerExecuted) return
+      const toolName = this.#nameTool(part.toolName)
+      this.#begunCalls.set(part.id, { toolName, inputText: '' })
+      this.#onToolCallBegun?.({ toolName })
+      return
+    }
+    const call = this.#begunCalls.get(part.id)
+    if (!call) return
+    call.inputText += part.delta
+    const path = PATH_ARGUMENT.exec(call.inputText)?.[1]
+    if (path !== undefined) this.#onToolCallBegun?.({ toolName: call.toolName, path: JSON.parse(path) as string })
+    if (path !== undefined || call.inputText.length > 2000) this.#begunCalls.delete(part.id)
+  }
+
+  #nameTool(wireName: string): string {
+    return this.#toolNames.get(wireName) ?? wireName
+  }
+
   #readToolCall(part: Extract<AnswerPart, { type: 'tool-call' }>): AgentModelEvent {
     const { toolCallId, input } = part
-    const toolName = this.#toolNames.get(part.toolName) ?? part.toolName
+    const toolName = this.#nameTool(part.toolName)
     if (part.providerExecuted) return { type: 'provider-tool', toolName, input }
     this.#hasToolCall = true
     if (!part.invalid) {

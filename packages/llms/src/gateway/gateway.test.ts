@@ -5,6 +5,7 @@ import type {
   AgentMessage,
   AgentMessagePart,
   AgentModelEvent,
+  BegunToolCall,
   EngineLogger,
   ToolResultPart,
 } from '@loomdesk/engine-shared'
@@ -74,7 +75,9 @@ test.for(APIS)('a conversation with thoughts and a tool is the same over $api', 
     'It says hello.',
   ])
   const question = userMessage('What does a.txt say?')
-  const first = await ask({ ...model, messages: [question] })
+  const begunCalls: BegunToolCall[] = []
+  const first = await ask({ ...model, messages: [question], onToolCallBegun: (call) => begunCalls.push(call) })
+  expect(begunCalls).toEqual([{ toolName: 'read_files' }, { toolName: 'read_files', path: 'a.txt' }])
   expect(summarize(first)).toEqual([
     { type: 'reasoning-delta', text: 'The file should say it.\n\nI need to read it.' },
     { type: 'text-delta', text: 'I look.' },

@@ -44,6 +44,7 @@ export function buildGatewayRequest(
     tools,
     options = {},
     signal,
+    onToolCallBegun,
   }: Omit<AgentModelRequest, 'tools'> & Pick<GatewayRequest, 'tools'>,
 ): GatewayRequest {
   const { modelId = '', responseFormat, cacheScopeId } = config
@@ -63,6 +64,7 @@ export function buildGatewayRequest(
     attribution: options.attribution,
     reasoning: options.reasoning ?? readReasoning({ ...config, ...withoutUndefined(options) }),
     signal,
+    onToolCallBegun,
   }
 }
 

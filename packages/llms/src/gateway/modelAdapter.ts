@@ -49,7 +49,8 @@ export class GatewayModelAdapter implements AgentModel {
     await this.#gateway.dispose()
   }
 
-  #toGatewayRequest({ systemPrompt, messages, tools, options = {}, signal }: AgentModelRequest): GatewayRequest {
+  #toGatewayRequest(request: AgentModelRequest): GatewayRequest {
+    const { systemPrompt, messages, tools, options = {}, signal, onToolCallBegun } = request
     const { providerId, modelId = '' } = this.#selection
     const defaults = this.#defaults
     return {
@@ -65,6 +66,7 @@ export class GatewayModelAdapter implements AgentModel {
       attribution: mergeMaps(defaults.attribution, options.attribution),
       reasoning: options.reasoning ?? readReasoning(options) ?? defaults.reasoning,
       signal: signal ?? defaults.signal,
+      onToolCallBegun,
     }
   }
 }

@@ -1,4 +1,4 @@
-import type { AgentMessage, ReasoningRequest, ToolDescription } from '@loomdesk/engine-shared'
+import type { AgentMessage, AgentModelRequest, ReasoningRequest, ToolDescription } from '@loomdesk/engine-shared'
 import type { GatewayModelDefinition, ProviderManifest } from './providerManifest.ts'
 
 /** One question to one model. */
@@ -19,6 +19,7 @@ export interface GatewayRequest {
   attribution?: Record<string, unknown>
   reasoning?: ReasoningRequest
   signal?: AbortSignal
+  onToolCallBegun?: AgentModelRequest['onToolCallBegun']
 }
 
 /** What the gateway hands to every step that shapes a request. */

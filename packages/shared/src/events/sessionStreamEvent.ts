@@ -1,3 +1,5 @@
+import type { BegunToolCall } from '../messages/agentModel.ts'
+
 /**
  * What a session's agent does, as the session reports it: to the host, to the page, and to whoever watches a delegated
  * agent. Text and reasoning arrive twice: piece by piece while they are written, and as a whole once the answer is part
@@ -15,6 +17,7 @@ export type SessionStreamEvent = SessionStreamOrigin &
     | { type: 'iteration_end'; iteration: number; hadToolCalls: boolean; toolCallCount: number }
     | { type: 'message_added' }
     | SessionProviderToolEvent
+    | ({ type: 'tool_call_begun' } & BegunToolCall)
   )
 
 /** Tells whose event it is. Only events of delegated agents say so. */

@@ -14,6 +14,15 @@ export interface AgentModelRequest {
   tools: readonly ToolDescription[]
   options?: AgentModelOptions
   signal?: AbortSignal
+  /** Hears of a call that the model has only begun to write, and again when its file is known. */
+  onToolCallBegun?(call: BegunToolCall): void
+}
+
+/** Not part of the answer yet: the model may still fail to write the rest. */
+export interface BegunToolCall {
+  toolName: string
+  /** Of the file that it works on. */
+  path?: string
 }
 
 /** What a model learns of a tool. */

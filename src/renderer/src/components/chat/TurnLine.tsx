@@ -20,7 +20,7 @@ function LiveTurnFooter({ run, turn }: { run: RunRecord; turn: NonNullable<RunRe
   const now = useVisibleNow(1000, !isWaiting)
   const action = useLiveAction(run) ?? t('chat.turnWorking')
   const tokens = turn.tokensIn + turn.tokensOut
-  const isWriting = turn.blocks.at(-1)?.kind === 'text'
+  const isWriting = turn.blocks.at(-1)?.kind === 'text' && !run.activity
   return (
     <>
       {/* One thing moves at a time, and that is the reply while it is being written. */}

@@ -47,7 +47,8 @@ contribute('chat', {
     edit: {
       names: /^(?:editor|apply_patch|edit_file)$/i,
       icon: Pencil,
-      action: 'chat.actionEditFiles',
+      action: (_, target) =>
+        target ? { key: 'chat.actionWriting', values: { target } } : { key: 'chat.actionEditFiles' },
       done: 'work.edit',
     },
     browser: {

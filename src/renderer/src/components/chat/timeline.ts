@@ -48,7 +48,11 @@ export function projectRun(run: RunRecord, known: ReadonlySet<string | undefined
     const { clientMessageId, text, images } = run.opening
     rows.push(userRow(clientMessageId, text, images))
   }
-  if (run.turn) rows.push(...projectTurn(run.turn, run.endedTurns.length))
+  if (run.turn) {
+    const blocks = projectTurn(run.turn, run.endedTurns.length)
+    // A text stays open until the whole answer is there, also while the model writes a call behind it.
+    rows.push(...(run.activity ? blocks.map(endText) : blocks))
+  }
   return [
     ...rows.filter((row) => row.kind !== 'user' || !known.has(row.clientMessageId)),
     // One decision at a time, each with the whole attention.
@@ -64,6 +68,10 @@ export function projectRun(run: RunRecord, known: ReadonlySet<string | undefined
     ...(run.retrying ? [{ kind: 'retrying', id: 'retrying', ...run.retrying } as const] : []),
     ...(run.turnError === null ? [] : [{ kind: 'error', id: 'turn-error', failure: run.turnError } as const]),
   ]
+}
+
+function endText(row: ChatEvent): ChatEvent {
+  return row.kind === 'assistant' && row.streaming ? { ...row, streaming: false } : row
 }
 
 function projectTurn({ blocks }: LiveTurn, turnIndex: number): ChatEvent[] {

@@ -1,4 +1,4 @@
-import type { CoreSessionEvent, SessionStreamEvent } from '@loomdesk/engine-shared/browser'
+import { isRecord, type CoreSessionEvent, type SessionStreamEvent } from '@loomdesk/engine-shared/browser'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { LiveTurn, SessionSnapshot, SessionStateChange, SessionSummary } from '@loomdesk/ipc/areas/session'
 import { beginLiveTurn, followTurn } from '../../../../shared/liveTurn.ts'
@@ -325,10 +325,13 @@ export class LiveRunsStore {
 
   #followAgent(sessionId: string, event: SessionStreamEvent): void {
     const { activity, turn } = this.get(sessionId)
+    const isAnswering = event.type === 'content_start' || event.type === 'tool_call_begun'
     // Whatever arrives is what the provider was asked for again.
-    if (event.type === 'content_start' && this.get(sessionId).retrying) this.patch(sessionId, { retrying: null })
-    if (event.type === 'content_start' && event.contentType === 'tool') {
-      this.patch(sessionId, { activity: { toolName: event.toolName } })
+    if (isAnswering && this.get(sessionId).retrying) this.patch(sessionId, { retrying: null })
+    if (event.type === 'tool_call_begun') {
+      this.patch(sessionId, { activity: { toolName: event.toolName, detail: event.path } })
+    } else if (event.type === 'content_start' && event.contentType === 'tool') {
+      this.patch(sessionId, { activity: describeActivity(event) })
     } else if (event.type === 'content_end' && event.contentType === 'tool') {
       this.patch(sessionId, { activity: findActivity(turn) })
     } else if (event.type === 'notice' && event.metadata?.kind === 'provider_retry') {
@@ -352,7 +355,12 @@ function withOpening(turn: LiveTurn, opening: OpeningPrompt | null): LiveTurn {
 
 function findActivity(turn: LiveTurn | null | undefined): RunRecord['activity'] {
   const running = turn?.blocks.findLast((block) => block.kind === 'tool' && block.state === 'running')
-  return running?.kind === 'tool' ? { toolName: running.toolName } : null
+  return running?.kind === 'tool' ? describeActivity(running) : null
+}
+
+function describeActivity({ toolName, input }: { toolName: string; input: unknown }): RunRecord['activity'] {
+  const path = isRecord(input) ? input.path : undefined
+  return { toolName, detail: typeof path === 'string' ? path : undefined }
 }
 
 function isActive(state: SessionSummary['state']): boolean {

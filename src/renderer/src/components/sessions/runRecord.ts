@@ -22,7 +22,7 @@ export interface RunRecord {
   pausedAt: number | null
   /** Messages that wait behind the turn. Only the engine's report changes them. */
   queued: readonly QueuedPrompt[]
-  /** The tool that runs now. */
+  /** The tool that runs now, or whose call is being written. */
   activity: { toolName: string; detail?: string } | null
   /** The provider did not answer and is asked again. */
   retrying: ProviderRetry | null

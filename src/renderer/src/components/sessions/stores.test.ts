@@ -133,6 +133,16 @@ describe('a live turn', () => {
     expect(liveRuns.get('s1').retrying).toBeNull()
   })
 
+  test('names a call as soon as the model begins it', () => {
+    const expected = { activity: { toolName: 'editor', detail: 'src/a.ts' } }
+    send(status('running'))
+    send(agent({ type: 'tool_call_begun', toolName: 'editor', path: 'src/a.ts' }))
+    expect(liveRuns.get('s1')).toMatchObject(expected)
+    const call = { contentType: 'tool', toolCallId: 'c', toolName: 'editor', input: { path: 'src/a.ts' } } as const
+    send(agent({ type: 'content_start', ...call }))
+    expect(liveRuns.get('s1')).toMatchObject(expected)
+  })
+
   test('tells its listeners once for all pieces of a picture', () => {
     let calls = 0
     send(status('running'))
