@@ -1,8 +1,13 @@
 import type { CoreSessionEvent, SessionStreamEvent } from '@loomdesk/engine-shared/browser'
-import type { LiveBlock, LiveToolBlock, LiveTurn } from '@loomdesk/ipc/areas/session'
+import type { LiveBlock, LiveToolBlock, LiveTurn, TurnStamp } from '@loomdesk/ipc/areas/session'
 
 export function beginLiveTurn(startedAt: number): LiveTurn {
   return { startedAt, tokensIn: 0, tokensOut: 0, blocks: [] }
+}
+
+/** How long a turn has worked, without the time in which it waited for the person. */
+export function measureWork({ durationMs, waitedMs = 0 }: Pick<TurnStamp, 'durationMs' | 'waitedMs'>): number {
+  return Math.max(0, durationMs - waitedMs)
 }
 
 /**

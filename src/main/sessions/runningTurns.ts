@@ -14,6 +14,12 @@ export interface RunningTurn {
   usage?: SessionUsageEvent
   /** What interfaces show of it. */
   live: LiveTurn
+  /** Set while it waits for the person. */
+  waitsSince?: number
+}
+
+export function measureWait({ live, waitsSince }: RunningTurn, now: number): number {
+  return (live.waitedMs ?? 0) + (waitsSince === undefined ? 0 : now - waitsSince)
 }
 
 export function toTurnEnd(reason: RunFinishReason): TurnEnd {
@@ -38,7 +44,7 @@ export class RunningTurns {
   }
 
   /** Does nothing while a turn is open. */
-  begin(sessionId: string, turn: Omit<RunningTurn, 'end' | 'failure' | 'live' | 'usage'>): void {
+  begin(sessionId: string, turn: Omit<RunningTurn, 'end' | 'failure' | 'live' | 'usage' | 'waitsSince'>): void {
     if (this.#turns.has(sessionId)) return
     // The agent says how its run ends, unless it cannot.
     this.#turns.set(sessionId, { ...turn, end: 'failed', live: beginLiveTurn(turn.startedAt) })
@@ -56,6 +62,18 @@ export class RunningTurns {
       turn.failure = failure
     }
     if (event.payload.event.type === 'done') turn.end = toTurnEnd(event.payload.event.reason)
+  }
+
+  /** The turn, if one is open, waits for the person, or no longer does. */
+  setWaiting(sessionId: string, isWaiting: boolean, now: number): void {
+    const turn = this.#turns.get(sessionId)
+    if (!turn) return
+    if (isWaiting) {
+      turn.waitsSince ??= now
+    } else {
+      turn.live = { ...turn.live, waitedMs: measureWait(turn, now) }
+      turn.waitsSince = undefined
+    }
   }
 
   /** Answers the turn, if one was open. */

@@ -1,11 +1,13 @@
 import type { SessionMode } from '@loomdesk/ipc'
 import type { SessionState } from '@loomdesk/ipc/areas/session'
+import type { RunningTurns } from './runningTurns.ts'
 import { type SessionRecord, toSummary } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionFields, SessionStore } from './sessionStore.ts'
 
 interface Needs extends Pick<SessionServices, 'broadcast' | 'now'> {
   store: SessionStore
+  turns: RunningTurns
   quitting: AbortSignal
 }
 
@@ -65,6 +67,7 @@ export class SessionChanges {
       this.#statesBefore.delete(sessionId)
       return { pendingApproval, state: state === 'waiting_approval' ? before : state }
     })
+    this.#needs.turns.setWaiting(sessionId, pendingApproval, this.#needs.now())
   }
 
   /** The person has seen how the last turn ended. The session keeps its place in the list. */

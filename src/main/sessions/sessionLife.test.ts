@@ -87,6 +87,24 @@ test('whoever reads a session when its turn ends learns what the turn took, also
   await expect(snapshot).resolves.toMatchObject({ turns: [{ messageCount: 2 }], messages: [{}, {}] })
 })
 
+test('the stamp of a turn tells how much of its time it has waited for the person', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play([HARMLESS_COMMAND, 'One.'])
+  const hour = 3_600_000
+  let hours = 0
+  const { sessions, create, approve, event } = await start({ now: () => Date.now() + hours * hour })
+  const { id: sessionId } = create(project)
+  await sessions.delivery.send({ sessionId, text: 'Hello' })
+  await event(({ kind }) => kind === 'approval-requested')
+  hours = 1
+  expect((await sessions.readSnapshot(sessionId)).active.turn?.waitedMs).toBeGreaterThanOrEqual(hour)
+  await approve()
+  await event(isTurnEnd)
+  const [{ durationMs, waitedMs = 0 } = expect.unreachable()] = sessions.turnLog.read(sessionId)
+  expect(waitedMs).toBeGreaterThanOrEqual(hour)
+  expect(durationMs - waitedMs).toBeLessThan(hour)
+})
+
 test('a search that the provider runs on its own side is shown, and needs no answer', async () => {
   const { server, project, start } = await prepareWorld()
   server.play([['I look it up.', { search: 'news' }, 'Nothing new.']])

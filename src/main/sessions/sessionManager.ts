@@ -44,8 +44,8 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     .initialize(store.records().map(({ id }) => id))
     .catch((error: unknown) => log.error({ err: error }, 'Older sessions could not be registered'))
   const modelChoice = new ModelChoice({ ...services, turnLog })
-  const changes = new SessionChanges({ ...services, store, quitting: quitting.signal })
   const turns = new RunningTurns()
+  const changes = new SessionChanges({ ...services, store, turns, quitting: quitting.signal })
   const engines = new SessionEngines(services)
   const access = new SessionAccess({ ...services, store, engines })
   const deletions = new SessionDeletions({

@@ -2,7 +2,7 @@ import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import type { QueuedPrompt, SessionSnapshot, SessionSummary, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { listQueue } from './promptQueue.ts'
-import type { RunningTurns } from './runningTurns.ts'
+import { measureWait, type RunningTurns } from './runningTurns.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { Transcripts } from './transcripts.ts'
@@ -10,7 +10,7 @@ import type { TurnLog } from './turnLog.ts'
 import type { TurnRest } from './turnRest.ts'
 import type { WaitingMessages } from './waitingMessages.ts'
 
-interface Needs extends Pick<SessionServices, 'approvals' | 'countEvents' | 'engine' | 'log'> {
+interface Needs extends Pick<SessionServices, 'approvals' | 'countEvents' | 'engine' | 'log' | 'now'> {
   store: SessionStore
   transcripts: Transcripts
   turns: RunningTurns
@@ -21,15 +21,15 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'countEvents' | 'eng
 
 /** All that an interface needs to show a session. From there on, events are enough. */
 export async function readSnapshot(needs: Needs, sessionId: string): Promise<SessionSnapshot> {
-  const messages = await readBetweenTurns(needs, sessionId)
   await needs.waiting.restore(sessionId)
+  const messages = await readBetweenTurns(needs, sessionId)
   // No waiting from here on, so that no event falls between the parts.
   const session = needs.store.get(sessionId)
   if (!session) throw localizedError(`Unknown session: ${sessionId}`, 'sessionRefusal.unknown')
   const { state, recovery, pendingApproval, archived } = session
   const queue = listQueue(needs, sessionId)
   const requests = needs.approvals.requests.list(sessionId)
-  const turn = needs.turns.get(sessionId)?.live
+  const turn = needs.turns.get(sessionId)
   return {
     session,
     messages,
@@ -44,7 +44,13 @@ export async function readSnapshot(needs: Needs, sessionId: string): Promise<Ses
       archived,
       approvals: requests.flatMap(({ kind, payload }) => (kind === 'approval-requested' ? [payload] : [])),
       questions: requests.flatMap(({ kind, payload }) => (kind === 'question-asked' ? [payload] : [])),
-      ...(turn && { turn: { ...turn, answerStart: findAnswerStart(messages, turn.startedAt) } }),
+      ...(turn && {
+        turn: {
+          ...turn.live,
+          waitedMs: measureWait(turn, needs.now()),
+          answerStart: findAnswerStart(messages, turn.startedAt),
+        },
+      }),
       eventNumber: needs.countEvents(),
     },
   }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { hasErrorCode, readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
 import { isRecord } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
+import { measureWork } from '../../shared/liveTurn.ts'
 import type { ServiceBase } from '../service/index.ts'
 
 const MAX_TURNS_PER_SESSION = 1000
@@ -54,7 +55,7 @@ export class TurnLog {
   /** How long a session has worked. The sum is too small when the log was cut. */
   sumDuration(sessionId: string): { durationMs: number; truncated: boolean } {
     const turns = this.read(sessionId)
-    const durationMs = turns.reduce((sum, turn) => sum + turn.durationMs, 0)
+    const durationMs = turns.reduce((sum, turn) => sum + measureWork(turn), 0)
     return { durationMs, truncated: turns.length >= MAX_TURNS_PER_SESSION }
   }
 

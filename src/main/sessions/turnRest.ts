@@ -2,7 +2,7 @@ import type { ProviderMetrics } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import { costApplies } from '../providers/index.ts'
 import type { MessageDelivery } from './messageDelivery.ts'
-import type { RunningTurn, RunningTurns } from './runningTurns.ts'
+import { measureWait, type RunningTurn, type RunningTurns } from './runningTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
@@ -111,15 +111,17 @@ export class TurnRest {
 }
 
 function describeTurn(
-  { end, failure, startedAt, usage, providerId: account, modelId: model = 'unknown' }: RunningTurn,
+  turn: RunningTurn,
   { provider, endedAt, messageCount }: Pick<TurnStamp, 'provider' | 'endedAt' | 'messageCount'>,
 ): TurnStamp {
+  const { end, failure, startedAt, usage, providerId: account, modelId: model = 'unknown' } = turn
   return {
     end,
     failure: end === 'failed' ? failure : undefined,
     startedAt,
     endedAt,
     durationMs: Math.max(0, endedAt - startedAt),
+    waitedMs: measureWait(turn, endedAt) || undefined,
     tokensIn: usage?.totalInputTokens ?? 0,
     tokensOut: usage?.totalOutputTokens ?? 0,
     cacheReadTokens: usage?.totalCacheReadTokens,

@@ -104,6 +104,8 @@ export interface TurnStamp {
   startedAt: number
   endedAt: number
   durationMs: number
+  /** How much of it the turn has waited for the person. */
+  waitedMs?: number
   tokensIn: number
   tokensOut: number
   cacheReadTokens?: number
@@ -150,6 +152,8 @@ export interface SessionSnapshot {
 /** The turn that runs, as far as it has come. */
 export interface LiveTurn {
   startedAt: number
+  /** How long it has waited for the person since then. */
+  waitedMs?: number
   tokensIn: number
   tokensOut: number
   /** All that the agent has written and done in it, in order. */

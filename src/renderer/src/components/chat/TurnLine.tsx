@@ -1,4 +1,5 @@
 import { useEffect, useState, type ReactNode } from 'react'
+import { measureWork } from '../../../../shared/liveTurn.ts'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { isWaitingHumanInteraction, type RunRecord } from '../sessions/index.ts'
@@ -29,7 +30,7 @@ function LiveTurnFooter({ run, turn }: { run: RunRecord; turn: NonNullable<RunRe
         {action}
       </span>
       <Facts>
-        {formatDuration((run.pausedAt ?? now) - turn.startedAt)}
+        {formatDuration(measureWork({ durationMs: (run.pausedAt ?? now) - turn.startedAt, waitedMs: turn.waitedMs }))}
         {tokens > 0 && t('chat.turnTokens', { tokens: formatTokens(tokens) })}
       </Facts>
     </>

@@ -14,6 +14,7 @@ const examples = {
   'Long code': 'code',
   'Failed turn': 'failed',
   'Cut answer': 'cut',
+  'Closed in the middle': 'closed',
   'Hostile reply': 'hostile',
   Archived: 'archived',
 }

@@ -313,6 +313,15 @@ add('cut', [
   },
 ])
 
+add('closed', [followUp, assistant(say('The drop module asks for the files first. Where there'))], {
+  queued: 2,
+  queue: [
+    { id: 'q1', prompt: 'Then write a test for it.' },
+    { id: 'q2', prompt: 'And what does a file manager send on Windows?' },
+  ],
+})
+for (const turn of chatSamples['closed']?.turns ?? []) turn.end = 'closed'
+
 add('hostile', [
   user('Summarise this page for me.'),
   assistant(

@@ -1,4 +1,5 @@
 import type { LiveBlock, LiveTurn, TurnStamp } from '@loomdesk/ipc/areas/session'
+import { measureWork } from '../../../../shared/liveTurn.ts'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import type { RunRecord } from '../sessions/index.ts'
 import type { ChatEvent, ErrorEvent, TurnCutEvent, TurnStampEvent } from './chatEvent.ts'
@@ -29,10 +30,14 @@ export function withTurnStamps({ rows, sourceIndex }: Projection, turns: readonl
 }
 
 function stampOf(turn: TurnStamp, count: number): TurnStampEvent | TurnCutEvent | ErrorEvent {
-  const { end, failure, endedAt, durationMs, tokensIn, tokensOut } = turn
+  const { end, failure, endedAt, tokensIn, tokensOut } = turn
   const id = `turn-${endedAt}-${count}`
   const tokens = tokensIn + tokensOut
-  const facts = { endedAt, duration: formatDuration(durationMs), ...(tokens > 0 && { tokens: formatTokens(tokens) }) }
+  const facts = {
+    endedAt,
+    duration: formatDuration(measureWork(turn)),
+    ...(tokens > 0 && { tokens: formatTokens(tokens) }),
+  }
   if (failure) return { kind: 'error', id, failure, turnStamp: facts }
   if (end === 'stopped' || end === 'closed') return { kind: 'turn-cut', id, by: end, ...facts }
   return { kind: 'turn-stamp', id, ...facts }

@@ -1,7 +1,7 @@
 import { isRecord, type CoreSessionEvent, type SessionStreamEvent } from '@loomdesk/engine-shared/browser'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { LiveTurn, SessionSnapshot, SessionStateChange, SessionSummary } from '@loomdesk/ipc/areas/session'
-import { beginLiveTurn, followTurn } from '../../../../shared/liveTurn.ts'
+import { beginLiveTurn, followTurn, measureWork } from '../../../../shared/liveTurn.ts'
 import { Store } from '../../store/index.ts'
 import { IDLE_RUN, isWaitingHumanInteraction, type OpeningPrompt, type RunRecord } from './runRecord.ts'
 
@@ -110,7 +110,7 @@ export class LiveRunsStore {
       opening: null,
       lastTurn: turn
         ? {
-            durationMs: Math.max(0, (pausedAt ?? endedAt) - turn.startedAt),
+            durationMs: measureWork({ durationMs: (pausedAt ?? endedAt) - turn.startedAt, waitedMs: turn.waitedMs }),
             tokensIn: turn.tokensIn,
             tokensOut: turn.tokensOut,
           }
@@ -202,7 +202,7 @@ export class LiveRunsStore {
     if (!isWaiting && previous.pausedAt !== null) {
       const waited = Math.max(0, this.#needs.now() - previous.pausedAt)
       run.pausedAt = null
-      if (run.turn) run.turn = { ...run.turn, startedAt: run.turn.startedAt + waited }
+      if (run.turn) run.turn = { ...run.turn, waitedMs: (run.turn.waitedMs ?? 0) + waited }
     }
     return run
   }
@@ -234,6 +234,10 @@ export class LiveRunsStore {
       this.#followEngine(sessionId, event.payload)
     } else if (event.kind === 'session-state') {
       this.#followState(sessionId, event.payload)
+    } else if (event.kind === 'session-turn') {
+      // The main process knows exactly how long the turn has worked.
+      const { lastTurn } = this.get(sessionId)
+      if (lastTurn) this.patch(sessionId, { lastTurn: { ...lastTurn, durationMs: measureWork(event.payload) } })
     } else if (event.kind === 'approval-requested') {
       const { approvals } = this.get(sessionId)
       this.patch(sessionId, { approvals: withItem(approvals, event.payload, ({ approvalId }) => approvalId) })
