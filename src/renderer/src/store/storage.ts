@@ -17,12 +17,37 @@ export function readStoredJson(key: string): unknown {
   }
 }
 
-/** Null removes the entry. */
+/** Null removes the entry. Where there is no room, earlier prompts are given up for what cannot be had again. */
 export function writeStorage(key: string, value: string | null): void {
   try {
     if (value === null) localStorage.removeItem(key)
-    else localStorage.setItem(key, value)
+    else store(key, value)
   } catch {
-    // Full, or not allowed.
+    // Not allowed.
   }
+}
+
+export const PROMPT_HISTORY_KEY = 'loomdesk.prompt-history.'
+
+function store(key: string, value: string): void {
+  if (tryToStore(key, value) || key.startsWith(PROMPT_HISTORY_KEY)) return
+  while (dropLongestHistory()) if (tryToStore(key, value)) return
+}
+
+function tryToStore(key: string, value: string): boolean {
+  try {
+    localStorage.setItem(key, value)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Answers whether there was one. */
+function dropLongestHistory(): boolean {
+  const [longest] = Object.entries(localStorage)
+    .filter(([key]) => key.startsWith(PROMPT_HISTORY_KEY))
+    .toSorted(([, a], [, b]) => b.length - a.length)
+  if (longest) localStorage.removeItem(longest[0])
+  return longest !== undefined
 }

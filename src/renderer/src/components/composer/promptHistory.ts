@@ -1,6 +1,16 @@
-import { getRendererDeviceId, readStoredJson, Store, storePerKey, useStore, writeStorage } from '../../store/index.ts'
+import {
+  getRendererDeviceId,
+  PROMPT_HISTORY_KEY,
+  readStoredJson,
+  Store,
+  storePerKey,
+  useStore,
+  writeStorage,
+} from '../../store/index.ts'
 
 const MAX_PROMPTS = 100
+/** In characters, of all prompts but the last. */
+const MAX_LENGTH = 50_000
 
 const histories = storePerKey((sessionId) => new Store(loadHistory(keyOf(sessionId))))
 
@@ -18,7 +28,7 @@ export function usePromptHistory(sessionId: string) {
       const others = history.filter((other) => other !== prompt)
       write(sessionId, others)
     },
-    clearHistory: () => write(sessionId, []),
+    clearHistory: () => clearPromptHistory(sessionId),
   }
 }
 
@@ -28,7 +38,13 @@ export function recordPrompt(sessionId: string, prompt: string): void {
   const others = histories(sessionId)
     .getState()
     .filter((other) => other !== text)
-  write(sessionId, [...others, text].slice(-MAX_PROMPTS))
+  let room = MAX_LENGTH
+  const start = others.findLastIndex((other) => (room -= other.length) < 0) + 1
+  write(sessionId, [...others.slice(start), text].slice(-MAX_PROMPTS))
+}
+
+export function clearPromptHistory(sessionId: string): void {
+  write(sessionId, [])
 }
 
 function loadHistory(key: string): readonly string[] {
@@ -42,5 +58,5 @@ function write(sessionId: string, history: readonly string[]): void {
 }
 
 function keyOf(sessionId: string): string {
-  return `loomdesk.prompt-history.${getRendererDeviceId()}.${sessionId}`
+  return `${PROMPT_HISTORY_KEY}${getRendererDeviceId()}.${sessionId}`
 }

@@ -2,6 +2,7 @@ import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { createContext, useContext, useEffect, useState, type ReactNode } from 'react'
 import { invoke, onEvent, onReconnect } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
+import { clearPromptHistory } from '../composer/promptHistory.ts'
 import { clearSessionDraft } from '../composer/sessionDrafts.ts'
 import { AppStore } from './appStore.ts'
 import { liveRuns } from './liveRun.ts'
@@ -19,7 +20,10 @@ export function AppStoreProvider({ children }: { children: ReactNode }) {
         onEvent,
         onReconnect,
         liveRuns,
-        clearDraft: clearSessionDraft,
+        forgetWriting(sessionId) {
+          clearSessionDraft(sessionId)
+          clearPromptHistory(sessionId)
+        },
         isInView: () => document.visibilityState === 'visible' && document.hasFocus(),
         now: Date.now,
       }),

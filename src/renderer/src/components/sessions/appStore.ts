@@ -11,8 +11,8 @@ interface AppStoreNeeds {
   onEvent(listener: (event: EventEnvelope) => void): () => void
   onReconnect(listener: () => void): () => void
   liveRuns: LiveRunsStore
-  /** Forgets what the person was writing to the session. */
-  clearDraft(sessionId: string): void
+  /** Forgets what the person has written to the session, sent or not. */
+  forgetWriting(sessionId: string): void
   /** Whether the person has the window before them. */
   isInView(): boolean
   now(): number
@@ -131,6 +131,6 @@ export class AppStore {
     this.#versionRefresh += 1
     this.#dispatch({ type: 'session/removed', sessionId })
     this.#needs.liveRuns.forget(sessionId)
-    this.#needs.clearDraft(sessionId)
+    this.#needs.forgetWriting(sessionId)
   }
 }

@@ -228,7 +228,7 @@ describe('the list of sessions', () => {
       onEvent,
       onReconnect: () => () => {},
       liveRuns,
-      clearDraft: () => {},
+      forgetWriting: () => {},
       isInView: () => false,
       now: () => time,
     })
