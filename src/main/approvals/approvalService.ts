@@ -5,7 +5,13 @@ import type { ApprovalAnswer, ApprovalExplanation, ApprovalRequest, PathGrant } 
 import type { AlwaysAllowEntry } from '@loomdesk/ipc/areas/permission'
 import type { SessionOrigin } from '@loomdesk/ipc/areas/session'
 import { findRootSession } from './findRootSession.ts'
-import { judgeToolCall, toAlwaysAllowEntry, type ApprovalPolicy } from './judgeToolCall.ts'
+import {
+  judgeToolCall,
+  toAlwaysAllowEntry,
+  type ApprovalPolicy,
+  type CallVerdict,
+  type JudgedCall,
+} from './judgeToolCall.ts'
 import type { OpenRequests, RequestEvent } from './openRequests.ts'
 import { listSubjects } from './toolCommands.ts'
 import { explainApproval } from './toolRisk.ts'
@@ -20,6 +26,8 @@ export interface ToolCallRequest {
   requireConfirmation?: boolean
   /** Ends the wait for an answer together with the call. */
   signal?: AbortSignal
+  /** The calls of the same answer that come after it. */
+  following?: readonly Pick<ToolCallRequest, 'toolName' | 'input' | 'facts'>[]
 }
 
 export interface ToolCallAnswer extends ToolApprovalDecision {
@@ -76,10 +84,7 @@ export class ApprovalService {
   async handleApprovalRequest(call: ToolCallRequest): Promise<ToolCallAnswer> {
     const { toolName } = call
     const sessionId = findRootSession(call.sessionId)
-    const verdict = judgeToolCall(call, {
-      ...this.#needs.getPolicy(sessionId),
-      isGranted: (command) => this.#grants.get(sessionId)?.has(grantKey(call, command)) === true,
-    })
+    const verdict = this.#judge(sessionId, call)
     const { action, explanation } = verdict
     if (action !== 'ask') this.#needs.auditDecision({ sessionId, toolName, decision: action, explanation })
     if (action === 'deny') return { approved: false, reason: verdict.reason }
@@ -98,10 +103,11 @@ export class ApprovalService {
     explanation: ApprovalExplanation,
     approval: ToolCallAnswer,
   ): Promise<ToolCallAnswer> {
-    const { toolName, input, facts } = call
+    const { toolName, input, facts, following = [] } = call
     const { owner, commands } = facts
     const sessionId = findRootSession(call.sessionId)
     const origin = this.#needs.getOrigin(sessionId)
+    const toBeAsked = following.filter((next) => this.#judge(sessionId, next).action === 'ask').length
     const parked: ParkedCall = {
       sessionId,
       call,
@@ -114,6 +120,7 @@ export class ApprovalService {
         explanation,
         ...(explanation.choices && { choices: explanation.choices }),
         ...(origin && { origin }),
+        ...(toBeAsked > 0 && { following: toBeAsked }),
       },
       subjects: listSubjects(commands),
       approval,
@@ -149,9 +156,10 @@ export class ApprovalService {
       this.#answer(parked, { approved: false, reason: 'denied by user', refusedByPerson: true })
       return
     }
+    const { covers } = parked.request.explanation
     // No rule is as narrow as a path or a single step of a tool, so there "always" holds for the session.
-    const isNarrow = isAboutPath(parked) || parked.call.requireConfirmation
-    if (decision === 'allow_always' && !isNarrow) await this.#allowAlways(parked)
+    const canBeRule = covers === 'commands' || covers === 'tool'
+    if (decision === 'allow_always' && canBeRule) await this.#allowAlways(parked)
     else if (decision !== 'allow') this.#allowForSession(parked)
     if (decision !== 'allow' && grant) this.#needs.grantScope(parked.sessionId, grant)
     this.#answer(parked, { ...parked.approval, ...(selection !== undefined && { selection }) })
@@ -160,6 +168,13 @@ export class ApprovalService {
   /** For sessions that can no longer run. */
   forgetGrants(sessionIds: readonly string[]): void {
     for (const sessionId of sessionIds) this.#grants.delete(sessionId)
+  }
+
+  #judge(sessionId: string, call: JudgedCall): CallVerdict {
+    return judgeToolCall(call, {
+      ...this.#needs.getPolicy(sessionId),
+      isGranted: (command) => this.#grants.get(sessionId)?.has(grantKey(call, command)) === true,
+    })
   }
 
   #park(parked: ParkedCall): Promise<ToolCallAnswer> {
@@ -204,9 +219,9 @@ export class ApprovalService {
     this.#needs.auditDecision({ sessionId, toolName, decision: given.approved ? 'allow' : 'deny', explanation })
   }
 
-  #allowForSession(parked: ParkedCall): void {
-    const { sessionId, call, subjects } = parked
-    if (call.facts.asks === 'always' || isAboutPath(parked)) return
+  #allowForSession({ sessionId, call, request, subjects }: ParkedCall): void {
+    const { covers } = request.explanation
+    if (!covers || covers === 'path') return
     const grants = this.#grants.get(sessionId) ?? new Set()
     this.#grants.set(sessionId, grants)
     for (const command of subjects) grants.add(grantKey(call, command))
@@ -215,7 +230,6 @@ export class ApprovalService {
   /** The rules are stored before the tool may run, so that the next call already finds them. */
   async #allowAlways(parked: ParkedCall): Promise<void> {
     const { sessionId, call, request, subjects } = parked
-    if (call.facts.asks === 'always') return
     parked.isAnswered = true
     try {
       for (const command of subjects) {
@@ -238,12 +252,7 @@ function alreadyResolvedError(approvalId: string): Error {
   return new Error(`Unknown or already-resolved approvalId: ${approvalId}`)
 }
 
-/** Whoever answers opens the path, and not the tool: they have not seen what else it would do. */
-function isAboutPath({ request: { command, explanation } }: ParkedCall): boolean {
-  return command === undefined && explanation.path !== undefined
-}
-
 /** Allows a tool or one command of it, or, where the tool wanted a confirmation, the very same input. */
-function grantKey({ toolName, input, facts, requireConfirmation }: ToolCallRequest, command?: string): string {
+function grantKey({ toolName, input, facts, requireConfirmation }: JudgedCall, command?: string): string {
   return JSON.stringify([facts.owner, toolName, command, requireConfirmation && input])
 }

@@ -4,6 +4,7 @@ import { isRecord, type ToolCallFacts } from '@loomdesk/engine-shared'
 import type { SessionMode } from '@loomdesk/ipc'
 import type { ApprovalExplanation, ClosedPath } from '@loomdesk/ipc/areas/approval'
 import type { AlwaysAllowEntry } from '@loomdesk/ipc/areas/permission'
+import { findHazards } from './commandHazards.ts'
 import { classifyShellCommands, type CommandRules } from './commandRules.ts'
 import { findPossibleCommands, listSubjects } from './toolCommands.ts'
 import {
@@ -71,30 +72,36 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
     isAllowedByRules(command) || policy.isAlwaysAllowed(toAlwaysAllowEntry(call, command))
   const opening = closedPaths && { approvedPaths: closedPaths.map(({ path }) => path) }
   const allow: CallVerdict = { action: 'allow', explanation, ...opening }
-  const ask: CallVerdict = {
-    action: 'ask',
-    ...opening,
-    explanation: {
-      ...explanation,
-      ...(commands.length > 1 && {
-        commands: commands.map((candidate) => ({ ...candidate, allowed: isStanding(candidate.command) })),
-      }),
-      ...(objection ? objection.explanation : describeChoices(call)),
-      ...(closedPaths?.length && { closedPaths }),
-    },
+  const ask = (): CallVerdict => {
+    const hazards = findHazards(commands.map(({ command }) => command))
+    const covers = describeCover(call, objection)
+    return {
+      action: 'ask',
+      ...opening,
+      explanation: {
+        ...explanation,
+        ...(commands.length > 1 && {
+          commands: commands.map((candidate) => ({ ...candidate, allowed: isStanding(candidate.command) })),
+        }),
+        ...(hazards.length > 0 && { hazards }),
+        ...(covers && { covers }),
+        ...(objection ? objection.explanation : describeChoices(call)),
+        ...(closedPaths?.length && { closedPaths }),
+      },
+    }
   }
-  if (objection || facts.asks === 'always') return ask
+  if (objection || facts.asks === 'always') return ask()
 
   const subjects = listSubjects(commands)
   if (subjects.every(policy.isGranted)) return allow
   // What is allowed to the tool as a whole does not confirm a single step of it.
-  if (call.requireConfirmation) return ask
+  if (call.requireConfirmation) return ask()
   const isAllowed =
     subjects.every(isStanding) ||
     isGranted ||
     isMemoryToolCall(facts, policy.memoryDir) ||
     isToolAutoApproved(mode, facts)
-  return isAllowed ? allow : ask
+  return isAllowed ? allow : ask()
 }
 
 /** Another server or plugin may bring a tool of the same name, so the entry says whose it is. */
@@ -140,6 +147,17 @@ function toObjection({ verdict, decision, explanation: text = '' }: PathVerdict)
   const outside = reason === 'outside_scope' && ({ reason, reasonCode: 'scope_outside' } as const)
   const explanation = { ...outside, path, access: kind, directory: dirname(path), detail: text }
   return [{ action: verdict, text, explanation }]
+}
+
+/** Whoever opens a path has not seen what else the tool would do, so that the tool is not allowed with it. */
+function describeCover(
+  { facts, requireConfirmation }: JudgedCall,
+  objection: PathObjection | undefined,
+): ApprovalExplanation['covers'] {
+  if (facts.asks === 'always') return undefined
+  if (objection) return objection.explanation.reason === 'outside_scope' ? 'path' : undefined
+  if (requireConfirmation) return 'input'
+  return facts.commands.length > 0 ? 'commands' : 'tool'
 }
 
 /** Whoever ends plan mode sees the plan, and chooses how the agent goes on. */

@@ -105,6 +105,17 @@ test('a tool learns for which paths its call was approved', async () => {
   expect(execute).toHaveBeenCalledWith(expect.anything(), expect.objectContaining({ approvalGranted: ['/a'] }))
 })
 
+test('whoever approves a call hears which others of the answer will be asked about', async () => {
+  const requestToolApproval = vi.fn<RequestToolApproval>(async () => ({ approved: true }))
+  await call([callTool('look', 1, 'a'), callTool('listen'), callTool('fly'), callTool('look', 2, 'b')], {
+    tools: [createTestTool('look'), createTestTool('listen')],
+    toolPolicies: { look: { autoApprove: false } },
+    requestToolApproval,
+  })
+  const followers = requestToolApproval.mock.calls.map(([{ following }]) => following?.map(({ input }) => input))
+  expect(followers).toEqual([[2], []])
+})
+
 test('a tool that is switched off is neither offered nor run', async () => {
   const execute = vi.fn<AgentTool['execute']>()
   const model = new ScriptedModel([callTool('look')], ['Fine.'])

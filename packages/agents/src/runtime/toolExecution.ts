@@ -11,6 +11,7 @@ import {
   type AgentTool,
   type AgentToolContext,
   type ToolApprovalDecision,
+  type ToolApprovalRequest,
   type ToolCallPart,
   type ToolPolicy,
   type ToolResultPart,
@@ -67,9 +68,12 @@ export class ToolExecution {
     }
     try {
       const prepared: PreparedToolCall[] = []
-      for (const { toolCall, refusal } of requested) {
+      for (const [index, { toolCall, refusal }] of requested.entries()) {
         scope.signal.throwIfAborted()
-        prepared.push(refusal === undefined ? await this.prepareToolExecution(toolCall) : { toolCall, refusal })
+        const following = requested.slice(index + 1)
+        prepared.push(
+          refusal === undefined ? await this.prepareToolExecution(toolCall, { following }) : { toolCall, refusal },
+        )
       }
       const together: Promise<void>[] = []
       for (const [index, call] of prepared.entries()) {
@@ -93,19 +97,25 @@ export class ToolExecution {
   }
 
   /** Finds the tool, asks for approval where the policy wants it, and lets hooks change or cancel the call. */
-  async prepareToolExecution(written: ToolCallPart, implementation?: AgentTool): Promise<PreparedToolCall> {
+  async prepareToolExecution(
+    written: ToolCallPart,
+    {
+      implementation,
+      following,
+    }: { implementation?: AgentTool | undefined; following?: readonly RequestedToolCall[] } = {},
+  ): Promise<PreparedToolCall> {
     const { toolName } = written
     const tool = implementation ?? this.#scope.agent.tools.get(toolName)
     if (!tool) return { toolCall: written, refusal: this.getUnknownToolErrorMessage(toolName) }
     // Before anybody looks at the call, so that what is approved is what runs.
-    const toolCall = { ...written, input: normalizeJsonLikeStringsForSchema(written.input, tool.inputSchema) }
+    const toolCall = readInput(written, tool)
     const policy = this.#policyOf(toolName)
     if (policy.enabled === false) return { toolCall, refusal: `Tool "${toolName}" is disabled.` }
 
     const needsApproval = policy.autoApprove === false
     let approval: ToolApprovalDecision | undefined
     if (needsApproval) {
-      approval = await this.requestToolApproval(tool, toolCall, policy)
+      approval = await this.requestToolApproval(tool, toolCall, policy, following)
       if (!approval.approved) return refuse(toolCall, approval)
     }
     const control = await this.#askHooks(toolCall)
@@ -116,7 +126,7 @@ export class ToolExecution {
     const finalCall = isChanged ? { ...toolCall, input: control.overrideInput } : toolCall
     // An approval holds for the input that was shown, not for what a hook made of it.
     if (needsApproval ? isChanged : control.review) {
-      approval = await this.requestToolApproval(tool, finalCall, policy)
+      approval = await this.requestToolApproval(tool, finalCall, policy, following)
       if (!approval.approved) return refuse(finalCall, approval)
     }
     return { toolCall: finalCall, tool, approvalGranted: approval?.approvedPaths ?? approval !== undefined }
@@ -159,6 +169,7 @@ export class ToolExecution {
     { declaration }: AgentTool,
     { toolCallId, toolName, input }: ToolCallPart,
     policy: ToolPolicy,
+    following: readonly RequestedToolCall[] = [],
   ): Promise<ToolApprovalDecision> {
     const { requestToolApproval } = this.#scope.agent.config
     if (!requestToolApproval) {
@@ -167,7 +178,16 @@ export class ToolExecution {
     }
     try {
       const facts = describeToolCall(declaration, input)
-      const request = { ...this.#getIdentity(), toolCallId, toolName, input, facts, policy, signal: this.#scope.signal }
+      const request = {
+        ...this.#getIdentity(),
+        toolCallId,
+        toolName,
+        input,
+        facts,
+        policy,
+        signal: this.#scope.signal,
+        following: following.flatMap((call) => this.#describeNextCall(call)),
+      }
       const decision = await this.#scope.raceAbort(requestToolApproval(request))
       const { approved, reason, refusedByPerson, approvedPaths } = decision
       return { approved, reason, refusedByPerson, approvedPaths }
@@ -175,6 +195,16 @@ export class ToolExecution {
       this.#scope.signal.throwIfAborted()
       return { approved: false, reason: `Tool "${toolName}" approval request failed: ${formatError(error)}` }
     }
+  }
+
+  /** Nothing for a call that will be refused or run without asking. */
+  #describeNextCall({ toolCall, refusal }: RequestedToolCall): NonNullable<ToolApprovalRequest['following']> {
+    const { toolName } = toolCall
+    const tool = this.#scope.agent.tools.get(toolName)
+    const { enabled, autoApprove } = this.#policyOf(toolName)
+    if (!tool || refusal !== undefined || enabled === false || autoApprove !== false) return []
+    const { input } = readInput(toolCall, tool)
+    return [{ toolName, input, facts: describeToolCall(tool.declaration, input) }]
   }
 
   getUnknownToolErrorMessage(toolName: string): string {
@@ -275,6 +305,11 @@ export class ToolExecution {
     // The model chooses the name, and every object has a "constructor".
     return (Object.hasOwn(toolPolicies, toolName) ? toolPolicies[toolName] : toolPolicies['*']) ?? {}
   }
+}
+
+/** Some models write a list or an object as a text. */
+function readInput(toolCall: ToolCallPart, { inputSchema }: AgentTool): ToolCallPart {
+  return { ...toolCall, input: normalizeJsonLikeStringsForSchema(toolCall.input, inputSchema) }
 }
 
 type ToolOutcome = Pick<ToolResultPart, 'output' | 'isError'>

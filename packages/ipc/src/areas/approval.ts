@@ -29,7 +29,12 @@ export interface ApprovalRequest {
   choices?: string[]
   /** What has started the session, unless it was a person. */
   origin?: SessionOrigin
+  /** How many other calls of the agent's answer will be asked about next, as it looks now. */
+  following?: number
 }
+
+/** "runsDownload" is a command that runs what it has just fetched. */
+export type CommandHazard = 'deletes' | 'runsDownload'
 
 export interface ApprovalExplanation {
   category: 'network' | 'command' | 'filesystem' | 'extension' | 'other'
@@ -42,6 +47,12 @@ export interface ApprovalExplanation {
   ruleId?: string
   /** Present when the call runs more than one. */
   commands?: { command: string; args?: string[]; /** It alone would not have been asked about. */ allowed: boolean }[]
+  hazards?: CommandHazard[]
+  /**
+   * What an answer for the session, or for good, allows besides this call: the same path, the same input, the same commands,
+   * or all that the tool does. Paths and inputs are allowed for the session only. Missing when each call is asked about.
+   */
+  covers?: 'path' | 'input' | 'commands' | 'tool'
 
   /** These five are there when the call reaches a path that is not open to the session. */
   path?: string

@@ -27,6 +27,8 @@ export interface ToolApprovalRequest {
   policy: ToolPolicy
   /** Aborted when the call's run ends. */
   signal?: AbortSignal
+  /** The other calls of the same answer that will be asked about next. */
+  following?: readonly Pick<ToolApprovalRequest, 'toolName' | 'input' | 'facts'>[]
 }
 
 /** Hosts may add fields of their own, such as the choice that a person made. */
