@@ -225,11 +225,10 @@ test('among its own files, the application keeps memory and worktrees that agent
 
 test('a card tells how many others follow it, without those that nobody has to answer', async () => {
   await config.set(allowedCommands, ['ls'])
-  const describe = (command: string) => {
+  const [first, ...following] = ['npm test', 'ls', 'git log', 'git push'].map((command) => {
     const input = { commands: [command] }
     return { toolName: 'run_commands', input, facts: describeCall('run_commands', input, project) }
-  }
-  const [first, ...following] = ['npm test', 'ls', 'git log', 'git push'].map(describe)
+  })
   const running = gate.approvals.handleApprovalRequest({ sessionId: 's1', ...first!, following })
   expect(listCards()).toMatchObject([{ following: 2, explanation: { covers: 'commands' } }])
   await answer('deny')

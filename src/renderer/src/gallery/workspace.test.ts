@@ -6,6 +6,7 @@ import { findBarriers } from '../../../../test/support/barriers.ts'
 import { bridge } from '../../../../test/support/bridge.ts'
 import { InterfaceBrowser } from '../../../../test/support/interface.ts'
 import { localAccount, signedOut } from '../components/account/account.fixture.ts'
+import { chatSamples } from '../components/chat/chatSamples.fixture.ts'
 import { sessionOf, snapshotOf } from '../components/sessions/sessions.fixture.ts'
 
 /** On the page. */
@@ -130,6 +131,58 @@ test('on a phone nothing scrolls sideways and a finger hits every control', asyn
   await page.getByRole('button', { name: 'Back to workspace' }).tap()
   await page.getByRole('heading', { name: 'Alpha' }).waitFor()
 })
+
+test.for([
+  { device: 'phone', width: 390, height: 844 },
+  { device: 'desktop', width: 640, height: 480 },
+  { device: 'desktop', width: 780, height: 600 },
+  // A window of 1280×820 at 200 %.
+  { device: 'desktop', width: 640, height: 410 },
+] as const)('every answer of every card is in sight at $width×$height', async ({ device, width, height }) => {
+  const page = await browser.open(device)
+  await page.setViewportSize({ width, height })
+  await page.getByRole('heading', { name: 'Alpha' }).waitFor()
+  if (device === 'desktop') await page.getByRole('separator', { name: 'Width of the sidebar' }).press('End')
+
+  const { approvals = [] } = chatSamples['approvals']?.active ?? {}
+  const { questions = [] } = chatSamples['questions']?.active ?? {}
+  const cards: { id: string; event: EventEnvelope }[] = [
+    ...approvals.map((payload) => ({
+      id: payload.approvalId,
+      event: { kind: 'approval-requested', sessionId: 'Alpha', payload } as const,
+    })),
+    ...questions.map((payload) => ({
+      id: payload.questionId,
+      event: { kind: 'question-asked', sessionId: 'Alpha', payload: { ...payload, sessionId: 'Alpha' } } as const,
+    })),
+  ]
+  for (const { id, event } of cards) {
+    await page.evaluate((asked) => playEvent(asked), event)
+    await expect.poll(() => findHiddenAnswers(page), { message: id }).toEqual([])
+    await page.evaluate((payload) => {
+      playEvent({ kind: 'approval-resolved', sessionId: 'Alpha', payload: { approvalId: payload } })
+      playEvent({ kind: 'question-resolved', sessionId: 'Alpha', payload: { questionId: payload, sessionId: 'Alpha' } })
+    }, id)
+    await page.getByRole('log').getByRole('region').waitFor({ state: 'detached' })
+  }
+})
+
+/** The answers of the open card that cannot be pressed where they stand, and what scrolls sideways. */
+function findHiddenAnswers(page: Page): Promise<(string | null)[]> {
+  return page.evaluate(() => {
+    const answers = [...document.querySelectorAll('[role=log] section button:enabled')]
+    const hidden = answers.filter((button) => {
+      const { left, right, top, bottom } = button.getBoundingClientRect()
+      const corners = [document.elementFromPoint(left + 4, top + 4), document.elementFromPoint(right - 4, bottom - 4)]
+      return corners.some((element) => !button.contains(element))
+    })
+    const wide = [document.documentElement, ...document.querySelectorAll('[role=log], [role=log] section')].filter(
+      ({ scrollWidth, clientWidth }) => scrollWidth > clientWidth,
+    )
+    if (answers.length === 0) return ['no card']
+    return [...hidden, ...wide].map(({ textContent }) => textContent)
+  })
+}
 
 test('another language leaves no word of the first, and widths, theme and language are there after a reload', async () => {
   const page = await browser.open('desktop')

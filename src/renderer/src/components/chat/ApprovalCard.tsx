@@ -7,33 +7,34 @@ import type {
   PathGrant,
 } from '@loomdesk/ipc/areas/approval'
 import { isRecord } from '@loomdesk/engine-shared/browser'
+import { TriangleAlert } from 'lucide-react'
 import { useId, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, cn, InlineError, ScrollArea, SegmentedControl } from '../ui/index.ts'
+import { Icon, InlineError, ScrollArea, SegmentedControl } from '../ui/index.ts'
+import { ApprovalAnswers } from './ApprovalAnswers.tsx'
 import type { ApprovalEvent, DiffLine } from './chatEvent.ts'
 import { DiffBlock } from './DiffBlock.tsx'
 import { showHiddenCharacters } from './hiddenCharacters.ts'
 import { Markdown } from './Markdown.tsx'
 import { editorEdit } from './toolCalls.ts'
 import { getToolPresenter } from './toolPresenter.ts'
-import { answerButtons, useAnswer } from './useAnswer.ts'
+import { useAnswer } from './useAnswer.ts'
 
 interface ApprovalCardProps {
   request: ApprovalEvent
+  /** The name of the project, for which "always" counts. */
+  project?: string | undefined
   /** Rejects when the answer did not arrive. */
   onResolve(answer: Omit<ApprovalAnswer, 'sessionId'>): Promise<void>
 }
 
 /** Asks whether a tool call may run. It shows the whole of what would happen, and nothing is chosen beforehand. */
-export function ApprovalCard({ request, onResolve }: ApprovalCardProps) {
+export function ApprovalCard({ request, project, onResolve }: ApprovalCardProps) {
   const { t } = useTranslation()
   const titleId = useId()
-  const { approvalId, command, explanation, choices, othersWaiting } = request
-  const { path, access, directory = path } = explanation
+  const { approvalId, explanation, othersWaiting } = request
+  const { path, access, directory = path, covers } = explanation
   const [isFileOnly, setFileOnly] = useState(true)
-  // Such an answer opens a path, and only until the session ends. Against a rule it opens nothing.
-  const isAboutPath = path !== undefined && command === undefined
-  const canLast = !isAboutPath || explanation.reason === 'outside_scope'
   const { isSent, error, answer } = useAnswer()
 
   const decide = (decision: ApprovalDecision, selection?: string) => {
@@ -43,10 +44,10 @@ export function ApprovalCard({ request, onResolve }: ApprovalCardProps) {
   }
 
   return (
-    <section aria-labelledby={titleId} className="rounded-block border border-warning/50 bg-surface">
+    <section aria-labelledby={titleId} className="@container rounded-block border border-warning/50 bg-surface">
       <div className="px-4 pt-3 pb-4">
-        <div className="flex items-baseline justify-between gap-4">
-          <h2 id={titleId} className="font-semibold">
+        <div className="flex flex-wrap items-baseline justify-between gap-x-4">
+          <h2 id={titleId} className="font-semibold wrap-anywhere">
             {useTitle(request)}
           </h2>
           {othersWaiting > 0 && (
@@ -56,11 +57,17 @@ export function ApprovalCard({ request, onResolve }: ApprovalCardProps) {
           )}
         </div>
         <p className="mt-0.5 text-pretty text-muted">{useReason(explanation)}</p>
+        {explanation.hazards?.map((hazard) => (
+          <p key={hazard} className="mt-1 flex items-start gap-2 text-pretty text-warning">
+            <Icon icon={TriangleAlert} className="mt-0.5" />
+            {t(`approval.hazards.${hazard}`)}
+          </p>
+        ))}
         <CallDetails request={request} />
         {path !== undefined && access && (
           <div className="mt-3">
             <PathList first={{ path, access }} closedPaths={explanation.closedPaths} />
-            {directory !== path && canLast && (
+            {directory !== path && covers === 'path' && (
               <div className="mt-3 flex flex-wrap items-center gap-x-3 gap-y-1 text-muted">
                 {t('approval.grantScope')}
                 <SegmentedControl
@@ -81,54 +88,13 @@ export function ApprovalCard({ request, onResolve }: ApprovalCardProps) {
       {error && (
         <InlineError className="border-t border-border px-4 py-2">{t('approval.answerFailed', { error })}</InlineError>
       )}
-      <div className="grid grid-cols-2 gap-2 border-t border-border px-4 py-3 sm:flex" {...answerButtons}>
-        {choices?.map((choice) => (
-          <Button
-            key={choice}
-            variant="secondary"
-            className="col-span-2"
-            disabled={isSent}
-            onClick={() => void decide('allow', choice)}
-          >
-            {choice === 'ask' || choice === 'auto' ? t(`approval.choices.${choice}`) : choice}
-          </Button>
-        ))}
-        {!choices && (
-          <>
-            <Button disabled={isSent} onClick={() => void decide('allow')}>
-              {t('approval.allow')}
-            </Button>
-            {canLast && (
-              <Button
-                variant="secondary"
-                className="order-1 sm:order-none"
-                disabled={isSent}
-                onClick={() => void decide('allow_session')}
-              >
-                {t('approval.allowSession')}
-              </Button>
-            )}
-            {!isAboutPath && (
-              <Button
-                variant="secondary"
-                className="order-1 sm:order-none"
-                disabled={isSent}
-                onClick={() => void decide('allow_always')}
-              >
-                {t('approval.allowAlways')}
-              </Button>
-            )}
-          </>
-        )}
-        <Button
-          variant="secondary"
-          className={cn('sm:ml-auto', choices && 'col-span-2')}
-          disabled={isSent}
-          onClick={() => void decide('deny')}
-        >
-          {t('approval.deny')}
-        </Button>
-      </div>
+      <ApprovalAnswers
+        request={request}
+        project={project}
+        isFileOnly={isFileOnly}
+        disabled={isSent}
+        onAnswer={(decision, choice) => void decide(decision, choice)}
+      />
     </section>
   )
 }
@@ -212,7 +178,10 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
       <div className="mt-3">
         <Markdown>{plan}</Markdown>
         {diff && (
-          <ScrollArea aria-label={toolName} className="mt-3 max-h-96 rounded-block border border-border bg-sunken">
+          <ScrollArea
+            aria-label={toolName}
+            className="mt-3 max-h-[min(24rem,40dvh)] rounded-block border border-border bg-sunken"
+          >
             <DiffBlock diff={readDiff(diff)} />
           </ScrollArea>
         )}
@@ -222,7 +191,10 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
   if (command !== undefined) {
     return (
       // The list scrolls in itself: its beginning and the answers are in sight together, however long it is.
-      <ScrollArea aria-label={toolName} className="mt-3 max-h-96 rounded-block border border-border bg-sunken">
+      <ScrollArea
+        aria-label={toolName}
+        className="mt-3 max-h-[min(24rem,40dvh)] rounded-block border border-border bg-sunken"
+      >
         <ul className="divide-y divide-border">
           {(commands ?? [{ command, allowed: false }]).map((entry, index) => (
             // oxlint-disable-next-line react/no-array-index-key -- a call may run one command twice
@@ -244,7 +216,7 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
         <p className="border-b border-border px-3 py-2 font-mono text-code wrap-anywhere">
           {showHiddenCharacters(edit.file)}
         </p>
-        <ScrollArea aria-label={edit.file} className="max-h-96">
+        <ScrollArea aria-label={edit.file} className="max-h-[min(24rem,40dvh)]">
           <DiffBlock diff={edit.diff} />
         </ScrollArea>
       </div>
@@ -252,7 +224,10 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
   }
   if (toolName === 'apply_patch' && isRecord(input) && typeof input.input === 'string') {
     return (
-      <ScrollArea aria-label={toolName} className="mt-3 max-h-96 rounded-block border border-border bg-sunken">
+      <ScrollArea
+        aria-label={toolName}
+        className="mt-3 max-h-[min(24rem,40dvh)] rounded-block border border-border bg-sunken"
+      >
         <DiffBlock diff={readDiff(input.input)} />
       </ScrollArea>
     )
@@ -267,7 +242,7 @@ function CallArguments({ request: { toolName, input, explanation } }: { request:
   return (
     <ScrollArea
       aria-label={toolName}
-      className="mt-3 max-h-96 rounded-block border border-border bg-sunken px-3 py-2 font-mono text-code wrap-anywhere whitespace-pre-wrap"
+      className="mt-3 max-h-[min(24rem,40dvh)] rounded-block border border-border bg-sunken px-3 py-2 font-mono text-code wrap-anywhere whitespace-pre-wrap"
     >
       {fields.map(([name, value]) => (
         <div key={name}>

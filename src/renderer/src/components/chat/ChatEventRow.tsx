@@ -22,6 +22,8 @@ import { SubagentRow, ToolBashRow, ToolCatalogRow, ToolEditRow, ToolSearchRow } 
 
 /** What rows can ask for. It keeps its identity, so that rows are drawn again only for what they show. */
 export interface RowHandlers {
+  /** The name of the session's project. */
+  project?: string | undefined
   onOpenFile?: (path: string) => void
   onOpenProviders?: () => void
   /** Rejects when the model cannot be asked again. */
@@ -33,7 +35,7 @@ export interface RowHandlers {
 
 export function ChatEventRow({ event, handlers }: { event: ChatEvent; handlers: RowHandlers }) {
   const { t } = useTranslation()
-  const { onOpenFile, onResolveApproval, onResolveQuestion } = handlers
+  const { project, onOpenFile, onResolveApproval, onResolveQuestion } = handlers
   switch (event.kind) {
     case 'user':
       return <UserRow event={event} />
@@ -64,7 +66,7 @@ export function ChatEventRow({ event, handlers }: { event: ChatEvent; handlers: 
     case 'activity':
       return <ActivityRow event={event} handlers={handlers} />
     case 'approval':
-      return <ApprovalCard request={event} onResolve={onResolveApproval} />
+      return <ApprovalCard request={event} project={project} onResolve={onResolveApproval} />
     case 'question':
       return <QuestionCard question={event} onResolve={onResolveQuestion} />
     case 'retrying':

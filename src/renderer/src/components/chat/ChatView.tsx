@@ -6,6 +6,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { useOrganizationId } from '../account/index.ts'
 import { draftOf } from '../composer/sessionDrafts.ts'
+import { folderNameOf } from '../folders/paths.ts'
 import {
   isWaitingHumanInteraction,
   sessionActions,
@@ -65,19 +66,21 @@ function Conversation({ sessionId, onOpenFile, onOpenProviders, composer }: Chat
     ]
   }, [chat.timeline, notSent])
 
+  const projectPath = useSession(sessionId)?.projectPath
   const handlers = useMemo((): RowHandlers => {
     // The answered card takes the focus with it. The keyboard stays in the conversation.
     const keepFocus = () => {
       if (document.activeElement === document.body) scroller.current?.focus({ preventScroll: true })
     }
     return {
+      project: projectPath && folderNameOf(projectPath),
       onOpenFile,
       onOpenProviders,
       onRetry: store.retry,
       onResolveApproval: (answer) => store.resolveApproval(answer).then(keepFocus),
       onResolveQuestion: (questionId, answer) => store.resolveQuestion(questionId, answer).then(keepFocus),
     }
-  }, [onOpenFile, onOpenProviders, store, scroller])
+  }, [onOpenFile, onOpenProviders, projectPath, store, scroller])
 
   usePublishChatActions({
     sessionId,

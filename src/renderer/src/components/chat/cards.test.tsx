@@ -2,6 +2,7 @@ import type { ApprovalAnswer, ApprovalExplanation } from '@loomdesk/ipc/areas/ap
 import { render, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'
+import './chat.contribution.ts'
 import { ApprovalCard } from './ApprovalCard.tsx'
 import type { ApprovalEvent } from './chatEvent.ts'
 import { QuestionCard } from './QuestionCard.tsx'
@@ -19,6 +20,8 @@ const request = (explanation: Partial<ApprovalExplanation>, fields: Partial<Appr
 const mail = (access: 'read' | 'write') =>
   request({
     reason: 'outside_scope',
+    riskCategory: access,
+    covers: 'path',
     path: '/home/ana/mail/a.txt',
     directory: '/home/ana/mail',
     access,
@@ -38,12 +41,12 @@ test.each([
     ['The whole folder', 'This session'],
     { decision: 'allow_session', grant: { path: '/home/ana/mail', kind: 'write', fileOnly: false } },
   ],
-  ['always, to a tool', request({}), ['Always'], { decision: 'allow_always' }],
+  ['always, to a tool', request({ covers: 'tool' }), ['Always'], { decision: 'allow_always' }],
   ['not at all', mail('write'), ['Deny'], { decision: 'deny' }],
   [
     'to a plan, with the way to go on',
     request({ plan: '1. Test' }, { choices: ['ask', 'auto'] }),
-    ['Continue in auto mode'],
+    ['Continue with “Edit freely”'],
     { decision: 'allow', selection: 'auto' },
   ],
 ])('an answer is given %s', async (_, event, clicks, answer) => {
@@ -56,15 +59,59 @@ test.each([
   expect(screen.getAllByRole('button').every((button) => button.matches(':disabled'))).toBe(true)
 })
 
-test.each([
-  ['a place outside the project', 'outside_scope', ['Just this once', 'This session', 'Deny']],
-  ['a place with a rule of its own', 'not_always_allowed', ['Just this once', 'Deny']],
-] as const)('only answers that have an effect are offered for %s', (_, reason, names) => {
-  const event = mail('read')
-  render(
-    <ApprovalCard request={{ ...event, explanation: { ...event.explanation, reason } }} onResolve={async () => {}} />,
-  )
-  expect(screen.getAllByRole('button').map((button) => button.textContent)).toEqual(names)
+const command = (explanation: Partial<ApprovalExplanation>) =>
+  request({ covers: 'commands', ...explanation }, { toolName: 'run_commands', command: 'npm test' })
+
+test.each<[string, ApprovalEvent, string[], string]>([
+  [
+    'a file outside the project',
+    mail('read'),
+    ['This session', 'Deny', 'Just this once'],
+    'This session: reading a.txt',
+  ],
+  [
+    'a place with a rule of its own',
+    request({ ...mail('read').explanation, covers: undefined }),
+    ['Just this once', 'Deny'],
+    '',
+  ],
+  [
+    'reading',
+    request({ covers: 'tool', riskCategory: 'read' }),
+    ['This session', 'Deny', 'Just this once', 'Always'],
+    'This session: reading filesAlways: reading files in greeter',
+  ],
+  [
+    'a command',
+    command({}),
+    ['Just this once', 'Deny', 'This session', 'Always'],
+    'This session: exactly this commandAlways: exactly this command in greeter',
+  ],
+  [
+    'a step that a tool wants to be sure of',
+    request({ covers: 'input' }),
+    ['Just this once', 'Deny', 'This session'],
+    'This session: exactly this step',
+  ],
+])('for %s, a card offers what has an effect, and says what it covers', (_, event, names, coverage) => {
+  const { container } = render(<ApprovalCard request={event} project="greeter" onResolve={async () => {}} />)
+  const buttons = screen.getAllByRole('button')
+  expect(buttons.map((button) => button.textContent)).toEqual(names)
+  expect(container.textContent?.split(names.join(''))[1]).toBe(coverage)
+})
+
+test('a command that destroys something says so, and no answer to it stands out', () => {
+  const looks = [command({}), command({ hazards: ['deletes'] })].map((event) => {
+    const { container, unmount } = render(<ApprovalCard request={event} onResolve={async () => {}} />)
+    const looksOfButtons = new Set(screen.getAllByRole('button').map(({ className }) => className))
+    const look = { styles: looksOfButtons.size, isWarning: container.textContent?.includes('deletes files or changes') }
+    unmount()
+    return look
+  })
+  expect(looks).toEqual([
+    { styles: 2, isWarning: false },
+    { styles: 1, isWarning: true },
+  ])
 })
 
 const outside = { path: '/home/ana/mail/a.txt' }

@@ -62,7 +62,8 @@ export function projectRun(run: RunRecord, known: ReadonlySet<string | undefined
     ...rows.filter((row) => row.kind !== 'user' || !known.has(row.clientMessageId)),
     // One decision at a time, each with the whole attention.
     ...run.approvals.slice(0, 1).map((request): ChatEvent => {
-      const othersWaiting = run.approvals.length - 1
+      const following = run.approvals.map((approval) => approval.following ?? 0)
+      const othersWaiting = following.reduce((sum, count) => sum + count, run.approvals.length - 1)
       return { kind: 'approval', id: `approval-${request.approvalId}`, ...request, othersWaiting }
     }),
     ...run.questions.map((question): ChatEvent => ({
