@@ -34,6 +34,7 @@ await devTools.send('Emulation.setDeviceMetricsOverride', {
   deviceScaleFactor: 2,
   mobile: false,
 })
+await devTools.send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value: 'dark' }] })
 await ask(application, 'provider:upsert', {
   type: 'openai-compatible',
   name: 'This machine',

@@ -41,6 +41,7 @@ export class BuiltPage {
       viewport: isPhone ? { width: 390, height: 844 } : { width: 1280, height: 820 },
       hasTouch: isPhone,
       isMobile: isPhone,
+      colorScheme: 'dark',
       reducedMotion: 'reduce',
     })
     await context.route('**', async (route) => {

@@ -1,25 +1,37 @@
 import { render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../test/support/bridge.ts'
 import { FolderBrowser } from './index.ts'
 
 const tree: Record<string, string[]> = {
-  '/home/ada': ['code', 'music'],
+  '/home/ada': ['code', 'music', 'website', 'Épée'],
   '/home/ada/code': ['engine'],
+  '/home/ada/code/engine': [],
   '/home': ['ada'],
 }
 
-test('a person walks to a folder by keyboard, and a refused choice keeps the dialog with its reason', async () => {
+beforeEach(() => {
+  const folders = ['/elsewhere', '/home/ada/website'].map((path) => ({ path, name: path, diskEmpty: false }))
   bridge.answer({
-    'folder:browse': ({ path = '/home/ada' } = {}) => ({
-      path,
-      parent: path === '/home' ? null : path.slice(0, path.lastIndexOf('/')),
-      home: '/home/ada',
-      drives: ['/'],
-      folders: (tree[path] ?? []).map((name) => ({ name, path: `${path}/${name}` })),
-    }),
+    'folder:list': { folders },
+    'folder:browse': ({ path: requested = '/home' } = {}) => {
+      const path = requested.replace(/\/[^/]+\/\.\.$/, '')
+      if (!tree[path]) throw new Error(`${path} is gone`)
+      return {
+        path,
+        parent: path === '/home' ? null : path.slice(0, path.lastIndexOf('/')),
+        home: '/home/ada',
+        drives: ['/'],
+        folders: tree[path].map((name) => ({ name, path: `${path}/${name}` })),
+      }
+    },
   })
+})
+
+const expectFocus = (name: string) => waitFor(() => expect(document.activeElement?.textContent).toBe(name))
+
+test('a person walks to a folder by keyboard from the last one, and a refused choice keeps the dialog', async () => {
   const chosen: string[] = []
   let isOpen = true
   render(
@@ -33,11 +45,13 @@ test('a person walks to a folder by keyboard, and a refused choice keeps the dia
     />,
   )
   const user = userEvent.setup()
-  await waitFor(() => expect(document.activeElement?.textContent).toBe('code'))
-  await user.keyboard('{ArrowRight}')
-  await waitFor(() => expect(document.activeElement?.textContent).toBe('engine'))
+  await expectFocus('website')
+  await user.keyboard('e')
+  await expectFocus('Épée')
+  await user.keyboard('c{ArrowRight}')
+  await expectFocus('engine')
   await user.keyboard('{ArrowLeft}')
-  await waitFor(() => expect(document.activeElement?.textContent).toBe('code'))
+  await expectFocus('code')
 
   await user.click(screen.getByRole('button', { name: 'Choose “ada”' }))
   await screen.findByText('Not a repository')
@@ -45,4 +59,26 @@ test('a person walks to a folder by keyboard, and a refused choice keeps the dia
   await user.click(screen.getByRole('button', { name: 'Choose “ada”' }))
   await waitFor(() => expect(isOpen).toBe(false))
   expect(chosen).toEqual(['/home/ada', '/home/ada'])
+})
+
+test('a pasted path is opened by Enter and chosen by the next, or by the button at once', async () => {
+  const chosen: string[] = []
+  render(<FolderBrowser open onOpenChange={() => {}} onSelect={(path) => void chosen.push(path)} />)
+  const user = userEvent.setup()
+  const paste = async (path: string) => {
+    await user.tripleClick(await screen.findByRole('textbox', { name: 'Path of the folder' }))
+    await user.paste(path)
+  }
+  await paste('~/code/engine')
+  await user.keyboard('{Enter}')
+  await screen.findByText('No folders inside')
+  await user.keyboard('{Enter}')
+  await waitFor(() => expect(chosen).toEqual(['/home/ada/code/engine']))
+
+  await paste('/home/ada/musik')
+  await user.click(screen.getByRole('button', { name: 'Choose “musik”' }))
+  await screen.findByText('/home/ada/musik is gone')
+  await paste('/home/ada/code')
+  await user.click(screen.getByRole('button', { name: 'Choose “code”' }))
+  await waitFor(() => expect(chosen).toEqual(['/home/ada/code/engine', '/home/ada/code']))
 })

@@ -2,10 +2,10 @@ import { formatError } from '@loomdesk/engine-shared/browser'
 import type { FolderListing } from '@loomdesk/ipc/areas/folder'
 import { ChevronRight, CornerLeftUp, Folder, HardDrive, House } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
-import { Button, cn, Icon, IconButton, InlineError, ListRow, Modal, Skeleton } from '../components/ui/index.ts'
+import { Button, cn, Icon, IconButton, InlineError, Input, ListRow, Modal, Skeleton } from '../components/ui/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { invoke } from '../ipc/index.ts'
-import { folderNameOf } from '../components/folders/index.ts'
+import { folderNameOf, useFolders } from '../components/folders/index.ts'
 import { useCapabilities } from '../store/index.ts'
 
 export interface FolderBrowserProps {
@@ -18,13 +18,20 @@ export interface FolderBrowserProps {
 
 /** Lets the person walk to a folder on the machine where the agents work, which a phone cannot show by itself. */
 export function FolderBrowser({ open, ...rest }: FolderBrowserProps) {
-  return open && <OpenFolderBrowser {...rest} />
+  const { folders, loading } = useFolders()
+  return open && !loading && <OpenFolderBrowser lastFolder={folders.at(-1)?.path} {...rest} />
 }
 
-function OpenFolderBrowser({ onOpenChange, onSelect, errorMessage = formatError }: Omit<FolderBrowserProps, 'open'>) {
+interface OpenFolderBrowserProps extends Omit<FolderBrowserProps, 'open'> {
+  lastFolder: string | undefined
+}
+
+function OpenFolderBrowser({ lastFolder, onOpenChange, onSelect, errorMessage = formatError }: OpenFolderBrowserProps) {
   const { t } = useTranslation()
   const { selectFolderDialog } = useCapabilities()
   const [listing, setListing] = useState<FolderListing>()
+  /** What the person has written in place of the path, until it is opened. */
+  const [typed, setTyped] = useState<string>()
   const [busy, setBusy] = useState<'loading' | 'saving' | 'systemDialog' | null>('loading')
   const [error, setError] = useState<string>()
 
@@ -39,22 +46,34 @@ function OpenFolderBrowser({ onOpenChange, onSelect, errorMessage = formatError 
       setBusy(null)
     }
   }
-  const browse = (path?: string) =>
-    run('loading', async () => setListing(await invoke('folder:browse', path === undefined ? {} : { path })))
+  const show = (next: FolderListing) => {
+    setListing(next)
+    setTyped(undefined)
+  }
+  const browse = (path?: string) => run('loading', async () => show(await invoke('folder:browse', { path })))
   const askSystem = () =>
     run('systemDialog', async () => {
       const { canceled, path } = await invoke('system:selectFolder')
-      if (!canceled && path) setListing(await invoke('folder:browse', { path }))
+      if (!canceled && path) show(await invoke('folder:browse', { path }))
     })
   const confirm = () =>
     run('saving', async () => {
       if (!listing) return
-      await onSelect(listing.path)
+      const target =
+        typed === undefined ? listing : await invoke('folder:browse', { path: resolveTyped(typed, listing) })
+      show(target)
+      await onSelect(target.path)
       onOpenChange(false)
     })
+  const chosen = typed?.trim() || listing?.path
 
-  // The dialog begins at the person's home.
-  const begin = useRef(browse)
+  // Projects stand side by side. Where that place is gone or not open to this device, the dialog begins at home.
+  const begin = useRef(() =>
+    run('loading', async () => {
+      const beside = lastFolder && (await invoke('folder:browse', { path: `${lastFolder}/..` }).catch(() => undefined))
+      show(beside || (await invoke('folder:browse')))
+    }),
+  )
   useEffect(() => void begin.current(), [])
 
   return (
@@ -75,14 +94,22 @@ function OpenFolderBrowser({ onOpenChange, onSelect, errorMessage = formatError 
           </Button>
           <Button disabled={!listing || busy !== null} onClick={confirm} className="max-w-full min-w-0 shrink">
             <span className="truncate">
-              {listing ? t('folderBrowser.choose', { name: folderNameOf(listing.path) }) : t('common.loading')}
+              {chosen ? t('folderBrowser.choose', { name: folderNameOf(chosen) }) : t('common.loading')}
             </span>
           </Button>
         </>
       }
     >
       {listing ? (
-        <Listing listing={listing} isLoading={busy === 'loading'} onOpen={browse} />
+        <Listing
+          listing={listing}
+          firstPath={lastFolder}
+          typed={typed}
+          isLoading={busy === 'loading'}
+          onType={setTyped}
+          onOpen={browse}
+          onConfirm={confirm}
+        />
       ) : (
         !error && <Skeleton className="h-80" />
       )}
@@ -104,19 +131,36 @@ function OpenFolderBrowser({ onOpenChange, onSelect, errorMessage = formatError 
   )
 }
 
-interface ListingProps {
-  listing: FolderListing
-  isLoading: boolean
-  onOpen(path: string): void
+/** People also write where they want to go from here, or from their home. */
+function resolveTyped(typed: string, { path, home }: FolderListing): string {
+  const text = typed.trim()
+  if (/^~(?=$|[\\/])/.test(text)) return home + text.slice(1)
+  return /^([\\/]|[a-z]:)/i.test(text) ? text : `${path}/${text}`
 }
 
-function Listing({ listing: { path, parent, home, drives, folders }, isLoading, onOpen }: ListingProps) {
+interface ListingProps {
+  listing: FolderListing
+  /** Of the folder where the keyboard begins, if it is in the list. */
+  firstPath: string | undefined
+  typed: string | undefined
+  isLoading: boolean
+  onType(text: string): void
+  onOpen(path: string): void
+  onConfirm(): void
+}
+
+function Listing({ listing, firstPath, typed, isLoading, onType, onOpen, onConfirm }: ListingProps) {
+  const { path, parent, home, drives, folders } = listing
   const { t } = useTranslation()
   const list = useRef<HTMLUListElement>(null)
-  const previousPath = useRef(path)
+  const field = useRef<HTMLInputElement>(null)
+  const previousPath = useRef(firstPath ?? path)
 
   // Who walks by keyboard goes on where they came from, or at the first folder.
   useLayoutEffect(() => {
+    // The end of a long path says more than its beginning.
+    field.current!.scrollLeft = field.current!.scrollWidth
+    if (document.activeElement === field.current) return
     const rows = [...list.current!.querySelectorAll<HTMLElement>('button')]
     const origin = rows.find(({ dataset }) => dataset.path === previousPath.current)
     previousPath.current = path
@@ -132,7 +176,11 @@ function Listing({ listing: { path, parent, home, drives, folders }, isLoading, 
     else if (event.key === 'ArrowUp') rows[Math.max(current - 1, 0)]?.focus()
     else if (event.key === 'ArrowRight') rows[current]?.click()
     else if (event.key === 'ArrowLeft' && parent !== null) onOpen(parent)
-    else return
+    else if (event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey) {
+      const begins = ({ textContent }: HTMLElement) => sameLetter(textContent[0], event.key)
+      const next = rows.slice(current + 1).find(begins) ?? rows.find(begins)
+      next?.focus()
+    } else return
     event.preventDefault()
   }
 
@@ -153,10 +201,20 @@ function Listing({ listing: { path, parent, home, drives, folders }, isLoading, 
               {drive}
             </Button>
           ))}
-        {/* The end of a long path says more than its beginning. */}
-        <span dir="rtl" className="min-w-0 flex-1 truncate px-1 text-left text-secondary text-muted">
-          <bdi dir="ltr">{path}</bdi>
-        </span>
+        <Input
+          ref={field}
+          aria-label={t('folderBrowser.path')}
+          value={typed ?? path}
+          spellCheck={false}
+          autoCapitalize="off"
+          onChange={(event) => onType(event.target.value)}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+            if (typed === undefined) onConfirm()
+            else onOpen(resolveTyped(typed, listing))
+          }}
+          className="flex-1"
+        />
       </div>
       {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its buttons are what is pressed */}
       <ul
@@ -180,4 +238,9 @@ function Listing({ listing: { path, parent, home, drives, folders }, isLoading, 
       </ul>
     </div>
   )
+}
+
+/** Accents and capitals make no difference. */
+function sameLetter(a: string | undefined, b: string): boolean {
+  return a !== undefined && a.localeCompare(b, undefined, { sensitivity: 'base' }) === 0
 }

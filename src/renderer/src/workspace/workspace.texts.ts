@@ -132,6 +132,7 @@ const en = {
   folderBrowser: {
     title: 'Choose a folder',
     choose: 'Choose “{{name}}”',
+    path: 'Path of the folder',
     up: 'One folder up',
     home: 'Home folder',
     foldersIn: 'Folders in {{path}}',
@@ -277,6 +278,7 @@ const es: typeof en = {
   folderBrowser: {
     title: 'Elegir una carpeta',
     choose: 'Elegir «{{name}}»',
+    path: 'Ruta de la carpeta',
     up: 'Subir una carpeta',
     home: 'Carpeta personal',
     foldersIn: 'Carpetas en {{path}}',

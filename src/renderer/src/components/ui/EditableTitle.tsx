@@ -1,7 +1,8 @@
 import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { flushSync } from 'react-dom'
+import { cn } from './cn.ts'
 import { Input } from './Input.tsx'
-import { ListRow } from './ListRow.tsx'
+import { ListRow, rowLayout } from './ListRow.tsx'
 
 export interface EditableTitleProps {
   title: string
@@ -47,20 +48,24 @@ export function EditableTitle({
 
   if (isRenaming) {
     return (
-      <Input
-        aria-label={`${label}: ${title}`}
-        defaultValue={title}
-        // oxlint-disable-next-line jsx-a11y/no-autofocus -- the double click asked for it
-        autoFocus
-        onFocus={(event) => event.target.select()}
-        onBlur={(event) => end(event.target.value)}
-        onKeyDown={(event) => {
-          event.stopPropagation()
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing) endByKey(event, event.currentTarget.value)
-          if (event.key === 'Escape') endByKey(event)
-        }}
-        className={className}
-      />
+      <div className={cn(rowLayout, className)}>
+        {adornment}
+        <Input
+          aria-label={`${label}: ${title}`}
+          defaultValue={title}
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- the double click asked for it
+          autoFocus
+          onFocus={(event) => event.target.select()}
+          onBlur={(event) => end(event.target.value)}
+          onKeyDown={(event) => {
+            event.stopPropagation()
+            if (event.key === 'Enter' && !event.nativeEvent.isComposing) endByKey(event, event.currentTarget.value)
+            if (event.key === 'Escape') endByKey(event)
+          }}
+          // The name stays where it was read.
+          className="-ml-[9px] flex-1"
+        />
+      </div>
     )
   }
   return (

@@ -16,15 +16,20 @@ beforeEach(() => {
   delete dataset.colorVision
 })
 
-test('the page is dark until somebody changes it, and then keeps the choice', async () => {
+test('the page looks like the system until somebody chooses, and then keeps the choice', async () => {
+  const system = Object.assign(new EventTarget(), { matches: true })
+  vi.stubGlobal('matchMedia', () => system)
   const page = await loadPage()
-  expect([dataset.theme, dataset.colorVision]).toEqual(['dark', 'default'])
-  page.setAppearance({ theme: 'light' })
   page.setAppearance({ colorVision: 'red-green' })
   expect([dataset.theme, dataset.colorVision]).toEqual(['light', 'red-green'])
+  system.matches = false
+  system.dispatchEvent(new Event('change'))
+  expect([dataset.theme, page.readAppearance().theme]).toEqual(['dark', 'dark'])
 
+  page.setAppearance({ theme: 'light' })
   delete dataset.theme
   await loadPage()
+  vi.unstubAllGlobals()
   expect([dataset.theme, dataset.colorVision]).toEqual(['light', 'red-green'])
 })
 

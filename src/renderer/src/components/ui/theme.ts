@@ -10,28 +10,36 @@ export interface Appearance {
   colorVision: ColorVision
 }
 
+const systemTheme = matchMedia('(prefers-color-scheme: light)')
+
 // Kept by the page itself, so that the first frame has its colours and each device its own.
 const storageKey = 'loomdesk.appearance'
-const appearance = new Store<Appearance>({
-  theme: 'dark',
-  colorVision: 'default',
-  ...(readStoredJson(storageKey) as Partial<Appearance> | undefined),
-})
+let chosen = readStoredJson(storageKey) as Partial<Appearance> | undefined
+const appearance = new Store(resolveAppearance())
 
-/** Puts the colours on the page. Called once, before anything is drawn. */
+/** Puts the colours on the page, those of the system until the person chooses. Called once, before anything is drawn. */
 export function applyAppearance(): void {
-  const { dataset } = document.documentElement
-  const { theme, colorVision } = appearance.getState()
-  dataset.theme = theme
-  dataset.colorVision = colorVision
+  showAppearance()
+  systemTheme.addEventListener('change', showAppearance)
 }
 
 /** Changes the colours at once, here and at the next start. */
 export function setAppearance(change: Partial<Appearance>): void {
-  const next = { ...appearance.getState(), ...change }
-  writeStorage(storageKey, JSON.stringify(next))
+  chosen = { ...chosen, ...change }
+  writeStorage(storageKey, JSON.stringify(chosen))
+  showAppearance()
+}
+
+function showAppearance(): void {
+  const next = resolveAppearance()
+  const { dataset } = document.documentElement
+  dataset.theme = next.theme
+  dataset.colorVision = next.colorVision
   appearance.set(next)
-  applyAppearance()
+}
+
+function resolveAppearance(): Appearance {
+  return { theme: systemTheme.matches ? 'light' : 'dark', colorVision: 'default', ...chosen }
 }
 
 export const readAppearance = appearance.getState
