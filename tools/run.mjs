@@ -15,7 +15,7 @@ const [command, ...args] = process.argv.slice(2)
 
 const hasPackages = packagesAreCurrent()
 if (!hasPackages) {
-  console.log('Installing packages…')
+  console.log('Installing packages. The first time this takes about a minute…')
   const npm = process.env.npm_execpath
   const install = ['ci', '--no-audit', '--no-fund', '--loglevel=error']
   const code = npm

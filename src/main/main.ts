@@ -103,6 +103,7 @@ shell.onSecondInstance(async () => {
 const window = (mainWindow = await openedWindow.catch(giveUp))
 base.onEvent((event) => window.send(event))
 start()
+console.log('LoomDesk is open. Ctrl+C ends it.')
 
 /** Without its window there is no application. The person reads why in one line. */
 function giveUp(error: unknown): never {

@@ -4,6 +4,8 @@ import type { AnswerPart, Scripts } from './script.ts'
 const README = { call: 'read_files', input: { files: [{ path: 'README.md' }] } }
 const LIST_FILES = { call: 'run_commands', input: { commands: ['ls'] } }
 const NOTES = 'pretend-notes.md'
+/** Harmless to read, and on every machine. */
+const HOSTS_FILE = process.platform === 'win32' ? String.raw`C:\Windows\System32\drivers\etc\hosts` : '/etc/hosts'
 
 const LONG_ANSWER = `# How a request travels
 
@@ -79,13 +81,27 @@ export const demoScripts: Scripts = {
   ],
   read: [['I read the readme.', README], quoteResults],
   edit: [
-    ['I look for my notes.', LIST_FILES],
-    (request) => ['I write a line.', writeNotes(request)],
+    (request) => ['I write my notes.', writeNotes(request)],
+    // Where another conversation has left some, the first call fails and this one does not.
     [
-      'Now I add another one.',
-      { call: 'editor', input: { path: NOTES, insert_line: 1, new_text: 'I stand before it.' } },
+      'Now I add a line before them.',
+      { call: 'editor', input: { path: NOTES, insert_line: 1, new_text: 'I stand first.' } },
     ],
     `Done: see \`${NOTES}\`.`,
+  ],
+  question: [
+    [
+      'Before I begin, I need to know something.',
+      {
+        call: 'ask_question',
+        input: { question: 'What shall I write about?', options: ['The weather', 'The sea'], allowFreeText: true },
+      },
+    ],
+    quoteResults,
+  ],
+  outside: [
+    ['I read a file outside the project.', { call: 'read_files', input: { files: [{ path: HOSTS_FILE }] } }],
+    quoteResults,
   ],
   run: [
     ['I run a command.', { call: 'run_commands', input: { commands: ['git status --short', 'ls'] } }],
@@ -121,9 +137,9 @@ function listScripts(): string {
   return `I am a pretend model. Send one of these words, and I play its script:\n\n${names.map((name) => `- **${name}**`).join('\n')}`
 }
 
-/** Begins the notes, or adds to those that stand in the list of files: whoever plays a script again has some. */
+/** Begins the notes, or adds to those that the conversation has met: whoever plays a script again has some. */
 function writeNotes({ turns }: ModelRequest): AnswerPart {
-  const isThere = turns.at(-1)?.results.some(({ text }) => text.includes(NOTES))
+  const isThere = turns.some(({ results }) => results.some(({ text }) => text.includes(NOTES)))
   const input = isThere ? { insert_line: 1, new_text: 'I was here again.' } : { new_text: 'I was here.\n' }
   return { call: 'editor', input: { path: NOTES, ...input } }
 }
