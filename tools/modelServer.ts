@@ -8,7 +8,7 @@ const server = await startModelServer({ port, pace: 20 }).catch((error: Error) =
 })
 server.play(demoScripts)
 
-console.log(`A pretend model listens. Add it as a custom OpenAI-compatible endpoint:
+console.log(`A pretend model listens. Add it as an OpenAI-compatible server:
 
   Address  ${server.url}
   Key      anything

@@ -18,11 +18,11 @@ test('a newcomer gets from the first start to a mended file, and finds everythin
   const page = limitPatience(first.page!)
 
   await page.getByRole('button', { name: 'Add a model provider' }).click()
-  await page.getByRole('button', { name: 'Custom OpenAI-compatible' }).click()
+  await page.getByRole('button', { name: 'OpenAI-compatible server' }).click()
   await page.getByLabel('Address').fill(server.url)
   await page.keyboard.press('Enter')
   await page.getByText('Connected. It has 2 models.').waitFor()
-  await page.getByRole('button', { name: 'Back to workspace' }).click()
+  await page.getByRole('button', { name: 'Start a session' }).click()
   await page.getByRole('button', { name: 'Choose a folder' }).click()
   await page.getByRole('button', { name: 'corner-shop' }).click()
   await page.getByRole('button', { name: 'Choose “corner-shop”' }).click()

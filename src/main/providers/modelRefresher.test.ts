@@ -102,7 +102,7 @@ test.each(DISCOVERIES)('the models of type $type come from its server', async ({
   const { models } = await refresher.refreshProviderModels(id)
   expect(providers.requireRecord(id)).toMatchObject(expected)
   expect(notices).toEqual([{ ok: true, providerId: id, models }])
-  expect(await refresher.testConnection(id)).toEqual({ ok: true, models: models.length })
+  expect(await refresher.testConnection(id)).toMatchObject({ ok: true, models: models.length })
 })
 
 test('a provider that does not answer keeps its models, and what the person said of them', async () => {
@@ -187,6 +187,7 @@ test('at start-up one broken provider keeps no other from its models and opens n
   expect(notices).toEqual([{ ok: true, providerId: sound.id, models: ['m'] }])
   expect(logged).toMatchObject([{ context: { providerId: broken.id } }])
   expect(inspect(logged, { depth: Infinity })).not.toContain(KEY)
+  server.requests.length = 0
   await refresher.refreshAllProviders(AbortSignal.abort())
-  expect(server.requests).toHaveLength(2)
+  expect(server.requests).toEqual([])
 })

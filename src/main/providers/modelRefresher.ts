@@ -2,7 +2,7 @@ import { formatError } from '@loomdesk/engine-shared'
 import type { EventEnvelope, EventPayloads } from '@loomdesk/ipc'
 import type { Logger } from '../platform/index.ts'
 import { enrichContextFromCatalog } from './discovery/catalogModels.ts'
-import type { DiscoveredModel } from './discovery/discoveredModel.ts'
+import type { DiscoveredModel, DiscoveryRequest } from './discovery/discoveredModel.ts'
 import { discoverModels } from './discovery/discoverModels.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 import type { ProviderStore } from './providerStore.ts'
@@ -35,11 +35,9 @@ export class ModelRefresher {
   }
 
   /** Asks a provider for its models, and fails with what is wrong with its address or its key. */
-  async testConnection(id: string): Promise<{ ok: true; models: number }> {
-    const { providers } = this.#needs
-    const record = providers.requireRecord(id)
-    const models = await discoverModels({ record, apiKey: providers.getProviderApiKey(id), isTest: true })
-    return { ok: true, models: models.length }
+  async testConnection(id: string): Promise<{ ok: true; models: number; baseUrl?: string }> {
+    const models = await this.#askForModels(id, { isTest: true })
+    return { ok: true, models: models.length, baseUrl: this.#needs.providers.requireRecord(id).baseUrl }
   }
 
   /** Refreshes one provider and tells every interface how it went. */
@@ -108,12 +106,28 @@ export class ModelRefresher {
 
   async #readModels(id: string, signal: AbortSignal): Promise<RefreshResult> {
     const { providers, now } = this.#needs
-    const record = providers.requireRecord(id)
-    const listed = await discoverModels({ record, apiKey: providers.getProviderApiKey(id), signal })
-    const report = describeReport(await enrichContextFromCatalog(listed, record.catalogId), now())
+    const listed = await this.#askForModels(id, { signal })
+    const { catalogId } = providers.requireRecord(id)
+    const report = describeReport(await enrichContextFromCatalog(listed, catalogId), now())
     signal.throwIfAborted()
     await providers.updateRecord(id, () => report)
     return { models: report.models, refreshedAt: report.modelsRefreshedAt }
+  }
+
+  /** Sessions talk to the address under which the models were found, so it takes the place of the entered one. */
+  async #askForModels(id: string, options: Pick<DiscoveryRequest, 'isTest' | 'signal'>): Promise<DiscoveredModel[]> {
+    const { providers } = this.#needs
+    const record = providers.requireRecord(id)
+    const { models, otherAddress } = await discoverModels({
+      ...options,
+      record,
+      apiKey: providers.getProviderApiKey(id),
+    })
+    options.signal?.throwIfAborted()
+    if (otherAddress) {
+      await providers.updateRecord(id, ({ baseUrl }) => (baseUrl === record.baseUrl ? { baseUrl: otherAddress } : {}))
+    }
+    return models
   }
 }
 

@@ -64,6 +64,14 @@ test.each([
   )
 })
 
+test('an address without the "/v1" at its end is corrected', async () => {
+  const server = await serve({ '/v1/models': { data: [{ id: 'm' }] } })
+  const { invoke, providers } = openTestProviders()
+  const { id } = await providers.upsertProvider({ ...compatible, name: 'Mine', baseUrl: `${server.origin}/` })
+  expect(await invoke('provider:test', { id })).toEqual({ ok: true, models: 1, baseUrl: server.url })
+  expect(providers.connect({ providerId: id, modelId: 'm' }).baseUrl).toBe(server.url)
+})
+
 test('an edit changes what it names, and the key only when it holds one', async () => {
   const { invoke, providers } = openTestProviders()
   const entered = { ...compatible, name: 'Claude', apiKey: KEY, defaultMode: 'yolo', costCurrency: 'EUR' } as const

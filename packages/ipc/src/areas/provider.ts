@@ -190,8 +190,13 @@ export const providerChannels = {
     z.union([ProviderUpsertInput, ProviderCatalogPick]),
   ).answers<ProviderSummary>(),
   'provider:delete': channel(changing, ProviderInput).answers<void>(),
-  /** Asks the provider for its models, stores nothing, and fails with what is wrong with address or key. */
-  'provider:test': channel(changing, ProviderInput).answers<{ ok: true; models: number }>(),
+  /** Asks the provider for its models, stores none of them, and fails with what is wrong with address or key. */
+  'provider:test': channel(changing, ProviderInput).answers<{
+    ok: true
+    models: number
+    /** Where it answers. That may have been corrected: people leave out the "/v1" at the end. */
+    baseUrl?: string
+  }>(),
   'provider:refreshModels': channel(changing, ProviderInput).answers<{ models: string[]; refreshedAt: number }>(),
   'provider:cachedModels': channel(reading, ProviderInput).answers<ProviderModelCache>(),
   'provider:modelOptions': channel(reading, z.undefined()).answers<ModelOption[]>(),

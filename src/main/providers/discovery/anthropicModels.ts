@@ -6,7 +6,7 @@ import { discoverFromCatalog } from './catalogModels.ts'
 import type { DiscoveredModel, DiscoveryRequest } from './discoveredModel.ts'
 import { explainServerFailure } from './explainFailure.ts'
 import { readEntries, readId, readTokens } from './openAiModels.ts'
-import { withoutVersion } from './withoutVersion.ts'
+import { withoutVersion } from './version.ts'
 
 const EFFORT_LEVELS = ['low', 'medium', 'high', 'xhigh', 'max']
 

@@ -4,10 +4,10 @@ import { getDefaultBaseUrl } from '../providerCatalog.ts'
 import { refuse } from '../refuse.ts'
 import { listAnthropicModels } from './anthropicModels.ts'
 import type { DiscoveredModel, DiscoveryRequest } from './discoveredModel.ts'
-import { explainLocalFailure, explainServerFailure } from './explainFailure.ts'
+import { explainLocalFailure, explainServerFailure, isAboutPath } from './explainFailure.ts'
 import { listOllamaModels } from './ollamaModels.ts'
 import { parseOpenAiModelList } from './openAiModels.ts'
-import { withoutVersion } from './withoutVersion.ts'
+import { withoutVersion, withVersion } from './version.ts'
 
 const DISCOVERIES: Record<ProviderType, (request: DiscoveryRequest) => Promise<DiscoveredModel[]>> = {
   anthropic: listAnthropicModels,
@@ -17,8 +17,30 @@ const DISCOVERIES: Record<ProviderType, (request: DiscoveryRequest) => Promise<D
   lmstudio: listLmStudioModels,
 }
 
+interface Discovery {
+  models: DiscoveredModel[]
+  /** Where the provider answers, if that is not the address that the person has entered. */
+  otherAddress?: string
+}
+
 /** Asks a provider which models it serves now, and keeps nothing. */
-export async function discoverModels(request: DiscoveryRequest): Promise<DiscoveredModel[]> {
+export async function discoverModels(request: DiscoveryRequest): Promise<Discovery> {
+  try {
+    return { models: await listModels(request) }
+  } catch (error) {
+    const { type, baseUrl } = request.record
+    // The others find their list with and without it.
+    const mayLackVersion = type === 'openai-compatible' || type === 'openai'
+    const otherAddress = mayLackVersion && isAboutPath(error) ? withVersion(baseUrl) : undefined
+    if (!otherAddress) throw error
+    const models = await listModels({ ...request, record: { ...request.record, baseUrl: otherAddress } }).catch(() => {
+      throw error
+    })
+    return { models, otherAddress }
+  }
+}
+
+async function listModels(request: DiscoveryRequest): Promise<DiscoveredModel[]> {
   const models = await DISCOVERIES[request.record.type](request)
   const seen = new Set<string>()
   return models.filter(({ id }) => !seen.has(id) && seen.add(id))

@@ -21,6 +21,13 @@ export function explainServerFailure(address: string, apiKey: string | undefined
   return explain(error, 'baseUrl-unreachable', advice, { address })
 }
 
+/** Whether a server was reached that knows nothing of models under the address. */
+export function isAboutPath(failure: unknown): boolean {
+  const cause = failure instanceof Error ? failure.cause : undefined
+  if (cause instanceof HttpStatusError) return cause.status === 404
+  return cause instanceof SyntaxError || formatRequestError(cause) === NO_MODEL_LIST
+}
+
 /** Tells a person what to look at, with what went wrong behind it. */
 function explain(error: unknown, refusal: ProviderRefusal, advice: string, params: Record<string, string>): Error {
   // A web page, most likely.

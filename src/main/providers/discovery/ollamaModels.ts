@@ -4,7 +4,7 @@ import { getDefaultBaseUrl } from '../providerCatalog.ts'
 import type { DiscoveredModel, DiscoveryRequest } from './discoveredModel.ts'
 import { explainLocalFailure } from './explainFailure.ts'
 import { readEntries, readId, readTokens } from './openAiModels.ts'
-import { withoutVersion } from './withoutVersion.ts'
+import { withoutVersion } from './version.ts'
 
 /** The models that an Ollama server has, each with what the server says about it. */
 export async function listOllamaModels({ record, signal }: DiscoveryRequest): Promise<DiscoveredModel[]> {

@@ -9,6 +9,7 @@ import { ModeMenu } from './ModeMenu.tsx'
 import { ModelMenu } from './ModelMenu.tsx'
 import { AlertsButton, ComposerAlerts } from './ComposerAlerts.tsx'
 import { HelpDialog } from './HelpDialog.tsx'
+import { findPastedImages } from './imageIntake.ts'
 import { ImageStrip } from './ImageStrip.tsx'
 import type { Delivery } from './outbox.ts'
 import { COMPOSER_FOCUS_EVENT, type Prompt } from './sessionDrafts.ts'
@@ -190,7 +191,7 @@ export function Composer({
           onSelect={({ currentTarget }) => prompt.select(currentTarget.selectionStart, currentTarget.selectionEnd)}
           onKeyDown={handleKey}
           onPaste={(event) => {
-            const files = [...event.clipboardData.files].filter(({ type }) => type.startsWith('image/'))
+            const files = findPastedImages(event.clipboardData)
             if (files.length === 0) return
             event.preventDefault()
             void images.attach(files)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { addImages, readImages } from './imageIntake.ts'
+import { addImages, findPastedImages, readImages } from './imageIntake.ts'
 import { MAX_IMAGE_BASE64_BYTES } from './mediaLimits.ts'
 
 const MiB = 1024 ** 2
@@ -8,6 +8,15 @@ const take = async (...files: File[]) => {
   const { images, refusal } = addImages([], await readImages(files))
   return { taken: images.length, refusal }
 }
+
+test.each([
+  ['cells of a spreadsheet', { 'text/plain': 'a\tb', 'text/html': '<table>' }, 0],
+  ['a picture of a web page', { 'text/html': '<img>' }, 1],
+  ['a file with its name', { 'text/plain': 'photo.png' }, 1],
+])('from %s, so many images are pasted', (_, texts: Record<string, string>, count) => {
+  const files = [file('image/png', 1)] as unknown as FileList
+  expect(findPastedImages({ files, getData: (type) => texts[type] ?? '' })).toHaveLength(count)
+})
 
 test('images that the engine would drop are refused, the first with its reason', async () => {
   const tooLarge = { key: 'composer.imageTooLarge', mb: '3.75' }

@@ -13,6 +13,15 @@ type ImageRefusal =
 
 type ReadImage = { url: string } | { refusal: ImageRefusal }
 
+/**
+ * The images of a clipboard, unless its text is what was copied: spreadsheets add a picture of their cells. The plain text
+ * beside a copied file is only its name.
+ */
+export function findPastedImages(clipboard: Pick<DataTransfer, 'files' | 'getData'>): File[] {
+  const isText = ['text/plain', 'text/html'].every((type) => clipboard.getData(type).trim() !== '')
+  return isText ? [] : [...clipboard.files].filter(({ type }) => type.startsWith('image/'))
+}
+
 /** Reads those files that are images. Whatever is too large by itself is refused before it is read. */
 export function readImages(files: readonly File[]): Promise<ReadImage[]> {
   return Promise.all(files.filter(({ type }) => type.startsWith('image/')).map(readImage))

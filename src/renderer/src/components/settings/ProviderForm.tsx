@@ -2,11 +2,11 @@ import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ChannelRequest } from '@loomdesk/ipc'
 import type { ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { SESSION_MODES } from '@loomdesk/ipc/page'
-import { CircleCheck, TriangleAlert } from 'lucide-react'
+import { ChevronRight, CircleCheck, TriangleAlert } from 'lucide-react'
 import { useRef, useState, type SubmitEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { SESSION_MODE_LABEL } from '../composer/index.ts'
-import { Button, cn, Field, Icon, InlineError, Input, Select, Spinner } from '../ui/index.ts'
+import { Button, Field, Icon, InlineError, Input, Select, Spinner } from '../ui/index.ts'
 import {
   buildProviderInput,
   findNewKeyHolder,
@@ -20,17 +20,20 @@ import {
 
 type Outcome =
   | { kind: 'none' | 'saving' | 'testing' }
-  | { kind: 'connected'; models: number }
+  /** `newAddress` is where the server was found in place of the address that was entered. */
+  | { kind: 'connected'; models: number; newAddress?: string }
   | { kind: 'refused'; message: string; field?: keyof ProviderFields }
 
 export interface ProviderFormProps extends ProviderSubject {
   onSave(input: ChannelRequest<'provider:upsert'>): Promise<ProviderSummary>
-  /** Asks the saved provider for its models, and answers how many it has. */
-  onTest(id: string): Promise<{ models: number }>
+  /** Asks the saved provider for its models, and answers how many it has and where. */
+  onTest(id: string): Promise<{ models: number; baseUrl?: string }>
+  /** Offered as the next step once the provider has models. */
+  onStartSession?(): void
 }
 
 /** Makes a provider or changes one. Its one button saves what is new and then tries the connection. */
-export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormProps) {
+export function ProviderForm({ provider, entry, onSave, onTest, onStartSession }: ProviderFormProps) {
   const { t } = useTranslation()
   const form = useRef<HTMLFormElement>(null)
   const subject = { provider, entry }
@@ -46,7 +49,9 @@ export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormPr
   const refuse = (message: string, field?: keyof ProviderFields) => {
     setOutcome({ kind: 'refused', message, field })
     const input = field && form.current?.elements.namedItem(field)
-    if (input instanceof HTMLElement && form.current?.contains(document.activeElement)) input.focus()
+    if (!(input instanceof HTMLElement)) return
+    input.closest('details')?.setAttribute('open', '')
+    if (form.current?.contains(document.activeElement)) input.focus()
   }
   const submit = async (event: SubmitEvent) => {
     event.preventDefault()
@@ -58,17 +63,19 @@ export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormPr
     }
     const current = ++attempt.current
     try {
-      let id = provider?.id
-      if (!id || isChanged) {
+      let saved = provider
+      if (!saved || isChanged) {
         setOutcome({ kind: 'saving' })
-        const saved = await onSave(buildProviderInput(fields, subject))
+        saved = await onSave(buildProviderInput(fields, subject))
         // From here on the page no longer holds the key.
         setFields(readFields({ provider: saved }))
-        id = saved.id
       }
       setOutcome({ kind: 'testing' })
-      const { models } = await onTest(id)
-      if (attempt.current === current) setOutcome({ kind: 'connected', models })
+      const { models, baseUrl } = await onTest(saved.id)
+      if (attempt.current !== current) return
+      const newAddress = baseUrl === saved.baseUrl ? undefined : baseUrl
+      if (newAddress) setFields(readFields({ provider: { ...saved, baseUrl } }))
+      setOutcome({ kind: 'connected', models, newAddress })
     } catch (error) {
       if (attempt.current === current) refuse(formatError(error), findRefusedField(error))
     }
@@ -95,56 +102,77 @@ export function ProviderForm({ provider, entry, onSave, onTest }: ProviderFormPr
     if (provider?.hasApiKey) return t('settings.apiKeyStored')
     return isKeyNeeded && t('settings.apiKeyHint', { name: entry?.name })
   }
+  const address = (
+    <Field label={t('settings.address')} error={errorOf('baseUrl')}>
+      <Input
+        type="url"
+        inputMode="url"
+        placeholder={entry?.defaultBaseUrl ?? 'http://localhost:8080/v1'}
+        // The first field that the person has to fill in has the focus.
+        data-autofocus={provider || isKeyNeeded ? undefined : ''}
+        {...inputOf('baseUrl')}
+      />
+    </Field>
+  )
+  const key = (
+    <Field
+      label={isKeyNeeded ? t('settings.apiKey') : t('settings.apiKeyOptional')}
+      hint={describeKey()}
+      error={errorOf('apiKey')}
+    >
+      <Input
+        type="password"
+        placeholder={provider?.hasApiKey ? '••••••••••••' : undefined}
+        data-autofocus={!provider && isKeyNeeded ? '' : undefined}
+        {...inputOf('apiKey')}
+      />
+    </Field>
+  )
+  // A service is known by its address, and a server on this machine asks for no key.
+  const home = entry?.defaultBaseUrl
+  const [first, second] = home?.startsWith('https:') ? [key, address] : [address, key]
   return (
-    <form ref={form} noValidate autoComplete="off" onSubmit={submit} className="grid items-start gap-4 sm:grid-cols-2">
-      <Field label={t('settings.address')} error={errorOf('baseUrl')}>
-        <Input
-          type="url"
-          inputMode="url"
-          placeholder={entry?.defaultBaseUrl ?? 'http://localhost:8080/v1'}
-          // The first field that the person has to fill in has the focus.
-          data-autofocus={provider || isKeyNeeded ? undefined : ''}
-          {...inputOf('baseUrl')}
-        />
-      </Field>
-      <Field
-        label={isKeyNeeded ? t('settings.apiKey') : t('settings.apiKeyOptional')}
-        hint={describeKey()}
-        error={errorOf('apiKey')}
-      >
-        <Input
-          type="password"
-          placeholder={provider?.hasApiKey ? '••••••••••••' : undefined}
-          data-autofocus={!provider && isKeyNeeded ? '' : undefined}
-          {...inputOf('apiKey')}
-        />
-      </Field>
-      <div className={cn('grid items-start gap-4 sm:col-span-2', provider ? 'sm:grid-cols-3' : 'sm:grid-cols-2')}>
-        <Field label={t('settings.providerName')}>
-          <Input placeholder={entry?.name} {...inputOf('name')} />
-        </Field>
-        {provider && (
-          <>
-            <Field label={t('settings.providerAlias')} hint={t('settings.providerAliasHint')} error={errorOf('alias')}>
-              <Input maxLength={8} {...inputOf('alias')} />
-            </Field>
-            <Field label={t('settings.defaultMode')}>
-              <Select
-                options={[
-                  { value: '', label: t('settings.defaultModeNone') },
-                  ...SESSION_MODES.map((mode) => ({ value: mode, label: t(SESSION_MODE_LABEL[mode]) })),
-                ]}
-                {...inputOf('defaultMode')}
-                className="w-full"
-              />
-            </Field>
-          </>
+    <form ref={form} noValidate autoComplete="off" onSubmit={submit} className="flex flex-col gap-4">
+      {first}
+      {!home && second}
+      <details className="group/more">
+        <summary className="focus-ring flex min-h-control cursor-default list-none items-center gap-1 self-start rounded-control text-muted transition-colors hover:text-fg">
+          <Icon icon={ChevronRight} size="sm" className="transition-transform group-open/more:rotate-90" />
+          {t('settings.more')}
+        </summary>
+        <div className="grid items-start gap-4 pt-3 sm:grid-cols-2">
+          {home && second}
+          <Field label={t('settings.providerName')}>
+            <Input placeholder={entry?.name} {...inputOf('name')} />
+          </Field>
+          {provider && (
+            <>
+              <Field
+                label={t('settings.providerAlias')}
+                hint={t('settings.providerAliasHint')}
+                error={errorOf('alias')}
+              >
+                <Input maxLength={8} {...inputOf('alias')} />
+              </Field>
+              <Field label={t('settings.defaultMode')}>
+                <Select
+                  options={[
+                    { value: '', label: t('settings.defaultModeNone') },
+                    ...SESSION_MODES.map((mode) => ({ value: mode, label: t(SESSION_MODE_LABEL[mode]) })),
+                  ]}
+                  {...inputOf('defaultMode')}
+                  className="w-full"
+                />
+              </Field>
+            </>
+          )}
+        </div>
+      </details>
+      {outcome.kind === 'refused' && !outcome.field && <InlineError>{outcome.message}</InlineError>}
+      <div className="flex flex-wrap items-center gap-3">
+        {outcome.kind === 'connected' && outcome.models > 0 && onStartSession && (
+          <Button onClick={onStartSession}>{t('settings.startSession')}</Button>
         )}
-      </div>
-      {outcome.kind === 'refused' && !outcome.field && (
-        <InlineError className="sm:col-span-2">{outcome.message}</InlineError>
-      )}
-      <div className="flex flex-wrap items-center gap-3 sm:col-span-2">
         <Button type="submit" variant={isChanged ? 'primary' : 'secondary'} aria-disabled={isSaving}>
           {provider ? t(isChanged ? 'common.save' : 'settings.testConnection') : t('settings.addProvider')}
         </Button>
@@ -172,6 +200,7 @@ function OutcomeLine({ outcome }: { outcome: Outcome }) {
             <Icon icon={TriangleAlert} className="text-warning" />
           )}
           {t(outcome.models > 0 ? 'settings.connected' : 'settings.connectedWithoutModels', { count: outcome.models })}
+          {outcome.newAddress && ` ${t('settings.addressFound', { address: outcome.newAddress })}`}
         </output>
       )
   }

@@ -2,6 +2,7 @@ import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
+import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, ConfirmModal, Icon, InlineError } from '../ui/index.ts'
 import { ProviderForm } from './ProviderForm.tsx'
@@ -21,6 +22,7 @@ interface ProviderPageProps {
 /** One provider, or one to be: its connection, and once it is saved also its models. */
 export function ProviderPage({ provider: opened, entry: picked, onBack }: ProviderPageProps) {
   const { t } = useTranslation()
+  const { openNewSession } = useWorkbench()
   const { catalog, upsert, remove, test } = useProviders()
   const [provider, setProvider] = useState(opened)
   const [isRemoving, setRemoving] = useState(false)
@@ -57,7 +59,12 @@ export function ProviderPage({ provider: opened, entry: picked, onBack }: Provid
           setProvider(saved)
           return saved
         }}
-        onTest={test}
+        onTest={async (id) => {
+          const answer = await test(id)
+          setProvider((saved) => saved && { ...saved, baseUrl: answer.baseUrl })
+          return answer
+        }}
+        onStartSession={opened ? undefined : () => openNewSession()}
       />
       {provider && (
         <SectionCard title={t('settings.models')}>

@@ -54,7 +54,7 @@ export function ProviderPicker({ catalog, onPick }: ProviderPickerProps) {
         <Choice
           name={t('settings.customProvider')}
           description={t('settings.customProviderHint')}
-          onPick={() => onPick({ ...CUSTOM_ENDPOINT, name: t('settings.customProviderName') })}
+          onPick={() => onPick({ ...CUSTOM_ENDPOINT, name: t('settings.customProvider') })}
         />
       </ul>
     </div>

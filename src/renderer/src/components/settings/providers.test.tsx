@@ -1,8 +1,9 @@
 import { render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { serve, startProviderService } from '../../../../../test/support/providerService.ts'
+import { WorkbenchContext, type Workbench } from '../../contributions/index.ts'
 import { setLanguage } from '../../i18n/index.ts'
 import { useModelOptions } from '../providers/index.ts'
 import { SettingsPage } from './SettingsPage.tsx'
@@ -20,12 +21,14 @@ function Picker() {
   )
 }
 
+const workbench = { openNewSession: vi.fn<Workbench['openNewSession']>() } as Partial<Workbench> as Workbench
+
 function openSettings() {
   render(
-    <>
+    <WorkbenchContext value={workbench}>
       <Picker />
       <SettingsPage section="providers" />
-    </>,
+    </WorkbenchContext>,
   )
   return userEvent.setup()
 }
@@ -49,8 +52,7 @@ test('the first provider is connected by keyboard, and its models can be chosen 
   const address = screen.getByLabelText('Address')
   await user.clear(address)
   await user.type(address, `${server.origin}/`)
-  await user.tab()
-  await user.keyboard(`${KEY}{Enter}`)
+  await user.type(screen.getByLabelText(/^API key/), `${KEY}{Enter}`)
   await screen.findByText('Connected. It has 2 models.')
   await waitFor(() => expect(listOffered()).toEqual(['anth1-large', 'anth1-small']))
 
@@ -64,11 +66,24 @@ test('the first provider is connected by keyboard, and its models can be chosen 
   expect(screen.getByText(/^The stored key will be sent to other\.example\./)).toBeTruthy()
 })
 
+test('a server is found without the end of its address, and its first session is one step away', async () => {
+  const server = await serve({ '/v1/models': { data: [{ id: 'large' }] } })
+  startProviderService()
+  const user = openSettings()
+  await user.click(await screen.findByRole('button', { name: /Any server that speaks/ }))
+  await user.keyboard(`${server.origin}{Enter}`)
+  await screen.findByText(`Connected. It has 1 model. It answers at ${server.url}, which is its address now.`)
+  expect(screen.getByLabelText('Address')).toHaveProperty('value', server.url)
+  expect(screen.queryByRole('button', { name: 'Save' })).toBeNull()
+  await user.click(screen.getByRole('button', { name: 'Start a session' }))
+  expect(workbench.openNewSession).toHaveBeenCalledWith()
+})
+
 test('a refused key is told at its field, and the next one takes its place', async () => {
   const server = await serve({ '/v1/models': 401 })
   const providers = startProviderService()
   const user = openSettings()
-  await user.click(await screen.findByRole('button', { name: /^Custom/ }))
+  await user.click(await screen.findByRole('button', { name: /Any server that speaks/ }))
   await user.keyboard(`${server.url}{Tab}wrong{Enter}`)
   const refusal = await screen.findByText(/does not accept the API key/)
   const field = screen.getByLabelText(/^API key/)
@@ -89,7 +104,7 @@ test('what is wrong with a provider is told in the person’s language, at its f
   await setLanguage('es')
   onTestFinished(() => setLanguage('en'))
   const user = openSettings()
-  await user.click(await screen.findByRole('button', { name: /^Compatible con OpenAI/ }))
+  await user.click(await screen.findByRole('button', { name: /Cualquier servidor que use/ }))
   await user.keyboard(`${stopped.url}{Enter}`)
   const unreachable = await screen.findByText(/^No se puede contactar con /)
   expect(screen.getByLabelText('Dirección').getAttribute('aria-describedby')).toBe(unreachable.id)
@@ -111,7 +126,7 @@ test('nobody waits for a slow server to correct its address, and its late answer
   const server = await serve({ '/v1/models': { data: [{ id: 'large' }] } })
   startProviderService()
   const user = openSettings()
-  await user.click(await screen.findByRole('button', { name: /^Custom/ }))
+  await user.click(await screen.findByRole('button', { name: /Any server that speaks/ }))
   await user.keyboard(`${slow.url}{Enter}`)
   await screen.findByLabelText('Testing the connection…')
   await user.clear(screen.getByLabelText('Address'))
@@ -152,7 +167,7 @@ test('models are hidden, renamed and corrected, and a change that is not stored 
   const server = await serve({ '/v1/models': { data: [{ id: 'large', context_window: 8000 }, { id: 'small' }] } })
   const providers = startProviderService()
   const user = openSettings()
-  await user.click(await screen.findByRole('button', { name: /^Custom/ }))
+  await user.click(await screen.findByRole('button', { name: /Any server that speaks/ }))
   await user.keyboard(`${server.url}{Enter}`)
   await user.click(await screen.findByRole('button', { name: 'Hide small from the model picker' }))
   await waitFor(() => expect(listOffered()).toEqual(['open1-large']))

@@ -112,7 +112,13 @@ export default {
     ),
     Connected: (
       <Submitted>
-        <ProviderForm provider={saved} entry={hosted} onSave={save} onTest={async () => ({ models: 12 })} />
+        <ProviderForm
+          provider={saved}
+          entry={hosted}
+          onSave={save}
+          onTest={async () => ({ models: 12 })}
+          onStartSession={() => {}}
+        />
       </Submitted>
     ),
     'List of providers': (
