@@ -133,7 +133,7 @@ function describeSession(session: SessionSummary, run: RunRecord): string {
   const { recovery } = session
   return [
     effectiveStatus(session, run) === 'waiting_approval' && t('sidebar.status.waiting_approval'),
-    recovery?.status === 'paused' && t('sidebar.recoveryPending'),
+    recovery?.status === 'paused' && session.state !== 'running' && t('sidebar.recoveryPending'),
     recovery?.status === 'resuming' && t('sidebar.recoveryResuming'),
     run.activity?.toolName,
     run.queued.length > 0 && t('sidebar.queued', { count: run.queued.length }),

@@ -11,6 +11,7 @@ test.each([
   [{ state: 'running', pendingApproval: true }, 'waiting_approval'],
   [{ state: 'interrupted', recovery: { status: 'paused' } }, 'waiting_approval'],
   [{ state: 'running', pendingReview: true }, 'working'],
+  [{ state: 'running', recovery: { status: 'paused' } }, 'working'],
   [{ state: 'idle', pendingReview: true }, 'pending_review'],
   [{ state: 'completed', pendingReview: false }, 'done'],
   [{ state: 'error', pendingReview: true, recovery: { status: 'paused' } }, 'error'],

@@ -15,7 +15,9 @@ export type SidebarStatus = (typeof sidebarStatuses)[number]
 export function uiStatus({ state, pendingApproval, pendingReview, recovery }: SessionSummary): SidebarStatus {
   // A failed turn can be taken up again as well, but what counts is that it has failed.
   if (state === 'error') return state
-  if (pendingApproval || state === 'waiting_approval' || recovery?.status === 'paused') return 'waiting_approval'
+  if (pendingApproval || state === 'waiting_approval') return 'waiting_approval'
+  // While it is being taken up, nobody has to do anything.
+  if (recovery?.status === 'paused' && state !== 'running') return 'waiting_approval'
   switch (state) {
     case 'running':
       return 'working'
