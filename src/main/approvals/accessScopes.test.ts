@@ -93,7 +93,9 @@ test('a cloned project restricts its agents, but widens their access only once t
     roots: [{ access: 'read' }, { access: 'read' }, { access: 'write', path: join(root, 'data') }],
     rules: [{ pattern: `${root}/private/**`, action: 'allow' }],
   })
-  await trustProjectRules(config, folders.projectPath, projectRules?.sha256 ?? '')
+  const trust = (isTrusted: boolean) =>
+    trustProjectRules(config, folders.projectPath, projectRules?.sha256 ?? '', isTrusted)
+  await trust(true)
   expect(look()).toMatchObject({ projectRules: { trusted: true } })
   expect(paths.map((path) => decide('read', path))).toEqual(['allow', 'allow', 'ask', 'ask'])
 
@@ -101,6 +103,9 @@ test('a cloned project restricts its agents, but widens their access only once t
   writeRules(rules, 'worktree')
   folders.workspaceRoot = join(root, 'worktree')
   expect(decide('read', 'private/key')).toBe('allow')
+  await trust(false)
+  expect(decide('read', 'private/key')).toBe('ask')
+  await trust(true)
   writeRules({ ...rules, leer: ['/'] }, 'worktree')
   expect(decide('read', 'private/key')).toBe('ask')
 })

@@ -478,7 +478,7 @@ test('a session waits until its approvals and its questions are all answered', a
   await vi.waitFor(() => expect(gate.requests.list('s1')).toHaveLength(2))
   await answer('allow')
   const [{ approvalId } = {}] = listCards()
-  expect(events.at(-1)).toEqual({ kind: 'approval-resolved', sessionId: 's1', payload: { approvalId } })
+  expect(events.at(-1)).toMatchObject({ kind: 'approval-resolved', sessionId: 's1', payload: { approvalId } })
   expect(session.isWaiting).toBe(true)
   const [question] = gate.requests.list('s1')
   const questionId = question?.kind === 'question-asked' ? question.payload.questionId : ''

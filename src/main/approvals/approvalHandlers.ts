@@ -17,7 +17,8 @@ export function buildApprovalHandlers({ config, gate }: { config: ConfigStore; g
       'permission:alwaysAllowList': ({ projectPath }) => listAlwaysAllowed(config, projectPath),
       'permission:alwaysAllowRevoke': ({ projectPath, toolName, owner, command }) =>
         removeAlwaysAllow(config, projectPath, { toolName, owner, commandPattern: command }),
-      'permission:trustProjectRules': ({ projectPath, sha256 }) => trustProjectRules(config, projectPath, sha256),
+      'permission:trustProjectRules': ({ projectPath, sha256, trusted }) =>
+        trustProjectRules(config, projectPath, sha256, trusted),
     },
   )
 }

@@ -68,11 +68,16 @@ export function areProjectRulesTrusted(config: Pick<ConfigStore, 'get'>, project
   return readTrustedSums(config.get(trustedRules), projectPath).includes(sha256)
 }
 
-/** Lets a project's rules file widen the access of agents, for as long as it holds this very content. */
-export async function trustProjectRules(config: ConfigStore, projectPath: string, sha256: string): Promise<void> {
+/** Lets a project's rules file widen the access of agents, for as long as it holds this very content, or no longer. */
+export async function trustProjectRules(
+  config: ConfigStore,
+  projectPath: string,
+  sha256: string,
+  isTrusted: boolean,
+): Promise<void> {
   await config.change(trustedRules, (trusted) => {
-    const sums = new Set([...readTrustedSums(trusted, projectPath), sha256])
-    return { ...trusted, [projectPath]: [...sums] }
+    const others = readTrustedSums(trusted, projectPath).filter((sum) => sum !== sha256)
+    return { ...trusted, [projectPath]: isTrusted ? [...others, sha256] : others }
   })
 }
 

@@ -75,7 +75,7 @@ export const permissionChannels = {
   ).answers<boolean>(),
   'permission:trustProjectRules': channel(
     inWindow,
-    ProjectInput.extend({ sha256: z.string().regex(/^[0-9a-f]{64}$/) }),
+    ProjectInput.extend({ sha256: z.string().regex(/^[0-9a-f]{64}$/), trusted: z.boolean() }),
   ).answers<void>(),
 } satisfies ChannelArea<'permission'>
 

@@ -4,7 +4,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { folderNameOf } from '../folders/paths.ts'
 import { Button } from '../ui/index.ts'
 import { showHiddenCharacters } from './hiddenCharacters.ts'
-import { getToolPresenter } from './toolPresenter.ts'
+import { nameToolWork } from './toolWork.ts'
 import { answerButtons } from './useAnswer.ts'
 
 interface ApprovalAnswersProps {
@@ -95,7 +95,5 @@ function useCoverage({ toolName, owner, explanation }: ApprovalRequest, isFileOn
   }
   if (covers === 'input') return t('approval.covers.input')
   if (covers === 'commands') return t('approval.covers.commands', { count: commands?.length ?? 1 })
-  const { category } = getToolPresenter(toolName)
-  const isKnown = category === 'read' || category === 'search' || category === 'edit'
-  return isKnown && !owner ? t(`approval.covers.${category}`) : t('approval.covers.tool', { tool: toolName })
+  return nameToolWork(t, toolName, owner)
 }

@@ -61,7 +61,8 @@ export interface SegmentedControlProps<Value extends string> {
   /** The accessible name of the whole. */
   label: string
   options: readonly { value: Value; label: string; icon?: LucideIcon }[]
-  value: Value
+  /** Empty while none of them holds. */
+  value: Value | ''
   onValueChange(value: NoInfer<Value>): void
   disabled?: boolean
   className?: string

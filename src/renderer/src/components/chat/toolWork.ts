@@ -1,0 +1,12 @@
+import type { TFunction } from 'i18next'
+import { getToolPresenter } from './toolPresenter.ts'
+
+/** What is allowed with a tool, as part of a sentence: "all edits". A tool of somebody else may only have a known name. */
+export function nameToolWork(t: TFunction, tool: string, owner?: string): string {
+  const { category } = getToolPresenter(tool)
+  const isKnown = category === 'read' || category === 'search' || category === 'edit'
+  if (isKnown && !owner) return t(`approval.covers.${category}`)
+  return owner
+    ? t('approval.covers.toolOf', { tool, owner: owner.replace(/^\w+:/, '') })
+    : t('approval.covers.tool', { tool })
+}

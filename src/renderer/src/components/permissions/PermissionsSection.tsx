@@ -1,0 +1,37 @@
+import { useTranslation } from '../../i18n/index.ts'
+import { useSelectedSession } from '../sessions/index.ts'
+import { SectionCard } from '../settings/SectionCard.tsx'
+import { AllowedTools } from './AllowedTools.tsx'
+import { CommandPatternList } from './CommandPatternList.tsx'
+import { FileAccess } from './FileAccess.tsx'
+
+/** What agents may do without asking: in every session, in the open session's project, and in that session alone. */
+export function PermissionsSection() {
+  const { t } = useTranslation()
+  const session = useSelectedSession()
+  return (
+    <>
+      {session ? (
+        <>
+          <FileAccess key={session.id} session={session} />
+          <AllowedTools key={session.projectPath} projectPath={session.projectPath} />
+        </>
+      ) : (
+        <p className="text-muted">{t('permissions.selectSession')}</p>
+      )}
+      <SectionCard title={t('permissions.commands')}>
+        <CommandPatternList
+          configKey="permissions.bashAllow"
+          title={t('permissions.allowedCommands')}
+          hint={t('permissions.allowedCommandsHint')}
+        />
+        <CommandPatternList
+          configKey="permissions.bashDeny"
+          title={t('permissions.deniedCommands')}
+          hint={t('permissions.deniedCommandsHint')}
+          danger
+        />
+      </SectionCard>
+    </>
+  )
+}

@@ -1,0 +1,132 @@
+import type { AlwaysAllowEntry, ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
+import { render, screen, waitFor, within } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { beforeEach, expect, test } from 'vitest'
+import { bridge } from '../../../../../test/support/bridge.ts'
+import '../chat/chat.contribution.ts'
+import { AppStoreProvider } from '../sessions/index.ts'
+import { sessionOf } from '../sessions/sessions.fixture.ts'
+import { SettingsPage } from '../settings/SettingsPage.tsx'
+import './permissions.contribution.ts'
+
+let config: Record<string, unknown>
+let allowed: AlwaysAllowEntry[]
+let scope: ScopeSnapshot
+let scopeReads: number
+let isDiskFull: boolean
+
+beforeEach(() => {
+  config = { 'permissions.bashAllow': ['npm test'], 'permissions.bashDeny': ['git push'] }
+  allowed = [{ toolName: 'editor' }, { toolName: 'run_commands', commandPattern: 'npm run build' }]
+  scopeReads = 0
+  isDiskFull = false
+  scope = {
+    roots: [
+      { path: '/work', origin: 'user', access: 'read' },
+      { path: '/work', origin: 'user', access: 'write' },
+    ],
+    rules: [{ kind: 'write', pattern: '/work/dist', action: 'deny', origin: 'user' }],
+    outsideAction: 'ask',
+    quick: 'normal',
+    errors: [],
+  }
+  bridge.answer({
+    'session:list': [sessionOf('greeter')],
+    'config:get': ({ key }: { key: string }) => config[key],
+    'config:set': ({ key, value }) => {
+      if (isDiskFull) throw new Error('disk full')
+      config[key] = value
+      announce(key)
+    },
+    'permission:scopeGet': () => {
+      scopeReads += 1
+      return scope
+    },
+    'permission:alwaysAllowList': () => allowed,
+  })
+})
+
+const announce = (key: string) => bridge.play({ kind: 'config-changed', payload: { keys: [key] } })
+
+async function show() {
+  render(
+    <AppStoreProvider>
+      <SettingsPage section="permissions" />
+    </AppStoreProvider>,
+  )
+  await screen.findByText('all edits')
+  return userEvent.setup()
+}
+
+const lines = (name: string | RegExp) =>
+  within(screen.getByRole('region', { name }))
+    .queryAllByRole('listitem')
+    .map(({ textContent }) => textContent)
+
+test('the access to files shows what holds, and another preset only once it is stored', async () => {
+  const user = await show()
+  expect(lines('Access to files')).toEqual(['/workreading and writing allowed', '/work/distwriting refused'])
+  isDiskFull = true
+  await user.click(screen.getByRole('radio', { name: 'Strict' }))
+  await waitFor(() => expect(screen.getByRole('radio', { name: 'Normal', checked: true })).toBeTruthy())
+  expect(scopeReads).toBe(1)
+
+  isDiskFull = false
+  scope = { ...scope, quick: 'estricto', roots: scope.roots.slice(0, 1), rules: [] }
+  await user.click(screen.getByRole('radio', { name: 'Strict' }))
+  await screen.findByRole('radio', { name: 'Strict', checked: true })
+  expect(lines('Access to files')).toEqual(['/workreading allowed'])
+
+  const { quick: _, ...tuned } = scope
+  scope = tuned
+  announce('permissions.pathRules')
+  await screen.findByText(/changed by hand/)
+  expect(screen.queryByRole('radio', { checked: true })).toBeNull()
+})
+
+test('what was allowed for good can be taken back, and a project’s rules count once they are trusted', async () => {
+  const sha256 = 'a'.repeat(64)
+  const rules = { projectPath: '/work', sha256, roots: [], rules: [], trusted: false }
+  scope = { ...scope, projectRules: rules }
+  const revoked: unknown[] = []
+  bridge.answer({
+    'permission:alwaysAllowRevoke': (entry) => {
+      revoked.push(entry)
+      allowed = allowed.slice(1)
+      announce('permissions.alwaysAllow')
+      return true
+    },
+    'permission:trustProjectRules': ({ trusted }) => {
+      scope = { ...scope, projectRules: { ...rules, trusted } }
+      announce('permissions.trustedProjectRules')
+    },
+  })
+  const user = await show()
+  await user.click(screen.getByRole('button', { name: 'Take back: all edits' }))
+  await waitFor(() => expect(screen.queryByText('all edits')).toBeNull())
+  await user.click(screen.getByRole('button', { name: 'Take back: npm run build' }))
+  await screen.findByText(/Nothing yet/)
+  expect(revoked).toEqual([
+    { projectPath: '/work', toolName: 'editor' },
+    { projectPath: '/work', toolName: 'run_commands', command: 'npm run build' },
+  ])
+
+  await user.click(screen.getByRole('button', { name: 'Trust these rules' }))
+  await user.click(await screen.findByRole('button', { name: 'Stop trusting them' }))
+  await screen.findByRole('button', { name: 'Trust these rules' })
+})
+
+test('rules for commands are added once, without blanks around them, and removed', async () => {
+  const user = await show()
+  const field = screen.getByRole('textbox', { name: 'Never run' })
+  await user.type(field, '  {Enter}')
+  await user.type(field, 'git push {Enter}')
+  expect(config['permissions.bashDeny']).toEqual(['git push'])
+  await user.clear(field)
+  await user.type(field, ' rm -rf {Enter}')
+  await waitFor(() => expect(config['permissions.bashDeny']).toEqual(['git push', 'rm -rf']))
+  await user.click(screen.getByRole('button', { name: 'Remove “git push”' }))
+  await user.click(screen.getByRole('button', { name: 'Remove “npm test”' }))
+  await waitFor(() => expect(lines('Commands')).toEqual(['rm -rf']))
+  expect(config).toMatchObject({ 'permissions.bashDeny': ['rm -rf'], 'permissions.bashAllow': [] })
+})

@@ -1,0 +1,91 @@
+const en = {
+  permissions: {
+    selectSession: 'Open a session to see which files its agents may touch, and what you have allowed in its project.',
+
+    files: 'Access to files',
+    outside: 'Outside the project',
+    quick: { estricto: 'Strict', normal: 'Normal', confiado: 'Permissive' },
+    quickHint: {
+      estricto: 'Agents touch nothing outside the project.',
+      normal: 'Agents ask before they touch anything outside the project.',
+      confiado: 'Agents read everywhere, and ask before they change anything outside the project.',
+    },
+    quickCustom: 'This session’s access was changed by hand, and none of these describes it.',
+    scopeOf: 'What agents of “{{session}}” may touch',
+    access: { read: 'reading', write: 'writing', all: 'reading and writing' },
+    actions: { allow: '{{access}} allowed', ask: 'asks before {{access}}', deny: '{{access}} refused' },
+    ruleError: '“{{rule}}” does not count: {{message}}',
+    projectRules: 'Rules that the project brings along',
+    projectRulesHint: 'They open more than the project’s own folder, so they count only once you trust them.',
+    projectRulesTrusted: 'You trust them. They count until their file changes.',
+    trust: 'Trust these rules',
+    distrust: 'Stop trusting them',
+    trustFailed: 'The rules stay as they were',
+
+    allowed: 'Always allowed in {{project}}',
+    allowedNothing: 'Nothing yet. What you answer with “Always” is listed here.',
+    revoke: 'Take back',
+    revokeOf: 'Take back: {{what}}',
+    revokeFailed: 'It is still allowed',
+
+    commands: 'Commands',
+    allowedCommands: 'Run without asking',
+    allowedCommandsHint:
+      'A rule covers all options behind it: “npm test” also allows “npm test -- --update”. It counts in every project.',
+    deniedCommands: 'Never run',
+    deniedCommandsHint:
+      'These rules stop mistakes, not intent: an agent that wants to can write the same command another way.',
+    addCommand: 'Add a command, then press Enter',
+    removeCommand: 'Remove “{{rule}}”',
+  },
+}
+
+const es: typeof en = {
+  permissions: {
+    selectSession:
+      'Abre una sesión para ver qué archivos pueden tocar sus agentes y qué has permitido siempre en su proyecto.',
+
+    files: 'Acceso a los archivos',
+    outside: 'Fuera del proyecto',
+    quick: { estricto: 'Estricto', normal: 'Normal', confiado: 'Confiado' },
+    quickHint: {
+      estricto: 'Los agentes no tocan nada fuera del proyecto.',
+      normal: 'Los agentes preguntan antes de tocar algo fuera del proyecto.',
+      confiado: 'Los agentes leen en todas partes y preguntan antes de cambiar algo fuera del proyecto.',
+    },
+    quickCustom: 'El acceso de esta sesión se cambió a mano y ninguna de estas opciones lo describe.',
+    scopeOf: 'Lo que pueden tocar los agentes de «{{session}}»',
+    access: { read: 'leer', write: 'escribir', all: 'leer y escribir' },
+    actions: { allow: 'permite {{access}}', ask: 'pregunta antes de {{access}}', deny: 'impide {{access}}' },
+    ruleError: '«{{rule}}» no cuenta: {{message}}',
+    projectRules: 'Reglas que trae el proyecto',
+    projectRulesHint: 'Abren más que la carpeta del proyecto, así que solo cuentan cuando confías en ellas.',
+    projectRulesTrusted: 'Confías en ellas. Cuentan hasta que cambie su archivo.',
+    trust: 'Confiar en estas reglas',
+    distrust: 'Dejar de confiar en ellas',
+    trustFailed: 'Las reglas siguen como estaban',
+
+    allowed: 'Siempre permitido en {{project}}',
+    allowedNothing: 'Nada todavía. Lo que respondas con «Siempre» aparece aquí.',
+    revoke: 'Retirar',
+    revokeOf: 'Retirar: {{what}}',
+    revokeFailed: 'Sigue permitido',
+
+    commands: 'Comandos',
+    allowedCommands: 'Ejecutar sin preguntar',
+    allowedCommandsHint:
+      'Una regla cubre todas las opciones que siguen: «npm test» también permite «npm test -- --update». Cuenta en todos los proyectos.',
+    deniedCommands: 'No ejecutar nunca',
+    deniedCommandsHint:
+      'Estas reglas evitan errores, no intenciones: un agente que quiera puede escribir el mismo comando de otra forma.',
+    addCommand: 'Añade un comando y pulsa Intro',
+    removeCommand: 'Quitar «{{rule}}»',
+  },
+}
+
+export default { en, es }
+
+type PermissionTexts = typeof en
+declare module '../../i18n/index.ts' {
+  interface Texts extends PermissionTexts {}
+}

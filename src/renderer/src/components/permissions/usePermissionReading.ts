@@ -1,0 +1,15 @@
+import { useState } from 'react'
+import { onEvent } from '../../ipc/index.ts'
+import { SharedReading, useStore } from '../../store/index.ts'
+
+/** Reads what agents may do, and again with each change of these settings. `read` is that of the first picture. */
+export function usePermissionReading<Value>(read: () => Promise<Value>) {
+  const [reading] = useState(() => new SharedReading<Value>({ read, follow: followPermissions }))
+  return useStore(reading)
+}
+
+function followPermissions(onChange: () => void): () => void {
+  return onEvent((event) => {
+    if (event.kind === 'config-changed' && event.payload.keys.some((key) => key.startsWith('permissions.'))) onChange()
+  })
+}
