@@ -181,6 +181,14 @@ test('waiting messages change their order by keyboard and by mouse, and internal
   expect(orders).toEqual([moved, moved])
 })
 
+test('finished work names the files that it changed, and a name opens the change', async () => {
+  const user = userEvent.setup()
+  await show('finished')
+  screen.getByRole('button', { name: 'src/editor/paste.ts +1 −1 · 1 command · 4 steps' })
+  await user.click(screen.getByRole('button', { name: 'src/editor/paste.ts +1 −1' }))
+  expect(screen.getByLabelText('src/editor/paste.ts').textContent).toContain("text.replaceAll('\\r\\n', '\\n')")
+})
+
 test('the header’s menu opens a summary of the conversation on screen', async () => {
   const user = userEvent.setup()
   await show('finished')

@@ -103,6 +103,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProviders, composer }: Chat
       event={event}
       handlers={handlers}
       isFirst={index === 0}
+      isLast={index === timeline.length - 1}
       observe={event.id === lastPrompt?.id || isCard(event) ? observe : undefined}
     />
   )
@@ -194,20 +195,23 @@ interface RowProps {
   event: ChatEvent
   handlers: RowHandlers
   isFirst: boolean
+  /** What its turn took is always in sight. */
+  isLast: boolean
   /** Given for rows of which the view tells when they are out of sight. */
   observe: ReturnType<typeof useVisibleRows>['observe'] | undefined
 }
 
-const Row = memo(function Row({ event, handlers, isFirst, observe }: RowProps) {
+const Row = memo(function Row({ event, handlers, isFirst, isLast, observe }: RowProps) {
   const { t } = useTranslation()
   const { id, kind } = event
   const watch = useCallback((element: HTMLElement) => observe?.(id, element), [id, observe])
   return (
     <article
       ref={watch}
+      data-last={isLast || undefined}
       aria-label={`${t('chat.timelineEntry')}: ${kind}`}
       className={cn(
-        'relative mx-auto max-w-188 px-4',
+        'group/entry relative mx-auto max-w-188 px-4',
         compactKinds.has(kind) ? 'py-1' : 'py-2',
         kind === 'user' && 'pt-6',
         isFirst && 'pt-8',

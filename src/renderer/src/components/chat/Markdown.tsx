@@ -4,7 +4,7 @@ import ReactMarkdown, { type Components, type ExtraProps } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import { invoke, isRemoteClient } from '../../ipc/index.ts'
-import { cn, Icon, IconButton, pushToast, RenderErrorBoundary, ScrollArea, tellFailure } from '../ui/index.ts'
+import { cn, Icon, IconButton, pushToast, RenderErrorBoundary, tellFailure } from '../ui/index.ts'
 import { useCodeColours } from './codeColours.tsx'
 import { useDisclosure } from './Collapsible.tsx'
 import { omitDetailTags } from './detailTags.ts'
@@ -109,13 +109,13 @@ const components: Components = {
 }
 
 function Table({ children }: ComponentProps<'table'>) {
-  const { t } = useTranslation()
   return (
-    <ScrollArea aria-label={t('chat.table')} className="markdown-table">
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- who has no mouse scrolls with the arrow keys
+    <div tabIndex={0} className="markdown-table focus-ring">
       <div>
         <table>{children}</table>
       </div>
-    </ScrollArea>
+    </div>
   )
 }
 

@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react'
+import { useEffect, useState } from 'react'
 import { measureWork } from '../../../../shared/liveTurn.ts'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -6,11 +6,11 @@ import { isWaitingHumanInteraction, type RunRecord } from '../sessions/index.ts'
 import { LoomMark } from '../ui/index.ts'
 import { describeProviderTool } from './toolPresenter.ts'
 
-/** Says what the agent does, and how long it has taken; between turns, what the last one took. It keeps its room. */
+/** Says what the agent does, and how long it has taken. Between turns it keeps its room. */
 export function TurnLine({ run }: { run: RunRecord }) {
   return (
     <div className="flex h-7 items-center gap-2 text-secondary text-muted tabular-nums">
-      {run.turn ? <LiveTurnFooter run={run} turn={run.turn} /> : <TurnFooterRow run={run} />}
+      {run.turn && <LiveTurnFooter run={run} turn={run.turn} />}
     </div>
   )
 }
@@ -29,33 +29,11 @@ function LiveTurnFooter({ run, turn }: { run: RunRecord; turn: NonNullable<RunRe
       <span title={action} className="truncate text-fg">
         {action}
       </span>
-      <Facts>
+      <span className="ml-auto shrink-0 text-subtle">
         {formatDuration(measureWork({ durationMs: (run.pausedAt ?? now) - turn.startedAt, waitedMs: turn.waitedMs }))}
-        {tokens > 0 && t('chat.turnTokens', { tokens: formatTokens(tokens) })}
-      </Facts>
+        {tokens > 0 && ` · ${t('chat.turnTokens', { tokens: formatTokens(tokens) })}`}
+      </span>
     </>
-  )
-}
-
-function TurnFooterRow({ run: { lastTurn } }: { run: RunRecord }) {
-  const { t } = useTranslation()
-  if (!lastTurn) return null
-  const tokens = lastTurn.tokensIn + lastTurn.tokensOut
-  return (
-    <Facts>
-      {formatDuration(lastTurn.durationMs)}
-      {tokens > 0 && t('chat.turnTokens', { tokens: formatTokens(tokens) })}
-    </Facts>
-  )
-}
-
-function Facts({ children: [duration, tokens] }: { children: [ReactNode, ReactNode] }) {
-  return (
-    <span className="ml-auto shrink-0 text-subtle">
-      {duration}
-      {tokens && <span aria-hidden> · </span>}
-      {tokens}
-    </span>
   )
 }
 

@@ -6,7 +6,8 @@ import {
   summarizeTranscript,
   timelineIndexOfEvent,
 } from './activity.ts'
-import type { ActivityEvent, ChatEvent, ToolState } from './chatEvent.ts'
+import type { ActivityEvent, ChatEvent, ToolEvent, ToolState } from './chatEvent.ts'
+import { summarizeWork } from './workResult.ts'
 
 const say = (id: string, markdown = id): ChatEvent => ({ kind: 'assistant', id, markdown })
 const ask = (id: string): ChatEvent => ({ kind: 'user', id, text: id })
@@ -70,6 +71,19 @@ test('a block tells what the agent said last, and is found by what it holds', ()
   expect(activityNarration(timeline[1] as ActivityEvent)).toBe('Leer cómo rellena')
   expect([timelineIndexOfEvent(timeline, 'n'), timelineIndexOfEvent(timeline, 'A')]).toEqual([1, 2])
   expect(timelineIndexOfEvent(timeline, 'gone')).toBe(-1)
+})
+
+test.each([
+  [['ok', 'error', 'ok'], undefined],
+  [['ok', 'ok', 'error'], 'failed'],
+  [['error', 'rejected'], 'denied'],
+  [['ok', 'orphaned'], 'stopped'],
+] satisfies [ToolState[], string | undefined][])('work that ended %j counts as %s', (states, ending) => {
+  const calls = states.map((state, index) => work(`${index}`, state) as ToolEvent)
+  expect(summarizeWork(calls)).toMatchObject({
+    commands: states.filter((state) => /ok|error/.test(state)).length,
+    ending,
+  })
 })
 
 test('only what changed is a new object', () => {

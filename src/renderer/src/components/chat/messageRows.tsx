@@ -74,7 +74,7 @@ export const AssistantRow = memo(function AssistantRow({
   )
 })
 
-/** A message that tells, when asked, how long its turn took. The room for it is always there, so that nothing moves. */
+/** A message that tells how long its turn took, the last one by itself and the others when asked. The room for it is always there, so that nothing moves. */
 function StampedRow({
   stamp,
   className,
@@ -92,7 +92,7 @@ function StampedRow({
     >
       {children}
       {stamp && (
-        <div className="absolute top-full left-0 flex h-6 items-center opacity-0 transition-opacity group-hover/copy:opacity-100 group-focus-visible/copy:opacity-100 pointer-coarse:opacity-100">
+        <div className="absolute top-full left-0 flex h-6 items-center opacity-0 transition-opacity group-data-last/entry:opacity-100 group-hover/copy:opacity-100 group-focus-visible/copy:opacity-100 pointer-coarse:opacity-100">
           <TurnStampRow {...stamp} />
         </div>
       )}

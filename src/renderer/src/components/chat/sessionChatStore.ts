@@ -3,7 +3,7 @@ import type { ApprovalAnswer } from '@loomdesk/ipc/areas/approval'
 import type { SessionSnapshot } from '@loomdesk/ipc/areas/session'
 import type { invoke as invokeChannel } from '../../ipc/index.ts'
 import { Store } from '../../store/index.ts'
-import { isWaitingHumanInteraction, type LiveRunsStore, type RunRecord } from '../sessions/index.ts'
+import type { LiveRunsStore, RunRecord } from '../sessions/index.ts'
 import { stabilizeLine, groupTimelineActivity } from './activity.ts'
 import type { ChatEvent } from './chatEvent.ts'
 import { projectRun, withTurnStamps } from './timeline.ts'
@@ -158,8 +158,7 @@ export class SessionChatStore {
     // The transcript tells of the failure as well, once it is read.
     const isToldOfFailure = this.#stored.at(-1)?.kind === 'error'
     const live = projectRun(isToldOfFailure ? { ...run, turnError: null } : run, this.#knownMessages)
-    const isWorking = run.turn !== null && !isWaitingHumanInteraction(run)
-    const changing = groupTimelineActivity([...this.#lastRows, ...live], isWorking)
+    const changing = groupTimelineActivity([...this.#lastRows, ...live], run.turn !== null)
     const last = changing.at(-1)
     if (last?.kind === 'error' && !run.turn) changing[changing.length - 1] = { ...last, isLast: true }
     this.#update({

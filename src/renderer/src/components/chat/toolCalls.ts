@@ -10,7 +10,13 @@ import type {
   WebSearchResult,
 } from './chatEvent.ts'
 import { getToolPresenter, normalizeToolStatus } from './toolPresenter.ts'
-import { formatToolOperationResults, getToolCompletionState, parseOutput, readToolOperations } from './toolResults.ts'
+import {
+  formatToolOperationResults,
+  getToolCompletionState,
+  parseOutput,
+  readRefusal,
+  readToolOperations,
+} from './toolResults.ts'
 
 export interface ToolCallFacts {
   /** Of the row. */
@@ -25,9 +31,11 @@ export interface ToolCallFacts {
 /** The row of a tool call, in the form that its tool has. */
 export function describeToolCall({ id, toolCallId, name, input: given, result }: ToolCallFacts): ToolEvent {
   const input = isRecord(given) ? given : {}
-  const state: ToolState = result ? getToolCompletionState(name, result.content, result.isError) : 'running'
-  const call = { id, toolCallId, state }
   const output = result ? toolResultText(result.content, name) : ''
+  const refusal = result?.isError ? readRefusal(output) : undefined
+  const ending = result && (refusal ?? getToolCompletionState(name, result.content, result.isError))
+  const state: ToolState = ending ?? 'running'
+  const call = { id, toolCallId, state }
 
   if (name === 'tool_search') {
     const operation = input.load === true ? 'load' : 'search'
@@ -43,7 +51,7 @@ export function describeToolCall({ id, toolCallId, name, input: given, result }:
   const edit = name === 'editor' ? editorEdit(input) : undefined
   if (edit) {
     const error = readToolOperations(result?.content)?.[0]?.error ?? output
-    return { kind: 'tool-edit', ...call, ...edit, ...(state === 'error' && { error }) } satisfies EditEvent
+    return { kind: 'tool-edit', ...call, ...edit, ...((state === 'error' || refusal) && { error }) } satisfies EditEvent
   }
   if (isDelegation(name)) {
     const task = textOf(input.description) ?? textOf(input.task) ?? name
@@ -104,21 +112,38 @@ export function editorEdit(input: Record<string, unknown>): FileEdit | undefined
   const file = textOf(input.path)
   if (file === undefined) return undefined
   const insertLine = typeof input.insert_line === 'number' ? input.insert_line : undefined
-  const removed = insertLine === undefined ? linesOf(input.old_text) : []
-  const added = linesOf(input.new_text)
+  const before = insertLine === undefined ? linesOf(input.old_text) : []
+  const after = linesOf(input.new_text)
+  // Models repeat the lines around a change, so that its place is clear.
+  const start = countShared(before, after)
+  const end = countShared(before.slice(start).toReversed(), after.slice(start).toReversed())
+  const removed = before.slice(start, before.length - end)
+  const added = after.slice(start, after.length - end)
   return {
     file,
     additions: added.length,
     deletions: removed.length,
     diff: [
-      ...removed.map((text): DiffLine => ({ type: 'del', text })),
+      ...toDiff('context', after.slice(0, start)),
+      ...toDiff('del', removed),
       ...added.map((text, index): DiffLine => ({
         type: 'add',
         text,
         ...(insertLine !== undefined && { newLine: insertLine + index }),
       })),
+      ...toDiff('context', after.slice(after.length - end)),
     ],
   }
+}
+
+function toDiff(type: DiffLine['type'], lines: readonly string[]): DiffLine[] {
+  return lines.map((text) => ({ type, text }))
+}
+
+/** How many lines are the same from the beginning. */
+function countShared(before: readonly string[], after: readonly string[]): number {
+  const first = before.findIndex((line, index) => line !== after[index])
+  return first === -1 ? before.length : first
 }
 
 /** The lines of a text. The break at its end begins no further one. */

@@ -37,6 +37,14 @@ export function getToolCompletionState(
   return reason === 'aborted' ? 'cancelled' : 'error'
 }
 
+/** A call that was denied or stopped has failed only for the agent. Both are told by the engine's own words. */
+export function readRefusal(output: string): 'rejected' | 'cancelled' | undefined {
+  if (/^denied by user$/.test(output)) return 'rejected'
+  return /^Tool "[^"\n]+" was (?:stopped before it finished|not run, because the run ended before)\./.test(output)
+    ? 'cancelled'
+    : undefined
+}
+
 /** Nothing for an output that does not tell of its operations one by one. */
 export function readToolOperations(output: unknown): ToolOperation[] | undefined {
   const parsed = parseOutput(output)

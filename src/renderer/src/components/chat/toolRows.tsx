@@ -15,8 +15,8 @@ const stateMarks = {
   queued: { tone: 'accent', icon: CircleDot, label: 'tool.queued' },
   cancelled: { tone: 'neutral', icon: Ban, label: 'tool.cancelled' },
   error: { tone: 'error', icon: CircleAlert, label: 'tool.failed' },
-  rejected: { tone: 'error', icon: CircleAlert, label: 'tool.failed' },
-  orphaned: { tone: 'error', icon: CircleAlert, label: 'tool.failed' },
+  rejected: { tone: 'neutral', icon: Ban, label: 'tool.denied' },
+  orphaned: { tone: 'neutral', icon: Ban, label: 'tool.cancelled' },
   ok: { tone: 'success', icon: Check, label: 'tool.succeeded' },
 } as const
 
@@ -59,7 +59,7 @@ export const ToolBashRow = memo(function ToolBashRow({ event }: { event: BashEve
         </RowHeader>
       }
     >
-      <ToolOutput label={command} output={state === 'error' ? translateEngineText(output) : output} />
+      <ToolOutput label={command} output={state === 'ok' ? output : translateEngineText(output)} />
     </Collapsible>
   )
 })
@@ -116,7 +116,7 @@ export const ToolEditRow = memo(function ToolEditRow({
             {file}
           </span>
           {isLost ? (
-            <Pill tone="error">{t('tool.editNotApplied')}</Pill>
+            <Pill tone={state === 'error' ? 'error' : 'neutral'}>{t('tool.editNotApplied')}</Pill>
           ) : (
             <span className="shrink-0 text-secondary tabular-nums">
               <span className="text-success">+{additions}</span> <span className="text-error">−{deletions}</span>

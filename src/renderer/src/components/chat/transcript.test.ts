@@ -125,6 +125,12 @@ describe('a tool call', () => {
     ],
     [
       'editor',
+      { path: 'a.ts', old_text: 'a\nb\nc', new_text: 'a\nx\ny\nc' },
+      'done',
+      { additions: 2, deletions: 1, diff: [{ type: 'context' }, { type: 'del' }, {}, { text: 'y' }, { text: 'c' }] },
+    ],
+    [
+      'editor',
       { path: 'a.ts', insert_line: 10, new_text: 'x\ny' },
       'done',
       { state: 'ok', deletions: 0, diff: [{ newLine: 10 }, { newLine: 11 }] },
@@ -159,6 +165,16 @@ describe('a tool call', () => {
     const row = describeToolCall({ id: 'r', toolCallId: 't', name, input, result: { content, isError: false } })
     expect(row).toMatchObject(expected)
     expect(JSON.stringify(row)).not.toContain(image.data)
+  })
+
+  test.each([
+    ['denied by user', 'rejected'],
+    ['Tool "bash" was stopped before it finished. What it did until then is not undone.', 'cancelled'],
+    ['Tool "bash" was not run, because the run ended before.', 'cancelled'],
+    ['No such command', 'error'],
+  ])('that ends with %j is shown as %s', (content, state) => {
+    const call = { id: 'r', toolCallId: 't', name: 'bash', input: {}, result: { content, isError: true } }
+    expect(describeToolCall(call)).toMatchObject({ state })
   })
 
   test.each([
