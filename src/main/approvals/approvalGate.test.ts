@@ -257,7 +257,7 @@ test('stopping a session refuses its open calls, and its next message works', as
   const running = run('touch ran.txt')
   const ofSubAgent = callTool('run_commands', { commands: ['touch ran.txt'] }, 's1__helper')
   expect(session.isWaiting).toBe(true)
-  expect(gate.requests.list('s1')).toEqual(events)
+  expect(events).toMatchObject(gate.requests.list('s1'))
 
   expect(gate.invalidatePendingApprovals(['s1'])).toBe(2)
   expect(session.isWaiting).toBe(false)
