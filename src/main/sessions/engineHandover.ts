@@ -20,7 +20,10 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'log' | 'sessionSurf
   waiting: WaitingMessages
 }
 
-/** Does what other processes on the same data ask of the sessions that the engine of this one holds. */
+/**
+ * Takes in what other processes on the same data have changed, and does what they ask of the sessions that the engine of
+ * this one holds.
+ */
 export class EngineHandover {
   readonly #needs: Needs
   readonly #timer: NodeJS.Timeout
@@ -38,14 +41,13 @@ export class EngineHandover {
 
   #check(): void {
     const { engines, store, log } = this.#needs
-    const held = engines.listStarted().filter((sessionId) => !this.#busy.has(sessionId))
-    if (held.length === 0) return
     try {
       store.refreshSessionsFromDisk()
     } catch (error) {
       log.warn({ err: error }, 'The sessions could not be read again')
     }
-    for (const sessionId of held) {
+    for (const sessionId of engines.listStarted()) {
+      if (this.#busy.has(sessionId)) continue
       this.#busy.add(sessionId)
       this.#answer(sessionId)
         .catch((error: unknown) => log.error({ err: error, sessionId }, 'Another process could not be given a session'))

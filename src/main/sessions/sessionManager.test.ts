@@ -149,6 +149,8 @@ test('a second process gets a session that rests, and can stop or delete one tha
   const { id: sessionId } = one.create(project)
   await one.sessions.delivery.send({ sessionId, text: 'one' })
   await one.event(isTurnEnd)
+  // Without having asked: its window may show the session.
+  await other.event(({ kind, payload }) => kind === 'session-state' && payload.pendingReview === true)
   await other.sessions.delivery.send({ sessionId, text: 'two' })
   await other.event(isTurnEnd)
   await expect(one.readTexts(sessionId)).resolves.toStrictEqual(['one', 'One.', 'two', 'Two.'])

@@ -174,7 +174,7 @@ export class LiveRunsStore {
         approvals,
         questions,
         queued: queue,
-        busy: turn !== undefined,
+        busy: turn !== undefined || isActive(state),
         turn: turn ?? null,
         opening: turn && run.turn ? run.opening : null,
         activity: findActivity(turn),
@@ -276,6 +276,8 @@ export class LiveRunsStore {
     }
     const hasEnded = previous !== undefined && isActive(previous) && !isActive(state)
     if (hasEnded && (busy || turn)) this.endTurn(sessionId)
+    // Of a turn in another process, nothing else is told.
+    else if (isActive(state) && !busy) this.patch(sessionId, { busy: true })
   }
 
   #followEngine(sessionId: string, event: CoreSessionEvent): void {

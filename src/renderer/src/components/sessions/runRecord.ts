@@ -7,6 +7,7 @@ import type { LiveTurn, QueuedPrompt } from '@loomdesk/ipc/areas/session'
 export interface RunRecord {
   /** The agent works on a turn. */
   busy: boolean
+  /** What is known of that turn: nothing when another process runs it. */
   turn: LiveTurn | null
   /** Turns that have ended, until the transcript that holds them is on screen. */
   endedTurns: readonly LiveTurn[]

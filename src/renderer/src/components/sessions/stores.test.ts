@@ -1,6 +1,6 @@
 import type { SessionStreamEvent, SessionStatus } from '@loomdesk/engine-shared/browser'
 import type { EventEnvelope } from '@loomdesk/ipc'
-import type { SessionSnapshot, SessionSummary } from '@loomdesk/ipc/areas/session'
+import type { SessionSnapshot, SessionState, SessionSummary } from '@loomdesk/ipc/areas/session'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { AppStore } from './appStore.ts'
 import { LiveRunsStore } from './liveRuns.ts'
@@ -54,6 +54,11 @@ const approval = (approvalId: string): EventEnvelope => ({
   },
 })
 
+const state = (previous: SessionState, next: SessionState): EventEnvelope => ({
+  kind: 'session-state',
+  sessionId: 's1',
+  payload: { previous, state: next, pendingApproval: false, title: 's1' },
+})
 const closed = (sessionId: string) =>
   send({ kind: 'session-state', sessionId, payload: { state: 'closed', pendingApproval: false, title: '' } })
 
@@ -71,11 +76,7 @@ describe('a live turn', () => {
     time = 9000
     send({ kind: 'approval-resolved', sessionId: 's1', payload: { approvalId: 'a1' } })
     expect(liveRuns.get('s1').approvals).toMatchObject([{ approvalId: 'a2' }])
-    send({
-      kind: 'session-state',
-      sessionId: 's1',
-      payload: { previous: 'waiting_approval', state: 'running', pendingApproval: false, title: 's1' },
-    })
+    send(state('waiting_approval', 'running'))
     time = 10_000
     send(status('idle'))
 
@@ -112,6 +113,20 @@ describe('a live turn', () => {
     time = 99_000
     liveRuns.reconcileSession(session('s1', { state: 'interrupted', updatedAt: 16_000 }))
     expect(liveRuns.get('s1')).toMatchObject({ busy: false, lastTurn: { durationMs: 15_000 } })
+  })
+
+  test('in another process can be stopped from here, and is read when it has ended', async () => {
+    send(state('idle', 'running'))
+    expect(liveRuns.get('s1')).toMatchObject({ busy: true, turn: null })
+    const snapshot = snapshotOf(session('s1'), { state: 'running' })
+    await liveRuns.hydrate(
+      's1',
+      async () => snapshot,
+      () => {},
+    )
+    expect(liveRuns.get('s1')).toMatchObject({ busy: true, revision: 0 })
+    send(state('running', 'idle'))
+    expect(liveRuns.get('s1')).toMatchObject({ busy: false, revision: 1 })
   })
 
   test('fails with its own words only when it cannot go on', () => {
@@ -185,12 +200,7 @@ describe('a live turn', () => {
     )
     liveRuns.storeOf('s1').subscribe(() => shown.push('run'))
     // The turn before has ended.
-    send({
-      kind: 'session-state',
-      sessionId: 's1',
-      payload: { previous: 'running', state: 'idle', pendingApproval: false, title: 's1' },
-      eventNumber: 1,
-    })
+    send({ ...state('running', 'idle'), eventNumber: 1 })
     send(text('two ', 2))
     send(text('three', 3))
     shown.length = 0
