@@ -101,6 +101,32 @@ test('text under the eye stays while a reply grows, and the end is followed agai
   expect(await distance()).toBeLessThan(line)
 })
 
+test('who comes back to a session finds the place where they were reading', async () => {
+  const page = await browser.open(talk)
+  await page.getByRole('log').hover()
+  await page.mouse.wheel(0, -1200)
+  await page.getByRole('button', { name: 'Jump to the end' }).waitFor()
+  await page.waitForTimeout(300)
+  const findPlaces = () =>
+    page
+      .locator('article')
+      .evaluateAll((rows) =>
+        rows
+          .map((row) => [row.textContent.slice(0, 12), Math.round(row.getBoundingClientRect().top)] as const)
+          .filter(([, top]) => top > 0 && top < 600),
+      )
+  const left = await findPlaces()
+  expect(left.length).toBeGreaterThan(2)
+  await page.evaluate(
+    async ([earlier, last]) => {
+      await conversationPage.open([last], false)
+      await conversationPage.open(earlier, false, 's1')
+    },
+    [talk, prompt] as const,
+  )
+  await expect.poll(findPlaces).toEqual(left)
+})
+
 test('a card that arrives while somebody types takes neither the focus nor the Enter', async () => {
   const page = await browser.open([prompt], true)
   const message = page.getByLabel('Message')

@@ -18,8 +18,8 @@ const keys: number[] = []
 const page: ConversationPage = {
   bridge,
 
-  async open(messages, isRunning) {
-    sessionId = `s${++sessions}`
+  async open(messages, isRunning, again) {
+    sessionId = again ?? `s${++sessions}`
     const turn = { startedAt: Date.now(), tokensIn: 0, tokensOut: 0, blocks: [], answerStart: messages.length }
     const active = { approvals: [], questions: [], queue: [], eventNumber: 0, ...(isRunning && { turn }) }
     bridge.answer({

@@ -5,8 +5,8 @@ import type { bridge } from '../../../../test/support/bridge.ts'
 export interface ConversationPage {
   /** The main process, of which the page shows what it is told. */
   bridge: typeof bridge
-  /** Opens another session, and answers how many milliseconds it takes until its first rows are in a picture. */
-  open(messages: ProviderMessage[], isRunning: boolean): Promise<number>
+  /** Opens another session, or that one again, and answers how many milliseconds it takes until its first rows are in a picture. */
+  open(messages: ProviderMessage[], isRunning: boolean, again?: string): Promise<number>
   /** Lets a reply grow, and begins to measure. */
   stream(piecesPerSecond: number): void
   report(): StreamReport

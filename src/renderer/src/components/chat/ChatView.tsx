@@ -1,5 +1,5 @@
 import { ArrowDown, CornerRightUp } from 'lucide-react'
-import { memo, useCallback, useMemo, useState, type ReactNode } from 'react'
+import { memo, useCallback, useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
 import { Virtuoso } from 'react-virtuoso'
 import { Part } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -20,6 +20,7 @@ import { usePublishChatActions } from './chatActions.ts'
 import type { ChatEvent, UserEvent } from './chatEvent.ts'
 import { ChatEventRow, type RowHandlers } from './ChatEventRow.tsx'
 import { OpenRowsContext } from './Collapsible.tsx'
+import { findLeftConversation } from './leftConversations.ts'
 import { QueueBar } from './QueueBar.tsx'
 import { rowKey } from './rowKeys.ts'
 import { TurnLine, useLiveAction } from './TurnLine.tsx'
@@ -53,10 +54,19 @@ function Conversation({ sessionId, onOpenFile, onOpenProviders, composer }: Chat
   const { t } = useTranslation()
   const { chat, store } = useSessionChat(sessionId)
   const { run, events } = chat
-  const [openRows] = useState(() => new Set<string>())
+  const [left] = useState(() => findLeftConversation(sessionId))
+  const [place] = useState(left.place)
   const notSent = useStore(draftOf(sessionId), ({ notSent }) => notSent)
   const [isSummaryOpen, setSummaryOpen] = useState(false)
-  const { list, scroller, setScroller, isAtEnd, handleHeightChange, scrollToBottom, scrollToRow } = useStickToBottom()
+  const { list, scroller, setScroller, isAtEnd, handleHeightChange, scrollToBottom, scrollToRow, findTopRow } =
+    useStickToBottom({ beginsAtEnd: !place })
+  useLayoutEffect(
+    () => () => {
+      const row = findTopRow()
+      left.place = row && { ...row, key: rowKey(store.getState().timeline, row.index) }
+    },
+    [left, store, findTopRow],
+  )
 
   const timeline = useMemo((): readonly ChatEvent[] => {
     if (notSent === null) return chat.timeline
@@ -109,7 +119,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProviders, composer }: Chat
   )
 
   return (
-    <OpenRowsContext value={openRows}>
+    <OpenRowsContext value={left.openRows}>
       <div className="@container flex h-full min-h-0 min-w-0 flex-1 flex-col">
         <Notices sessionId={sessionId} />
         {isSummaryOpen && <Summary events={events} />}
@@ -117,7 +127,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProviders, composer }: Chat
           {lastPrompt && !isVisible(lastPrompt.id) && (
             <LastPromptStrip text={lastPrompt.text} onClick={() => jumpTo(lastPrompt.id)} />
           )}
-          {timeline.length > 0 && (
+          {timeline.length > 0 && (!place || chat.hydrated || chat.readError !== null) && (
             <Virtuoso
               ref={list}
               scrollerRef={setScroller}
@@ -133,7 +143,11 @@ function Conversation({ sessionId, onOpenFile, onOpenProviders, composer }: Chat
               components={listParts}
               defaultItemHeight={80}
               increaseViewportBy={{ top: 800, bottom: 400 }}
-              initialTopMostItemIndex={{ index: 'LAST', align: 'end' }}
+              initialTopMostItemIndex={
+                place && place.key === rowKey(timeline, place.index)
+                  ? { ...place, align: 'start' }
+                  : { index: 'LAST', align: 'end' }
+              }
               totalListHeightChanged={handleHeightChange}
             />
           )}

@@ -51,9 +51,11 @@ export class SessionChatStore {
     const run = needs.liveRuns.storeOf(needs.sessionId)
     const state = { events: [], timeline: [], run: run.getState(), hydrated: false, readError: null }
     this.#state = new Store<SessionChat>(state, () => {
-      const stop = run.subscribe(() => this.#followRun())
+      const stops = [run.subscribe(() => this.#followRun()), needs.liveRuns.watch(needs.sessionId)]
       void this.reload()
-      return stop
+      return () => {
+        for (const stop of stops) stop()
+      }
     })
     this.getState = this.#state.getState
     this.subscribe = this.#state.subscribe

@@ -4,13 +4,13 @@ import type { VirtuosoHandle } from 'react-virtuoso'
 const BOTTOM_TOLERANCE_PX = 24
 
 /** Keeps the end of a growing list in view for as long as the reader is there. */
-export function useStickToBottom() {
+export function useStickToBottom({ beginsAtEnd }: { beginsAtEnd: boolean }) {
   const list = useRef<VirtuosoHandle>(null)
   const scroller = useRef<HTMLElement | null>(null)
   const last = useRef({ top: 0, height: 0 })
-  const isFollowing = useRef(true)
+  const isFollowing = useRef(beginsAtEnd)
   /** The same for what is drawn. */
-  const [isAtEnd, setAtEnd] = useState(true)
+  const [isAtEnd, setAtEnd] = useState(beginsAtEnd)
   const smoothScroll = useRef(0)
 
   const follow = useCallback((next: boolean) => {
@@ -96,7 +96,18 @@ export function useStickToBottom() {
     [follow],
   )
 
+  /** The row at the upper edge, and how many pixels of it are above that. Nothing for a reader at the end. */
+  const findTopRow = useCallback(() => {
+    if (isFollowing.current || !scroller.current) return undefined
+    const edge = scroller.current.getBoundingClientRect().top
+    for (const row of scroller.current.querySelectorAll<HTMLElement>('[data-item-index]')) {
+      const { top, bottom } = row.getBoundingClientRect()
+      if (bottom > edge) return { index: Number(row.dataset.itemIndex), offset: edge - top }
+    }
+    return undefined
+  }, [])
+
   useEffect(() => () => cancelAnimationFrame(smoothScroll.current), [])
 
-  return { list, scroller, setScroller, isAtEnd, handleHeightChange, scrollToBottom, scrollToRow }
+  return { list, scroller, setScroller, isAtEnd, handleHeightChange, scrollToBottom, scrollToRow, findTopRow }
 }

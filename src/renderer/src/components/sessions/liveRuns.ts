@@ -24,6 +24,8 @@ export class LiveRunsStore {
   readonly #sending = new Map<string, number>()
   /** How many messages have arrived there or were refused, by session. */
   readonly #sent = new Map<string, number>()
+  /** How many conversations show a session. */
+  readonly #watchers = new Map<string, number>()
   readonly #lastEventNumbers = new Map<string, number>()
   /** Events that came while a snapshot of their session was read. */
   readonly #hydrations = new Map<string, Set<EventEnvelope[]>>()
@@ -101,12 +103,26 @@ export class LiveRunsStore {
     }
   }
 
+  /** Keeps finished turns until their transcript is shown, for as long as somebody shows it. Answers a function that ends it. */
+  watch(sessionId: string): () => void {
+    this.#watchers.set(sessionId, (this.#watchers.get(sessionId) ?? 0) + 1)
+    return () => {
+      const left = (this.#watchers.get(sessionId) ?? 1) - 1
+      if (left > 0) {
+        this.#watchers.set(sessionId, left)
+      } else {
+        this.#watchers.delete(sessionId)
+        if (this.#runs.has(sessionId)) this.patch(sessionId, { endedTurns: [] })
+      }
+    }
+  }
+
   endTurn(sessionId: string, endedAt = this.#needs.now()): void {
     const { turn, opening, endedTurns, lastTurn, pausedAt, revision } = this.get(sessionId)
     this.patch(sessionId, {
       busy: false,
       turn: null,
-      endedTurns: turn ? [...endedTurns, withOpening(turn, opening)] : endedTurns,
+      endedTurns: turn && this.#watchers.has(sessionId) ? [...endedTurns, withOpening(turn, opening)] : endedTurns,
       opening: null,
       lastTurn: turn
         ? {

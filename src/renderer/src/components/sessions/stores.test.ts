@@ -66,6 +66,7 @@ const hello = { clientMessageId: 'c1', text: 'Hi' }
 
 describe('a live turn', () => {
   test('opens with the message, does not count the wait for a person, and stays until its transcript is shown', async () => {
+    const leave = liveRuns.watch('s1')
     await liveRuns.whileSending('s1', hello, async () => send(status('running')))
     expect(liveRuns.get('s1')).toMatchObject({ busy: true, revision: 0 })
 
@@ -95,6 +96,9 @@ describe('a live turn', () => {
       ],
       revision: 1,
     })
+
+    leave()
+    expect(liveRuns.get('s1').endedTurns).toEqual([])
   })
 
   test('of a refused message leaves no trace, and an old list does not end a new one', async () => {

@@ -1,0 +1,23 @@
+/** What a person finds again when they come back to a conversation. It lasts as long as the page. */
+interface LeftConversation {
+  /** See `OpenRowsContext`. */
+  openRows: Set<string>
+  /** Absent for who has read to the end. */
+  place?: ReadingPlace
+}
+
+interface ReadingPlace {
+  /** Of the row at the upper edge, with its name: another one may stand there by now. */
+  index: number
+  key: string
+  /** How much of it was above the edge, in pixels. */
+  offset: number
+}
+
+const conversations = new Map<string, LeftConversation>()
+
+export function findLeftConversation(sessionId: string): LeftConversation {
+  const known = conversations.get(sessionId) ?? { openRows: new Set() }
+  conversations.set(sessionId, known)
+  return known
+}
