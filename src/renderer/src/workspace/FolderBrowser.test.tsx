@@ -1,4 +1,4 @@
-import { render, screen, waitFor } from '@testing-library/react'
+import { fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../test/support/bridge.ts'
@@ -59,6 +59,16 @@ test('a person walks to a folder by keyboard from the last one, and a refused ch
   await user.click(screen.getByRole('button', { name: 'Choose “ada”' }))
   await waitFor(() => expect(isOpen).toBe(false))
   expect(chosen).toEqual(['/home/ada', '/home/ada'])
+})
+
+test('a double click opens one folder, not another one inside that has come under the pointer', async () => {
+  render(<FolderBrowser open onOpenChange={() => {}} onSelect={() => {}} />)
+  fireEvent.click(await screen.findByRole('button', { name: 'code' }), { detail: 1 })
+  const choose = await screen.findByRole<HTMLButtonElement>('button', { name: 'Choose “code”' })
+  await waitFor(() => expect(choose.disabled).toBe(false))
+  fireEvent.click(screen.getByRole('button', { name: 'engine' }), { detail: 2 })
+  // It would wait for the next folder.
+  expect(choose.disabled).toBe(false)
 })
 
 test('a pasted path is opened by Enter and chosen by the next, or by the button at once', async () => {

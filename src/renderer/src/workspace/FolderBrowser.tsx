@@ -223,6 +223,8 @@ function Listing({ listing, firstPath, typed, isLoading, onType, onOpen, onConfi
         aria-label={t('folderBrowser.foldersIn', { path })}
         aria-busy={isLoading}
         onKeyDown={followKeys}
+        // By the second half of a double click, folders of the opened one may lie under the pointer.
+        onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
         className={cn('h-72 overflow-y-auto p-1 transition-opacity outline-none', isLoading && 'opacity-60')}
       >
         {folders.map((folder) => (

@@ -115,6 +115,8 @@ function OpenLayer({ onOpenChange, children, className }: OpenLayerProps) {
           onCloseAutoFocus={(event) => {
             event.preventDefault()
             opener?.focus()
+            // The second half of a double click falls on the page, and would take the focus away again.
+            addEventListener('mousedown', (press) => press.detail > 1 && press.preventDefault(), { once: true })
           }}
           className={cn('fixed z-40 flex flex-col bg-raised text-interface shadow-float outline-none', className)}
         >

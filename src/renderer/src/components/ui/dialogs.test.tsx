@@ -1,10 +1,10 @@
-import { act, render, screen, waitFor } from '@testing-library/react'
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { useState } from 'react'
 import { expect, test } from 'vitest'
 import { Button, ConfirmModal, Modal, usePromptModal, type PromptOptions } from './index.ts'
 
-test('a confirmation acts once, a cancelled one not at all, and the focus goes back to what opened it', async () => {
+test('a confirmation acts once, a cancelled one not at all, and the focus goes back to what opened it, also after a double click', async () => {
   const user = userEvent.setup()
   let deleted = 0
   function Page() {
@@ -35,6 +35,8 @@ test('a confirmation acts once, a cancelled one not at all, and the focus goes b
     expect(screen.queryByText('Delete the session?')).toBeNull()
     expect(deleted).toBe(total)
     await waitFor(() => expect(document.activeElement).toBe(opener))
+    const mayTakeFocus = fireEvent.mouseDown(document.body, { detail: 2 })
+    expect(mayTakeFocus).toBe(false)
   }
 })
 
