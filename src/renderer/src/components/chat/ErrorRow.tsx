@@ -30,7 +30,7 @@ export function ErrorRow({ event, handlers }: { event: ErrorEvent; handlers: Row
     <div
       className={cn(
         'flex gap-2 rounded-block border px-3 py-2.5',
-        isPast ? 'border-border text-muted' : 'border-error/40 bg-error/8',
+        isPast ? 'border-border text-muted' : 'border-error/40 bg-error/6',
       )}
     >
       <Icon icon={CircleAlert} className={cn('mt-0.5', isPast ? 'text-subtle' : 'text-error')} />
