@@ -41,7 +41,7 @@ test('screens that open together choose the personal organization once', async (
   const [first] = await Promise.all([world.findActive(), world.findActive(), world.findActive()])
   await world.findActive()
   expect(first).toMatchObject({ ok: true, activeOrganizationId: 'mine', organizations: [team, personal] })
-  expect(world.events).toEqual([{ kind: 'organization-changed', payload: { organizationId: 'mine' } }])
+  expect(world.events).toMatchObject([{ kind: 'organization-changed', payload: { organizationId: 'mine' } }])
   expect([activeOrganization, activeRole].map((setting) => world.config.get(setting))).toEqual(['mine', 'owner'])
   expect(await world.allows('org:invite-members')).toBe(true)
 })

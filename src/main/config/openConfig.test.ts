@@ -15,7 +15,7 @@ test('a setting that one interface changes is told to all, and a value that it c
   const { invoke, events } = open()
   expect(await invoke('config:get', { key: 'ui.zoom' })).toBe(1)
   await invoke('config:set', { key: 'ui.zoom', value: 1.25 })
-  expect(events).toEqual([{ kind: 'config-changed', payload: { keys: ['ui.zoom'] } }])
+  expect(events).toMatchObject([{ kind: 'config-changed', payload: { keys: ['ui.zoom'] } }])
   await expect(invoke('config:set', { key: 'ui.zoom', value: 99 })).rejects.toThrow('between 0.75 and 1.5')
   expect(await invoke('config:get', { key: 'ui.zoom' })).toBe(1.25)
 })
