@@ -1,4 +1,4 @@
-import type { ContentBlock } from '@loomdesk/engine-shared/browser'
+import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared/browser'
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { VirtuosoMockContext } from 'react-virtuoso'
@@ -187,6 +187,28 @@ test('finished work names the files that it changed, and a name opens the change
   screen.getByRole('button', { name: 'src/editor/paste.ts +1 −1 · 1 command · 4 steps' })
   await user.click(screen.getByRole('button', { name: 'src/editor/paste.ts +1 −1' }))
   expect(screen.getByLabelText('src/editor/paste.ts').textContent).toContain("text.replaceAll('\\r\\n', '\\n')")
+})
+
+test('an edit that failed is not told as done', async () => {
+  const calls = { e: 'editor', c: 'run_commands' }
+  const messages: ProviderMessage[] = [
+    { role: 'user', content: 'Edit' },
+    {
+      role: 'assistant',
+      content: Object.entries(calls).map(([id, name]) => ({ type: 'tool_use', id, name, input: { path: 'a.ts' } })),
+    },
+    {
+      role: 'user',
+      content: Object.keys(calls).map((id) => ({
+        type: 'tool_result',
+        tool_use_id: id,
+        content: [{ query: id, success: id !== 'e', result: '' }],
+      })),
+    },
+  ]
+  bridge.answer({ 'session:snapshot': { ...chatSamples['finished']!, messages } })
+  await show('finished')
+  expect(screen.getByRole('button', { name: /2 steps/ }).textContent).toBe('Ran a command2 steps')
 })
 
 test('the header’s menu opens a summary of the conversation on screen', async () => {

@@ -7,7 +7,7 @@ import type { ActivityEvent, ToolEvent } from './chatEvent.ts'
 import { DisclosureButton, useDisclosure } from './Collapsible.tsx'
 import { DiffBlock } from './DiffBlock.tsx'
 import { presenterOfKind } from './toolPresenter.ts'
-import { categoryOf, type ChangedFile, summarizeWork, type WorkEnding } from './workResult.ts'
+import { categoryOf, type ChangedFile, hasHappened, summarizeWork, type WorkEnding } from './workResult.ts'
 
 interface WorkLineProps {
   event: ActivityEvent
@@ -116,7 +116,9 @@ function nameChange({ path, additions, deletions }: ChangedFile): string {
 function describeWork(calls: readonly ToolEvent[], t: TFunction): string {
   const counts = new Map<string, number>()
   const files = new Set<string>()
-  for (const call of calls) {
+  const done = calls.filter(hasHappened)
+  // When nothing was done, the end of the line says so.
+  for (const call of done.length > 0 ? done : calls) {
     const category = categoryOf(call)
     counts.set(category, (counts.get(category) ?? 0) + 1)
     if (call.kind === 'tool-edit') files.add(call.file)

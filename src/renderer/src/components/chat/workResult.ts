@@ -46,6 +46,11 @@ function hasRun(state: ToolState): boolean {
   return state === 'ok' || state === 'error'
 }
 
+/** Or still happens. A command or a search that failed has done something, an edit that failed has not. */
+export function hasHappened({ kind, state }: ToolEvent): boolean {
+  return endings[state] === undefined || (state === 'error' && kind !== 'tool-edit')
+}
+
 const categories = {
   'tool-edit': 'edit',
   'tool-search': 'browser',
