@@ -1,5 +1,5 @@
 import { ArrowDown, CornerRightUp } from 'lucide-react'
-import { memo, useCallback, useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
+import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
 import { Virtuoso } from 'react-virtuoso'
 import { Part } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -58,6 +58,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProviders, composer }: Chat
   const [place] = useState(left.place)
   const notSent = useStore(draftOf(sessionId), ({ notSent }) => notSent)
   const [isSummaryOpen, setSummaryOpen] = useState(false)
+  const isInPicture = useFirstPicture(chat.hydrated)
   const { list, scroller, setScroller, isAtEnd, handleHeightChange, scrollToBottom, scrollToRow, findTopRow } =
     useStickToBottom({ beginsAtEnd: !place })
   useLayoutEffect(
@@ -142,7 +143,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProviders, composer }: Chat
               itemContent={renderRow}
               components={listParts}
               defaultItemHeight={80}
-              increaseViewportBy={{ top: 800, bottom: 400 }}
+              increaseViewportBy={isInPicture ? nearbyRows : 0}
               initialTopMostItemIndex={
                 place && place.key === rowKey(timeline, place.index)
                   ? { ...place, align: 'start' }
@@ -186,9 +187,23 @@ function Conversation({ sessionId, onOpenFile, onOpenProviders, composer }: Chat
   )
 }
 
+/** Whether what was ready has been drawn. What is out of sight can wait until then. */
+function useFirstPicture(isReady: boolean): boolean {
+  const [isDrawn, setDrawn] = useState(false)
+  useEffect(() => {
+    if (!isReady) return undefined
+    const timer = setTimeout(() => setDrawn(true), 100)
+    return () => clearTimeout(timer)
+  }, [isReady])
+  return isDrawn
+}
+
 function isCard({ kind }: ChatEvent): boolean {
   return kind === 'approval' || kind === 'question'
 }
+
+/** In pixels beyond the edges. */
+const nearbyRows = { top: 800, bottom: 400 }
 
 const listParts = { Footer: () => <div className="h-6" /> }
 
