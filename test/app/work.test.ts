@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { Computer } from '../support/application.ts'
+import { findBarriers } from '../support/barriers.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { createShop, SHOP_TASK, shopScripts } from '../support/shop.ts'
 import { ask } from './ask.ts'
@@ -22,6 +23,7 @@ test('a newcomer gets from the first start to a mended file, and finds everythin
   await page.getByLabel('Address').fill(server.url)
   await page.keyboard.press('Enter')
   await page.getByText('Connected. It has 2 models.').waitFor()
+  await expectNoBarriers(page)
   await page.getByRole('button', { name: 'Start a session' }).click()
   await page.getByRole('button', { name: 'Choose a folder' }).click()
   await page.getByRole('button', { name: 'corner-shop' }).click()
@@ -31,6 +33,8 @@ test('a newcomer gets from the first start to a mended file, and finds everythin
   await page.keyboard.type(SHOP_TASK)
   await page.keyboard.press('Enter')
 
+  await card(page, 'Read files?').waitFor()
+  await expectNoBarriers(page)
   await answerCard(page, 'Read files?', 'Just this once')
   await pressAgain(page, 'Search the files?', 'Just this once')
   await answerCard(page, 'Search the files?', 'Just this once')
@@ -41,6 +45,7 @@ test('a newcomer gets from the first start to a mended file, and finds everythin
   await page.getByRole('button', { name: 'No, this is enough' }).click()
   const end = page.getByText('Large orders get their whole discount again')
   await end.waitFor()
+  await expectNoBarriers(page)
   expect(readFileSync(join(shop, 'src/discount.js'), 'utf8')).toContain('STEPS.findLast(')
   const testResults = server.requests.flatMap(({ turns }) => turns.at(-1)?.results ?? []).map(({ text }) => text)
   expect(testResults.filter((text) => /pass \d/.test(text))).toEqual([
@@ -165,6 +170,12 @@ test('an approval card speaks one language, the one that the person has chosen',
     ],
   ])
 })
+
+/** The gallery's tests do the same for the other languages and themes. */
+async function expectNoBarriers(page: Page): Promise<void> {
+  // The handle between two landmarks belongs to neither.
+  expect.soft(await findBarriers(page, { exclude: '[role=separator]' })).toEqual([])
+}
 
 /** A step that does not come fails soon enough for the log and the screenshot to be about it. */
 function limitPatience(page: Page): Page {

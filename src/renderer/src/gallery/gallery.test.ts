@@ -11,16 +11,20 @@ beforeAll(async () => {
 afterAll(() => gallery.close())
 
 test.concurrent.for([
-  { theme: 'dark', colorVision: 'default' },
-  { theme: 'light', colorVision: 'default' },
-  { theme: 'dark', colorVision: 'red-green' },
-  { theme: 'light', colorVision: 'red-green' },
-  { theme: 'dark', colorVision: 'blue-yellow' },
-  { theme: 'light', colorVision: 'blue-yellow' },
-])('everybody can use and read every component: $theme, $colorVision', async (appearance, { expect }) => {
-  const page = await gallery.open('desktop', appearance)
-  expect(await findBarriers(page)).toEqual([])
-})
+  { theme: 'dark', colorVision: 'default', language: 'EN' },
+  { theme: 'light', colorVision: 'default', language: 'ES' },
+  { theme: 'dark', colorVision: 'red-green', language: 'ES' },
+  { theme: 'light', colorVision: 'red-green', language: 'EN' },
+  { theme: 'dark', colorVision: 'blue-yellow', language: 'EN' },
+  { theme: 'light', colorVision: 'blue-yellow', language: 'ES' },
+])(
+  'everybody can use and read every component: $theme, $colorVision, $language',
+  async ({ language, ...appearance }, { expect }) => {
+    const page = await gallery.open('desktop', appearance)
+    await page.getByRole('radio', { name: language, exact: true }).click()
+    expect(await findBarriers(page)).toEqual([])
+  },
+)
 
 test('dialogs, menus and sheets have no barriers either, and give the focus back', async () => {
   const page = await gallery.open('desktop', { theme: 'dark' })

@@ -102,7 +102,7 @@ test.for(['dark', 'light'])('nobody is kept out by colours, names or structure: 
   const page = await browser.open('desktop', { storage })
   await page.getByRole('heading', { name: 'Alpha' }).waitFor()
   expect.soft(await findBarriers(page, betweenLandmarks), 'workspace').toEqual([])
-  for (const name of ['Search', 'Ada Lovelace', 'Add a folder']) {
+  for (const name of ['Search', 'Choose a model', 'Ada Lovelace', 'Add a folder']) {
     await page.getByRole('button', { name }).click()
     await page.locator('[role=dialog], [role=menu]').waitFor()
     expect.soft(await findBarriers(page, '[role=dialog], [role=menu]'), name).toEqual([])

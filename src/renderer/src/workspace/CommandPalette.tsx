@@ -2,7 +2,7 @@ import { Command as Menu } from 'cmdk'
 import type { LucideIcon } from 'lucide-react'
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
-import { Icon, Kbd, Modal, optionLook } from '../components/ui/index.ts'
+import { cn, Icon, Kbd, Modal, optionLook } from '../components/ui/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { matchesSearch, simplifyText } from '../i18n/search.ts'
 
@@ -66,8 +66,10 @@ function OpenPalette({ onOpenChange, groups }: Omit<CommandPaletteProps, 'open'>
           placeholder={t('palette.placeholder')}
           className="h-12 w-full border-b border-border bg-transparent px-3 text-conversation outline-none"
         />
-        <Menu.List className="max-h-[min(24rem,60dvh)] scroll-py-1 overflow-y-auto p-1">
-          <Menu.Empty className="px-3 py-6 text-center text-muted">{t('common.nothingFound')}</Menu.Empty>
+        <Menu.List
+          label={t('palette.title')}
+          className={cn('max-h-[min(24rem,60dvh)] scroll-py-1 overflow-y-auto p-1', found.length === 0 && 'hidden')}
+        >
           {found.map(({ heading, commands }) => (
             <Menu.Group key={heading} heading={heading}>
               {commands.map(({ id, label, icon, detail, shortcut, run }) => (
@@ -90,6 +92,8 @@ function OpenPalette({ onOpenChange, groups }: Omit<CommandPaletteProps, 'open'>
             </Menu.Group>
           ))}
         </Menu.List>
+        {/* A list of options may hold nothing else. */}
+        {found.length === 0 && <p className="px-3 py-6 text-center text-muted">{t('common.nothingFound')}</p>}
       </Menu>
     </Modal>
   )

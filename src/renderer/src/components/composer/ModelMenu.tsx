@@ -5,7 +5,7 @@ import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { matchesSearch } from '../../i18n/search.ts'
 import { useModelOptions } from '../providers/index.ts'
-import { Button, Icon, optionLook, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
+import { Button, cn, Icon, optionLook, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
 import { findModel, type ComposerSettings } from './turnSettings.ts'
 
 interface ModelMenuProps {
@@ -80,7 +80,10 @@ function ModelPicker({ options, current, onPick }: ModelPickerProps) {
         placeholder={t('settings.searchModels')}
         className="h-control-lg shrink-0 border-b border-border bg-transparent px-3 text-field outline-none"
       />
-      <Command.List className="min-h-0 overflow-y-auto p-1">
+      <Command.List
+        label={t('composer.models')}
+        className={cn('min-h-0 overflow-y-auto p-1', found.length === 0 && 'hidden')}
+      >
         {[...Map.groupBy(shown, ({ providerId }) => providerId)].map(([providerId, models]) => (
           <Command.Group key={providerId} heading={models[0]!.providerName}>
             {models.map((option) => (
@@ -96,11 +99,14 @@ function ModelPicker({ options, current, onPick }: ModelPickerProps) {
             ))}
           </Command.Group>
         ))}
-        {found.length === 0 && <p className="px-2 py-1.5 text-muted">{t('common.nothingFound')}</p>}
-        {found.length > maxShown && (
-          <p className="px-2 py-1.5 text-muted">{t('composer.moreModels', { count: found.length - maxShown })}</p>
-        )}
       </Command.List>
+      {/* A list of options may hold nothing else. */}
+      {found.length === 0 && <p className="px-3 py-2 text-muted">{t('common.nothingFound')}</p>}
+      {found.length > maxShown && (
+        <p className="border-t border-border px-3 py-2 text-muted">
+          {t('composer.moreModels', { count: found.length - maxShown })}
+        </p>
+      )}
     </Command>
   )
 }
