@@ -29,6 +29,7 @@ export class EngineHandover {
   readonly #timer: NodeJS.Timeout
   /** Sessions with a request that is being answered. */
   readonly #busy = new Set<string>()
+  #canReadSessions = true
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -43,8 +44,11 @@ export class EngineHandover {
     const { engines, store, log } = this.#needs
     try {
       store.refreshSessionsFromDisk()
+      this.#canReadSessions = true
     } catch (error) {
-      log.warn({ err: error }, 'The sessions could not be read again')
+      // Such as a file of a newer version. It stays so for long, and is told once.
+      if (this.#canReadSessions) log.warn({ err: error }, 'The sessions could not be read again')
+      this.#canReadSessions = false
     }
     for (const sessionId of engines.listStarted()) {
       if (this.#busy.has(sessionId)) continue
