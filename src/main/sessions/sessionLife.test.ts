@@ -120,6 +120,18 @@ test('a search that the provider runs on its own side is shown, and needs no ans
   await expect(readTexts(sessionId)).resolves.toEqual(['What is new?', 'I look it up.Nothing new.'])
 })
 
+test('a file is named while the model still writes what goes into it', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play([[{ call: 'editor', input: { path: 'a.txt', new_text: 'One.' } }, { wait: Infinity }]])
+  const { sessions, create, events } = await start()
+  const { id: sessionId } = create(project)
+  await sessions.delivery.send({ sessionId, text: 'Write' })
+  await expect
+    .poll(() => JSON.stringify(events), { timeout: 30_000 })
+    .toContain('"tool_call_begun","toolName":"editor","path":"a.txt"')
+  await sessions.endings.stop(sessionId)
+})
+
 test('model and effort change in the middle of a conversation, and only to what there is', async () => {
   const { server, project, start } = await prepareWorld()
   server.play([HARMLESS_COMMAND, 'One.', 'Two.'])
