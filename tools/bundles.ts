@@ -8,7 +8,8 @@ export const mainProcess: InlineConfig = {
   configFile: false,
   root: projectRoot,
   logLevel: 'warn',
-  ssr: { noExternal: true },
+  // The terminals' library loads a part of its own that no bundle can hold.
+  ssr: { noExternal: true, external: ['@lydell/node-pty'] },
   build: {
     ssr: true,
     target: 'node24',

@@ -12,6 +12,7 @@ import type { Service, ServiceBase } from './service/index.ts'
 import { openSessions } from './sessions/index.ts'
 import type { Disposer } from './shutdown.ts'
 import { openSystem } from './system/index.ts'
+import { openTerminal } from './terminal/index.ts'
 
 /** What depends on where the application runs. */
 interface HostNeeds {
@@ -71,6 +72,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     providers: providers.store,
     askOnce: providers.askOnce,
   })
+  const terminal = openTerminal({ ...base, sessions: sessions.manager, registry: sessions.ptySurfaces })
   const files = openFiles({
     resolveCwd: (sessionId) => sessions.manager.resolveFolder(sessionId),
     listKnownFolders: () => [
@@ -88,6 +90,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     approvals,
     folders,
     files,
+    terminal,
   }
 
   sessions.startEngine(Object.values(services).flatMap(({ sessionModule }) => sessionModule ?? []))

@@ -10,15 +10,23 @@ export {
   parsePathPattern,
   parsePathRules,
   quickScope,
+  resolveRealPath,
 } from './access/index.ts'
 export type { AccessAction, AccessKind, PathDecision, PathRule, PathScope, ScopeRoot } from './access/index.ts'
 export type { ExecutorOptions } from './executors/defaultExecutors.ts'
 export { listExecutionEnvironments, requireAvailableEnvironment, TarvoCore } from './host/index.ts'
 export type { ApplicationPrompt, SessionConfig, StartInput, TurnEnd, TurnInput, TurnNotes } from './host/index.ts'
 export { findRipgrep } from './ripgrep/index.ts'
+export { executableCandidates, getUserEnvironment } from './sandbox/index.ts'
 export { createGlobExecutor, createSearchExecutor } from './search/index.ts'
 export { CoreSessionService } from './sessions/index.ts'
-export { createShellExecutor, formatRunCommandQuery, killProcessTree, shellIsUnverifiable } from './shell/index.ts'
+export {
+  createShellExecutor,
+  endProcessTree,
+  formatRunCommandQuery,
+  listProcessTree,
+  shellIsUnverifiable,
+} from './shell/index.ts'
 export { createBuiltinToolsList, declareBuiltinTool } from './tools/index.ts'
 export type { AskQuestionExecutor, AskQuestionsExecutor, Question } from './tools/index.ts'
 export { getFileIndex } from './workspace-index/index.ts'

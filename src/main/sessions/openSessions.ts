@@ -1,4 +1,4 @@
-import { killProcessTree, listExecutionEnvironments } from '@loomdesk/engine-core'
+import { endProcessTree, listExecutionEnvironments } from '@loomdesk/engine-core'
 import { executionEnvironmentChannels } from '@loomdesk/ipc/areas/executionEnvironment'
 import { modelContextWindow } from '@loomdesk/ipc/areas/provider'
 import { defaultMode, effortPreference } from '@loomdesk/ipc/areas/session'
@@ -22,20 +22,18 @@ interface Needs extends ServiceBase, Pick<SessionServices, 'askOnce' | 'provider
 export function openSessions(needs: Needs) {
   const { dataDir, host, log, approvals } = needs
   const engine = new EnginePort()
-  const manager = createSessionManager({
-    ...needs,
-    engine,
-    sessionSurfaceRegistration: new SessionSurfaceRegistry({
-      dataDir,
-      log,
-      hostKind: host,
-      terminateProcess: killProcessTree,
-    }),
+  const surfaces = new SessionSurfaceRegistry({
+    dataDir,
+    log,
+    hostKind: host,
+    terminateProcess: (pid) => endProcessTree(pid),
   })
+  const manager = createSessionManager({ ...needs, engine, sessionSurfaceRegistration: surfaces })
   let starting: ReturnType<typeof startEngine> | undefined
 
   return {
     manager,
+    ptySurfaces: surfaces.ptys,
     settings: [defaultMode, effortPreference, modelContextWindow],
     channels: {
       ...buildSessionHandlers({ ...needs, sessions: manager }),

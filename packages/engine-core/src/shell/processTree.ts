@@ -20,10 +20,10 @@ export function killProcessTree(pid: number, signal: NodeJS.Signals = 'SIGTERM')
 }
 
 /** Asks a process tree to end, and ends it when it does not. Afterwards nothing of it runs. */
-export async function endProcessTree(pid: number): Promise<void> {
-  for (const [signal, patienceMs] of [['SIGTERM', 2_000] as const, ['SIGKILL', 1_000] as const]) {
+export async function endProcessTree(pid: number, patienceMs = 2_000): Promise<void> {
+  for (const [signal, maxWaitMs] of [['SIGTERM', patienceMs] as const, ['SIGKILL', 1_000] as const]) {
     killProcessTree(pid, signal)
-    for (let waitedMs = 0; waitedMs < patienceMs; waitedMs += POLL_MS) {
+    for (let waitedMs = 0; waitedMs < maxWaitMs; waitedMs += POLL_MS) {
       await delay(POLL_MS)
       if (listProcessTree(pid).length === 0) return
     }

@@ -4,7 +4,7 @@ import { isOwnedByOther, type SurfaceContext } from './surfaceOwner.ts'
 
 interface ChildProcesses {
   processIdentityForPid(pid: number): string | undefined
-  terminateProcess(pid: number): void
+  terminateProcess(pid: number): void | Promise<void>
   terminationTimeoutMs: number
 }
 
@@ -86,7 +86,7 @@ export class PtySurfaces {
     // The process id may belong to somebody else by now.
     const isRunning = () => this.#children.processIdentityForPid(childPid) === childProcessIdentity
     if (!isRunning()) return
-    this.#children.terminateProcess(childPid)
+    await this.#children.terminateProcess(childPid)
     const deadline = performance.now() + this.#children.terminationTimeoutMs
     while (isRunning()) {
       if (performance.now() >= deadline) throw new Error(`PTY process ${childPid} survived termination.`)

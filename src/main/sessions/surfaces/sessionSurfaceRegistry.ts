@@ -21,8 +21,8 @@ export interface SessionSurfaceRegistryOptions {
   hostKind?: 'desktop' | 'headless'
   owner?: SurfaceOwner
   ownerIsAlive?(owner: SurfaceOwner): boolean
-  /** Asks a process and all that it has started to end. */
-  terminateProcess(pid: number): void
+  /** Ends a process and all that it has started. */
+  terminateProcess(pid: number): void | Promise<void>
   /** Names one run of a process. Nothing for one that does not run. */
   processIdentityForPid?(pid: number): string | undefined
   terminationTimeoutMs?: number

@@ -73,6 +73,8 @@ interface SettingsCard extends Availability {
 /** It can be opened for every session, and is offered in the panel while `when` holds or it is the open one. */
 export interface PanelTab extends Look, Availability<[session: SessionSummary]> {
   id: string
+  /** The subject has a command that opens it, so that the palette needs no second one. */
+  hasOwnCommand?: true
   /** It begins anew with another session. */
   Panel: ComponentType<{ sessionId: string }>
 }

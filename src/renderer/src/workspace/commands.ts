@@ -35,7 +35,7 @@ export interface Command {
 export function useWindowCommands(place?: NonNullable<WindowCommand['in']>[number]): Command[] {
   const commands = contributed().flatMap(({ commands, panelTabs = [] }) => [
     ...withIds(commands),
-    ...panelTabs.map(describeTab),
+    ...panelTabs.filter(({ hasOwnCommand }) => !hasOwnCommand).map(describeTab),
   ])
   return useDescribed(place ? commands.filter((command) => command.in?.includes(place)) : commands)
 }

@@ -96,6 +96,7 @@ const en = {
   },
   workspace: {
     more: 'More',
+    terminal: 'Terminal',
     showSummary: 'Show statistics',
     hideSummary: 'Hide statistics',
     sessionsWaiting_one: '{{count}} session waits for you',
@@ -242,6 +243,7 @@ const es: typeof en = {
   },
   workspace: {
     more: 'Más',
+    terminal: 'Terminal',
     showSummary: 'Mostrar estadísticas',
     hideSummary: 'Ocultar estadísticas',
     sessionsWaiting_one: '{{count}} sesión espera tu respuesta',

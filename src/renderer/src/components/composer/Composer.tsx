@@ -37,6 +37,8 @@ export interface ComposerProps {
   leaving?: Prompt
   /** Stops the running turn, when there is one. */
   onStop?(): void
+  /** What else ends with the turn runs in them. */
+  hasTerminals?: boolean
   /** The turn has been told to stop, and has not ended yet. */
   isStopping?: boolean
   /** Runs "/clear". Where it is absent there is nothing to leave behind. */
@@ -62,6 +64,7 @@ export function Composer({
   isTall = false,
   leaving,
   onStop,
+  hasTerminals = false,
   isStopping = false,
   onClear,
   onSubmit,
@@ -157,6 +160,7 @@ export function Composer({
     if (!isHandled && key === 'Enter' && !event.repeat) submit(ctrlKey || metaKey ? 'queue' : 'steer')
   }
 
+  const stop = hasTerminals ? 'composer.stopWithTerminals' : 'composer.stop'
   const showsStop = isStopping || (onStop && isEmpty && !leaving)
   return (
     <div className="relative w-full">
@@ -216,7 +220,7 @@ export function Composer({
             {alerts.length > 0 && <AlertsButton open={areAlertsOpen} onToggle={toggleAlerts} />}
             <IconButton
               icon={showsStop ? Square : ArrowUp}
-              label={t(showsStop ? 'composer.stop' : 'composer.send')}
+              label={t(showsStop ? stop : 'composer.send')}
               variant="primary"
               className={cn('aria-disabled:opacity-50', showsStop && '[&>svg]:fill-current')}
               aria-disabled={isStopping}

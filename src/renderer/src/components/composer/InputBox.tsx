@@ -3,6 +3,7 @@ import { memo, useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { isWaitingHumanInteraction, useLiveRun, useSession } from '../sessions/index.ts'
+import { useHasTerminals } from '../terminal/index.ts'
 import { answerQuestion } from './answerQuestion.ts'
 import { Composer } from './Composer.tsx'
 import { focusComposer } from './focusComposer.ts'
@@ -31,6 +32,7 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings }: InputBo
   const session = useSession(sessionId)
   const settings = useSessionTurnSettings(sessionId)
   const isBusy = useLiveRun(sessionId, ({ busy }) => busy)
+  const hasTerminals = useHasTerminals(sessionId)
   const isWaiting = useLiveRun(sessionId, isWaitingHumanInteraction)
   const questions = useLiveRun(sessionId, (run) => run.questions)
   const hasImages = useStore(draftOf(sessionId), ({ images }) => images.length > 0)
@@ -83,6 +85,7 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings }: InputBo
         else void sendMessage(recipient, { ...prompt, delivery })
       }}
       onStop={isBusy ? () => void stop() : undefined}
+      hasTerminals={hasTerminals}
       isStopping={isStopping}
       onClear={() => onClear(session?.projectPath)}
       error={stopError}

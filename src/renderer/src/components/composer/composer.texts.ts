@@ -10,6 +10,7 @@ const en = {
     answerFirst: 'The agent reads a message once you have chosen an answer above.',
     send: 'Send',
     stop: 'Stop',
+    stopWithTerminals: 'Stop, and close the terminals',
     viewAlerts: 'View alerts',
 
     images: 'Images',
@@ -104,6 +105,7 @@ const es: typeof en = {
     answerFirst: 'El agente lee un mensaje en cuanto hayas elegido arriba una respuesta.',
     send: 'Enviar',
     stop: 'Detener',
+    stopWithTerminals: 'Detener, y cerrar las terminales',
     viewAlerts: 'Ver avisos',
 
     images: 'Imágenes',

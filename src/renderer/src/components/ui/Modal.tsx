@@ -112,6 +112,10 @@ function OpenLayer({ onOpenChange, children, className }: OpenLayerProps) {
             const first = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog
             first.focus()
           }}
+          onEscapeKeyDown={(event) => {
+            // There, Escape is a key like the others.
+            if ((event.target as Element).closest('[data-global-shortcuts-disabled]')) event.preventDefault()
+          }}
           onCloseAutoFocus={(event) => {
             event.preventDefault()
             opener?.focus()

@@ -1,0 +1,48 @@
+import { z } from 'zod'
+import { channel, LOCAL, type ChannelArea } from '../contract.ts'
+import { setting, type SettingValues } from '../setting.ts'
+
+/** The colours of terminals: the window's own, or those of an old screen. */
+export const terminalScheme = setting('terminal.scheme', {
+  schema: z.enum(['theme', 'green', 'amber']),
+  default: 'theme',
+  travels: 'value',
+})
+
+const PtyInput = z.strictObject({ ptyId: z.string().min(1) })
+
+const count = z.number().int().min(1).max(10_000)
+const PtySize = z.strictObject({ cols: count, rows: count })
+
+/** A terminal is the machine itself, without any of the questions that agents have to ask. */
+const inWindow = { permission: LOCAL, remote: 'local-only' } as const
+
+export const ptyChannels = {
+  /** Starts the person's shell in the session's folder, or in a folder inside of it. */
+  'pty:spawn': channel(inWindow, PtySize.extend({ sessionId: z.string().min(1), cwd: z.string().optional() })).answers<{
+    ptyId: string
+  }>(),
+  /** Types the text: "\r" is the Enter key. */
+  'pty:write': channel(inWindow, PtyInput.extend({ data: z.string() })).answers<void>(),
+  'pty:resize': channel(inWindow, PtyInput.extend(PtySize.shape)).answers<void>(),
+  /**
+   * Asks for the next output. The first call says that the page listens; from then on it answers each "pty-data" event once
+   * that is drawn. The program is held meanwhile.
+   */
+  'pty:ack': channel(inWindow, PtyInput).answers<void>(),
+  /** Ends everything that runs in the terminal. Without an id, in all terminals: a new page knows none of them. */
+  'pty:kill': channel(inWindow, PtyInput.partial()).answers<void>(),
+} satisfies ChannelArea<'pty'>
+
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof ptyChannels> {}
+  /** They are for the window alone, as the channels are. */
+  interface SessionEventPayloads {
+    'pty-data': { ptyId: string; data: string }
+    /** Another program runs in the foreground now. */
+    'pty-program': { ptyId: string; program: string }
+    /** The last that is heard of a terminal. */
+    'pty-exit': { ptyId: string; exitCode: number }
+  }
+  interface Settings extends SettingValues<typeof terminalScheme> {}
+}

@@ -1,0 +1,1 @@
+export { useHasTerminals } from './sessionTerminals.ts'

@@ -1,0 +1,42 @@
+import { SquareTerminal } from 'lucide-react'
+import { contribute, lazyPiece } from '../../contributions/index.ts'
+import { invoke, isRemoteClient } from '../../ipc/index.ts'
+import { focusTerminal } from './sessionTerminals.ts'
+
+contribute('terminal', {
+  commands: {
+    terminal: {
+      label: 'workspace.terminal',
+      icon: SquareTerminal,
+      shortcut: 'Mod+Shift+T',
+      in: ['session'],
+      windowOnly: true,
+      when: ({ session }) => session !== null,
+      run({ openPanel, now }) {
+        openPanel('terminal')
+        focusTerminal(now().session!.id)
+      },
+    },
+  },
+  panelTabs: [
+    {
+      id: 'terminal',
+      label: 'workspace.terminal',
+      icon: SquareTerminal,
+      windowOnly: true,
+      hasOwnCommand: true,
+      Panel: lazyPiece(async () => (await import('./TerminalView.tsx')).TerminalView),
+    },
+  ],
+  settings: [
+    {
+      section: 'general',
+      windowOnly: true,
+      order: 1,
+      Card: lazyPiece(async () => (await import('./TerminalSettings.tsx')).TerminalSettings),
+    },
+  ],
+})
+
+// Nobody can reach the terminals of the page that was here before a reload.
+if (!isRemoteClient) invoke('pty:kill', {}).catch(() => {})

@@ -1,0 +1,36 @@
+const en = {
+  terminal: {
+    list: 'Terminals',
+    new: 'New terminal',
+    close: 'Close {{program}}',
+    closeFailed: 'Something in the terminal did not end',
+    noFolder: 'The folder “{{folder}}” does not exist.',
+    noShell: 'Your shell “{{command}}” does not exist. The variable SHELL names it.',
+    scheme: 'Colours',
+    schemeTheme: 'Like the window',
+    schemeGreen: 'Green on black',
+    schemeAmber: 'Amber on black',
+  },
+}
+
+const es: typeof en = {
+  terminal: {
+    list: 'Terminales',
+    new: 'Nueva terminal',
+    close: 'Cerrar {{program}}',
+    closeFailed: 'Algo de la terminal no ha terminado',
+    noFolder: 'La carpeta «{{folder}}» no existe.',
+    noShell: 'Tu shell «{{command}}» no existe. Lo indica la variable SHELL.',
+    scheme: 'Colores',
+    schemeTheme: 'Como la ventana',
+    schemeGreen: 'Verde sobre negro',
+    schemeAmber: 'Ámbar sobre negro',
+  },
+}
+
+export default { en, es }
+
+type TerminalTexts = typeof en
+declare module '../../i18n/index.ts' {
+  interface Texts extends TerminalTexts {}
+}

@@ -1,0 +1,69 @@
+import { mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { processExists } from '@loomdesk/engine-shared/storage'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { Computer } from '../support/application.ts'
+import { startModelServer } from '../support/modelServer/index.ts'
+import { ask } from './ask.ts'
+
+test.skipIf(process.platform === 'win32')(
+  'what a person starts in a terminal goes on while they look elsewhere, until the agent is stopped or the page reloaded',
+  async () => {
+    vi.stubEnv('SHELL', '/bin/sh')
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const server = await startModelServer()
+    onTestFinished(() => server.close())
+    server.play({ work: [['I work.', { wait: Infinity }]], rest: ['I rest.'] })
+    const computer = new Computer()
+    const projectPath = join(computer.folder, 'shop')
+    mkdirSync(projectPath)
+    const application = await computer.start()
+    const page = application.page!
+    page.setDefaultTimeout(60_000)
+    await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
+    await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+    for (const text of ['Rest', 'Work']) {
+      const { id: sessionId } = await ask(application, 'session:create', { projectPath, environmentId: 'local' })
+      await ask(application, 'session:send', { sessionId, text })
+    }
+    const sessions = page.getByRole('navigation')
+    const screen = page.locator('.xterm-rows')
+    const field = page.getByRole('textbox', { name: 'Message' })
+    /** Starts a clock and answers its process. */
+    const startClock = async (file: string) => {
+      await expect.poll(() => screen.textContent()).toMatch(/[#$] *$/)
+      await page.keyboard.type(`echo $$ > ${file}; i=0; while sleep 0.1; do i=$((i + 1)); echo "tick $i."; done\r`)
+      await screen.getByText('tick 2.').waitFor()
+      return Number(readFileSync(join(projectPath, file), 'utf8'))
+    }
+
+    await sessions.getByText('Work', { exact: true }).click()
+    await page.getByText('I work.').waitFor()
+    await page.keyboard.press('Control+Shift+T')
+    const first = await startClock('first')
+    // It leads out as well, and the other keys of the window are the shell's.
+    await page.keyboard.press('Control+Shift+T')
+    await expect.poll(() => field.evaluate((element) => element === document.activeElement)).toBe(true)
+
+    await sessions.getByText('Rest', { exact: true }).click()
+    await page.getByText('I rest.').waitFor()
+    expect(await screen.count()).toBe(0)
+    await page.keyboard.press('Control+,')
+    await page.getByRole('heading', { name: 'Settings' }).first().waitFor()
+    await page.getByRole('button', { name: 'Back' }).first().click()
+    await sessions.getByText('Work', { exact: true }).click()
+    await screen
+      .getByText(/tick \d\d\./)
+      .first()
+      .waitFor()
+
+    await page.getByRole('button', { name: 'Stop, and close the terminals' }).click()
+    await screen.getByText('[process exited').waitFor()
+    await expect.poll(() => processExists(first)).toBe(false)
+
+    await page.getByRole('button', { name: 'New terminal' }).click()
+    const second = await startClock('second')
+    await page.reload()
+    await expect.poll(() => processExists(second)).toBe(false)
+  },
+)
