@@ -5,12 +5,14 @@ import { nameToolWork } from '../chat/toolWork.ts'
 import { folderNameOf } from '../folders/index.ts'
 import { SectionCard } from '../settings/SectionCard.tsx'
 import { Button, InlineError, tellFailure } from '../ui/index.ts'
+import { useFocusBeside } from './useFocusBeside.ts'
 import { usePermissionReading } from './usePermissionReading.ts'
 
 /** What the person has answered with "Always" in a project, each with the way to take it back. */
 export function AllowedTools({ projectPath }: { projectPath: string }) {
   const { t } = useTranslation()
   const { value: entries, error } = usePermissionReading(() => invoke('permission:alwaysAllowList', { projectPath }))
+  const leave = useFocusBeside()
   const revoke = ({ toolName, owner, commandPattern: command }: AlwaysAllowEntry) =>
     tellFailure(
       invoke('permission:alwaysAllowRevoke', {
@@ -42,7 +44,10 @@ export function AllowedTools({ projectPath }: { projectPath: string }) {
               variant="secondary"
               size="sm"
               aria-label={t('permissions.revokeOf', { what })}
-              onClick={() => void revoke(entry)}
+              onClick={(event) => {
+                leave(event)
+                void revoke(entry)
+              }}
             >
               {t('permissions.revoke')}
             </Button>

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useConfigValue } from '../../store/index.ts'
 import { cn, Field, IconButton, Input } from '../ui/index.ts'
+import { useFocusBeside } from './useFocusBeside.ts'
 
 interface CommandPatternListProps {
   configKey: 'permissions.bashAllow' | 'permissions.bashDeny'
@@ -19,6 +20,7 @@ export function CommandPatternList({ configKey, title, hint, danger = false }: C
   const { t } = useTranslation()
   const [rules, setRules] = useConfigValue(configKey, none)
   const [text, setText] = useState('')
+  const leave = useFocusBeside()
   const add = () => {
     const rule = text.trim()
     if (!rule || rules.includes(rule)) return
@@ -47,7 +49,10 @@ export function CommandPatternList({ configKey, title, hint, danger = false }: C
               <IconButton
                 icon={X}
                 label={t('permissions.removeCommand', { rule })}
-                onClick={() => setRules((stored) => stored.filter((other) => other !== rule))}
+                onClick={(event) => {
+                  leave(event)
+                  setRules((stored) => stored.filter((other) => other !== rule))
+                }}
               />
             </li>
           ))}

@@ -102,10 +102,12 @@ test('what was allowed for good can be taken back, and a project’s rules count
     },
   })
   const user = await show()
-  await user.click(screen.getByRole('button', { name: 'Take back: all edits' }))
-  await waitFor(() => expect(screen.queryByText('all edits')).toBeNull())
-  await user.click(screen.getByRole('button', { name: 'Take back: npm run build' }))
+  screen.getByRole('button', { name: 'Take back: all edits' }).focus()
+  await user.keyboard('{Enter}')
+  await waitFor(() => expect(hasFocus('Take back: npm run build')).toBe(true))
+  await user.keyboard('{Enter}')
   await screen.findByText(/Nothing yet/)
+  expect(hasFocus('Always allowed in work')).toBe(true)
   expect(revoked).toEqual([
     { projectPath: '/work', toolName: 'editor' },
     { projectPath: '/work', toolName: 'run_commands', command: 'npm run build' },
@@ -130,3 +132,7 @@ test('rules for commands are added once, without blanks around them, and removed
   await waitFor(() => expect(lines('Commands')).toEqual(['rm -rf']))
   expect(config).toMatchObject({ 'permissions.bashDeny': ['rm -rf'], 'permissions.bashAllow': [] })
 })
+
+function hasFocus(name: string): boolean {
+  return document.activeElement === screen.getByRole('button', { name })
+}
