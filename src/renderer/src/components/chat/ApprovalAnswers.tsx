@@ -23,7 +23,8 @@ export function ApprovalAnswers({ request, project, isFileOnly, disabled, onAnsw
   const { t } = useTranslation()
   return (
     <div className="sticky bottom-0 rounded-b-block border-t border-border bg-surface px-4 py-3">
-      <div className="flex flex-wrap gap-2 @max-sm:*:grow" {...answerButtons}>
+      {/* In a narrow card none is wider than the others: the last one allows the most. */}
+      <div className="flex flex-wrap gap-2 @max-sm:*:min-w-[calc(50%-4px)]" {...answerButtons}>
         {listAnswers(request).map(({ decision, choice, isPrimary }) => (
           <Button
             key={choice ?? decision}

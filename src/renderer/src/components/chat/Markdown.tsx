@@ -136,8 +136,9 @@ function Link({ id, href, 'aria-label': label, children }: ComponentProps<'a'>) 
   // What is left of a link that may not be followed.
   if (!href) return children
   const open = (event: MouseEvent<HTMLAnchorElement>) => handleLinkClick(href, event, onOpenDocumentLink)
+  const target = href.startsWith('#') ? undefined : href
   return (
-    <a id={id} href={href} aria-label={label} title={href} onClick={open} onAuxClick={open} className="focus-ring">
+    <a id={id} href={href} aria-label={label} title={target} onClick={open} onAuxClick={open} className="focus-ring">
       {children}
     </a>
   )

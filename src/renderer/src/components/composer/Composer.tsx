@@ -41,6 +41,8 @@ export interface ComposerProps {
   hasTerminals?: boolean
   /** The turn has been told to stop, and has not ended yet. */
   isStopping?: boolean
+  /** The turn goes on with an answer that is given elsewhere, where the strong button is. */
+  isWaiting?: boolean
   /** Runs "/clear". Where it is absent there is nothing to leave behind. */
   onClear?(): void
   /** Gets what has just left the draft. */
@@ -66,6 +68,7 @@ export function Composer({
   onStop,
   hasTerminals = false,
   isStopping = false,
+  isWaiting = false,
   onClear,
   onSubmit,
   error,
@@ -221,7 +224,7 @@ export function Composer({
             <IconButton
               icon={showsStop ? Square : ArrowUp}
               label={t(showsStop ? stop : 'composer.send')}
-              variant="primary"
+              variant={showsStop && isWaiting ? 'secondary' : 'primary'}
               className={cn('aria-disabled:opacity-50', showsStop && '[&>svg]:fill-current')}
               aria-disabled={isStopping}
               disabled={!showsStop && (isEmpty || leaving !== undefined)}

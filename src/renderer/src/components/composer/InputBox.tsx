@@ -87,6 +87,7 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings }: InputBo
       onStop={isBusy ? () => void stop() : undefined}
       hasTerminals={hasTerminals}
       isStopping={isStopping}
+      isWaiting={isWaiting}
       onClear={() => onClear(session?.projectPath)}
       error={stopError}
     />
