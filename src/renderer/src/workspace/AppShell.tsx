@@ -1,7 +1,7 @@
-import type { ReactNode } from 'react'
+import { useRef, type ReactNode } from 'react'
 import { Group, Panel, Separator, useDefaultLayout } from 'react-resizable-panels'
 import { useTranslation } from '../i18n/index.ts'
-import { layoutStorage } from './layoutStorage.ts'
+import { layoutStorage, readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
 
 interface AppShellProps {
   /** Absent while it is hidden. */
@@ -16,13 +16,23 @@ interface AppShellProps {
 /** The panels of the window side by side, as wide as the person has made them. */
 export function AppShell({ sidebar, children, rightPanel, rightPanelMinSize = '110px' }: AppShellProps) {
   const { t } = useTranslation()
+  const group = useRef<HTMLDivElement>(null)
+  const { sidebarWidth } = readPersistedLayout()
   return (
-    <RememberedGroup id="workspace" isWhole={Boolean(sidebar)} panelIds={['sidebar', 'main']}>
+    <Group
+      id="workspace"
+      elementRef={group}
+      // In pixels: a share of the window would be another width when the sidebar comes back in a smaller or larger one.
+      onLayoutChanged={({ sidebar: share }, { isUserInteraction }) => {
+        if (!isUserInteraction || share === undefined || !group.current) return
+        writePersistedLayout({ sidebarWidth: (group.current.offsetWidth * share) / 100 })
+      }}
+    >
       {sidebar && (
         <>
           <Panel
             id="sidebar"
-            defaultSize="264px"
+            defaultSize={typeof sidebarWidth === 'number' ? sidebarWidth : 264}
             minSize="208px"
             maxSize="440px"
             groupResizeBehavior="preserve-pixel-size"
@@ -49,7 +59,7 @@ export function AppShell({ sidebar, children, rightPanel, rightPanelMinSize = '1
           )}
         </RememberedGroup>
       </Panel>
-    </RememberedGroup>
+    </Group>
   )
 }
 
