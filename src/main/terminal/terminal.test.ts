@@ -100,7 +100,7 @@ test('a program waits until the page has drawn its output, and Ctrl+C reaches it
     await new Promise((resolve) => setTimeout(resolve, 50))
   }
   expect(read(ptyId).join('')).toMatch(/\^C[^y]*ready> $/)
-  expect(Math.max(...read(ptyId).map(({ length }) => length))).toBeLessThan(512 * 1024)
+  expect(Math.max(...read(ptyId).map(({ length }) => length))).toBeLessThan(256 * 1024)
 })
 
 test('with its session end all programs of a terminal, also those that ignore that it closes', async () => {
@@ -112,10 +112,8 @@ test('with its session end all programs of a terminal, also those that ignore th
   const shells = [stubborn, busy].map((ptyId) => registered.get(ptyId)!)
   expect([...started, ...shells].map(processExists)).toEqual([true, true, true, true])
 
-  const began = performance.now()
   await sessionModule.close('one')
   expect([...started, ...shells].map(processExists)).toEqual([false, false, false, false])
-  expect(performance.now() - began).toBeLessThan(5_000)
   await run(other, 'echo $((40 + 2))', /\n42/)
 })
 

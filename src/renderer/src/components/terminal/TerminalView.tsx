@@ -1,18 +1,16 @@
-import { Plus, X } from 'lucide-react'
 import { useEffect, type KeyboardEvent } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
-import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { shortcutFromKeyboardEvent, useWorkspaceKeybindings } from '../../workspace/index.ts'
 import { focusComposer } from '../composer/focusComposer.ts'
-import { cn, IconButton, ListRow } from '../ui/index.ts'
+import type { Emulator } from './emulator.ts'
 import { PtyTerminal } from './PtyTerminal.tsx'
 import { focusTerminal, terminalsOf } from './sessionTerminals.ts'
-import { chooseTerminal, closeTerminal, openTerminal } from './terminalTabs.ts'
+import { TerminalTabs } from './TerminalTabs.tsx'
+import { chooseTerminal, closeTerminal, openTerminal } from './openTerminals.ts'
 
 /** The terminals of a session, one at a time. The first opens with it. */
 export function TerminalView({ sessionId }: { sessionId: string }) {
-  const { t } = useTranslation()
   const { togglePanel } = useWorkbench()
   const { keybindings } = useWorkspaceKeybindings()
   const { tabs, active } = useStore(terminalsOf(sessionId))
@@ -22,7 +20,9 @@ export function TerminalView({ sessionId }: { sessionId: string }) {
     else if (wasOpenedByPointer()) focusTerminal(sessionId)
   }, [sessionId])
 
-  const close = (emulator: typeof active & {}) => {
+  const find = (id: string) => tabs.find(({ emulator }) => emulator.id === id)!.emulator
+
+  const close = (emulator: Emulator) => {
     closeTerminal(sessionId, emulator)
     if (tabs.length > 1) return
     togglePanel()
@@ -39,36 +39,13 @@ export function TerminalView({ sessionId }: { sessionId: string }) {
 
   return (
     <div className="flex h-full flex-col bg-canvas">
-      <div className="flex h-9 shrink-0 items-center gap-1 pr-2 pl-1 pointer-coarse:h-12">
-        <ul aria-label={t('terminal.list')} className="flex min-w-0 flex-1 gap-1 overflow-x-auto">
-          {tabs.map(({ emulator, program = t('workspace.terminal'), hasEnded }) => {
-            const isActive = emulator === active
-            return (
-              <li key={emulator.id} className="group flex min-w-0 items-center">
-                <ListRow
-                  aria-current={isActive || undefined}
-                  title={program}
-                  onClick={() => chooseTerminal(sessionId, emulator)}
-                  className={cn('text-secondary text-muted aria-[current]:text-fg', hasEnded && 'line-through')}
-                >
-                  <span className="truncate">{program}</span>
-                </ListRow>
-                <IconButton
-                  icon={X}
-                  size="sm"
-                  label={t('terminal.close', { program })}
-                  className={cn(
-                    'transition-opacity group-hover:opacity-100 focus-visible:opacity-100 pointer-coarse:opacity-100',
-                    !isActive && 'opacity-0',
-                  )}
-                  onClick={() => close(emulator)}
-                />
-              </li>
-            )
-          })}
-        </ul>
-        <IconButton icon={Plus} label={t('terminal.new')} onClick={() => openTerminal(sessionId)} />
-      </div>
+      <TerminalTabs
+        tabs={tabs.map(({ emulator, ...tab }) => ({ ...tab, id: emulator.id }))}
+        active={active?.id}
+        onChoose={(id) => chooseTerminal(sessionId, find(id))}
+        onClose={(id) => close(find(id))}
+        onOpen={() => openTerminal(sessionId)}
+      />
       <div className="min-h-0 flex-1" onKeyDownCapture={leave}>
         {active && <PtyTerminal key={active.id} emulator={active} />}
       </div>

@@ -56,6 +56,19 @@ test('a dialog that cannot be dismissed has no way out of its own', async () => 
   expect(asked).toEqual([false, false])
 })
 
+test('Escape does not close a dialog from within a terminal, whose key it is', async () => {
+  const user = userEvent.setup()
+  const asked: boolean[] = []
+  render(
+    <Modal open title="Shell" onOpenChange={(open) => asked.push(open)}>
+      <textarea data-global-shortcuts-disabled />
+    </Modal>,
+  )
+  await user.click(screen.getByRole('textbox'))
+  await user.keyboard('{Escape}')
+  expect(asked).toEqual([])
+})
+
 test('prompts show one after the other, and end with nothing when their scope does', async () => {
   const user = userEvent.setup()
   let ask!: (options: PromptOptions) => Promise<string | null>
