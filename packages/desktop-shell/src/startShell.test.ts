@@ -5,6 +5,8 @@ import { join } from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
+import { pageUrl } from './address.ts'
+import type { AppWindow } from './appWindow.ts'
 import type { DesktopShell, ShellWindow, WindowOptions } from './index.ts'
 import { startShell } from './index.ts'
 
@@ -42,6 +44,12 @@ const start = async () => {
   })
   if (!started) throw new Error('Another instance runs.')
   return started
+}
+
+/** Changing the zoom opens another page for a moment. */
+const findPage = () => {
+  const pages = tester.contexts().flatMap((context) => context.pages())
+  return pages.find((one) => one.url().startsWith(pageUrl))!
 }
 
 const windowOptions: WindowOptions = {
@@ -246,10 +254,9 @@ test('the next start opens the window as it was, and un-maximising gives the ear
 
 test('after the browser has died, the window opens again at the same address, in the size that is wanted', async () => {
   tester = await connect()
-  await tester
-    .contexts()[0]!
-    .pages()[0]!
-    .evaluate(() => history.replaceState(null, '', '#here'))
+  await findPage().evaluate(() => history.replaceState(null, '', '#here'))
+  // The window hears of it a moment later than the page.
+  await expect.poll(() => (window as ShellWindow & Pick<AppWindow, 'address'>).address).toContain('#here')
   const closed = vi.fn<() => void>()
   window.on('closed', closed)
   const lock = readlinkSync(join(folder, 'data', 'browser', 'SingletonLock'))
@@ -259,7 +266,7 @@ test('after the browser has died, the window opens again at the same address, in
 
   window = await shell.openWindow({ ...windowOptions, zoom: 1.25 })
   tester = await connect()
-  page = tester.contexts()[0]!.pages()[0]!
+  page = findPage()
   expect(await page.evaluate(() => location.hash)).toBe('#here')
   const readSize = () => page.evaluate(() => devicePixelRatio)
   await expect.poll(readSize).toBeCloseTo(1.25)
