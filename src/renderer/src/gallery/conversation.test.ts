@@ -75,14 +75,14 @@ test('when a turn ends, its reply is in every picture at its place, and what was
 test('text under the eye stays while a reply grows, and the end is followed again from there', async () => {
   const page = await browser.open([...talk, prompt], true)
   await page.evaluate(() => conversationPage.stream(60))
-  // Between two pictures the text may already be a line longer.
+  // Between two pictures the text may already be longer. What does not follow the end never gets back to it.
   const line = 30
   const distance = () =>
     page
       .getByRole('log')
       .evaluate(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight)
   await page.waitForTimeout(300)
-  expect(await distance()).toBeLessThan(line)
+  await expect.poll(distance).toBeLessThan(line)
 
   await page.getByRole('log').hover()
   await page.mouse.wheel(0, -900)
@@ -98,7 +98,7 @@ test('text under the eye stays while a reply grows, and the end is followed agai
   await page.getByRole('button', { name: 'Jump to the end' }).click()
   await expect.poll(distance).toBeLessThan(line)
   await page.waitForTimeout(500)
-  expect(await distance()).toBeLessThan(line)
+  await expect.poll(distance).toBeLessThan(line)
 })
 
 test('who comes back to a session finds the place where they were reading', async () => {
