@@ -189,8 +189,10 @@ test('finished work names the files that it changed, and a name opens the change
   expect(screen.getByLabelText('src/editor/paste.ts').textContent).toContain("text.replaceAll('\\r\\n', '\\n')")
 })
 
-test('an edit that failed is not told as done', async () => {
-  const calls = { e: 'editor', c: 'run_commands' }
+test.for([
+  [{ e: 'editor', c: 'run_commands' }, 'Ran a command2 steps'],
+  [{ e: 'editor' }, 'a.tsfailed · 1 step'],
+] as const)('an edit that failed is not told as done: %o', async ([calls, line]) => {
   const messages: ProviderMessage[] = [
     { role: 'user', content: 'Edit' },
     {
@@ -208,7 +210,7 @@ test('an edit that failed is not told as done', async () => {
   ]
   bridge.answer({ 'session:snapshot': { ...chatSamples['finished']!, messages } })
   await show('finished')
-  expect(screen.getByRole('button', { name: /2 steps/ }).textContent).toBe('Ran a command2 steps')
+  expect(screen.getByRole('button', { name: /\d steps?$/ }).textContent).toBe(line)
 })
 
 test('the header’s menu opens a summary of the conversation on screen', async () => {

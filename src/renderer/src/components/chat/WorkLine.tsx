@@ -117,8 +117,9 @@ function describeWork(calls: readonly ToolEvent[], t: TFunction): string {
   const counts = new Map<string, number>()
   const files = new Set<string>()
   const done = calls.filter(hasHappened)
-  // When nothing was done, the end of the line says so.
-  for (const call of done.length > 0 ? done : calls) {
+  // The end of the line says why nothing came of it.
+  if (done.length === 0) return calls.map(nameIntent).join(', ')
+  for (const call of done) {
     const category = categoryOf(call)
     counts.set(category, (counts.get(category) ?? 0) + 1)
     if (call.kind === 'tool-edit') files.add(call.file)
@@ -129,4 +130,10 @@ function describeWork(calls: readonly ToolEvent[], t: TFunction): string {
   })
   const text = parts.join(', ')
   return text.charAt(0).toUpperCase() + text.slice(1)
+}
+
+function nameIntent(call: ToolEvent): string {
+  if (call.kind === 'tool-bash') return call.command
+  if (call.kind === 'tool-edit') return call.file
+  return call.kind === 'subagent' ? call.title : call.query
 }
