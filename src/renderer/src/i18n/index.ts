@@ -1,8 +1,5 @@
 import { createInstance } from 'i18next'
-import { initReactI18next } from 'react-i18next'
-
-// Importing this module is enough for every text to be there: `useTranslation` is taken from here.
-export { useTranslation } from 'react-i18next'
+import { Store, useStore } from '../store/store.ts'
 
 /**
  * All texts of the interface, which make the keys that `t` accepts. Each area adds its own in a `<area>.texts.ts` beside
@@ -29,7 +26,7 @@ const files = import.meta.glob<AreaTexts>('../**/*.texts.ts', { eager: true, imp
 /** For texts outside components: `i18n.t`, `i18n.language`, and `i18n.getFixedT` for one language whatever is shown. */
 export const i18n = createInstance()
 
-void i18n.use(initReactI18next).init({
+void i18n.init({
   lng: 'en',
   // One language never fills the gaps of the other: both have the same keys.
   fallbackLng: false,
@@ -41,8 +38,16 @@ for (const texts of Object.values(files)) {
   for (const language of languages) i18n.addResourceBundle(language, 'translation', texts[language], true)
 }
 
+const shown = new Store(i18n.getFixedT('en'))
+
+/** The texts in the language that is shown. Whatever uses them is drawn again when that is another one. */
+export function useTranslation() {
+  return { t: useStore(shown) }
+}
+
 /** Shows the whole interface in another language, at once. */
 export async function setLanguage(language: Language): Promise<void> {
   await i18n.changeLanguage(language)
+  shown.set(i18n.getFixedT(language))
   document.documentElement.lang = language
 }

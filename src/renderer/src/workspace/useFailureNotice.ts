@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
-import { useTranslation } from 'react-i18next'
 import { pushToast } from '../components/ui/index.ts'
+import { useTranslation } from '../i18n/index.ts'
 import { onEvent } from '../ipc/index.ts'
 
 /** Tells the person of a failure of the application that no action of theirs has reported. */

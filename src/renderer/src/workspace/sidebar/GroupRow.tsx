@@ -97,7 +97,7 @@ export const GroupRow = memo(
           rowKey={key}
           isTabStop={isTabStop}
           describe={() => (kind === 'folder' ? describeFolder(group.folder, t('sidebar.diskEmpty')) : '')}
-          menuLabel={t('sidebar.menu', { name })}
+          name={name}
           menu={<GroupMenuItems group={group} actions={actions} />}
           actions={
             kind === 'folder' && (

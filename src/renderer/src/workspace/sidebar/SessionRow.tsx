@@ -56,7 +56,7 @@ export const SessionRow = memo(function SessionRow({
       rowKey={id}
       isTabStop={isTabStop}
       describe={() => describeSession(session, liveRuns.get(id))}
-      menuLabel={t('sidebar.menu', { name: title })}
+      name={title}
       menu={menu}
       className="mx-2"
     >

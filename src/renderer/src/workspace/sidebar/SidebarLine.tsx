@@ -8,6 +8,7 @@ import {
   IconButton,
   isTouch,
 } from '../../components/ui/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
 
 interface SidebarLineProps {
   rowKey: string
@@ -15,7 +16,8 @@ interface SidebarLineProps {
   isTabStop: boolean
   /** Read when the pointer comes. */
   describe(): string
-  menuLabel: string
+  /** Of what the line shows. */
+  name: string
   /** Drawn when the menu opens. */
   menu: ReactNode
   /** Buttons before the menu's. */
@@ -29,12 +31,13 @@ export function SidebarLine({
   rowKey,
   isTabStop,
   describe,
-  menuLabel,
+  name,
   menu,
   actions,
   children,
   className,
 }: SidebarLineProps) {
+  const { t } = useTranslation()
   // Lines fly past while the person scrolls. Those that nobody points at do without their controls, which are hidden then.
   const [hasControls, setHasControls] = useState(isTouch)
   const [isMenuOpen, setMenuOpen] = useState(false)
@@ -50,9 +53,9 @@ export function SidebarLine({
       onFocus={() => setHasControls(true)}
       onPointerEnter={({ currentTarget }) => {
         setHasControls(true)
-        const name = currentTarget.querySelector('.truncate')
-        const isCut = name && name.scrollWidth > name.clientWidth
-        currentTarget.title = [isCut && name.textContent, describe()].filter(Boolean).join('\n')
+        const text = currentTarget.querySelector('.truncate')
+        const isCut = text && text.scrollWidth > text.clientWidth
+        currentTarget.title = [isCut && text.textContent, describe()].filter(Boolean).join('\n')
       }}
       onContextMenu={(event) => {
         event.preventDefault()
@@ -71,7 +74,7 @@ export function SidebarLine({
           {actions}
           <DropdownMenu open={isMenuOpen} onOpenChange={setMenuOpen}>
             <DropdownMenuTrigger asChild>
-              <IconButton icon={Ellipsis} size="sm" label={menuLabel} />
+              <IconButton icon={Ellipsis} size="sm" label={t('sidebar.menu', { name })} />
             </DropdownMenuTrigger>
             <DropdownMenuContent align="end">{menu}</DropdownMenuContent>
           </DropdownMenu>

@@ -23,12 +23,11 @@ export function StatusBullet({ status, className }: { status: SidebarStatus; cla
       role="img"
       aria-label={t(`sidebar.status.${status}`)}
       viewBox="0 0 12 12"
-      fill="none"
-      stroke="currentColor"
-      strokeWidth="1.75"
-      strokeLinecap="round"
-      strokeLinejoin="round"
-      className={cn('size-3 shrink-0', color, className)}
+      className={cn(
+        'size-3 shrink-0 fill-none stroke-current stroke-[1.75] [stroke-linecap:round] [stroke-linejoin:round]',
+        color,
+        className,
+      )}
     >
       {shape}
     </svg>
