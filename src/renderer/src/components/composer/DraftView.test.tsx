@@ -1,6 +1,6 @@
 import type { ChannelInput } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
-import { fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { useState } from 'react'
 import { beforeEach, expect, test } from 'vitest'
@@ -88,6 +88,20 @@ test('a session begins as the screen shows it, and has its effort before its fir
     ['send', 'Fix the login'],
   ])
   expect(readDraft('new').text).toBe('')
+})
+
+test('the folder stays while somebody writes, also when an agent goes on in another one', async () => {
+  const folders = ['/code/website', '/code/engine'].map((path) => ({ path, name: path, diskEmpty: false }))
+  const [website, engine] = folders.map(({ path }, index) =>
+    sessionOf(path, { projectPath: path, updatedAt: 2 - index }),
+  )
+  bridge.answer({ 'folder:list': { folders }, 'session:list': [website!, engine!] })
+  show()
+  await write('Fix the login')
+  const { id: sessionId, ...summary } = engine!
+  act(() => bridge.play({ kind: 'session-state', sessionId, payload: { ...summary, state: 'running', updatedAt: 3 } }))
+  await userEvent.keyboard('{Enter}')
+  await waitFor(() => expect(log[0]).toMatchObject(['create', { projectPath: '/code/website' }]))
 })
 
 test('the first message can name files of the folder in which the session is to begin', async () => {

@@ -1,6 +1,6 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import { samePath, useFolders } from '../folders/index.ts'
-import { useSessions } from '../sessions/index.ts'
+import { useSessions, useSessionsLoaded } from '../sessions/index.ts'
 import { newSessionDraft, useNewSessionDraft } from './newSessionDraft.ts'
 
 /**
@@ -11,6 +11,8 @@ export function useNewSessionFolder(beganIn: string | undefined) {
   const { projectPath } = useNewSessionDraft()
   const { folders, loading } = useFolders()
   const sessions = useSessions()
+  const haveSessions = useSessionsLoaded()
+  const [suggested, setSuggested] = useState<string>()
   useEffect(() => {
     if (beganIn) newSessionDraft.set({ projectPath: beganIn })
   }, [beganIn])
@@ -18,5 +20,9 @@ export function useNewSessionFolder(beganIn: string | undefined) {
   const lastUsed = sessions
     .filter((session) => folders.some(({ path }) => samePath(path, session.projectPath)))
     .toSorted((a, b) => b.updatedAt - a.updatedAt)[0]
-  return { path: projectPath || lastUsed?.projectPath || folders[0]?.path, folders, loading }
+  const latest = lastUsed?.projectPath ?? folders[0]?.path
+  const isListed = suggested !== undefined && folders.some(({ path }) => samePath(path, suggested))
+  // Agents go on in other folders meanwhile, which must not draw the message there.
+  if (haveSessions && !loading && !isListed && latest !== suggested) setSuggested(latest)
+  return { path: projectPath || (isListed ? suggested : latest), folders, loading }
 }
