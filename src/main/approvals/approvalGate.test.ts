@@ -206,11 +206,23 @@ test.each<{ place: string; folder?: string; quick?: 'confiado' }>([
   expect(found).toContain('a.json')
   for (const key of keys) {
     expect(found).not.toContain(basename(key))
-    const reading = read(join(root, key))
-    expect(listCards().at(-1)?.explanation.closedPaths).toMatchObject([{ reason: 'guarded' }])
-    await answer('deny')
-    expect(await reading).toBe('refused: denied by user')
   }
+  const reading = read(join(root, 'data/secrets.json'))
+  expect(listCards().at(-1)?.explanation.closedPaths).toMatchObject([{ reason: 'guarded' }])
+  await answer('deny')
+  expect(await reading).toBe('refused: denied by user')
+})
+
+test.each(['ask', 'auto', 'yolo'] as const)('in mode "%s", no agent gets the keys of all keys', async (mode) => {
+  session = { ...session, mode, projectPath: root, workspaceRoot: root }
+  for (const key of ['data/secret.key', 'appData/encryption-key.json']) {
+    writeFileSync(join(root, key), 'the key of all keys')
+    expect(await read(join(root, key))).toContain('No se puede leer')
+    // The other modes would ask about the search.
+    const found = mode === 'yolo' ? await callTool('search_codebase', { queries: ['the key of'] }) : ''
+    expect(found).not.toContain(basename(key))
+  }
+  expect(listCards()).toEqual([])
 })
 
 test('among its own files, the application keeps memory and worktrees that agents work in', async () => {

@@ -10,6 +10,9 @@ export interface SessionFolders {
   workspaceRoot: string
 }
 
+/** They protect all that is stored encrypted. */
+const KEY_FILES = ['encryption-key.json', 'secret.key']
+
 /**
  * A scope that is open but for a few files. The person is asked before an agent changes the rules that it is held to, or
  * git's settings and hooks, since those name programs that run with the next git command. That holds for every folder: git
@@ -35,6 +38,10 @@ export function guardRules(
     rules: [
       ...unwritable.map((pattern): PathRule => ({ kind: 'write', pattern, ...ask })),
       ...ownFolders.map((pattern): PathRule => ({ kind: 'Todo', pattern, except, ...ask })),
+      // No agent needs these, and in the mode that never asks nobody would say no.
+      ...ownFolders
+        .flatMap((folder) => KEY_FILES.map((name) => join(folder, name)))
+        .map((pattern): PathRule => ({ kind: 'Todo', pattern, action: 'deny', origin: 'system' })),
     ],
     outsideRootsAction: 'allow',
   }
