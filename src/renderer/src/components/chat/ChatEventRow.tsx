@@ -24,6 +24,7 @@ export interface RowHandlers {
   project?: string | undefined
   onOpenFile?: (path: string) => void
   onOpenProviders?: () => void
+  onNewSession?: (() => void) | undefined
   /** Rejects when the model cannot be asked again. */
   onRetry(withoutImages: boolean): Promise<void>
   /** Both reject when the answer did not arrive. */

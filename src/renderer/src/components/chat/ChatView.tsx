@@ -34,6 +34,8 @@ export interface ChatViewProps {
   onOpenFile?: (path: string) => void
   /** Errors that can be mended there offer it. */
   onOpenProviders?: () => void
+  /** A conversation that is full offers it, for the same folder. */
+  onNewSession?: (folder?: string) => void
   /** Draws what stands below the conversation. */
   composer?: (host: ComposerHost) => ReactNode
 }
@@ -50,7 +52,7 @@ export function ChatView(props: ChatViewProps) {
   return <Conversation key={props.sessionId} {...props} />
 }
 
-function Conversation({ sessionId, onOpenFile, onOpenProviders, composer }: ChatViewProps) {
+function Conversation({ sessionId, onOpenFile, onOpenProviders, onNewSession, composer }: ChatViewProps) {
   const { t } = useTranslation()
   const { chat, store } = useSessionChat(sessionId)
   const { run, events } = chat
@@ -87,11 +89,12 @@ function Conversation({ sessionId, onOpenFile, onOpenProviders, composer }: Chat
       project: projectPath && folderNameOf(projectPath),
       onOpenFile,
       onOpenProviders,
+      onNewSession: onNewSession && (() => onNewSession(projectPath)),
       onRetry: store.retry,
       onResolveApproval: (answer) => store.resolveApproval(answer).then(keepFocus),
       onResolveQuestion: (questionId, answer) => store.resolveQuestion(questionId, answer).then(keepFocus),
     }
-  }, [onOpenFile, onOpenProviders, projectPath, store, scroller])
+  }, [onOpenFile, onOpenProviders, onNewSession, projectPath, store, scroller])
 
   usePublishChatActions({
     sessionId,

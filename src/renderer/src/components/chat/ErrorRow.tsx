@@ -51,6 +51,11 @@ export function ErrorRow({ event, handlers }: { event: ErrorEvent; handlers: Row
             >
               {t(isAboutImages ? 'chat.retryWithoutImages' : 'chat.retry')}
             </Button>
+            {handlers.onNewSession && kind === 'context' && (
+              <Button size="sm" variant="secondary" onClick={handlers.onNewSession}>
+                {t('command.newSession')}
+              </Button>
+            )}
             {handlers.onOpenProviders && KINDS_OF_PROVIDER.includes(kind) && (
               <Button size="sm" variant="secondary" onClick={handlers.onOpenProviders}>
                 {t('chat.openProviders')}

@@ -13,5 +13,12 @@ export function SessionPage({ sessionId }: { sessionId: string }) {
     [openNewSession, openView],
   )
   const openProviders = useCallback(() => openView('settings', { section: 'providers' }), [openView])
-  return <ChatView sessionId={sessionId} composer={drawComposer} onOpenProviders={openProviders} />
+  return (
+    <ChatView
+      sessionId={sessionId}
+      composer={drawComposer}
+      onOpenProviders={openProviders}
+      onNewSession={openNewSession}
+    />
+  )
 }
