@@ -1,4 +1,5 @@
 import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared'
+import type { Page } from 'playwright-core'
 import { ConversationBrowser } from '../test/support/conversation.ts'
 import { type Measurement, median } from './measure.ts'
 
@@ -17,6 +18,8 @@ export async function bench(): Promise<Measurement[]> {
       const messages = writeWork(10_000, 5_000_000)
       openings.push(await running.evaluate((stored) => conversationPage.open(stored, false), messages))
     }
+    const approvals: number[] = []
+    for (let card = 0; card < 7; card++) approvals.push(await showApproval(running, card))
     await running.close()
 
     const page = await browser.open(writeTalk(10_000), true)
@@ -25,6 +28,7 @@ export async function bench(): Promise<Measurement[]> {
     const { keys, rows, drawnRows } = await page.evaluate(() => conversationPage.report())
     return [
       { name: 'its first rows, of 5 MB', value: median(openings), unit: 'ms', goal: { under: 300 } },
+      { name: 'an approval for a file of 8,000 lines', value: median(approvals), unit: 'ms', goal: { under: 100 } },
       {
         name: `a typed key, while ${PIECES_PER_SECOND} pieces of text a second arrive`,
         value: median(keys),
@@ -43,6 +47,33 @@ export async function bench(): Promise<Measurement[]> {
   } finally {
     await browser.close()
   }
+}
+
+/** Answers how long it takes from the request until its card is in a picture. */
+async function showApproval(page: Page, card: number): Promise<number> {
+  const lines = Array.from({ length: 8_000 }, (_, line) => `export const value${line} = ${line * card}`)
+  return page.evaluate(
+    async ([sessionId, text]) => {
+      // oxlint-disable-next-line unicorn/consistent-function-scoping -- only this function reaches the page
+      const nextPicture = () => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))
+      await conversationPage.open([{ id: 'm0', role: 'user', content: 'Write the values.' }], true, sessionId)
+      const started = performance.now()
+      conversationPage.bridge.play({
+        kind: 'approval-requested',
+        sessionId,
+        payload: {
+          approvalId: sessionId,
+          toolName: 'editor',
+          input: { path: 'src/values.js', new_text: text },
+          explanation: { category: 'filesystem', reason: 'not_always_allowed', scope: 'editor' },
+        },
+      })
+      do await nextPicture()
+      while (!document.body.textContent.includes('values.js'))
+      return performance.now() - started
+    },
+    [`card-${card}`, lines.join('\n')] as const,
+  )
 }
 
 /** Work as agents do it: a prompt, a command with its output, an answer. */
