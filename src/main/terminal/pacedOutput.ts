@@ -6,7 +6,7 @@ interface Needs {
 }
 
 // What waits is drawn before an answer to Ctrl+C, and much less would be drawn more slowly.
-const maxWaiting = 128 * 1024
+const maxWaiting = 256 * 1024
 
 /**
  * Gives the page a program's output as fast as it draws, one piece after the other. A flood would otherwise fill the memory
