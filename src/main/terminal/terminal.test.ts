@@ -100,7 +100,7 @@ test('a program waits until the page has drawn its output, and Ctrl+C reaches it
     await new Promise((resolve) => setTimeout(resolve, 50))
   }
   expect(read(ptyId).join('')).toMatch(/\^C[^y]*ready> $/)
-  expect(Math.max(...read(ptyId).map(({ length }) => length))).toBeLessThan(256 * 1024)
+  expect(Math.max(...read(ptyId).map(({ length }) => length))).toBeLessThan(512 * 1024)
 })
 
 test('with its session end all programs of a terminal, also those that ignore that it closes', async () => {

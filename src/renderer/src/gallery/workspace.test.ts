@@ -199,7 +199,7 @@ test('another language leaves no word of the first, and widths, theme and langua
   await page.setViewportSize({ width: 700, height: 820 })
   await separator.waitFor()
   await page.setViewportSize({ width: 1280, height: 820 })
-  expect(await separator.getAttribute('aria-valuenow')).toBe(value)
+  await expect.poll(() => separator.getAttribute('aria-valuenow')).toBe(value)
 
   for (const command of ['light theme', 'Spanish']) {
     await press(page, 'Control+K')
