@@ -18,29 +18,29 @@ export class WaitingMessages {
   readonly #needs: Needs
   /** Sessions whose file stays as it is, whatever becomes of the engine's queue. */
   readonly #kept = new Set<string>()
-  /** Sessions whose file still has a message that the agent has got. */
-  readonly #delivering = new Set<string>()
+  /** What the agent has got in the running turn. A crash could still lose it, so the file has it until the turn's end. */
+  readonly #delivered = new Map<string, readonly PendingPrompt[]>()
 
   constructor(needs: Needs) {
     this.#needs = needs
   }
 
-  /** For each report of the engine. A message that it has taken stays until a later one: a crash could still lose it. */
+  /** For each report of the engine. */
   follow(
     sessionId: string,
     { prompts, delivered }: Omit<CoreSessionEventPayloads['pending_prompts'], 'sessionId'>,
   ): void {
     if (this.#needs.quitting.aborted || this.#kept.has(sessionId)) return
+    const earlier = this.#delivered.get(sessionId) ?? []
     // Only by its id can it be found in the conversation later.
-    const isFound = delivered?.clientMessageId !== undefined
-    this.#write(sessionId, isFound ? [delivered, ...prompts] : prompts)
-    if (isFound) this.#delivering.add(sessionId)
-    else this.#delivering.delete(sessionId)
+    const all = delivered?.clientMessageId === undefined ? earlier : [...earlier, delivered]
+    if (all.length > 0) this.#delivered.set(sessionId, all)
+    this.#write(sessionId, [...all, ...prompts])
   }
 
   /** The conversation has all that the agent has got. */
   followTurnEnd(sessionId: string): void {
-    if (this.#delivering.has(sessionId)) this.follow(sessionId, { prompts: this.#listPrompts(sessionId) })
+    if (this.#delivered.delete(sessionId)) this.follow(sessionId, { prompts: this.#listPrompts(sessionId) })
   }
 
   /** Call it before you look at the queue of a session that may be at rest. Another process may have changed it. */
