@@ -24,12 +24,16 @@ end KILL`
 
 let guard: Writable | undefined
 
+/** Call it before a command starts: an application that is killed while the guard starts would leave the command behind. */
+export function prepareCommandGuard(): void {
+  // There, the system ends a program's children with it.
+  if (process.platform !== 'win32') guard ??= startGuard()
+}
+
 /** Makes sure that a group of processes does not outlive the application. Call the result when the group has ended. */
 export function guardProcessGroup(pid: number): () => void {
-  // There, the system ends a program's children with it.
-  if (process.platform === 'win32') return () => {}
-  guard ??= startGuard()
-  guard.write(`start ${pid}\n`)
+  prepareCommandGuard()
+  guard?.write(`start ${pid}\n`)
   return () => guard?.write(`end ${pid}\n`)
 }
 

@@ -5,7 +5,7 @@ import type { Readable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
 import { withTimeout } from '@loomdesk/engine-shared'
 import { prepareProcessLaunch, spawnPreparedProcess, type LaunchRequest } from '../sandbox/index.ts'
-import { guardProcessGroup } from './commandGuard.ts'
+import { guardProcessGroup, prepareCommandGuard } from './commandGuard.ts'
 import { prepareOutputPipe, takeOutputPipe, type OutputPipe } from './outputPipe.ts'
 import { endProcessTree, listProcessTree, sendSignal } from './processTree.ts'
 import type { RollingCollector } from './rollingCollector.ts'
@@ -43,6 +43,7 @@ export async function runProcess(
   signal: AbortSignal,
 ): Promise<ProcessEnd> {
   const pipe = stdout === stderr ? await takeOutputPipe() : undefined
+  prepareCommandGuard()
   const child = startProcess(request, pipe, signal)
   const outputs = pipe ? [pipe.reader] : [child.stdout, child.stderr].filter((stream) => stream !== null)
   const outputEnded = Promise.all(outputs.map((stream) => collect(stream, stream === child.stderr ? stderr : stdout)))
