@@ -30,12 +30,11 @@ export class WaitingMessages {
     sessionId: string,
     { prompts, delivered }: Omit<CoreSessionEventPayloads['pending_prompts'], 'sessionId'>,
   ): void {
-    if (this.#needs.quitting.aborted || this.#kept.has(sessionId)) return
-    const earlier = this.#delivered.get(sessionId) ?? []
     // Only by its id can it be found in the conversation later.
-    const all = delivered?.clientMessageId === undefined ? earlier : [...earlier, delivered]
-    if (all.length > 0) this.#delivered.set(sessionId, all)
-    this.#write(sessionId, [...all, ...prompts])
+    if (delivered?.clientMessageId !== undefined) {
+      this.#delivered.set(sessionId, [...(this.#delivered.get(sessionId) ?? []), delivered])
+    }
+    if (!this.#needs.quitting.aborted && !this.#kept.has(sessionId)) this.#write(sessionId, prompts)
   }
 
   /** The conversation has all that the agent has got. */
@@ -53,6 +52,7 @@ export class WaitingMessages {
     if (this.#isWithEngine(sessionId)) return
     const known = new Set(messages.map(({ metadata }) => metadata?.clientMessageId))
     const waiting = stored.filter(({ clientMessageId: id }) => id === undefined || !known.has(id))
+    this.#delivered.delete(sessionId)
     this.#kept.add(sessionId)
     engine.engine.pendingPrompts.restore({ sessionId, prompts: waiting })
     this.#kept.delete(sessionId)
@@ -80,8 +80,9 @@ export class WaitingMessages {
   }
 
   /** The messages are still with the engine when this fails, so the agent goes on. */
-  #write(sessionId: string, prompts: readonly PendingPrompt[]): void {
+  #write(sessionId: string, waiting: readonly PendingPrompt[]): void {
     const path = this.#pathOf(sessionId)
+    const prompts = [...(this.#delivered.get(sessionId) ?? []), ...waiting]
     try {
       if (prompts.length > 0) writeJsonAtomic(path, { prompts })
       else rmSync(path, { force: true })
