@@ -36,8 +36,6 @@ export class EngineEvents {
 
   /** Returns when the session's state has followed the event. The rest goes on behind it, and nothing is thrown. */
   receive(event: CoreSessionEvent): void {
-    // It repeats an event of the agent.
-    if (event.type === 'chunk' && event.payload.stream === 'agent') return
     const { access, log } = this.#needs
     const { sessionId } = event.payload
     if (access.isBeingRemoved(sessionId)) return
