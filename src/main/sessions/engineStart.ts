@@ -6,6 +6,7 @@ import { resolveExecutorOptions } from './executorOptions.ts'
 import type { SessionActivity } from './sessionActivity.ts'
 import type { SessionRecord } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
+import type { SubjectTools } from './subjectTools.ts'
 import { buildSystemPrompt } from './systemPrompt.ts'
 import { keepTurnOpen, readTurnNotes } from './turnParticipants.ts'
 import { getText } from './texts.ts'
@@ -13,6 +14,7 @@ import { answerUnansweredToolCalls, transcriptNeedsRepair, unansweredToolCalls }
 
 interface Needs extends Pick<SessionServices, 'approvals' | 'config' | 'engine' | 'log' | 'modules' | 'providers'> {
   activity: SessionActivity
+  subjectTools: SubjectTools
 }
 
 /** What the engine needs to take a session up, wherever its conversation stands. */
@@ -44,6 +46,7 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
     mode: toEngineMode(mode),
     systemPrompt: buildSystemPrompt({ os: process.platform, cwd: workspaceRoot, model }),
     toolPolicies: ALWAYS_ASK_TOOL_POLICIES,
+    extraTools: needs.subjectTools.list(sessionId),
     readNotes: () => readTurnNotes(needs, sessionId),
     keepTurnOpen: (signal) => keepTurnOpen(needs, sessionId, signal),
     takesNextPrompt: () => !needs.activity.needsNewEngine(sessionId),

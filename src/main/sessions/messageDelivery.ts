@@ -12,6 +12,7 @@ import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionMessage } from './sessionModule.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
+import type { SubjectTools } from './subjectTools.ts'
 import type { SessionTitles } from './sessionTitles.ts'
 import { getText } from './texts.ts'
 import { hasImageAttachments, stripImageAttachments, transcriptNeedsRepair } from './transcriptSanitize.ts'
@@ -30,6 +31,7 @@ interface Needs extends SessionServices {
   transcripts: Transcripts
   titles: SessionTitles
   settings: TurnSettings
+  subjectTools: SubjectTools
   waiting: WaitingMessages
 }
 

@@ -8,6 +8,7 @@ import { compressTranscript, decompressTranscript } from './sessionFolders.ts'
 import { isActive } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
+import type { SubjectTools } from './subjectTools.ts'
 import type { WaitingMessages } from './waitingMessages.ts'
 
 interface Needs extends Pick<SessionServices, 'approvals' | 'dataDir' | 'log'> {
@@ -16,6 +17,7 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'dataDir' | 'log'> {
   access: SessionAccess
   engines: SessionEngines
   turns: RunningTurns
+  subjectTools: SubjectTools
   waiting: WaitingMessages
   deletions: SessionDeletions
 }
@@ -51,9 +53,9 @@ export class SessionEndings {
 
   /** The session is gone when this resolves. The report says what is left to be removed. */
   async deleteSession(sessionId: string, removeWorktree?: boolean): Promise<SessionDeletionReport> {
-    const { deletions, engines, turns } = this.#needs
+    const { deletions, engines, turns, subjectTools } = this.#needs
     const report = await deletions.deleteSession(sessionId, removeWorktree)
-    for (const part of [engines, turns]) part.forget(sessionId)
+    for (const part of [engines, turns, subjectTools]) part.forget(sessionId)
     return report
   }
 

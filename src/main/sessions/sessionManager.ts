@@ -20,6 +20,7 @@ import { requireFolderHere } from './sessionPlace.ts'
 import { readSnapshot } from './sessionSnapshots.ts'
 import { SessionStartup } from './sessionStartup.ts'
 import { SessionStore } from './sessionStore.ts'
+import { SubjectTools } from './subjectTools.ts'
 import { SessionTitles } from './sessionTitles.ts'
 import { Transcripts } from './transcripts.ts'
 import { TurnLog } from './turnLog.ts'
@@ -74,6 +75,7 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     engines,
     waiting,
     deletions,
+    subjectTools: new SubjectTools(services),
   }
 
   const creation = new SessionCreation(base)

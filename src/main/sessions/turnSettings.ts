@@ -11,6 +11,7 @@ import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionRecord } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionFields, SessionStore } from './sessionStore.ts'
+import type { SubjectTools } from './subjectTools.ts'
 import { getText } from './texts.ts'
 
 interface Needs extends SessionServices {
@@ -20,6 +21,7 @@ interface Needs extends SessionServices {
   engines: SessionEngines
   activity: SessionActivity
   creation: SessionCreation
+  subjectTools: SubjectTools
 }
 
 /** What a person chooses for the next turns of a session. A running turn goes on as it began. */
