@@ -1,3 +1,3 @@
-export { costApplies } from './costApplies.ts'
 export { openProviders } from './openProviders.ts'
 export { ProviderStore } from './providerStore.ts'
+export { costApplies, readTurnCost } from './turnCost.ts'

@@ -42,6 +42,8 @@ export interface ModelConnection {
   headers?: Record<string, string>
   /** The service behind the provider, as the engine knows it. It decides how requests look. */
   routingProviderId?: string
+  /** The id of the provider's record. */
+  accountId: string
   apiKey?: string
   /** Takes the place of the engine's own knowledge, so window and price always go together. */
   knownModels?: Record<string, ModelInfo>
@@ -138,6 +140,7 @@ export class ProviderStore {
       baseUrl: baseUrl ?? (type === 'openai' ? getDefaultBaseUrl('openai-native') : undefined),
       headers,
       routingProviderId: findService(record),
+      accountId: id,
       // Its server needs no key, but its clients refuse an empty one.
       apiKey: this.getProviderApiKey(id) ?? (type === 'ollama' ? 'ollama' : undefined),
       knownModels: isKnown
@@ -147,9 +150,10 @@ export class ProviderStore {
     }
   }
 
-  /** The engine's id of a provider, if it is still there. */
-  getEngineProviderId(id: string): string | undefined {
-    return this.getProviderRecord(id)?.type
+  /** Who serves a provider's models, as the engine calls it: "groq". Unknown for a provider that is no longer there. */
+  getServiceId(id: string): string {
+    const record = this.getProviderRecord(id)
+    return record ? (findService(record) ?? record.type) : 'unknown'
   }
 
   /** What the model pickers offer. */

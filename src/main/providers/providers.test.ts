@@ -191,7 +191,9 @@ test.each([
 ])('requests to $baseUrl look as $service wants them', async ({ service, ...entered }) => {
   const { providers } = openTestProviders()
   const { id } = await providers.upsertProvider({ type: 'openai-compatible', name: 'Mine', ...entered })
-  expect(providers.connect({ providerId: id, modelId: 'm' }).routingProviderId).toBe(service)
+  const connection = { routingProviderId: service, accountId: id }
+  expect(providers.connect({ providerId: id, modelId: 'm' })).toMatchObject(connection)
+  expect(providers.getServiceId(id)).toBe(service ?? 'openai-compatible')
 })
 
 test('every entry of the catalogue makes a provider, and its address survives an edit', async () => {

@@ -2,6 +2,7 @@ import type { ApplicationPrompt, TurnEnd as EngineTurnEnd, TurnInput } from '@lo
 import { formatError, normalizeUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError, type ChannelRequest } from '@loomdesk/ipc'
 import type { TurnEnd, TurnStamp } from '@loomdesk/ipc/areas/session'
+import { readTurnCost } from '../providers/index.ts'
 import type { SessionAccess } from './access/sessionAccess.ts'
 import type { ClientMessages } from './clientMessages.ts'
 import { prepareStart, toEngineMode } from './engineStart.ts'
@@ -74,12 +75,13 @@ export class MessageDelivery {
     const { promise, resolve } = Promise.withResolvers<EngineTurnEnd>()
     await this.#send({ sessionId, text: prompt, label }, { signal, onEnd: resolve })
     const { finishReason, text, usage } = await promise
+    const { providerId = '' } = this.#needs.store.requireRecord(sessionId)
     return {
       end: toTurnEnd(finishReason),
       text,
       tokensIn: usage.inputTokens,
       tokensOut: usage.outputTokens,
-      costUsd: usage.totalCost,
+      costUsd: readTurnCost(this.#needs.providers.getServiceId(providerId), usage),
     }
   }
 

@@ -75,9 +75,10 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
       baseUrl: modelUrl,
       apiKey: provider.apiKey,
       knownModels: { [modelId]: { id: modelId, pricing: { input: 1, output: 1 } } },
+      accountId: 'account',
       capabilities: [],
     }),
-    getEngineProviderId: () => 'openai-compatible',
+    getServiceId: () => 'openai-compatible',
     resolveModelReasoning: () => ({ effortLevels: ['low', 'high'], canDisableThinking: false }),
     resolveModelCapabilities: () => ({ known: false, capabilities: [] }),
   }

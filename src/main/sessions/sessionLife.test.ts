@@ -108,7 +108,7 @@ test('the stamp of a turn tells how much of its time it has waited for the perso
 test('a search that the provider runs on its own side is shown, and needs no answer', async () => {
   const { server, project, start } = await prepareWorld()
   server.play([['I look it up.', { search: 'news' }, 'Nothing new.']])
-  const connection = { providerId: 'anthropic', baseUrl: server.url, apiKey: 'any', capabilities: [] }
+  const connection = { providerId: 'anthropic', baseUrl: server.url, apiKey: 'any', accountId: 'a', capabilities: [] }
   const { sessions, create, event, events, readTexts } = await start({
     providers: { connect: ({ modelId }) => ({ ...connection, modelId }) },
   })

@@ -16,7 +16,7 @@ export interface SessionServices extends Pick<
   providers: Pick<
     ProviderStore,
     | 'connect'
-    | 'getEngineProviderId'
+    | 'getServiceId'
     | 'listModelOptions'
     | 'listProviders'
     | 'resolveModelCapabilities'

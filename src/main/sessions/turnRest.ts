@@ -1,6 +1,6 @@
 import type { ProviderMetrics } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
-import { costApplies } from '../providers/index.ts'
+import { readTurnCost } from '../providers/index.ts'
 import type { MessageDelivery } from './messageDelivery.ts'
 import { measureWait, type RunningTurn, type RunningTurns } from './runningTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
@@ -32,9 +32,10 @@ export class TurnRest {
     const { engine, broadcast, turnLog } = this.#needs
     const endedAt = this.#needs.now()
     const transcript = engine.engine.readMessages(sessionId)
-    const provider = this.#needs.providers.getEngineProviderId(turn.providerId ?? '') ?? 'unknown'
+    const provider = this.#needs.providers.getServiceId(turn.providerId ?? '')
+    const costUsd = readTurnCost(provider, turn.usage)
     const stamping = this.#attempt(sessionId, 'Failed to log the finished turn', async () => {
-      const stamp = describeTurn(turn, { provider, endedAt, messageCount: (await transcript).length })
+      const stamp = describeTurn(turn, { provider, costUsd, endedAt, messageCount: (await transcript).length })
       await turnLog.append(sessionId, stamp)
       broadcast({ kind: 'session-turn', sessionId, payload: stamp })
       return stamp
@@ -43,9 +44,7 @@ export class TurnRest {
     const stamp = await stamping
     if (this.#stamping.get(sessionId) === stamping) this.#stamping.delete(sessionId)
     await this.#attempt(sessionId, 'Failed to add up what a session has cost', () => {
-      const costUsd = turn.usage?.totalCost
-      if (!costUsd || !costApplies(provider)) return
-      this.#needs.changes.update(sessionId, ({ spentUsd }) => ({ spentUsd: spentUsd + costUsd }))
+      if (costUsd) this.#needs.changes.update(sessionId, ({ spentUsd }) => ({ spentUsd: spentUsd + costUsd }))
     })
     if (this.#needs.quitting.aborted) return
     await this.#attempt(sessionId, 'A session could not go on after a turn', () => this.#goOn(sessionId, turn, stamp))
@@ -70,7 +69,7 @@ export class TurnRest {
         durationMs: endedAt - startedAt,
         tokensIn: sum('inputTokens'),
         tokensOut: sum('outputTokens'),
-        provider: providers.getEngineProviderId(providerId) ?? 'unknown',
+        provider: providers.getServiceId(providerId),
         model: modelId,
         account: providerId || undefined,
         messageCount: messages.length,
@@ -112,7 +111,7 @@ export class TurnRest {
 
 function describeTurn(
   turn: RunningTurn,
-  { provider, endedAt, messageCount }: Pick<TurnStamp, 'provider' | 'endedAt' | 'messageCount'>,
+  { provider, costUsd, endedAt, messageCount }: Pick<TurnStamp, 'provider' | 'costUsd' | 'endedAt' | 'messageCount'>,
 ): TurnStamp {
   const { end, failure, startedAt, usage, providerId: account, modelId: model = 'unknown' } = turn
   return {
@@ -126,7 +125,7 @@ function describeTurn(
     tokensOut: usage?.totalOutputTokens ?? 0,
     cacheReadTokens: usage?.totalCacheReadTokens,
     cacheWriteTokens: usage?.totalCacheWriteTokens,
-    costUsd: usage?.totalCost,
+    costUsd,
     provider,
     model,
     account,

@@ -35,6 +35,8 @@ export interface ConnectionConfig extends Pick<AgentModelOptions, RequestChoice>
   headers?: Record<string, string>
   /** The built-in provider that serves this one. */
   routingProviderId?: string
+  /** The host's name for the account that pays for the requests. */
+  accountId?: string
   /** The rest of the connection. It counts only for the provider that it names. */
   providerConfig?: ProviderConfig
   /** By model id. */

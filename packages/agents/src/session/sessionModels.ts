@@ -126,6 +126,7 @@ function buildHandlerConfig(config: AgentConfig): ProviderConfig {
     baseUrl: config.baseUrl,
     headers: config.headers,
     routingProviderId: config.routingProviderId,
+    accountId: config.accountId,
     knownModels: config.knownModels,
     thinking: config.thinking,
     reasoningEffort: config.reasoningEffort,

@@ -71,6 +71,7 @@ const MERGED_FIELDS = [
   'baseUrl',
   'headers',
   'routingProviderId',
+  'accountId',
   'providerConfig',
   'reasoningEffort',
   'thinking',

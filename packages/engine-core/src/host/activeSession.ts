@@ -55,6 +55,7 @@ const MODEL_FIELDS = [
   'baseUrl',
   'headers',
   'routingProviderId',
+  'accountId',
   'providerConfig',
   'thinking',
   'reasoningEffort',

@@ -110,8 +110,9 @@ export interface TurnStamp {
   tokensOut: number
   cacheReadTokens?: number
   cacheWriteTokens?: number
+  /** Absent where a plan pays, or nobody knows the price. */
   costUsd?: number
-  /** The engine's id of the provider, or "unknown". */
+  /** The service behind the provider, as "groq", or "unknown". */
   provider: string
   model: string
   /** The provider record that was charged. */

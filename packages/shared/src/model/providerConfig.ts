@@ -37,6 +37,8 @@ export interface ProviderConfig {
 
   /** The built-in provider that serves this one. */
   routingProviderId?: string
+  /** The host's name for the account that pays for the requests. Two accounts of one provider differ in it. */
+  accountId?: string
   /** The kind of API, such as "anthropic" or "openai-compatible". */
   clientType?: string
   region?: string
