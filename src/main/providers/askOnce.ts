@@ -16,9 +16,9 @@ export interface Question {
   signal?: AbortSignal
 }
 
-class AskOnceError extends Error {
+export class AskOnceError extends Error {
   override readonly name = 'AskOnceError'
-  readonly code: 'provider-unavailable' | 'timeout' | 'aborted' | 'model-error'
+  readonly code: 'no-auxiliary-model' | 'provider-unavailable' | 'timeout' | 'aborted' | 'model-error'
 
   constructor(code: AskOnceError['code'], message: string, options?: ErrorOptions) {
     super(message, options)

@@ -1,7 +1,14 @@
-import { lastModel, primaryAgent, visionAuxiliaryAgent } from '@loomdesk/ipc/areas/provider'
+import {
+  auxiliaryAgent,
+  lastModel,
+  olderAuxiliaryAgent,
+  primaryAgent,
+  visionAuxiliaryAgent,
+} from '@loomdesk/ipc/areas/provider'
 import type { SecretStore } from '../secrets/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { askOnce, type Question } from './askOnce.ts'
+import { readAuxiliaryModel } from './auxiliaryModel.ts'
 import { ModelRefresher } from './modelRefresher.ts'
 import { buildProviderHandlers } from './providerHandlers.ts'
 import { ProviderStore } from './providerStore.ts'
@@ -20,7 +27,8 @@ export function openProviders({ secrets, ...base }: Needs) {
     store,
     refresher,
     askOnce: (question: Question) => askOnce(store, question),
-    settings: [lastModel, primaryAgent, visionAuxiliaryAgent],
+    readAuxiliaryModel: () => readAuxiliaryModel(base.config),
+    settings: [lastModel, primaryAgent, auxiliaryAgent, olderAuxiliaryAgent, visionAuxiliaryAgent],
     channels: buildProviderHandlers({ providers: store, refresher }),
     start: () => void refresher.refreshAllProviders(stopping.signal),
     dispose: () => stopping.abort(),

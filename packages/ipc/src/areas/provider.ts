@@ -115,6 +115,35 @@ export const primaryAgent = setting('models.primaryAgent', {
 /** The model last chosen by hand for a session. */
 export const lastModel = setting('chat.lastModel', { schema: ModelChoice })
 
+const missingPair = (key: string) =>
+  `"${key}" is missing providerId or modelId — choose the auxiliary model again in Settings.`
+
+/** The model that the application asks on its own account. With "session" it is the one of new sessions. */
+export const auxiliaryAgent = setting('models.auxiliaryAgent', {
+  schema: z
+    .union(
+      [ModelChoice.extend({ mode: z.literal('fixed') }), z.object({ mode: z.literal('session') })],
+      missingPair('models.auxiliaryAgent'),
+    )
+    .nullable(),
+  default: null,
+  mustBeValid: true,
+})
+
+const AuxiliaryId = z.string(missingPair('models.auxiliary')).min(1, missingPair('models.auxiliary'))
+
+/** What `models.auxiliaryAgent` was before it had modes. Read only while that is unset. */
+export const olderAuxiliaryAgent = setting('models.auxiliary', {
+  schema: z
+    .object(
+      { providerId: AuxiliaryId, modelId: AuxiliaryId },
+      '"models.auxiliary" is not a { providerId, modelId } object — choose the auxiliary model again in Settings.',
+    )
+    .nullable(),
+  default: null,
+  mustBeValid: true,
+})
+
 /** Describes images to models that take none. */
 export const visionAuxiliaryAgent = setting('models.visionAuxiliaryAgent', {
   schema: ModelChoice.nullable(),
@@ -229,6 +258,11 @@ declare module '../contract.ts' {
       | { ok: false; providerId: string; error: string }
   }
   interface Settings extends SettingValues<
-    typeof primaryAgent | typeof lastModel | typeof visionAuxiliaryAgent | typeof modelContextWindow
+    | typeof primaryAgent
+    | typeof lastModel
+    | typeof auxiliaryAgent
+    | typeof olderAuxiliaryAgent
+    | typeof visionAuxiliaryAgent
+    | typeof modelContextWindow
   > {}
 }
