@@ -123,15 +123,11 @@ export class ProviderStore {
   }
 
   /** The way to a model, for sessions and single questions alike. Throws when there is no such provider. */
-  connect({ providerId: id, modelId, contextWindow: chosenWindow }: ModelChoice): ModelConnection {
+  connect(choice: ModelChoice): ModelConnection {
+    const { providerId: id, modelId } = choice
     const record = this.requireRecord(id)
     const { type, baseUrl, headers } = record
-    const windows = [
-      chosenWindow,
-      resolveModelContext(record, modelId).contextWindow,
-      this.#config.get(modelContextWindow),
-    ]
-    const contextWindow = windows.find(isWindow)
+    const contextWindow = this.resolveContextWindow(choice)
     const { pricing, pricingWindows } = resolveModelPricing(record, modelId)
     const isKnown = contextWindow !== undefined || pricing !== undefined
     return {
@@ -159,6 +155,13 @@ export class ProviderStore {
   /** What the model pickers offer. */
   listModelOptions({ includeHidden = false } = {}): ModelOption[] {
     return buildModelOptions(this.listProviders(), { includeHidden, at: new Date() })
+  }
+
+  /** How many tokens a conversation with the model may have. Nothing when nobody knows. */
+  resolveContextWindow({ providerId, modelId, contextWindow }: ModelChoice): number | undefined {
+    const record = this.getProviderRecord(providerId)
+    const own = record && resolveModelContext(record, modelId).contextWindow
+    return [contextWindow, own, this.#config.get(modelContextWindow)].find(isWindow)
   }
 
   resolveModelReasoning(providerId: string, modelId: string): ReasoningSupport | undefined {

@@ -175,12 +175,15 @@ export class MessageDelivery {
 
   async #prepare(message: SessionMessage): Promise<void> {
     await this.#preflight(message)
-    const { store, changes, engines, settings } = this.#needs
+    const { store, changes, engines, settings, providers } = this.#needs
     const record = store.requireRecord(message.sessionId)
     // Whoever writes to an archived session goes on with it.
     if (record.archived) changes.set(record.id, { archived: false })
-    // Whatever was wrong with the connection may have been put right since.
-    if (record.state === 'error' && engines.isUsable(record.id)) await settings.renewConnection(record)
+    if (!engines.isUsable(record.id)) return
+    const { id, providerId = '', modelId = '', contextWindow, state } = record
+    const window = providers.resolveContextWindow({ providerId, modelId, contextWindow })
+    // Whatever was wrong with the connection may have been put right since, and more may be known of the model.
+    if (state === 'error' || window !== engines.getContextWindow(id)) await settings.renewConnection(record)
   }
 
   /** The model gets the whole conversation with each request. One image that it refuses would end it for good. */

@@ -69,16 +69,17 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
       provider.models.map((modelId): ModelOption => {
         return { providerId: 'account', providerName: 'Pretend', alias: 'pretend', modelId, label: modelId }
       }),
-    connect: ({ modelId }) => ({
+    connect: ({ modelId, contextWindow }) => ({
       providerId: 'openai-compatible',
       modelId,
       baseUrl: modelUrl,
       apiKey: provider.apiKey,
-      knownModels: { [modelId]: { id: modelId, pricing: { input: 1, output: 1 } } },
+      knownModels: { [modelId]: { id: modelId, contextWindow, pricing: { input: 1, output: 1 } } },
       accountId: 'account',
       capabilities: [],
     }),
     getServiceId: () => 'openai-compatible',
+    resolveContextWindow: ({ contextWindow }) => contextWindow,
     resolveModelReasoning: () => ({ effortLevels: ['low', 'high'], canDisableThinking: false }),
     resolveModelCapabilities: () => ({ known: false, capabilities: [] }),
   }

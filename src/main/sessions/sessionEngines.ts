@@ -1,4 +1,4 @@
-import type { StartInput } from '@loomdesk/engine-core'
+import type { SessionConfig, StartInput } from '@loomdesk/engine-core'
 import type { SessionServices } from './sessionServices.ts'
 import type { EngineRequest } from './surfaces/engineSurfaces.ts'
 
@@ -73,11 +73,23 @@ export class SessionEngines {
 
   /** `revision` is that of the time before the input was prepared. */
   async start(sessionId: string, input: StartInput, revision: number): Promise<void> {
-    const runtime: Runtime = { revision, isUsable: false }
+    const runtime: Runtime = { revision, isUsable: false, contextWindow: windowOf(input.config) }
     this.#runtimes.set(sessionId, runtime)
     this.#held.add(sessionId)
     await this.#needs.engine.engine.start(input)
     runtime.isUsable = true
+  }
+
+  /** Lets a live session connect with another configuration from its next turn on. */
+  async reconnect(sessionId: string, config: SessionConfig): Promise<void> {
+    await this.#needs.engine.engine.updateSessionModel(sessionId, config.modelId, config)
+    const runtime = this.#runtimes.get(sessionId)
+    if (runtime) runtime.contextWindow = windowOf(config)
+  }
+
+  /** How many tokens the engine believes to fit into the session's next turn. */
+  getContextWindow(sessionId: string): number | undefined {
+    return this.#runtimes.get(sessionId)?.contextWindow
   }
 
   /**
@@ -148,4 +160,9 @@ interface Runtime {
   isUsable: boolean
   /** Of what it was started with. */
   readonly revision: number
+  contextWindow: number | undefined
+}
+
+function windowOf({ knownModels, modelId }: SessionConfig): number | undefined {
+  return knownModels?.[modelId]?.contextWindow
 }

@@ -42,6 +42,8 @@ export function buildSessionHandlers(needs: SessionHandlerNeeds) {
       const providerId = sessions.store.get(sessionId)?.providerId
       if (providerId !== undefined) await sessions.modelChoice.rememberEffort(providerId, selection)
     },
+    'session:setContextWindow': ({ sessionId, contextWindow }) =>
+      sessions.settings.setContextWindow(sessionId, contextWindow),
     'session:setSpendLimit': ({ sessionId, spendLimitUsd }) =>
       sessions.settings.setSpendLimit(sessionId, spendLimitUsd),
     'session:queueUpdate': ({ prompt, ...reference }) => sessions.queue.updatePendingPrompt(reference, prompt),

@@ -19,6 +19,7 @@ export interface SessionServices extends Pick<
     | 'getServiceId'
     | 'listModelOptions'
     | 'listProviders'
+    | 'resolveContextWindow'
     | 'resolveModelCapabilities'
     | 'resolveModelReasoning'
   >

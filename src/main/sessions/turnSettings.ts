@@ -49,6 +49,20 @@ export class TurnSettings {
     })
   }
 
+  /** How many tokens the conversation may have for its agent. Without a number, as many as the model takes. */
+  setContextWindow(sessionId: string, contextWindow: number | undefined): Promise<void> {
+    return this.#needs.access.change(sessionId, async () => {
+      if (this.#needs.store.requireRecord(sessionId).archived) {
+        const message = 'Restore this archived session before changing its context window.'
+        throw localizedError(message, 'sessionRefusal.archived')
+      }
+      if (contextWindow !== undefined && !(Number.isSafeInteger(contextWindow) && contextWindow > 0)) {
+        throw new Error('Context window must be a positive integer of tokens.')
+      }
+      await this.#change(sessionId, { contextWindow })
+    })
+  }
+
   /** Without an amount there is no limit. The engine does not know of it. */
   setSpendLimit(sessionId: string, spendLimitUsd: number | undefined): void {
     if (spendLimitUsd !== undefined && !(Number.isFinite(spendLimitUsd) && spendLimitUsd > 0)) {
@@ -68,13 +82,13 @@ export class TurnSettings {
 
   /** Lets a live session connect as its provider is configured now. */
   async renewConnection(record: SessionRecord): Promise<void> {
-    const config = await buildConfig(this.#needs, record)
-    await this.#needs.engine.engine.updateSessionModel(record.id, config.modelId, config)
+    await this.#needs.engines.reconnect(record.id, await buildConfig(this.#needs, record))
   }
 
   async #changeModel(sessionId: string, { providerId, modelId }: ModelPair): Promise<void> {
-    const { recovery, thinking, reasoningEffort } = this.#needs.store.requireRecord(sessionId)
+    const { recovery, thinking, reasoningEffort, contextWindow } = this.#needs.store.requireRecord(sessionId)
     const support = this.#needs.providers.resolveModelReasoning(providerId, modelId)
+    const ownWindow = this.#needs.providers.resolveContextWindow({ providerId, modelId })
     // Providers refuse an effort that the model does not know.
     const effort = support && clampSelection({ thinking, reasoningEffort }, support)
     // Under the old id, the message of the next attempt would pass for one that was sent already.
@@ -82,6 +96,8 @@ export class TurnSettings {
     await this.#change(sessionId, {
       providerId,
       modelId,
+      // A limit that the new model does not reach is none.
+      contextWindow: contextWindow && ownWindow && contextWindow >= ownWindow ? undefined : contextWindow,
       thinking: effort?.thinking,
       reasoningEffort: effort?.reasoningEffort,
       recovery: recovery?.status === 'paused' ? renewed : recovery,

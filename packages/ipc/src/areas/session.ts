@@ -253,6 +253,11 @@ export const sessionChannels = {
     SessionInput.extend({ providerId: z.string().min(1), modelId: z.string().min(1) }),
   ).answers<void>(),
   'session:setEffort': channel(changing, SessionInput.extend(EffortSelection.shape)).answers<void>(),
+  /** In tokens. Without a number, the model's own window holds again. */
+  'session:setContextWindow': channel(
+    changing,
+    SessionInput.extend({ contextWindow: z.number().optional() }),
+  ).answers<void>(),
   /** Without an amount there is no limit. */
   'session:setSpendLimit': channel(
     changing,
