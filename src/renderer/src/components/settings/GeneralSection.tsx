@@ -9,7 +9,7 @@ const languageNames = { en: 'English', es: 'Español' }
 
 export function GeneralSection() {
   const { t } = useTranslation()
-  const { theme, setAppearance } = useTheme()
+  const { themeChoice, setAppearance } = useTheme()
   const [language, chooseLanguage] = useLanguage()
   return (
     <>
@@ -18,10 +18,11 @@ export function GeneralSection() {
           <SegmentedControl
             label={t('settings.theme')}
             options={[
+              { value: 'system', label: t('settings.themeSystem') },
               { value: 'dark', label: t('settings.themeDark') },
               { value: 'light', label: t('settings.themeLight') },
             ]}
-            value={theme}
+            value={themeChoice}
             onValueChange={(theme) => setAppearance({ theme })}
             className="*:flex-1"
           />

@@ -16,7 +16,7 @@ beforeEach(() => {
   delete dataset.colorVision
 })
 
-test('the page looks like the system until somebody chooses, and then keeps the choice', async () => {
+test('the page looks like the system until somebody chooses, keeps the choice, and finds the way back', async () => {
   const system = Object.assign(new EventTarget(), { matches: true })
   vi.stubGlobal('matchMedia', () => system)
   const page = await loadPage()
@@ -28,9 +28,12 @@ test('the page looks like the system until somebody chooses, and then keeps the 
 
   page.setAppearance({ theme: 'light' })
   delete dataset.theme
-  await loadPage()
-  vi.unstubAllGlobals()
+  const { setAppearance } = await loadPage()
   expect([dataset.theme, dataset.colorVision]).toEqual(['light', 'red-green'])
+
+  setAppearance({ theme: 'system' })
+  vi.unstubAllGlobals()
+  expect([dataset.theme, dataset.colorVision]).toEqual(['dark', 'red-green'])
 })
 
 test('a page that may keep nothing has colours all the same', async () => {

@@ -1,20 +1,26 @@
 import { readStoredJson, writeStorage } from '../../store/storage.ts'
 import { Store, useStore } from '../../store/store.ts'
 
-export type Theme = 'dark' | 'light'
+type Theme = 'dark' | 'light'
 export type ColorVision = 'default' | 'red-green' | 'blue-yellow'
 
-export interface Appearance {
-  theme: Theme
+interface Choice {
+  theme: Theme | 'system'
   /** Which colours a person tells apart, and so which ones states have. */
   colorVision: ColorVision
+}
+
+export interface Appearance extends Choice {
+  /** The one that is shown. */
+  theme: Theme
+  themeChoice: Choice['theme']
 }
 
 const systemTheme = matchMedia('(prefers-color-scheme: light)')
 
 // Kept by the page itself, so that the first frame has its colours and each device its own.
 const storageKey = 'loomdesk.appearance'
-let chosen = readStoredJson(storageKey) as Partial<Appearance> | undefined
+let chosen = readStoredJson(storageKey) as Partial<Choice> | undefined
 const appearance = new Store(resolveAppearance())
 
 /** Puts the colours on the page, those of the system until the person chooses. Called once, before anything is drawn. */
@@ -24,7 +30,7 @@ export function applyAppearance(): void {
 }
 
 /** Changes the colours at once, here and at the next start. */
-export function setAppearance(change: Partial<Appearance>): void {
+export function setAppearance(change: Partial<Choice>): void {
   chosen = { ...chosen, ...change }
   writeStorage(storageKey, JSON.stringify(chosen))
   showAppearance()
@@ -39,7 +45,9 @@ function showAppearance(): void {
 }
 
 function resolveAppearance(): Appearance {
-  return { theme: systemTheme.matches ? 'light' : 'dark', colorVision: 'default', ...chosen }
+  const { theme: themeChoice = 'system', colorVision = 'default' } = chosen ?? {}
+  const theme = themeChoice === 'system' ? (systemTheme.matches ? 'light' : 'dark') : themeChoice
+  return { theme, themeChoice, colorVision }
 }
 
 export const readAppearance = appearance.getState
