@@ -121,6 +121,15 @@ test('a session can be put into a section of one’s own, and leaves it again', 
   await waitFor(() => expect(lines()).toEqual(['work', 'Session a', 'Session b', 'empty']))
 })
 
+test('whoever restores the last archived session sees it among the others', async () => {
+  const user = await openWorkspace()
+  await user.click(screen.getByRole('button', { name: 'Show archived sessions' }))
+  expect(lines()).toEqual(['work', 'Session old'])
+  const restored = { ...session('old'), archived: false }
+  act(() => bridge.play({ kind: 'session-state', sessionId: 'old', payload: restored }))
+  expect(lines()).toEqual(['work', 'Session old', 'Session a', 'Session b', 'empty'])
+})
+
 test('a folder leaves with all its sessions, or stays and names those that could not be deleted', async () => {
   const user = await openWorkspace()
   await chooseFrom(user, /^work/, 'Remove folder')

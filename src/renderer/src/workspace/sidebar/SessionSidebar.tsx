@@ -1,4 +1,4 @@
-import { useContext, useMemo, useState } from 'react'
+import { useContext, useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { Icon, ListRow } from '../../components/ui/index.ts'
 import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -17,7 +17,7 @@ export function SessionSidebar() {
   const { t } = useTranslation()
   const sessions = useSessions()
   const { session, showsArchived } = useContext(CircumstancesContext)
-  const { openSession, openNewSession } = useWorkbench()
+  const { openSession, openNewSession, toggleArchived } = useWorkbench()
   const commands = useWindowCommands('sidebar')
   const { folders } = useFolders()
   const arrangement = useArrangement()
@@ -29,6 +29,13 @@ export function SessionSidebar() {
     const all = groupSessions({ folders, sessions: shown, sections, assigned, order, folderProperties })
     return showsArchived ? all.filter((group) => group.sessions.length > 0) : all
   }, [sessions, showsArchived, folders, sections, assigned, order, folderProperties])
+
+  // Whoever has restored the last archived session looks for it among the others.
+  const hasArchived = sessions.some(({ archived }) => archived)
+  const leaveEmptyList = useEffectEvent(() => showsArchived && toggleArchived())
+  useEffect(() => {
+    if (!hasArchived) leaveEmptyList()
+  }, [hasArchived])
 
   return (
     <aside aria-label={t('sidebar.label')} className="flex h-full flex-col">
