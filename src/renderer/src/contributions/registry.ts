@@ -65,7 +65,8 @@ type SessionCommand = CommandOf<[session: SessionSummary]>
 
 interface SettingsCard extends Availability {
   section: SettingsSectionId
-  Card: ComponentType
+  /** `item` is what the settings were opened for, such as the id of a provider. */
+  Card: ComponentType<{ item?: string }>
   /** Cards with a lower one stand higher. 0 unless given. */
   order?: number
 }

@@ -23,7 +23,7 @@ export interface RowHandlers {
   /** The name of the session's project. */
   project?: string | undefined
   onOpenFile?: (path: string) => void
-  onOpenProviders?: () => void
+  onOpenProvider?: () => void
   onNewSession?: (() => void) | undefined
   /** Rejects when the model cannot be asked again. */
   onRetry(withoutImages: boolean): Promise<void>

@@ -33,7 +33,7 @@ export interface ChatViewProps {
   /** Rows offer to open files only with it. A path may end in ":<line>". */
   onOpenFile?: (path: string) => void
   /** Errors that can be mended there offer it. */
-  onOpenProviders?: () => void
+  onOpenProvider?: () => void
   /** A conversation that is full offers it, for the same folder. */
   onNewSession?: (folder?: string) => void
   /** Draws what stands below the conversation. */
@@ -52,7 +52,7 @@ export function ChatView(props: ChatViewProps) {
   return <Conversation key={props.sessionId} {...props} />
 }
 
-function Conversation({ sessionId, onOpenFile, onOpenProviders, onNewSession, composer }: ChatViewProps) {
+function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, composer }: ChatViewProps) {
   const { t } = useTranslation()
   const { chat, store } = useSessionChat(sessionId)
   const { run, events } = chat
@@ -88,13 +88,13 @@ function Conversation({ sessionId, onOpenFile, onOpenProviders, onNewSession, co
     return {
       project: projectPath && folderNameOf(projectPath),
       onOpenFile,
-      onOpenProviders,
+      onOpenProvider,
       onNewSession: onNewSession && (() => onNewSession(projectPath)),
       onRetry: store.retry,
       onResolveApproval: (answer) => store.resolveApproval(answer).then(keepFocus),
       onResolveQuestion: (questionId, answer) => store.resolveQuestion(questionId, answer).then(keepFocus),
     }
-  }, [onOpenFile, onOpenProviders, onNewSession, projectPath, store, scroller])
+  }, [onOpenFile, onOpenProvider, onNewSession, projectPath, store, scroller])
 
   usePublishChatActions({
     sessionId,

@@ -56,9 +56,9 @@ export function ErrorRow({ event, handlers }: { event: ErrorEvent; handlers: Row
                 {t('command.newSession')}
               </Button>
             )}
-            {handlers.onOpenProviders && KINDS_OF_PROVIDER.includes(kind) && (
-              <Button size="sm" variant="secondary" onClick={handlers.onOpenProviders}>
-                {t('chat.openProviders')}
+            {handlers.onOpenProvider && KINDS_OF_PROVIDER.includes(kind) && (
+              <Button size="sm" variant="secondary" onClick={handlers.onOpenProvider}>
+                {t('chat.openProvider')}
               </Button>
             )}
           </div>

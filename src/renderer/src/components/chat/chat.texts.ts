@@ -65,7 +65,7 @@ const en = {
       stopped: 'The agent was stopped here',
     },
     turnFailed: 'The agent could not finish',
-    openProviders: 'Open the providers',
+    openProvider: 'Open the provider',
     retry: 'Try again',
     retryWithoutImages: 'Try again without images',
     retrying: 'The provider has not answered yet. Trying again: attempt {{attempt}} of {{maxAttempts}}',
@@ -226,7 +226,6 @@ const en = {
     wholeFolder: 'The whole folder',
   },
   question: {
-    answer: 'Answer',
     freeText: 'Your own answer',
   },
 }
@@ -298,7 +297,7 @@ const es: typeof en = {
       stopped: 'El agente se detuvo aquí',
     },
     turnFailed: 'El agente no ha podido terminar',
-    openProviders: 'Abrir los proveedores',
+    openProvider: 'Abrir el proveedor',
     retry: 'Volver a intentarlo',
     retryWithoutImages: 'Volver a intentarlo sin imágenes',
     retrying: 'El proveedor todavía no ha respondido. Nuevo intento: {{attempt}} de {{maxAttempts}}',
@@ -460,7 +459,6 @@ const es: typeof en = {
     wholeFolder: 'Toda la carpeta',
   },
   question: {
-    answer: 'Responder',
     freeText: 'Tu propia respuesta',
   },
 }

@@ -4,7 +4,7 @@ import { Check, ChevronDown } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { matchesSearch } from '../../i18n/search.ts'
-import { useModelOptions } from '../providers/index.ts'
+import { nameProvider, useModelOptions } from '../providers/index.ts'
 import { Button, cn, Icon, optionLook, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
 import { findModel, type ComposerSettings } from './turnSettings.ts'
 
@@ -85,7 +85,7 @@ function ModelPicker({ options, current, onPick }: ModelPickerProps) {
         className={cn('min-h-0 overflow-y-auto p-1', found.length === 0 && 'hidden')}
       >
         {[...Map.groupBy(shown, ({ providerId }) => providerId)].map(([providerId, models]) => (
-          <Command.Group key={providerId} heading={models[0]!.providerName}>
+          <Command.Group key={providerId} heading={nameProvider(models[0]!.providerName)}>
             {models.map((option) => (
               <Command.Item
                 key={idOf(option)}

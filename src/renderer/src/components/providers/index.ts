@@ -1,2 +1,3 @@
 export { followModels, reloadModelOptions, useModelOptions } from './modelOptions.ts'
+export { nameProvider } from './nameProvider.ts'
 export { providerList } from './providerList.ts'

@@ -2,6 +2,7 @@ import { useCallback } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { ChatView, type ComposerHost } from '../chat/index.ts'
 import { InputBox } from '../composer/index.ts'
+import { useSession } from './AppStoreProvider.tsx'
 
 /** The conversation of a session over its composer. */
 export function SessionPage({ sessionId }: { sessionId: string }) {
@@ -12,12 +13,16 @@ export function SessionPage({ sessionId }: { sessionId: string }) {
     ),
     [openNewSession, openView],
   )
-  const openProviders = useCallback(() => openView('settings', { section: 'providers' }), [openView])
+  const providerId = useSession(sessionId)?.providerId
+  const openProvider = useCallback(
+    () => openView('settings', { section: 'providers', item: providerId }),
+    [openView, providerId],
+  )
   return (
     <ChatView
       sessionId={sessionId}
       composer={drawComposer}
-      onOpenProviders={openProviders}
+      onOpenProvider={openProvider}
       onNewSession={openNewSession}
     />
   )

@@ -1,7 +1,7 @@
 import type { ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { ChevronRight, Plus, RefreshCw } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
-import { useModelOptions } from '../providers/index.ts'
+import { nameProvider, useModelOptions } from '../providers/index.ts'
 import { Button, Icon, IconButton, InlineError } from '../ui/index.ts'
 import { SectionCard } from './SectionCard.tsx'
 import { useFocusOnShow } from './useFocusOnShow.ts'
@@ -54,7 +54,8 @@ interface ProviderRowProps {
 
 function ProviderRow({ provider, modelCount, note, isFocusedFirst, onOpen, onRefresh }: ProviderRowProps) {
   const { t } = useTranslation()
-  const { name, baseUrl } = provider
+  const { baseUrl } = provider
+  const name = nameProvider(provider.name)
   const models = note && !note.isError ? note.text : t('settings.providerModelsCount', { count: modelCount })
   return (
     <div>

@@ -4,6 +4,7 @@ import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { nameProvider } from '../providers/index.ts'
 import { Button, ConfirmModal, Icon, InlineError } from '../ui/index.ts'
 import { ProviderForm } from './ProviderForm.tsx'
 import { ProviderModelList } from './ProviderModelList.tsx'
@@ -24,7 +25,8 @@ export function ProviderPage({ provider: opened, entry: picked, onBack }: Provid
   const { t } = useTranslation()
   const { openNewSession } = useWorkbench()
   const { catalog, upsert, remove, test } = useProviders()
-  const [provider, setProvider] = useState(opened)
+  const [stored, setProvider] = useState(opened)
+  const provider = stored && { ...stored, name: nameProvider(stored.name) }
   const [isRemoving, setRemoving] = useState(false)
   const [error, setError] = useState<string>()
   const service = provider && (provider.catalogId ?? provider.type)

@@ -16,12 +16,14 @@ type View =
   | { kind: 'provider'; provider?: ProviderSummary; entry?: ProviderCatalogEntry }
 
 /** Where people connect the services and servers whose models do the work. */
-export function ProvidersSection() {
-  const [view, setView] = useState<View>({ kind: 'list' })
+export function ProvidersSection({ item }: { item?: string }) {
+  const [chosen, setView] = useState<View>()
   const { t } = useTranslation()
   const { providers, loaded, catalog, refresh } = useProviders()
   const error = useProvidersError()
   const refreshNotes = useRefreshNotes()
+  const opened = providers.find(({ id }) => id === item)
+  const view = chosen ?? (opened ? { kind: 'provider', provider: opened } : { kind: 'list' })
   const openNew = (entry: ProviderCatalogEntry) => setView({ kind: 'provider', entry })
 
   if (!loaded) return <Skeleton className="h-60" />

@@ -1,9 +1,10 @@
 import { Suspense } from 'react'
 import { Part } from '../../contributions/index.ts'
+import type { Views } from '../../contributions/views.ts'
 import { useSections } from './useSections.ts'
 
 /** One section of the settings, which scrolls by itself. */
-export function SettingsPage({ section }: { section?: string }) {
+export function SettingsPage({ section, item }: Views['settings']) {
   const sections = useSections()
   const shown = sections.find(({ id }) => id === section) ?? sections[0]
   return (
@@ -18,7 +19,7 @@ export function SettingsPage({ section }: { section?: string }) {
               className="flex flex-col gap-4 group-has-data-sub-page/cards:not-has-data-sub-page:hidden"
             >
               <Part>
-                <Card />
+                <Card item={item} />
               </Part>
             </div>
           ))}

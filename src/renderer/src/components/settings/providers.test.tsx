@@ -23,11 +23,11 @@ function Picker() {
 
 const workbench = { openNewSession: vi.fn<Workbench['openNewSession']>() } as Partial<Workbench> as Workbench
 
-function openSettings() {
+function openSettings(item?: string) {
   render(
     <WorkbenchContext value={workbench}>
       <Picker />
-      <SettingsPage section="providers" />
+      <SettingsPage section="providers" item={item} />
     </WorkbenchContext>,
   )
   return userEvent.setup()
@@ -203,4 +203,15 @@ test('models are hidden, renamed and corrected, and a change that is not stored 
   await user.click(screen.getByRole('button', { name: 'Hide Workhorse from the model picker' }))
   await screen.findByText('disk full')
   expect(screen.getByRole('button', { name: 'Hide Workhorse from the model picker' })).toBeTruthy()
+})
+
+test('one provider opens by itself, and a name that nobody chose follows the language', async () => {
+  const service = startProviderService()
+  const { id } = await service.upsertProvider({ type: 'openai-compatible', name: 'OpenAI-compatible server' })
+  await setLanguage('es')
+  onTestFinished(() => setLanguage('en'))
+  const user = openSettings(id)
+  await screen.findByRole('heading', { name: 'Servidor compatible con OpenAI' })
+  await user.click(screen.getByRole('button', { name: 'Proveedores' }))
+  expect(await screen.findByRole('button', { name: /^Servidor compatible con OpenAI/ })).toBeTruthy()
 })

@@ -6,7 +6,11 @@ import { readAppearance, setAppearance } from '../ui/index.ts'
 
 declare module '../../contributions/views.ts' {
   interface Views {
-    settings: { section?: string }
+    settings: {
+      section?: string
+      /** What the section shows first, such as one provider. */
+      item?: string
+    }
   }
 }
 
