@@ -235,8 +235,10 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
   return <CallArguments request={request} />
 }
 
-function CallArguments({ request: { toolName, input, explanation } }: { request: ApprovalRequest }) {
+function CallArguments({ request: { toolName, owner, input, explanation } }: { request: ApprovalRequest }) {
   const fields = listArguments(input)
+  // "Read files?" needs no "files:" below it.
+  const isNamedByTitle = !owner && fields.length === 1 && getToolPresenter(toolName).question !== undefined
   const isToldByPath = explanation.access === 'read' && fields.flatMap(([, value]) => value).length === 1
   if (isToldByPath || fields.length === 0) return null
   return (
@@ -246,7 +248,7 @@ function CallArguments({ request: { toolName, input, explanation } }: { request:
     >
       {fields.map(([name, value]) => (
         <div key={name}>
-          {name && <span className="text-subtle">{name}: </span>}
+          {name && !isNamedByTitle && <span className="text-subtle">{name}: </span>}
           {showHiddenCharacters(formatArgument(value))}
         </div>
       ))}
@@ -259,12 +261,18 @@ function listArguments(input: unknown): [name: string, value: unknown][] {
   return isRecord(input) ? Object.entries(input) : [['', input]]
 }
 
-/** The whole of it. A list stands line by line, and a file is told by its path when nothing else is said of it. */
+/** The whole of it. A list stands line by line, and a file as its path, with the lines that are wanted: "src/cart.js:10–20". */
 function formatArgument(value: unknown): string {
   if (typeof value === 'string') return value
   if (Array.isArray(value)) return value.map(formatArgument).join('\n')
-  if (isRecord(value) && typeof value.path === 'string' && Object.keys(value).length === 1) return value.path
-  return JSON.stringify(value) ?? ''
+  return (isRecord(value) && formatFile(value)) || (JSON.stringify(value) ?? '')
+}
+
+function formatFile({ path, start_line: start = 1, end_line: end = Infinity, ...others }: Record<string, unknown>) {
+  const isFile = typeof path === 'string' && Object.keys(others).length === 0
+  if (!isFile || typeof start !== 'number' || typeof end !== 'number') return undefined
+  if (start === 1 && end === Infinity) return path
+  return `${path}:${start}–${end === Infinity ? '' : end}`
 }
 
 function readDiff(diff: string): DiffLine[] {

@@ -1,8 +1,7 @@
 import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
 import { useId } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { useSessionDraft } from '../composer/useSessionDraft.ts'
-import { Button, InlineError, Input } from '../ui/index.ts'
+import { Button, InlineError } from '../ui/index.ts'
 import { answerButtons, useAnswer } from './useAnswer.ts'
 
 interface QuestionCardProps {
@@ -11,15 +10,12 @@ interface QuestionCardProps {
   onResolve(questionId: string, answer: string): Promise<void>
 }
 
-/** Asks what the agent wants to know. An option answers at once. */
+/** Asks what the agent wants to know. An option answers at once, and the composer takes words of one's own. */
 export function QuestionCard({ question, onResolve }: QuestionCardProps) {
   const { t } = useTranslation()
   const titleId = useId()
-  const { questionId, options, allowFreeText, notes } = question
-  // A card that scrolls away leaves the page, and what is written in it must not go with it.
-  const { text, setText, clear } = useSessionDraft(questionId)
+  const { questionId, options, notes } = question
   const { isSent, error, answer } = useAnswer()
-  const submit = (choice: string) => void answer(() => onResolve(questionId, choice).then(clear))
   return (
     <section aria-labelledby={titleId} className="rounded-block border border-accent/50 bg-surface px-4 py-3">
       <h2 id={titleId} className="font-semibold text-pretty wrap-anywhere">
@@ -33,32 +29,12 @@ export function QuestionCard({ question, onResolve }: QuestionCardProps) {
             variant="secondary"
             className="h-auto min-h-control justify-start py-1 text-left font-normal wrap-anywhere whitespace-normal"
             disabled={isSent}
-            onClick={() => submit(option)}
+            onClick={() => void answer(() => onResolve(questionId, option))}
           >
             {option}
           </Button>
         ))}
       </div>
-      {allowFreeText && (
-        <form
-          className="mt-2 flex gap-2"
-          onSubmit={(event) => {
-            event.preventDefault()
-            if (text.trim()) submit(text.trim())
-          }}
-        >
-          <Input
-            aria-label={t('question.freeText')}
-            placeholder={t('question.freeText')}
-            value={text}
-            disabled={isSent}
-            onChange={(event) => setText(event.target.value)}
-          />
-          <Button type="submit" variant="secondary" disabled={isSent || !text.trim()}>
-            {t('question.answer')}
-          </Button>
-        </form>
-      )}
       {error && <InlineError className="mt-2">{t('approval.answerFailed', { error })}</InlineError>}
     </section>
   )

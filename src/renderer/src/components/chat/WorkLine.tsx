@@ -3,6 +3,7 @@ import { Fragment } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, cn, ScrollArea } from '../ui/index.ts'
 import { activityNarration } from './activity.ts'
+import { ChangeCounts, listCounts } from './ChangeCounts.tsx'
 import type { ActivityEvent, ToolEvent } from './chatEvent.ts'
 import { DisclosureButton, useDisclosure } from './Collapsible.tsx'
 import { DiffBlock } from './DiffBlock.tsx'
@@ -84,9 +85,7 @@ function FileChange({ file, onOpenFile }: { file: ChangedFile; onOpenFile?: (pat
         className="focus-ring touch-target pointer-events-auto flex h-control min-w-0 items-center gap-1.5 rounded-control hover:text-fg"
       >
         <span className="truncate font-mono text-code">{path}</span>
-        <span className="shrink-0 text-secondary tabular-nums">
-          <span className="text-success">+{additions}</span> <span className="text-error">−{deletions}</span>
-        </span>
+        <ChangeCounts additions={additions} deletions={deletions} />
       </button>
       {isOpen && (
         <div className="pointer-events-auto relative order-last mt-1 mb-2 basis-full rounded-block border border-border bg-sunken text-fg">
@@ -108,8 +107,8 @@ function FileChange({ file, onOpenFile }: { file: ChangedFile; onOpenFile?: (pat
   )
 }
 
-function nameChange({ path, additions, deletions }: ChangedFile): string {
-  return `${path} +${additions} −${deletions}`
+function nameChange(file: ChangedFile): string {
+  return [file.path, ...listCounts(file)].join(' ')
 }
 
 /** For work that changed no file: "Read files, ran 2 commands". */

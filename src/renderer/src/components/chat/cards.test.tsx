@@ -118,6 +118,14 @@ const outside = { path: '/home/ana/mail/a.txt' }
 
 test.each<[string, ApprovalEvent, string]>([
   ['a bare list of files', request({}, { input: ['.env'] }), '.env'],
+  [
+    'which lines are read, without a word of the tool’s own',
+    request(
+      { riskCategory: 'read' },
+      { input: { files: [{ path: 'a.ts' }, { path: 'b.ts', start_line: 10, end_line: 20 }] } },
+    ),
+    'before it reads.a.ts\nb.ts:10–20',
+  ],
   ['a file that is read with one outside', { ...mail('read'), input: { files: [{ path: '.env' }, outside] } }, '.env'],
   [
     'what stands behind a gap in a command',
@@ -172,23 +180,12 @@ test('an answer that did not arrive says so and can be given again, and a comman
   expect(screen.queryByRole('alert')).toBeNull()
 })
 
-test('a question takes an option or, where it may, words of one’s own', async () => {
+test('a question takes an option, and leaves words of one’s own to the composer', async () => {
   const user = userEvent.setup()
   const answers: string[] = []
-  const question = { questionId: 'q1', question: 'Which?', options: ['A', 'B'] }
-  const onResolve = async (_: string, answer: string) => void answers.push(answer)
-  const { unmount } = render(<QuestionCard question={{ ...question, allowFreeText: false }} onResolve={onResolve} />)
+  const question = { questionId: 'q1', question: 'Which?', options: ['A', 'B'], allowFreeText: true }
+  render(<QuestionCard question={question} onResolve={async (_, answer) => void answers.push(answer)} />)
   expect(screen.queryByRole('textbox')).toBeNull()
   await user.click(screen.getByRole('button', { name: 'B' }))
-  unmount()
-
-  const card = <QuestionCard question={{ ...question, allowFreeText: true }} onResolve={onResolve} />
-  const first = render(card)
-  await user.type(screen.getByRole('textbox'), '   {Enter}')
-  await user.type(screen.getByRole('textbox'), 'Nei')
-  // It was scrolled out of sight and back.
-  first.unmount()
-  render(card)
-  await user.type(screen.getByRole('textbox'), 'ther{Enter}')
-  expect(answers).toEqual(['B', 'Neither'])
+  expect(answers).toEqual(['B'])
 })

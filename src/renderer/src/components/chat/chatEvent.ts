@@ -143,8 +143,8 @@ export interface SubagentEvent extends ToolCall {
 export interface TurnStampFacts {
   /** Milliseconds since the epoch. */
   endedAt: number
-  /** As it is shown, like the next. */
-  duration: string
+  /** As it is shown, like the next. Absent when it took no time worth telling. */
+  duration?: string
   /** Absent when none were counted. */
   tokens?: string
 }

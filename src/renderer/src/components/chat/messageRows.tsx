@@ -1,6 +1,6 @@
 import type { ParseKeys } from 'i18next'
 import { FileText } from 'lucide-react'
-import { memo, useState } from 'react'
+import { Fragment, memo, useState } from 'react'
 import { formatTime } from '../../i18n/format.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import type { ProviderRetry } from '../sessions/index.ts'
@@ -103,17 +103,16 @@ function StampedRow({
 export function TurnStampRow({ endedAt, duration, tokens }: TurnStampFacts) {
   const { t } = useTranslation()
   const [now] = useState(Date.now)
+  const facts = [duration, tokens !== undefined && t('chat.turnTokens', { tokens })].filter(Boolean)
   return (
     <p className="flex gap-1.5 text-meta text-subtle tabular-nums">
       <time dateTime={new Date(endedAt).toISOString()}>{formatTime(endedAt, now)}</time>
-      <span aria-hidden>·</span>
-      {duration}
-      {tokens !== undefined && (
-        <>
+      {facts.map((fact) => (
+        <Fragment key={String(fact)}>
           <span aria-hidden>·</span>
-          {t('chat.turnTokens', { tokens })}
-        </>
-      )}
+          {fact}
+        </Fragment>
+      ))}
     </p>
   )
 }

@@ -35,12 +35,17 @@ function stampOf(turn: TurnStamp, count: number): TurnStampEvent | TurnCutEvent 
   const tokens = tokensIn + tokensOut
   const facts = {
     endedAt,
-    duration: formatDuration(measureWork(turn)),
+    ...describeDuration(measureWork(turn)),
     ...(tokens > 0 && { tokens: formatTokens(tokens) }),
   }
   if (failure) return { kind: 'error', id, failure, turnStamp: facts }
   if (end === 'stopped' || end === 'closed') return { kind: 'turn-cut', id, by: end, ...facts }
   return { kind: 'turn-stamp', id, ...facts }
+}
+
+/** Less than half a second would be told as no time at all. */
+function describeDuration(durationMs = 0): { duration?: string } {
+  return durationMs < 500 ? {} : { duration: formatDuration(durationMs) }
 }
 
 /**
@@ -105,9 +110,7 @@ function projectBlock(id: string, block: LiveBlock): ChatEvent {
         summary: firstLine(block.text),
         text: block.text,
         ...(block.open && { streaming: true }),
-        // Less would be told as no time at all.
-        ...(block.durationMs !== undefined &&
-          block.durationMs >= 500 && { duration: formatDuration(block.durationMs) }),
+        ...describeDuration(block.durationMs),
       }
     case 'user':
       return userRow(block.id, block.text, block.images)

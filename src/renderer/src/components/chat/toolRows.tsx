@@ -2,6 +2,7 @@ import { Ban, Bot, Check, CircleAlert, CircleDot, ListChecks, Pencil, Search, ty
 import { memo, useState, type ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, cn, Icon, Pill, ScrollArea, StatusMark } from '../ui/index.ts'
+import { ChangeCounts } from './ChangeCounts.tsx'
 import type { BashEvent, CatalogEvent, EditEvent, SearchEvent, SubagentEvent, ToolState } from './chatEvent.ts'
 import { Collapsible } from './Collapsible.tsx'
 import { DiffBlock } from './DiffBlock.tsx'
@@ -118,9 +119,7 @@ export const ToolEditRow = memo(function ToolEditRow({
           {isLost ? (
             <Pill tone={state === 'error' ? 'error' : 'neutral'}>{t('tool.editNotApplied')}</Pill>
           ) : (
-            <span className="shrink-0 text-secondary tabular-nums">
-              <span className="text-success">+{additions}</span> <span className="text-error">−{deletions}</span>
-            </span>
+            <ChangeCounts additions={additions} deletions={deletions} />
           )}
           <ToolStateMark state={state} />
         </>

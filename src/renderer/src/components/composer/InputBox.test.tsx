@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { AppStoreProvider, liveRuns } from '../sessions/index.ts'
 import { sessionOf } from '../sessions/sessions.fixture.ts'
-import { moveToSessionComposer, readDraft } from './sessionDrafts.ts'
+import { moveToSessionComposer, readDraft, updateDraft } from './sessionDrafts.ts'
 import { InputBox, type InputBoxProps } from './index.ts'
 
 /** Text, images and delivery of what has reached the main process. */
@@ -122,6 +122,9 @@ test('what is written while the agent asks is its answer, where any answer count
   act(() => liveRuns.beginTurn(sessionId))
   act(() => liveRuns.patch(sessionId, { questions: [ask('q1', false), ask('q2', true)] }))
   expect(screen.getByRole('textbox', { description: 'Your answer to “Which release?”' })).toBe(field())
+  act(() => updateDraft(sessionId, { images: ['data:image/png;base64,AAAA'] }))
+  expect(screen.getByRole('textbox', { description: 'Take the images away to answer “Which release?”' })).toBe(field())
+  act(() => updateDraft(sessionId, { images: [] }))
   await write('later{Control>}{Enter}{/Control}')
   await write('neither{Enter}')
   await waitFor(() => expect(answers).toEqual(['q2: neither']))

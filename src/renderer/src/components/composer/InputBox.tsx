@@ -36,8 +36,9 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings }: InputBo
   const isWaiting = useLiveRun(sessionId, isWaitingHumanInteraction)
   const questions = useLiveRun(sessionId, (run) => run.questions)
   const hasImages = useStore(draftOf(sessionId), ({ images }) => images.length > 0)
+  const open = questions.find(({ allowFreeText }) => allowFreeText)
   // An answer is a text.
-  const question = hasImages ? undefined : questions.find(({ allowFreeText }) => allowFreeText)
+  const question = hasImages ? undefined : open
   const [isStopping, setStopping] = useState(false)
   const [stopError, setStopError] = useState<string | null>(null)
   const recipient = { id: sessionId, title: session?.title ?? '' }
@@ -65,8 +66,8 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings }: InputBo
     if (isWaiting) return t('composer.placeholderWaiting')
     return t(isBusy ? 'composer.placeholderBusy' : 'composer.placeholder')
   }
-  const notice = question
-    ? t('composer.answers', { question: question.question })
+  const notice = open
+    ? t(question ? 'composer.answers' : 'composer.answerWithoutImages', { question: open.question })
     : questions.length > 0 && t('composer.answerFirst')
 
   return (
