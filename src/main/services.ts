@@ -13,6 +13,7 @@ import { openSessions } from './sessions/index.ts'
 import type { Disposer } from './shutdown.ts'
 import { openSystem } from './system/index.ts'
 import { openTerminal } from './terminal/index.ts'
+import { openUsage } from './usage/index.ts'
 
 /** What depends on where the application runs. */
 interface HostNeeds {
@@ -72,6 +73,11 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     providers: providers.store,
     askOnce: providers.askOnce,
   })
+  const usage = openUsage({
+    ...base,
+    providers: providers.store,
+    getSessionAccount: (sessionId) => sessions.manager.store.rawRecord(sessionId)?.providerId,
+  })
   const terminal = openTerminal({ ...base, sessions: sessions.manager, registry: sessions.ptySurfaces })
   const files = openFiles({
     resolveCwd: (sessionId) => sessions.manager.resolveFolder(sessionId),
@@ -91,6 +97,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     folders,
     files,
     terminal,
+    usage,
   }
 
   sessions.startEngine(Object.values(services).flatMap(({ sessionModule }) => sessionModule ?? []))

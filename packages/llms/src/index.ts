@@ -1,6 +1,6 @@
 // The door of the model gateway.
 export { getGeneratedProviderModels } from './catalog/index.ts'
-export { createGateway, createHandlerAsync, toGatewayCapabilities } from './gateway/index.ts'
+export { createGateway, createHandlerAsync, setRateLimitSink, toGatewayCapabilities } from './gateway/index.ts'
 export { startLocalOAuthServer } from './oauth/index.ts'
 export {
   BUILTIN_SPECS,

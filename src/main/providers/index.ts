@@ -1,3 +1,5 @@
 export { openProviders } from './openProviders.ts'
+export { getDefaultBaseUrl, isLocalEndpoint } from './providerCatalog.ts'
+export type { ProviderRecord } from './providerRecord.ts'
 export { ProviderStore } from './providerStore.ts'
 export { costApplies, readTurnCost } from './turnCost.ts'

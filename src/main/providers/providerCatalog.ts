@@ -60,7 +60,8 @@ function readOrigin(address: string | undefined): string | undefined {
   return address === undefined ? undefined : URL.parse(address)?.origin
 }
 
-function isLocalEndpoint(baseUrl: string | undefined): boolean {
+/** Whether an address leads to this computer. */
+export function isLocalEndpoint(baseUrl: string | undefined): boolean {
   const url = baseUrl === undefined ? null : URL.parse(baseUrl)
   return url !== null && /^https?:$/.test(url.protocol) && ['localhost', '127.0.0.1', '[::1]'].includes(url.hostname)
 }

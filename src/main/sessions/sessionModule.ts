@@ -33,6 +33,8 @@ export interface SessionModule {
    * the turn. The first module with a promise is the one that is waited for.
    */
   keepTurnOpen?(sessionId: string, signal: AbortSignal): Promise<ApplicationPrompt | undefined> | undefined
+  /** Told of every turn once it is over, also of one whose process has died meanwhile. */
+  onTurnEnd?(sessionId: string, turn: TurnStamp): void | Promise<void>
   /**
    * The session rests after this turn. The answer begins the next one, unless a person has stopped the session, and the
    * modules behind are asked after that.

@@ -43,9 +43,8 @@ export class TurnRest {
     this.#stamping.set(sessionId, stamping)
     const stamp = await stamping
     if (this.#stamping.get(sessionId) === stamping) this.#stamping.delete(sessionId)
-    await this.#attempt(sessionId, 'Failed to add up what a session has cost', () => {
-      if (costUsd) this.#needs.changes.update(sessionId, ({ spentUsd }) => ({ spentUsd: spentUsd + costUsd }))
-    })
+    await this.#charge(sessionId, costUsd)
+    if (stamp) await this.#tellModules(sessionId, stamp)
     if (this.#needs.quitting.aborted) return
     await this.#attempt(sessionId, 'A session could not go on after a turn', () => this.#goOn(sessionId, turn, stamp))
   }
@@ -62,24 +61,45 @@ export class TurnRest {
       const endedAt = Math.max(startedAt, cut.at(-1)?.ts ?? startedAt)
       const sum = (field: keyof ProviderMetrics) =>
         cut.reduce((total, { metrics }) => total + (metrics?.[field] ?? 0), 0)
-      await turnLog.append(sessionId, {
+      const provider = providers.getServiceId(providerId)
+      const stamp: TurnStamp = {
         end: 'closed',
         startedAt,
         endedAt,
         durationMs: endedAt - startedAt,
         tokensIn: sum('inputTokens'),
         tokensOut: sum('outputTokens'),
-        provider: providers.getServiceId(providerId),
+        cacheReadTokens: sum('cacheReadTokens'),
+        cacheWriteTokens: sum('cacheWriteTokens'),
+        costUsd: readTurnCost(provider, { totalCost: sum('cost') || undefined }),
+        provider,
         model: modelId,
         account: providerId || undefined,
         messageCount: messages.length,
-      })
+      }
+      await turnLog.append(sessionId, stamp)
+      await this.#charge(sessionId, stamp.costUsd)
+      await this.#tellModules(sessionId, stamp)
     })
   }
 
   /** Resolves when the stamp of the last turn is written, or cannot be. */
   async whenStamped(sessionId: string): Promise<void> {
     await this.#stamping.get(sessionId)
+  }
+
+  async #charge(sessionId: string, costUsd = 0): Promise<void> {
+    if (costUsd === 0) return
+    await this.#attempt(sessionId, 'Failed to add up what a session has cost', () =>
+      this.#needs.changes.update(sessionId, ({ spentUsd }) => ({ spentUsd: spentUsd + costUsd })),
+    )
+  }
+
+  async #tellModules(sessionId: string, stamp: TurnStamp): Promise<void> {
+    for (const module of this.#needs.modules) {
+      const failure = 'A session module failed at the end of a turn'
+      await this.#attempt(sessionId, failure, () => module.onTurnEnd?.(sessionId, stamp))
+    }
   }
 
   async #goOn(sessionId: string, { end }: RunningTurn, stamp: TurnStamp | undefined): Promise<void> {

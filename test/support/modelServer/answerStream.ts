@@ -54,7 +54,10 @@ export class AnswerStream {
 
   /** Rejects when the client hangs up. */
   async play(parts: readonly AnswerPart[]): Promise<void> {
-    for (const part of parts) if (typeof part === 'object' && 'usage' in part) Object.assign(this.#stated, part.usage)
+    for (const part of parts) {
+      if (typeof part === 'object' && 'usage' in part) Object.assign(this.#stated, part.usage)
+      if (typeof part === 'object' && 'headers' in part) this.#options.response.setHeaders(new Headers(part.headers))
+    }
     for (const part of parts) {
       await this.#playPart(part)
       if (this.#hasEnded) return

@@ -33,6 +33,8 @@ export type AnswerPart =
   | { pace: number }
   /** At the beginning an HTTP status, later an error inside the stream. */
   | { fail: number; message?: string; retryAfter?: number | string }
+  /** Sent with the answer, wherever it stands in it. */
+  | { headers: Record<string, string> }
   /** What the answer is said to have cost. Otherwise it is counted. */
   | { usage: Partial<TokenUsage> }
   /** The model reached its output limit; the connection broke; or it closed although the answer was not whole. */

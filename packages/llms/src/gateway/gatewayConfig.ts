@@ -21,9 +21,12 @@ export function withNormalizedProviderId(config: ProviderConfig): ProviderConfig
 /** The connection of a provider configuration, as the gateway takes it. */
 export function buildGatewayConfig(config: ProviderConfig): GatewayProviderConfig {
   const providerId = normalizeProviderId(config.providerId)
-  const { apiKey, accessToken, baseUrl, headers, timeoutMs, fetch, modelId, knownModels } = config
+  const { routingProviderId, accountId, apiKey, accessToken, baseUrl, headers, timeoutMs, fetch } = config
+  const { modelId, knownModels } = config
   return {
     providerId,
+    routingProviderId,
+    accountId,
     apiKey: apiKey ?? accessToken,
     baseUrl,
     headers,

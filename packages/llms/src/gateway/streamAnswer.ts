@@ -17,6 +17,7 @@ import { CONNECTION_OPTIONS } from './connection.ts'
 import { describeFailure, describeRedirect, readProviderMessage } from './failure.ts'
 import type { ProviderModule } from './modules/index.ts'
 import { normalizeGatewayTelemetryCorrelation } from './telemetry.ts'
+import { reportRateLimits } from './rateLimits.ts'
 import { repairMalformedToolCall, toAiSdkTools } from './tools.ts'
 import { pricingInEffect, readUsage } from './usage.ts'
 
@@ -93,10 +94,12 @@ function reportAnswer({ reason, status }: FinishEvent, durationMs: number, { req
 }
 
 function askModel({ module, request, context }: ModelCall, reader: AnswerReader, connection: AbortSignal) {
+  const { accountId, routingProviderId = request.providerId } = context.config
   const send = wrapFetchForStickySession(context.config.fetch, request, context) ?? fetch
   const model = module.model(request.modelId, {
     async fetch(input, init) {
       const response = await send(input, { ...init, ...CONNECTION_OPTIONS })
+      reportRateLimits(response, { providerId: routingProviderId, accountId })
       const location = response.headers.get('location')
       if (location !== null && !response.ok) throw new Error(describeRedirect(location, response.url))
       reader.contentType = response.headers.get('content-type') ?? undefined

@@ -32,6 +32,10 @@ export interface ProviderCallContext {
 /** A provider as one model handler wants to reach it. */
 export interface GatewayProviderConfig {
   providerId: string
+  /** The built-in provider that serves this one. */
+  routingProviderId?: string
+  /** The host's name for the account that pays for the requests. */
+  accountId?: string
   apiKey?: string
   baseUrl?: string
   headers?: Record<string, string>

@@ -1,0 +1,128 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { openTestBase } from '../../../test/support/serviceBase.ts'
+import { MetricsStore } from './metricsStore.ts'
+
+const AUGUST = Date.parse('2026-08-28T00:00:00Z')
+
+function open(settings: object = { 'metrics.enabled': true }, content?: unknown) {
+  const base = openTestBase({ settings, now: () => AUGUST })
+  const path = join(base.dataDir, 'metrics.json')
+  if (content !== undefined) writeFileSync(path, typeof content === 'string' ? content : JSON.stringify(content))
+  const store = new MetricsStore(base)
+  return {
+    ...base,
+    path,
+    store,
+    record: (turn: object) =>
+      store.recordTurn({
+        endedAt: AUGUST,
+        provider: 'anthropic',
+        model: 'sonnet',
+        tokensIn: 10,
+        tokensOut: 5,
+        ...turn,
+      }),
+    async readCsv() {
+      const { filename, contentBase64 } = await store.exportMetricsCsv()
+      return { filename, lines: Buffer.from(contentBase64, 'base64').toString().split('\n') }
+    },
+  }
+}
+
+test('turns add up by day, service, model and account, also when many end at once', async () => {
+  const { store, record } = open()
+  await record({ account: 'a', tokensIn: 100, cacheReadTokens: 10, cacheWriteTokens: 5, costUsd: 0.5 })
+  await record({ account: 'b' })
+  await record({ account: 'a', model: 'opus', costUsd: 1 })
+  await record({ account: 'a', tokensIn: 200, cacheReadTokens: 20, costUsd: 0.75 })
+  await record({ endedAt: AUGUST - 1, provider: 'claude-code', costUsd: 9 })
+  await record({ tokensIn: 0, tokensOut: 0 })
+  await Promise.all(Array.from({ length: 10 }, () => record({ account: 'b' })))
+
+  const { buckets, ...totals } = await store.readMetrics()
+  expect(buckets.map(({ date, model, account, turns, costUsd }) => [date, model, account, turns, costUsd])).toEqual([
+    ['2026-08-27', 'sonnet', undefined, 1, undefined],
+    ['2026-08-28', 'opus', 'a', 1, 1],
+    ['2026-08-28', 'sonnet', 'a', 2, 1.25],
+    ['2026-08-28', 'sonnet', 'b', 11, undefined],
+  ])
+  expect(buckets[2]).toMatchObject({ tokensIn: 300, tokensOut: 10, cacheReadTokens: 30, cacheWriteTokens: 5 })
+  expect(buckets.map(({ costApplies }) => costApplies)).toEqual([false, true, true, true])
+  expect(totals).toMatchObject({ enabled: true, totalTokensIn: 430, totalTurns: 15, totalCostUsd: 2.25 })
+})
+
+test('nothing is recorded unless the person has chosen it, nor where the organisation keeps nothing', async () => {
+  const managed = { managedPolicy: true, fields: { 'organization.dataHandling': { mode: 'zdr', retentionDays: 0 } } }
+  const handling = { auditEnabled: false, deleteOnRevoke: true, allowPromptStorage: false }
+  Object.assign(managed.fields['organization.dataHandling'], handling)
+  for (const settings of [{}, { 'metrics.enabled': true, settingsSync: { base: managed } }]) {
+    const { record, store } = open(settings)
+    await record({})
+    expect(await store.readMetrics()).toMatchObject({ enabled: false, buckets: [] })
+  }
+})
+
+test('a history of the first format goes on, and its days count among the others', async () => {
+  const days = {
+    '2026-08-01': { date: '2026-08-01', tokensIn: 1000, tokensOut: 400, turns: 3 },
+    '2026-08-02': { date: '2026-08-02', tokensIn: 500, tokensOut: 200, turns: 1 },
+  }
+  const { store, record } = open(undefined, { days })
+  expect(await store.readMetrics()).toMatchObject({ totalTokensIn: 1500, totalTurns: 4, totalCostUsd: undefined })
+  await record({})
+  await record({})
+  const { buckets } = await store.readMetrics()
+  expect(buckets.map(({ provider, turns }) => [provider, turns])).toEqual([
+    ['unknown', 3],
+    ['unknown', 1],
+    ['anthropic', 2],
+  ])
+})
+
+test.each([
+  ['a damaged file', '{ truncated garbage', 'metrics.json unreadable; preserved corrupt file and starting fresh'],
+  [
+    'a file of a later version',
+    '{"version":3,"buckets":{}}',
+    'metrics.json has an unexpected shape; preserved file and starting fresh',
+  ],
+])('%s is kept beside the new one', async (_, content, message) => {
+  const { dataDir, store, record, logged } = open(undefined, content)
+  await record({})
+  const kept = readdirSync(dataDir).filter((name) => name.startsWith('metrics.json.corrupt-'))
+  expect(kept.map((name) => readFileSync(join(dataDir, name), 'utf8'))).toEqual([content])
+  expect(logged.map((line) => line.message)).toEqual([message])
+  expect(await store.readMetrics()).toMatchObject({ totalTurns: 1 })
+})
+
+test('what cannot be read does not pass for an empty history', async () => {
+  const { path, store, dataDir } = open()
+  mkdirSync(path)
+  await expect(store.readMetrics()).rejects.toThrow('EISDIR')
+  expect(readdirSync(dataDir)).toContain('metrics.json')
+})
+
+test('days go when they are older than the person wants to keep them', async () => {
+  const { store, record, path } = open({ 'metrics.enabled': true, 'metrics.retentionDays': 30.5 })
+  for (const day of ['2026-01-01', '2026-07-28', '2026-07-29', '2026-08-20']) await record({ endedAt: Date.parse(day) })
+  const { buckets } = await store.readMetrics()
+  expect(buckets.map(({ date }) => date)).toEqual(['2026-07-29', '2026-08-20'])
+  expect(readFileSync(path, 'utf8')).not.toContain('2026-07-28')
+})
+
+test('a spreadsheet gets numbers as they are, and no formula', async () => {
+  const { record, readCsv } = open()
+  await record({ provider: '=1+1', model: 'model,"one"', account: 'secret', costUsd: 1e-7 })
+  for (const model of ['+1', '-1', '@A1', '\t=1']) await record({ provider: 'z', model })
+  expect(await readCsv()).toEqual({
+    filename: 'loomdesk-metrics-2026-08-28.csv',
+    lines: [
+      'date,provider,model,inputTokens,outputTokens,cacheReadTokens,cacheWriteTokens,costUsd,turns',
+      `2026-08-28,'=1+1,"model,""one""",10,5,0,0,0.0000001,1`,
+      ...['\t=1', '+1', '-1', '@A1'].map((model) => `2026-08-28,z,'${model},10,5,0,0,,1`),
+      '',
+    ],
+  })
+})

@@ -1,0 +1,118 @@
+import { join } from 'node:path'
+import {
+  type MetricBucket,
+  metricsEnabled,
+  metricsRetentionDays,
+  type MetricsSummary,
+} from '@loomdesk/ipc/areas/metrics'
+import { dataHandling } from '@loomdesk/ipc/areas/organizationPolicy'
+import type { TurnStamp } from '@loomdesk/ipc/areas/session'
+import { sumTokenUsage } from '../../shared/tokenUsage.ts'
+import { costApplies } from '../providers/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import { formatCsv } from './formatCsv.ts'
+import { MetricsFile, UNKNOWN_DIMENSION } from './metricsFile.ts'
+
+const DAY_MS = 86_400_000
+
+type RecordedTurn = Pick<
+  TurnStamp,
+  | 'endedAt'
+  | 'provider'
+  | 'model'
+  | 'account'
+  | 'tokensIn'
+  | 'tokensOut'
+  | 'cacheReadTokens'
+  | 'cacheWriteTokens'
+  | 'costUsd'
+>
+
+/** How many tokens went where, day by day, for people who want to know. It holds no word of what they were used for. */
+export class MetricsStore {
+  readonly #base: Pick<ServiceBase, 'config' | 'now'>
+  readonly #file: MetricsFile
+
+  constructor({ dataDir, log, ...base }: Pick<ServiceBase, 'config' | 'dataDir' | 'log' | 'now'>) {
+    this.#base = base
+    this.#file = new MetricsFile(join(dataDir, 'metrics.json'), log)
+  }
+
+  get isEnabled(): boolean {
+    const { config } = this.#base
+    return config.get(metricsEnabled) && config.get(dataHandling)?.mode !== 'zdr'
+  }
+
+  async recordTurn(turn: RecordedTurn): Promise<void> {
+    const { endedAt, provider, model, account, tokensIn, tokensOut, costUsd } = turn
+    const { cacheReadTokens = 0, cacheWriteTokens = 0 } = turn
+    if (!this.isEnabled || [tokensIn, tokensOut, cacheReadTokens, cacheWriteTokens].every((count) => count <= 0)) return
+    await this.#file.add({
+      date: toDate(endedAt),
+      provider: provider || UNKNOWN_DIMENSION,
+      account: account || undefined,
+      model: model || UNKNOWN_DIMENSION,
+      tokensIn,
+      tokensOut,
+      cacheReadTokens,
+      cacheWriteTokens,
+      turns: 1,
+      costUsd,
+    })
+  }
+
+  async readMetrics(): Promise<MetricsSummary> {
+    await this.#removeOldDays()
+    const buckets = this.#file.read().map(withCostGate).toSorted(compareBuckets)
+    const total = sumTokenUsage(buckets)
+    return {
+      enabled: this.isEnabled,
+      buckets,
+      totalTokensIn: total.tokensIn,
+      totalTokensOut: total.tokensOut,
+      totalCacheReadTokens: total.cacheReadTokens,
+      totalCacheWriteTokens: total.cacheWriteTokens,
+      totalTurns: total.turns,
+      totalCostUsd: total.costUsd,
+    }
+  }
+
+  async exportMetricsCsv(): Promise<{ filename: string; contentBase64: string }> {
+    const { buckets } = await this.readMetrics()
+    return {
+      filename: `loomdesk-metrics-${toDate(this.#base.now())}.csv`,
+      contentBase64: Buffer.from(formatCsv(buckets)).toString('base64'),
+    }
+  }
+
+  async #removeOldDays(): Promise<void> {
+    const retentionDays = this.#base.config.get(metricsRetentionDays)
+    if (retentionDays === undefined) return
+    const oldest = toDate(this.#base.now() - Math.floor(retentionDays) * DAY_MS)
+    await this.#file.removeBefore(oldest)
+  }
+}
+
+/** The day in UTC. */
+function toDate(time: number): string {
+  return new Date(time).toISOString().slice(0, 10)
+}
+
+/** What a plan has paid for has no cost, whatever was recorded. */
+function withCostGate(bucket: Omit<MetricBucket, 'costApplies'>): MetricBucket {
+  const applies = costApplies(bucket.provider)
+  return { ...bucket, costApplies: applies, costUsd: applies ? bucket.costUsd : undefined }
+}
+
+function compareBuckets(a: MetricBucket, b: MetricBucket): number {
+  return (
+    compareTexts(a.date, b.date) ||
+    compareTexts(a.provider, b.provider) ||
+    compareTexts(a.model, b.model) ||
+    compareTexts(a.account, b.account)
+  )
+}
+
+function compareTexts(a = '', b = ''): number {
+  return a === b ? 0 : a < b ? -1 : 1
+}

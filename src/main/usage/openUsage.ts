@@ -1,0 +1,44 @@
+import { setRateLimitSink } from '@loomdesk/engine-llms'
+import { metricsChannels, metricsEnabled, metricsRetentionDays } from '@loomdesk/ipc/areas/metrics'
+import { usageChannels } from '@loomdesk/ipc/areas/usage'
+import { serve } from '../ipc/index.ts'
+import type { ProviderStore } from '../providers/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionModule } from '../sessions/index.ts'
+import { MetricsStore } from './metricsStore.ts'
+import { UsageLimits } from './usageLimits.ts'
+import { UsageViews } from './usageViews.ts'
+
+interface Needs extends ServiceBase {
+  providers: ProviderStore
+  /** The provider record that a session uses. */
+  getSessionAccount(sessionId: string): string | undefined
+}
+
+/** Opens what the application knows of its use: how many tokens went where, and how much of each limit is left. */
+export function openUsage({ providers, getSessionAccount, ...base }: Needs) {
+  const metrics = new MetricsStore(base)
+  const limits = new UsageLimits(base)
+  const views = new UsageViews({ ...base, metrics, limits, providers })
+  const sessionModule: SessionModule = { onTurnEnd: (_, turn) => metrics.recordTurn(turn) }
+  setRateLimitSink((snapshot) => limits.capture(snapshot))
+  return {
+    settings: [metricsEnabled, metricsRetentionDays],
+    sessionModule,
+    channels: {
+      ...serve(metricsChannels, {
+        'metrics:read': () => metrics.readMetrics(),
+        'metrics:export': () => metrics.exportMetricsCsv(),
+      }),
+      ...serve(usageChannels, {
+        'usage:overview': ({ sessionId }) =>
+          views.readUsageOverview(sessionId ? getSessionAccount(sessionId) : undefined),
+        'usage:report': () => views.readProviderUsageReport(),
+      }),
+    },
+    dispose() {
+      setRateLimitSink(undefined)
+      limits.dispose()
+    },
+  }
+}

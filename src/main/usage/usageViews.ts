@@ -1,0 +1,87 @@
+import type { EstimatedTotals, MonthTotals, ProviderUsage, UsageOverview, UsageReport } from '@loomdesk/ipc/areas/usage'
+import { sumTokenUsage } from '../../shared/tokenUsage.ts'
+import { costApplies, type ProviderRecord, type ProviderStore } from '../providers/index.ts'
+import { billingOf } from './billingOf.ts'
+import type { MetricsStore } from './metricsStore.ts'
+import { monthOf, sumByModel, sumByProvider } from './monthTotals.ts'
+import type { UsageLimits } from './usageLimits.ts'
+
+interface Needs {
+  metrics: MetricsStore
+  limits: UsageLimits
+  providers: Pick<ProviderStore, 'getServiceId' | 'listProviders'>
+  now(): number
+}
+
+/** What interfaces show of the month, and of the limits of one account. */
+export class UsageViews {
+  readonly #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Without an account, nobody's limits are shown. */
+  async readUsageOverview(accountId: string | undefined): Promise<UsageOverview> {
+    const { month, metricsEnabled, buckets } = await this.#readMonth()
+    const limits = accountId === undefined ? undefined : this.#findLimits(accountId)
+    const percents = limits?.windows.flatMap(({ usedPercent }) => usedPercent ?? []) ?? []
+    return {
+      metricsEnabled,
+      month,
+      providers: sumByProvider(buckets),
+      models: sumByModel(buckets),
+      limits: limits ? [limits] : [],
+      maxUsedPercent: percents.length > 0 ? Math.max(...percents) : undefined,
+      activeProvider: accountId === undefined ? undefined : this.#findService(accountId),
+    }
+  }
+
+  /** One entry for each provider that there is now. */
+  async readProviderUsageReport(): Promise<UsageReport> {
+    const { month, metricsEnabled, buckets } = await this.#readMonth()
+    const describe = (record: ProviderRecord): ProviderUsage => {
+      const { id, name, monthlyTokenLimitB } = record
+      const own = buckets.filter(({ account }) => account === id)
+      const engineId = this.#needs.providers.getServiceId(id)
+      const totals = { provider: engineId, costApplies: costApplies(engineId), ...sumTokenUsage(own) }
+      return {
+        id,
+        name,
+        engineId,
+        billing: billingOf(record),
+        limits: this.#findLimits(id),
+        totals: withEstimatedCosts(totals, record),
+        models: sumByModel(own).map((row) => withEstimatedCosts(row, record)),
+        monthlyTokenLimit: monthlyTokenLimitB ? monthlyTokenLimitB * 1_000_000_000 : undefined,
+      }
+    }
+    return { metricsEnabled, month, providers: this.#needs.providers.listProviders().map(describe) }
+  }
+
+  async #readMonth() {
+    const month = monthOf(this.#needs.now())
+    const { enabled: metricsEnabled, buckets } = await this.#needs.metrics.readMetrics()
+    return { month, metricsEnabled, buckets: buckets.filter(({ date }) => date.startsWith(month)) }
+  }
+
+  #findLimits(id: string) {
+    return this.#needs.limits.limitsFor({ id, serviceId: this.#findService(id) }, this.#needs.now())
+  }
+
+  #findService(id: string): string | undefined {
+    const serviceId = this.#needs.providers.getServiceId(id)
+    return serviceId === 'unknown' ? undefined : serviceId
+  }
+}
+
+/**
+ * What the tokens would cost by the prices that a person has entered for the whole account. 0 stands for one that nobody has
+ * entered.
+ */
+function withEstimatedCosts(totals: MonthTotals, record: ProviderRecord): EstimatedTotals {
+  const { inputPricePerMillion: input, outputPricePerMillion: output, costCurrency } = record
+  if (!input || !output) return totals
+  const estimatedCost = (totals.tokensIn * input + totals.tokensOut * output) / 1_000_000
+  return { ...totals, inputPricePerMillion: input, outputPricePerMillion: output, costCurrency, estimatedCost }
+}
