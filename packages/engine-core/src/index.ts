@@ -15,7 +15,15 @@ export {
 export type { AccessAction, AccessKind, PathDecision, PathRule, PathScope, ScopeRoot } from './access/index.ts'
 export type { ExecutorOptions } from './executors/defaultExecutors.ts'
 export { listExecutionEnvironments, requireAvailableEnvironment, TarvoCore } from './host/index.ts'
-export type { ApplicationPrompt, SessionConfig, StartInput, TurnEnd, TurnInput, TurnNotes } from './host/index.ts'
+export type {
+  ApplicationPrompt,
+  LoadedTool,
+  SessionConfig,
+  StartInput,
+  TurnEnd,
+  TurnInput,
+  TurnNotes,
+} from './host/index.ts'
 export { findRipgrep } from './ripgrep/index.ts'
 export { executableCandidates, getUserEnvironment } from './sandbox/index.ts'
 export { createGlobExecutor, createSearchExecutor } from './search/index.ts'
@@ -27,6 +35,7 @@ export {
   listProcessTree,
   shellIsUnverifiable,
 } from './shell/index.ts'
+export type { LateToolFamily, SessionToolFamily } from './tool-index/index.ts'
 export { createBuiltinToolsList, declareBuiltinTool } from './tools/index.ts'
 export type { AskQuestionExecutor, AskQuestionsExecutor, Question } from './tools/index.ts'
 export { getFileIndex } from './workspace-index/index.ts'

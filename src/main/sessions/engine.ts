@@ -9,6 +9,7 @@ export type SessionEngine = Pick<
   | 'delete'
   | 'pendingPrompts'
   | 'readMessages'
+  | 'removeSessionTools'
   | 'replaceMessages'
   | 'send'
   | 'start'

@@ -19,9 +19,10 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'config' | 'engine' 
 
 /** What the engine needs to take a session up, wherever its conversation stands. */
 export async function prepareStart(needs: Needs, record: SessionRecord): Promise<StartInput> {
+  const loadedTools = await needs.subjectTools.restore(record.id)
   const initialMessages = await readStartMessages(needs, record.id)
   return {
-    config: await buildConfig(needs, record),
+    config: { ...(await buildConfig(needs, record)), loadedTools },
     environmentId: record.environmentId,
     initialMessages,
     interactive: true,
@@ -46,7 +47,7 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
     mode: toEngineMode(mode),
     systemPrompt: buildSystemPrompt({ os: process.platform, cwd: workspaceRoot, model }),
     toolPolicies: ALWAYS_ASK_TOOL_POLICIES,
-    extraTools: needs.subjectTools.list(sessionId),
+    ...needs.subjectTools.describe(sessionId),
     readNotes: () => readTurnNotes(needs, sessionId),
     keepTurnOpen: (signal) => keepTurnOpen(needs, sessionId, signal),
     takesNextPrompt: () => !needs.activity.needsNewEngine(sessionId),

@@ -153,7 +153,7 @@ export class MessageDelivery {
     watch?: Pick<TurnInput, 'onEnd' | 'signal'>,
   ): Promise<void> {
     const { sessionId, text, images, clientMessageId, label, delivery = 'queue' } = message
-    const { store, engine, titles } = this.#needs
+    const { store, engine, titles, subjectTools } = this.#needs
     stopped.throwIfAborted()
     await this.#prepare(message)
     if (label === undefined) titles.nameAfter(store.requireRecord(sessionId), text)
@@ -168,6 +168,7 @@ export class MessageDelivery {
       await this.#start(sessionId, stopped, input)
       return
     }
+    await subjectTools.reconcileRevokedTools(sessionId)
     stopped.throwIfAborted()
     const { mode } = store.requireRecord(sessionId)
     await engine.engine.send({ ...input, sessionId, delivery, mode: toEngineMode(mode) })

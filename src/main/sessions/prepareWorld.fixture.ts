@@ -25,10 +25,10 @@ export async function prepareWorld() {
     return run
   }
 
-  async function restart(run: OpenSessions): Promise<OpenSessions> {
+  async function restart(run: OpenSessions, services?: OpenSessionsOptions['services']): Promise<OpenSessions> {
     runs.delete(run)
     await run.close()
-    return start()
+    return start(services)
   }
 
   return { base, dataDir, project, server, start, restart }

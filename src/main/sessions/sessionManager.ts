@@ -75,7 +75,7 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     engines,
     waiting,
     deletions,
-    subjectTools: new SubjectTools(services),
+    subjectTools: new SubjectTools({ ...services, store }),
   }
 
   const creation = new SessionCreation(base)

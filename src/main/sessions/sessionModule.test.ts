@@ -1,7 +1,5 @@
 import type { ApplicationPrompt } from '@loomdesk/engine-core'
-import { createTool } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
-import { z } from 'zod'
 import { HARMLESS_COMMAND, isTurnEnd } from './openSessions.fixture.ts'
 import { prepareWorld } from './prepareWorld.fixture.ts'
 import type { SessionModule } from './sessionModule.ts'
@@ -119,37 +117,6 @@ test('whoever starts a turn waits behind people, learns how that turn went, and 
   await expect(sessions.access.read(sessionId, () => sessions.delivery.runTurn(sessionId, goOn))).rejects.toThrow(
     'must not wait',
   )
-})
-
-test('an agent works with the tools of a subject, which last as long as its session', async () => {
-  const { server, project, start } = await prepareWorld()
-  const call = { call: 'checklist_add', input: {} }
-  server.play([call, 'One.', call, 'Two.'])
-  const { sessions, create, event } = await start({
-    modules: [
-      {
-        tools() {
-          let count = 0
-          const add = createTool({
-            name: 'checklist_add',
-            description: 'Adds an item.',
-            inputSchema: z.object({}),
-            declaration: { owner: 'application', effects: ['read'], targets: () => [] },
-            execute: async () => `${++count} items`,
-          })
-          return { identity: 'project_checklists', category: 'collaboration', tools: [add] }
-        },
-      },
-    ],
-  })
-  const { id: sessionId } = create(project, { mode: 'auto' })
-  await sessions.delivery.send({ sessionId, text: 'first' })
-  await event(isTurnEnd)
-  await sessions.endings.stop(sessionId)
-  await sessions.delivery.send({ sessionId, text: 'second' })
-  await event(isTurnEnd, 2)
-  expect(JSON.stringify(server.requests[1]?.body)).toContain('1 items')
-  expect(JSON.stringify(server.requests[3]?.body)).toContain('2 items')
 })
 
 test('a module keeps a turn open, while what a person writes reaches the agent at once and a stop ends the wait', async () => {

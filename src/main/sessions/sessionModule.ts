@@ -1,5 +1,5 @@
-import type { ApplicationPrompt, SessionConfig } from '@loomdesk/engine-core'
-import type { AgentTool, CoreSessionEvent } from '@loomdesk/engine-shared'
+import type { ApplicationPrompt, LateToolFamily, SessionConfig, SessionToolFamily } from '@loomdesk/engine-core'
+import type { CoreSessionEvent } from '@loomdesk/engine-shared'
 import type { ChannelRequest } from '@loomdesk/ipc'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import type { RequestEvent, StandInAnswer } from '../approvals/index.ts'
@@ -25,6 +25,8 @@ export interface SessionModule {
    * what may change is looked up when one runs.
    */
   tools?(sessionId: string): SessionToolFamily
+  /** Tools of others that come late, fail or change, such as those of MCP servers. Each search asks anew. */
+  lateTools?(sessionId: string): readonly LateToolFamily[]
   /** Told of every event of the engine, after the session's state has followed it. */
   onEngineEvent?(sessionId: string, event: CoreSessionEvent): void | Promise<void>
   /**
@@ -60,16 +62,6 @@ export interface SessionModule {
   /** Removes what it keeps for a session that is deleted. */
   removal?: SessionRemoval
   dispose?(): void | Promise<void>
-}
-
-/** Tools that belong together. */
-export interface SessionToolFamily {
-  /** Stored with each session that has loaded one of the tools, so it stays as it is. For example "project_checklists". */
-  identity: string
-  category: 'workspace' | 'web' | 'collaboration' | 'automation' | 'integration' | 'desktop'
-  tools: readonly AgentTool[]
-  /** The agent has them from its first request on. Others wait until it looks for them, which keeps its requests small. */
-  isAlwaysLoaded?: boolean
 }
 
 /** A message on its way to an agent. */

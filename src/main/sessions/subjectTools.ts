@@ -1,37 +1,112 @@
-import type { AgentTool } from '@loomdesk/engine-shared'
-import type { SessionToolFamily } from './sessionModule.ts'
+import type { LateToolFamily, SessionConfig, SessionToolFamily } from '@loomdesk/engine-core'
+import { type AgentTool, withTimeout } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
+import { readLoadedTools, type StoredTool, writeLoadedTools } from './loadedTools.ts'
 import type { SessionServices } from './sessionServices.ts'
+import type { SessionStore } from './sessionStore.ts'
 
-/** The tools that the application's subjects bring for each session. */
+/** How long a session's first request waits for tools that its agent has loaded before. */
+const LATE_FAMILY_MS = 10_000
+
+interface Needs extends Pick<SessionServices, 'engine' | 'modules'> {
+  store: SessionStore
+}
+
+/** The tools that the application's subjects bring for each session, and which of them its agent has loaded. */
 export class SubjectTools {
-  readonly #modules: SessionServices['modules']
+  readonly #needs: Needs
   readonly #families = new Map<string, readonly SessionToolFamily[]>()
 
-  constructor({ modules }: Pick<SessionServices, 'modules'>) {
-    this.#modules = modules
+  constructor(needs: Needs) {
+    this.#needs = needs
   }
 
-  /** Throws when two subjects use the same name, since the agent could only call one of the tools. */
-  list(sessionId: string): AgentTool[] {
-    const tools = this.#listFamilies(sessionId).flatMap((family) => family.tools)
-    const names = new Set<string>()
-    for (const { name } of tools) {
-      if (names.has(name)) throw new Error(`Session tool "${name}" is constructed more than once.`)
-      names.add(name)
+  /** What the engine is to know of them. */
+  describe(sessionId: string): Pick<SessionConfig, 'listLateTools' | 'onToolsLoaded' | 'toolFamilies'> {
+    return {
+      toolFamilies: this.#listFamilies(sessionId),
+      listLateTools: () => this.#listLate(sessionId),
+      onToolsLoaded: (added) => {
+        const isAdded = (tool: StoredTool) => added.some(({ name }) => name === tool.name)
+        this.#changeLoaded(sessionId, (tools) => [...tools.filter((tool) => !isAdded(tool)), ...added])
+      },
     }
-    return tools
   }
 
+  /**
+   * Finds what the agent had loaded when its engine ended. A tool that has gone, or belongs to somebody else now, stops this
+   * start alone: it is forgotten, and the next one goes on without it.
+   */
+  async restore(sessionId: string): Promise<readonly (AgentTool | string)[]> {
+    const loaded = readLoadedTools(this.#needs.store.requireRecord(sessionId))
+    const found = await Promise.all(loaded.map((tool) => this.#find(sessionId, tool)))
+    const lost = loaded.filter((_, index) => !found[index]).map(({ name }) => name)
+    if (lost.length === 0) return found.flatMap((tools) => tools ?? [])
+    this.#forgetTools(sessionId, lost)
+    const tools = lost.join(', ')
+    const message = `Tools that this session had loaded are unavailable or changed: ${tools}. Send the message again to go on without them.`
+    throw localizedError(message, 'sessionRefusal.lostTools', { tools })
+  }
+
+  /** Takes away what the agent has loaded from owners that may no longer serve the session. */
+  async reconcileRevokedTools(sessionId: string): Promise<void> {
+    const { engine, store } = this.#needs
+    const loaded = readLoadedTools(store.requireRecord(sessionId))
+    if (loaded.length === 0) return
+    const owners = new Set(
+      [...this.#listFamilies(sessionId), ...this.#listLate(sessionId)].map(({ identity }) => identity),
+    )
+    const revoked = loaded
+      .filter(({ source, identity }) => source !== 'core' && identity !== undefined && !owners.has(identity))
+      .map(({ name }) => name)
+    if (revoked.length === 0) return
+    await engine.engine.removeSessionTools(sessionId, revoked)
+    this.#forgetTools(sessionId, revoked)
+  }
+
+  /** For a deleted session. */
   forget(sessionId: string): void {
     this.#families.delete(sessionId)
+  }
+
+  /** Answers nothing for a tool that has gone, and an empty list for one that is only out of reach now. */
+  async #find(
+    sessionId: string,
+    { name, source, identity }: StoredTool,
+  ): Promise<readonly (AgentTool | string)[] | undefined> {
+    if (source === 'core') return [name]
+    const isOwner = (family: { identity: string }) => identity === undefined || family.identity === identity
+    const late = this.#listLate(sessionId).filter(isOwner)
+    try {
+      const answers = late.map(({ listTools }) => withTimeout(listTools(), LATE_FAMILY_MS, 'It has not answered yet.'))
+      const families = this.#listFamilies(sessionId).filter(isOwner)
+      const tools = [...families.map((family) => family.tools), ...(await Promise.all(answers))].flat()
+      const tool = tools.find((one) => one.name === name)
+      if (tool) return [tool]
+      return identity === undefined ? [name] : undefined
+    } catch {
+      return []
+    }
   }
 
   #listFamilies(sessionId: string): readonly SessionToolFamily[] {
     let families = this.#families.get(sessionId)
     if (!families) {
-      families = this.#modules.flatMap((module) => module.tools?.(sessionId) ?? [])
+      families = this.#needs.modules.flatMap((module) => module.tools?.(sessionId) ?? [])
       this.#families.set(sessionId, families)
     }
     return families
+  }
+
+  #listLate(sessionId: string): readonly LateToolFamily[] {
+    return this.#needs.modules.flatMap((module) => module.lateTools?.(sessionId) ?? [])
+  }
+
+  #forgetTools(sessionId: string, names: readonly string[]): void {
+    this.#changeLoaded(sessionId, (tools) => tools.filter(({ name }) => !names.includes(name)))
+  }
+
+  #changeLoaded(sessionId: string, change: (tools: readonly StoredTool[]) => readonly StoredTool[]): void {
+    this.#needs.store.update(sessionId, (record) => writeLoadedTools(record, change(readLoadedTools(record))))
   }
 }

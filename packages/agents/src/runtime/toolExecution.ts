@@ -208,6 +208,8 @@ export class ToolExecution {
   }
 
   getUnknownToolErrorMessage(toolName: string): string {
+    const explanation = this.#scope.agent.config.explainMissingTool?.(toolName)
+    if (explanation) return explanation
     const names = this.getAvailableTools()
       .map((tool) => tool.name)
       .toSorted()

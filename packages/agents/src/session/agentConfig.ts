@@ -43,8 +43,8 @@ export interface ConnectionConfig extends Pick<AgentModelOptions, RequestChoice>
   knownModels?: Record<string, ModelInfo>
 }
 
-/** A connection with what an agent is told of its model. */
-export type ModelChange = ConnectionConfig & Pick<AgentConfig, 'systemPrompt' | 'toolContextMetadata'>
+/** A connection with what else depends on the model. */
+export type ModelChange = ConnectionConfig & Pick<AgentConfig, 'systemPrompt' | 'toolContextMetadata' | 'tools'>
 
 /** Everything that a session's agent works with. It is replaced as a whole, never changed in place. */
 export interface AgentConfig extends ConnectionConfig {
@@ -58,6 +58,8 @@ export interface AgentConfig extends ConnectionConfig {
   systemPrompt?: string
   /** Their names are unique. */
   tools?: readonly AgentTool[]
+  /** What the agent is told when it calls a tool that it does not have. Nothing leaves it to the engine. */
+  explainMissingTool?: (toolName: string) => string | undefined
   toolPolicies?: ToolPolicies
   requestToolApproval?: RequestToolApproval
   /** Facts of the session that every tool can read. */

@@ -139,10 +139,7 @@ export class SessionExtensions {
   }
 
   /** Bridges the turn preparation of a run to the session's own, which works on the stored form. */
-  createRuntimePrepareTurn(
-    readModelInfo: () => Promise<ModelInfo | undefined>,
-    tools: readonly AgentTool[],
-  ): PrepareTurn | undefined {
+  createRuntimePrepareTurn(readModelInfo: () => Promise<ModelInfo | undefined>): PrepareTurn | undefined {
     const { prepareTurn, modelId, providerId } = this.#getConfig()
     if (!prepareTurn) return undefined
     const prepareSummaryMessages = this.getVisionSummaryPreparer()
@@ -166,7 +163,7 @@ export class SessionExtensions {
         ...(prepareSummaryMessages && { prepareSummaryMessages }),
         abortSignal,
         systemPrompt: turn.systemPrompt ?? '',
-        tools,
+        tools: turn.tools,
         model: { id: modelId, provider: providerId, info: await readModelInfo() },
         ...(turn.forceCompaction && { forceCompaction: true }),
         emitStatusNotice: turn.emitStatusNotice,

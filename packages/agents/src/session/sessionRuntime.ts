@@ -345,7 +345,7 @@ export class SessionRuntime {
     const guard = new RunGuard(config, signal, (reason) => this.#stopForMistakes(run, reason))
     const runtime = this.#createRuntime({
       systemPrompt,
-      prepareTurn: this.#extensions.createRuntimePrepareTurn(() => model.readInfo(), config.tools ?? []),
+      prepareTurn: this.#extensions.createRuntimePrepareTurn(() => model.readInfo()),
       hooks: guard.hooks,
     })
     runtime.subscribe((event) => this.#observe(run, guard, event))

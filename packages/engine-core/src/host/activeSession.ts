@@ -27,7 +27,7 @@ import {
 } from '../sessions/index.ts'
 import type { HostReports } from './hostReports.ts'
 import type { PendingPrompts } from './pendingPrompts.ts'
-import { buildSessionTools, type SessionTools } from './sessionTools.ts'
+import { SessionTools } from './sessionTools.ts'
 import { ActiveSessionState } from './activeSessionState.ts'
 import { TranscriptWriter } from './transcriptWriter.ts'
 import { buildSteeringMessage, loadUserFileContent, prepareTurnInput, requirePrompt } from './turnInput.ts'
@@ -91,7 +91,11 @@ export class ActiveSession {
     this.#options = options
     this.#config = config
     this.#state = new ActiveSessionState({ sessionId, interactive, source, metadata, stored, service, reports })
-    this.#tools = buildSessionTools(config, input.capabilities?.toolExecutors)
+    this.#tools = new SessionTools({
+      config,
+      toolExecutors: input.capabilities?.toolExecutors,
+      addTools: (tools) => this.#agent.addTools(tools),
+    })
     this.#agent = new SessionRuntime(this.#createAgentConfig(), { createHandler: createHandlerAsync, executor })
     // An agent that began anew would write over what is stored.
     const initialMessages = input.initialMessages?.length
@@ -117,6 +121,12 @@ export class ActiveSession {
 
   listTools(): ToolDescription[] {
     return this.#agent.listTools()
+  }
+
+  /** Answers the names that were there to remove. */
+  removeTools(names: readonly string[]): string[] {
+    this.#tools.remove(names)
+    return this.#agent.removeTools(names)
   }
 
   /**
@@ -177,8 +187,7 @@ export class ActiveSession {
       this.#modelChange = { ...(Object.fromEntries(fields) as ModelChange), modelId }
       return
     }
-    this.#config = { ...this.#config, modelId }
-    this.#agent.updateConnection({ modelId })
+    this.#changeConnection({ modelId })
     if (this.#modelChange) this.#modelChange = { ...this.#modelChange, modelId }
   }
 
@@ -298,8 +307,14 @@ export class ActiveSession {
     const change = this.#modelChange
     if (!change) return
     this.#modelChange = undefined
+    this.#changeConnection(change)
+  }
+
+  #changeConnection(change: Partial<ModelChange>): void {
     this.#config = { ...this.#config, ...change }
-    this.#agent.updateConnection({ ...change, toolContextMetadata: this.#toolContextMetadata }, true)
+    this.#tools.configure(this.#config)
+    const tools = this.#tools.list()
+    this.#agent.updateConnection({ ...change, toolContextMetadata: this.#toolContextMetadata, tools }, true)
   }
 
   async #completeTurn(finishReason: RunFinishReason): Promise<void> {
@@ -361,7 +376,8 @@ export class ActiveSession {
     return {
       ...config,
       sessionId,
-      tools: this.#tools.tools,
+      tools: this.#tools.list(),
+      explainMissingTool: (name: string) => this.#tools.explainMissing(name),
       requestToolApproval: capabilities?.requestToolApproval,
       toolContextMetadata: this.#toolContextMetadata,
       userFileContentLoader: loadUserFileContent,

@@ -122,6 +122,10 @@ export class LocalRuntimeHost {
     return this.#getSessionOrThrow(sessionId).listTools()
   }
 
+  async removeTools(sessionId: string, names: readonly string[]): Promise<string[]> {
+    return this.#getSessionOrThrow(sessionId).removeTools(names)
+  }
+
   async dispose(): Promise<void> {
     await Promise.allSettled(this.#startingSessions.values())
     await Promise.all([...this.#sessions.values()].map((session) => session.close('disposed')))

@@ -1,49 +1,110 @@
 import { type AgentTool, withTimeout } from '@loomdesk/engine-shared'
 import type { ExecutorOptions } from '../executors/defaultExecutors.ts'
 import { COMMAND_ENDING_MS } from '../shell/index.ts'
-import { createBuiltinToolsList, type ToolExecutors } from '../tools/index.ts'
+import { createToolSearch, ToolIndex, type ToolIndexEntry } from '../tool-index/index.ts'
+import { createBuiltinFamilies, filterAvailableTools, type ToolExecutors } from '../tools/index.ts'
 import { resolveWorkspacePath } from './turnInput.ts'
 import type { RuntimeCapabilities, SessionConfig } from './types.ts'
 
-/** What a session has for its agent. */
-export interface SessionTools {
-  tools: AgentTool[]
-  /** Waits until no tool works any more, which takes a stopped command a moment longer than its agent. */
-  settle: () => Promise<void>
+interface SessionToolsOptions {
+  config: SessionConfig
+  toolExecutors?: ToolExecutors
+  /** Hands tools to the agent, behind those that it has. */
+  addTools: (tools: readonly AgentTool[]) => void
 }
 
-export function buildSessionTools(config: SessionConfig, toolExecutors?: ToolExecutors): SessionTools {
-  const { cwd, providerId, modelId, mode, toolPolicies, enableTools = true, extraTools = [] } = config
-  const builtinTools = enableTools
-    ? createBuiltinToolsList({
-        cwd,
-        providerId,
-        modelId,
-        mode,
-        toolPolicies,
-        executorOptions: resolveSessionExecutorOptions(config),
-        executorOverrides: toolExecutors,
-      })
-    : []
-  const byName = new Map<string, AgentTool>()
-  for (const tool of [...builtinTools, ...extraTools]) if (!byName.has(tool.name)) byName.set(tool.name, tool)
+/** The tools of a session's agent: those that it has, those that it can load, and what they are doing. */
+export class SessionTools {
+  readonly #options: SessionToolsOptions
+  /** Their order is that of every later request: another one would cost the provider's cache of the conversation. */
+  readonly #loaded: Map<string, AgentTool>
+  readonly #working = new Set<Promise<unknown>>()
+  #alwaysLoaded!: readonly AgentTool[]
+  #index!: ToolIndex
 
-  const working = new Set<Promise<unknown>>()
-  const observe = (tool: AgentTool): AgentTool => ({
-    ...tool,
-    execute: (input, context) => {
-      const work = tool.execute(input, context)
-      const forget = () => working.delete(work)
-      working.add(work)
-      work.then(forget, forget)
-      return work
-    },
-  })
-  return {
-    tools: [...byName.values()].map(observe),
-    settle: async () => {
-      await withTimeout(Promise.allSettled(working), COMMAND_ENDING_MS, 'A tool goes on although it was stopped.')
-    },
+  constructor(options: SessionToolsOptions) {
+    const { config } = options
+    this.#options = options
+    this.configure(config)
+    const loaded = config.loadedTools?.map((tool) => (typeof tool === 'string' ? this.#index.findTool(tool) : tool))
+    this.#loaded = new Map(loaded?.flatMap((tool) => (tool ? [[tool.name, tool]] : [])))
+  }
+
+  /** All that the agent has. */
+  list(): AgentTool[] {
+    return [...this.#alwaysLoaded, ...this.#loaded.values()].map((tool) => this.#observe(tool))
+  }
+
+  /** For a changed configuration, since it depends on the model which tools are built in. */
+  configure(config: SessionConfig): void {
+    const { cwd, providerId, modelId, mode, toolPolicies, enableTools = true, toolFamilies = [] } = config
+    const builtin = enableTools
+      ? createBuiltinFamilies({
+          cwd,
+          providerId,
+          modelId,
+          mode,
+          toolPolicies,
+          executorOptions: resolveSessionExecutorOptions(config),
+          executorOverrides: this.#options.toolExecutors,
+        })
+      : []
+    this.#index = new ToolIndex({
+      builtin,
+      families: toolFamilies,
+      listLate: config.listLateTools,
+      limit: (tools) => filterAvailableTools(tools, toolPolicies),
+    })
+    const toolSearch = createToolSearch({
+      index: this.#index,
+      isLoaded: ({ tools }) => tools.every(({ name }) => this.#has(name)),
+      load: (entry) => this.#load(entry),
+    })
+    this.#alwaysLoaded = [
+      ...builtin.flatMap(({ isAlwaysLoaded, tools }) => (isAlwaysLoaded ? tools : [])),
+      ...(enableTools ? [toolSearch] : []),
+      ...toolFamilies.flatMap(({ isAlwaysLoaded, tools }) => (isAlwaysLoaded ? tools : [])),
+    ]
+  }
+
+  remove(names: readonly string[]): void {
+    for (const name of names) this.#loaded.delete(name)
+  }
+
+  /** What to tell an agent that calls a tool which it does not have. */
+  explainMissing(name: string): string | undefined {
+    if (!this.#index.findTool(name)) return undefined
+    return `Tool "${name}" is not loaded yet. Load it with tool_search ({"name": "${name}", "load": true}), then call it again.`
+  }
+
+  /** Waits until no tool works any more, which takes a stopped command a moment longer than its agent. */
+  async settle(): Promise<void> {
+    await withTimeout(Promise.allSettled(this.#working), COMMAND_ENDING_MS, 'A tool goes on although it was stopped.')
+  }
+
+  #has(name: string): boolean {
+    return this.#loaded.has(name) || this.#alwaysLoaded.some((tool) => tool.name === name)
+  }
+
+  #load({ id, source, tools }: ToolIndexEntry): void {
+    const { config, addTools } = this.#options
+    const missing = tools.filter(({ name }) => !this.#has(name))
+    config.onToolsLoaded?.(missing.map(({ name }) => ({ name, source, identity: id })))
+    for (const tool of missing) this.#loaded.set(tool.name, tool)
+    addTools(missing.map((tool) => this.#observe(tool)))
+  }
+
+  #observe(tool: AgentTool): AgentTool {
+    return {
+      ...tool,
+      execute: (input, context) => {
+        const work = tool.execute(input, context)
+        const forget = () => this.#working.delete(work)
+        this.#working.add(work)
+        work.then(forget, forget)
+        return work
+      },
+    }
   }
 }
 

@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import {
+  type AgentTool,
   type CoreSessionEvent,
   createTool,
   formatDisplayUserInput,
@@ -10,6 +11,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import { type ModelServer, startModelServer } from '../../../../test/support/modelServer/index.ts'
 import { MemorySessionService } from '../sessions/memorySessionService.ts'
+import type { SessionToolFamily } from '../tool-index/index.ts'
 import { TarvoCore } from './tarvoCore.ts'
 import type { SessionConfig } from './types.ts'
 
@@ -201,25 +203,51 @@ test('a session is live once, and a start that is stopped leaves nothing behind'
   expect(events.at(-1)).toMatchObject({ type: 'ended', payload: { reason: 'stopped' } })
 })
 
-test('an agent has the tools that its host and its session give it', async () => {
+test('an agent has the tools that its host and its session give it, and those of its model', async () => {
   await core.dispose()
   const capabilities = { toolExecutors: { askQuestion: async () => 'yes' } }
   core = await TarvoCore.create({ sessionService: service, capabilities })
-  const extraTools = ['editor', 'deploy'].map((name) =>
-    createTool({ name, description: 'mine', inputSchema: {}, execute: async () => '' }),
-  )
-  await core.start({ config: { ...config, extraTools }, interactive: true })
-  const tools = await core.listSessionTools(sessionId)
-  expect(tools.map(({ name }) => name)).toEqual(expect.arrayContaining(['ask_question', 'run_commands', 'deploy']))
-  expect(tools.map(({ name }) => name)).not.toContain('ask_questions')
-  expect(tools.filter(({ description }) => description === 'mine')).toMatchObject([{ name: 'deploy' }])
+  const listNames = async (id: string) => (await core.listSessionTools(id)).map(({ name }) => name)
+  const toolFamilies = [
+    { ...makeFamily('deploy', async () => ''), isAlwaysLoaded: true },
+    makeFamily('undo', async () => ''),
+  ]
+  await core.start({ config: { ...config, modelId: 'gpt-6', toolFamilies }, interactive: true })
+  const names = ['read_files', 'search_codebase', 'glob', 'apply_patch', 'run_commands', 'ask_question']
+  await expect(listNames(sessionId)).resolves.toStrictEqual([...names, 'tool_search', 'deploy'])
 
-  const bare = { ...config, sessionId: 'bare', enableTools: false, extraTools }
+  server.play(['One.'])
+  await core.updateSessionModel(sessionId, 'pretend-large', config)
+  await core.send({ sessionId, prompt: 'Hello' })
+  await expect(listNames(sessionId)).resolves.toContain('editor')
+  await expect(listNames(sessionId)).resolves.not.toContain('apply_patch')
+
+  const bare = { ...config, sessionId: 'bare', enableTools: false, toolFamilies }
   await core.start({ config: bare, interactive: true })
-  await expect(core.listSessionTools('bare')).resolves.toHaveLength(2)
+  await expect(listNames('bare')).resolves.toStrictEqual(['deploy'])
   await expect(core.start({ config, environmentId: 'wsl' })).rejects.toThrow(
     'Execution environment "wsl" is unsupported: session_runner_not_installed',
   )
+})
+
+test('a stopped session has ended when the tools have that its agent loaded', async () => {
+  let isAtWork = false
+  const deploy = makeFamily('deploy', async (_, { signal }) => {
+    isAtWork = true
+    await new Promise((resolve) => signal?.addEventListener('abort', () => setTimeout(resolve, 100)))
+    isAtWork = false
+  })
+  server.play([
+    { call: 'deploy', input: {} },
+    { call: 'tool_search', input: { name: 'deploy', load: true } },
+    { call: 'deploy', input: {} },
+  ])
+  const started = core.start({ config: { ...config, toolFamilies: [deploy] }, interactive: true, prompt: 'Hello' })
+  await expect.poll(() => isAtWork).toBe(true)
+  expect(JSON.stringify(server.requests[1]?.body)).toContain('Load it with tool_search')
+  await core.stop(sessionId)
+  expect(isAtWork).toBe(false)
+  await started
 })
 
 test('a stored session goes on where another process left it', async () => {
@@ -318,6 +346,11 @@ test('a rewound conversation is the one that the agent knows', async () => {
   expect(server.requests.at(-1)?.turns.filter(({ role }) => role === 'user')).toHaveLength(1)
   expect((await core.readMessages(sessionId)).map(toText)).toStrictEqual(['second', expect.any(String)])
 })
+
+function makeFamily(name: string, execute: AgentTool['execute']): SessionToolFamily {
+  const tool = createTool({ name, description: 'Mine.', inputSchema: {}, execute })
+  return { identity: `${name}_tools`, category: 'automation', tools: [tool] }
+}
 
 /** Waits until the session has reported the status so often. */
 function status(wanted: string, times = 1): Promise<void> {

@@ -126,6 +126,11 @@ export class TarvoCore {
     return this.#host.listTools(sessionId)
   }
 
+  /** Counts at once, also in the middle of a turn. Answers the names that were there to remove. */
+  removeSessionTools(sessionId: string, names: readonly string[]): Promise<string[]> {
+    return this.#host.removeTools(sessionId, names)
+  }
+
   /** Ends all sessions. */
   async dispose(): Promise<void> {
     try {

@@ -9,6 +9,7 @@ import type {
 } from '@loomdesk/engine-shared'
 import type { ExecutorOptions } from '../executors/defaultExecutors.ts'
 import type { SessionArtifacts, SessionMetadata, SessionService } from '../sessions/index.ts'
+import type { LateToolFamily, SessionToolFamily, ToolSource } from '../tool-index/index.ts'
 import type { ToolExecutors } from '../tools/index.ts'
 
 export type TarvoCoreOptions = SharedOptions &
@@ -48,8 +49,14 @@ export interface SessionConfig extends Omit<AgentConfig, HostSetting> {
   mode?: string
   /** False leaves the built-in tools out. */
   enableTools?: boolean
-  /** Offered beside the built-in tools. A name that is taken keeps its tool. */
-  extraTools?: readonly AgentTool[]
+  /** Offered beside the built-in tools, whose names they must not have. */
+  toolFamilies?: readonly SessionToolFamily[]
+  /** Asked each time the agent looks for a tool. */
+  listLateTools?: () => readonly LateToolFamily[]
+  /** What the agent has loaded so far, in that order. Names are those of built-in tools. */
+  loadedTools?: readonly (AgentTool | string)[]
+  /** Told before the agent gets tools that it has loaded. When this fails, it does not get them. */
+  onToolsLoaded?: (tools: readonly LoadedTool[]) => void
   /** Asked when a turn begins. */
   readNotes?: () => Promise<TurnNotes | undefined>
   /**
@@ -63,9 +70,18 @@ export interface SessionConfig extends Omit<AgentConfig, HostSetting> {
   executorOptions?: ExecutorOptions
 }
 
+/** What is left to be remembered of a tool that an agent has loaded. */
+export interface LoadedTool {
+  name: string
+  source: ToolSource
+  /** Whose it is. */
+  identity: string
+}
+
 type HostSetting =
   | 'abortSignal'
   | 'consumePendingUserMessage'
+  | 'explainMissingTool'
   | 'onMessagesChanged'
   | 'parentAgentId'
   | 'requestToolApproval'

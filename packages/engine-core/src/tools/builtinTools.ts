@@ -5,7 +5,7 @@ import { submitSummary } from './submitTool.ts'
 import { getCoreBuiltinToolCatalog } from './toolCatalog.ts'
 import { overlay, type ToolConfiguration } from './toolConfiguration.ts'
 import type { ToolExecutors } from './toolExecutors.ts'
-import { createDefaultTools } from './toolFamilies.ts'
+import { createDefaultTools, type ToolIndexDescriptor } from './toolFamilies.ts'
 import {
   DEFAULT_MODEL_TOOL_ROUTING_RULES,
   resolveContextMode,
@@ -43,6 +43,15 @@ export interface BuiltinToolsListRequest {
 
 /** The built-in tools of one session. */
 export function createBuiltinToolsList(request: BuiltinToolsListRequest): AgentTool[] {
+  return createBuiltinFamilies(request).flatMap(({ tools }) => tools)
+}
+
+export interface BuiltinFamily extends ToolIndexDescriptor {
+  tools: readonly AgentTool[]
+}
+
+/** The same with what people call them. */
+export function createBuiltinFamilies(request: BuiltinToolsListRequest): BuiltinFamily[] {
   const { cwd, providerId, modelId, toolPolicies, executorOptions, executorOverrides, toolTimeoutMs = 0 } = request
   const mode = resolveContextMode(request.mode)
   const rules = request.toolRoutingRules ?? DEFAULT_MODEL_TOOL_ROUTING_RULES
@@ -60,9 +69,11 @@ export function createBuiltinToolsList(request: BuiltinToolsListRequest): AgentT
   })
   const tools = filterAvailableTools(built, toolPolicies)
 
-  // With the flags, since the session's own rules may have chosen another editing tool than the engine's.
-  const catalog = getCoreBuiltinToolCatalog({ mode, providerId, modelId, ...flags })
+  const catalog = getCoreBuiltinToolCatalog(flags)
   const orphan = tools.find(({ name }) => !catalog.some((entry) => entry.headlessToolNames.includes(name)))
   if (orphan) throw new Error(`Built-in tool "${orphan.name}" has no owner-derived index descriptor.`)
-  return tools
+  return catalog.flatMap((entry) => {
+    const own = tools.filter(({ name }) => entry.headlessToolNames.includes(name))
+    return own.length > 0 ? [{ ...entry, tools: own }] : []
+  })
 }

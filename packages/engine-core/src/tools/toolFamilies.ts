@@ -25,16 +25,18 @@ import type { ToolExecutors } from './toolExecutors.ts'
 export interface ToolIndexDescriptor {
   id: string
   description: string
-  category: 'workspace' | 'desktop' | 'integration' | 'collaboration'
+  category: 'workspace' | 'web' | 'collaboration' | 'automation' | 'integration' | 'desktop'
   permissions: readonly ToolPermission[]
   /** The names that models call. */
   headlessToolNames: readonly string[]
   aliases?: readonly string[]
   /** What people call the things that these tools do. */
   keywords?: readonly string[]
+  /** Every agent has them from its first request on. Others wait until an agent looks for them. */
+  isAlwaysLoaded?: boolean
 }
 
-type ToolPermission =
+export type ToolPermission =
   | 'workspace.read'
   | 'workspace.write'
   | 'network.read'
@@ -62,6 +64,7 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
       permissions: ['workspace.read'],
       headlessToolNames: ['read_files'],
       keywords: ['open', 'view', 'show', 'cat', 'image', 'file'],
+      isAlwaysLoaded: true,
     },
     declarations: { read_files: declareReadFiles },
     create: ({ readFile }, config) => [config.enableReadFiles && readFile && createReadFilesTool(readFile, config)],
@@ -74,6 +77,7 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
       permissions: ['workspace.read'],
       headlessToolNames: ['search_codebase', 'glob', 'search_history'],
       keywords: ['find', 'grep', 'regex', 'pattern', 'file', 'memory'],
+      isAlwaysLoaded: true,
     },
     declarations: { search_codebase: declareSearch, glob: declareSearch, search_history: () => readOnlyDeclaration },
     create: ({ search, glob, searchHistory }, config) => [
@@ -102,6 +106,7 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
       permissions: ['workspace.read', 'workspace.write'],
       headlessToolNames: ['editor', 'apply_patch'],
       keywords: ['write', 'edit', 'replace', 'create', 'diff', 'patch', 'file'],
+      isAlwaysLoaded: true,
     },
     declarations: { editor: declareEditor, apply_patch: declareApplyPatch },
     create: ({ editor, applyPatch }, config) => [
@@ -132,6 +137,7 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
       permissions: ['workspace.read', 'workspace.write', 'network.read'],
       headlessToolNames: ['run_commands'],
       keywords: ['shell', 'terminal', 'bash', 'powershell', 'execute', 'test', 'build'],
+      isAlwaysLoaded: true,
     },
     declarations: { run_commands: declareRunCommands },
     create: ({ bash }, config) => [config.enableBash && bash && createRunCommandsTool(bash, config)],
@@ -144,6 +150,7 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
       permissions: ['workspace.read'],
       headlessToolNames: ['ask_question', 'ask_questions'],
       keywords: ['clarify', 'choose', 'decide'],
+      isAlwaysLoaded: true,
     },
     declarations: { ask_question: () => questionDeclaration, ask_questions: () => questionDeclaration },
     create: ({ askQuestion, askQuestions, submit }, config) => {
@@ -163,6 +170,7 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
       permissions: ['workspace.read'],
       headlessToolNames: ['submit_and_exit'],
       keywords: ['finish', 'complete', 'done'],
+      isAlwaysLoaded: true,
     },
     declarations: { submit_and_exit: () => submitDeclaration },
     create: ({ submit }, config) => [config.enableSubmitAndExit && submit && createSubmitAndExitTool(submit, config)],

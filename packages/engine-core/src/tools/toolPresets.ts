@@ -13,7 +13,7 @@ export const ToolPresets: Readonly<Record<ToolMode, ToolFlags>> = {
 }
 
 /** The flag that switches a tool on. Tools that only come along with another one have none. */
-export const TOOL_NAME_TO_FLAG: ReadonlyMap<string, ToolFlag> = new Map([
+const TOOL_NAME_TO_FLAG: ReadonlyMap<string, ToolFlag> = new Map([
   ['read_files', 'enableReadFiles'],
   ['search_codebase', 'enableSearch'],
   ['workspace_lsp', 'enableLsp'],

@@ -6,6 +6,8 @@ import { normalizeToolInputSchema } from './toolInputSchema.ts'
 
 /** One capability of an agent. Tools are told apart by their name. */
 export interface AgentTool extends ToolDescription {
+  /** What `inputSchema` follows from. */
+  schema?: z.ZodType
   /** Without one, the tool counts as the most dangerous kind. */
   declaration?: ToolDeclaration
   lifecycle?: ToolLifecycle
@@ -25,24 +27,38 @@ interface ToolLifecycle {
   completesRun?: boolean
 }
 
-export interface ToolConfig extends Omit<AgentTool, 'inputSchema'> {
+export interface ToolConfig extends Omit<AgentTool, 'inputSchema' | 'schema'> {
   /** A schema of an object: JSON Schema, or a zod schema that is turned into it. */
   inputSchema: Record<string, unknown> | z.ZodType
 }
 
-/** Builds a tool. It throws when the schema cannot describe an object, since no model API takes such a tool. */
+/**
+ * Builds a tool. No model API takes one whose schema cannot describe an object: JSON Schema is refused at once, a zod schema
+ * when it is first read. Turning hundreds of them into JSON Schema takes time, and few tools are ever shown to a model.
+ */
 export function createTool(config: ToolConfig): AgentTool {
-  const { inputSchema, declaration, timeoutMs = 30_000, maxRetries = 3 } = config
+  const { inputSchema: schema, declaration, timeoutMs = 30_000, maxRetries = 3 } = config
+  const readJsonSchema = describeInput(schema)
   return {
     name: config.name,
     description: config.description,
-    inputSchema: normalizeToolInputSchema(
-      inputSchema instanceof z.ZodType ? z.toJSONSchema(inputSchema, { io: 'input' }) : inputSchema,
-    ),
+    get inputSchema() {
+      return readJsonSchema()
+    },
+    schema: schema instanceof z.ZodType ? schema : undefined,
     declaration,
     lifecycle: config.lifecycle,
     timeoutMs: believe(declaration).waitsForPerson ? undefined : timeoutMs,
     maxRetries,
     execute: config.execute,
   }
+}
+
+function describeInput(schema: ToolConfig['inputSchema']): () => AgentTool['inputSchema'] {
+  if (!(schema instanceof z.ZodType)) {
+    const jsonSchema = normalizeToolInputSchema(schema)
+    return () => jsonSchema
+  }
+  let jsonSchema: AgentTool['inputSchema'] | undefined
+  return () => (jsonSchema ??= normalizeToolInputSchema(z.toJSONSchema(schema, { io: 'input' })))
 }

@@ -5,6 +5,8 @@ const en = {
     beingDeleted: 'This session is being deleted.',
     chooseModel: 'Choose a model for this session first.',
     elsewhere: 'This session works on another machine ({{machine}}), whose files cannot be reached from here.',
+    lostTools:
+      'Tools that this session had loaded are gone or have changed: {{tools}}. Send your message again to go on without them.',
     noModels: 'There is no model yet. Add a model provider first.',
     notReady: 'LoomDesk could not read its sessions. ({{detail}})',
     ownedElsewhere: 'This session is at work in another LoomDesk process. Wait for it, or stop it.',
@@ -23,6 +25,8 @@ const es: typeof en = {
     beingDeleted: 'Esta sesión se está eliminando.',
     chooseModel: 'Elige primero un modelo para esta sesión.',
     elsewhere: 'Esta sesión trabaja en otra máquina ({{machine}}), a cuyos archivos no se llega desde aquí.',
+    lostTools:
+      'Faltan o han cambiado herramientas que esta sesión había cargado: {{tools}}. Envía otra vez tu mensaje para seguir sin ellas.',
     noModels: 'Todavía no hay ningún modelo. Añade primero un proveedor de modelos.',
     notReady: 'LoomDesk no ha podido leer sus sesiones. ({{detail}})',
     ownedElsewhere: 'Esta sesión trabaja en otro proceso de LoomDesk. Espera a que termine o detenla.',

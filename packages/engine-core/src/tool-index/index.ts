@@ -1,0 +1,3 @@
+export { ToolIndex } from './toolIndex.ts'
+export type { LateToolFamily, SessionToolFamily, ToolIndexEntry, ToolSource } from './toolIndexEntry.ts'
+export { createToolSearch } from './toolSearch.ts'
