@@ -42,12 +42,13 @@ export class Transcripts {
 
 /** A person's message as it was written, without what was added to it for the agent. */
 function stripUserInputWrapper(message: ProviderMessage): ProviderMessage {
-  const { role, content } = message
+  const { role, content, metadata } = message
   if (role !== 'user') return message
-  if (typeof content === 'string') return { ...message, content: toDisplayText(content) }
+  const toText = (text: string) => metadata?.typedText ?? toDisplayText(text)
+  if (typeof content === 'string') return { ...message, content: toText(content) }
   return {
     ...message,
-    content: content.map((block) => (block.type === 'text' ? { ...block, text: toDisplayText(block.text) } : block)),
+    content: content.map((block) => (block.type === 'text' ? { ...block, text: toText(block.text) } : block)),
   }
 }
 

@@ -1,10 +1,4 @@
-import {
-  type AgentMessage,
-  type AgentTool,
-  formatDisplayUserInput,
-  type ModelInfo,
-  type ProviderMessage,
-} from '@loomdesk/engine-shared'
+import { type AgentMessage, type AgentTool, type ModelInfo, type ProviderMessage } from '@loomdesk/engine-shared'
 import { ContributionRegistry } from '../extensions/contributionRegistry.ts'
 import type { MessageBuildContext, MessageBuilderContribution } from '../extensions/types.ts'
 import { getMessageBuilderOptionsFromEnv, MessageBuilder } from '../messages/index.ts'
@@ -85,25 +79,17 @@ export class SessionExtensions {
     return tool
   }
 
-  /**
-   * Lets a command of an extension take up the message that begins with it. Answers the reply, or the text that the
-   * agent is asked: the message itself where there is no such command.
-   */
-  async runCommand(userMessage: string, signal: AbortSignal): Promise<{ reply: string } | { prompt: string }> {
+  /** Lets a command of an extension take up the message that begins with it. Answers nothing where there is none. */
+  async runCommand(
+    typedText: string,
+    signal: AbortSignal,
+  ): Promise<{ reply: string } | { submitPrompt: string } | undefined> {
     await this.ensureExtensionsInitialized()
     signal.throwIfAborted()
-    const typed = formatDisplayUserInput(userMessage)
-    const [, name, input = ''] = /^\/(\S+)\s*([\s\S]*)$/.exec(typed) ?? []
+    const [, name, input = ''] = /^\/(\S+)\s*([\s\S]*)$/.exec(typedText) ?? []
     const { commands } = this.#contributionRegistry.getRegistrySnapshot()
-    const command = commands.find((registered) => registered.name === name)
-    if (!command) return { prompt: userMessage }
-
-    const result = await command.handler(input)
-    if (typeof result === 'string') return { reply: result }
-    if ('reply' in result) return result
-    // What the message says of its mode stays around the new text.
-    const { submitPrompt } = result
-    return { prompt: userMessage.includes(typed) ? userMessage.replace(typed, () => submitPrompt) : submitPrompt }
+    const result = await commands.find((registered) => registered.name === name)?.handler(input)
+    return typeof result === 'string' ? { reply: result } : result
   }
 
   /** The session's system prompt with the rules of its extensions. */

@@ -385,8 +385,12 @@ test('a command of an extension answers by itself or asks the agent something el
   expect(reply.messages.map(({ role }) => role)).toEqual(['user', 'assistant'])
   expect(onMessagesChanged).toHaveBeenCalledTimes(2)
 
-  await session.continue(formatModePrompt('/ask $&', 'plan'))
-  expect(outline(handler.requests[0]?.messages).at(-1)).toMatch(/^user: Explain \$&\n<mode_notice>Plan mode/)
+  const userMessage = formatModePrompt('A note of the host.\n\n/ask $&', 'plan')
+  const { messages } = await session.continue({ userMessage, typedText: '/ask $&' })
+  expect(outline(handler.requests[0]?.messages).at(-1)).toMatch(
+    /^user: A note of the host\.\n\nExplain \$&\n<mode_notice>Plan mode/,
+  )
+  expect(messages.at(-2)?.metadata?.typedText).toBe('/ask $&')
 
   await expect(session.continue('/break it')).rejects.toThrow('Broken')
   expect(outline(session.getMessages()).at(-1)).toBe('user: /break it')

@@ -2,6 +2,7 @@ import {
   agentMessagesToMessagesWithMetadata,
   type AgentTool,
   buildInitialUserContent,
+  formatDisplayUserInput,
   formatError,
   leveledLog,
   type MessageMetadata,
@@ -38,6 +39,8 @@ export interface SessionRuntimeOptions {
 /** What a person sends in one go. */
 export interface HumanTurn {
   userMessage: string
+  /** The part of the message that the person typed, where the host has added something. */
+  typedText?: string
   /** Data URLs or bare base64. */
   userImages?: readonly string[]
   /** Paths. */
@@ -292,15 +295,16 @@ export class SessionRuntime {
         return await this.#askAgent(run)
       }
       // A stop or a failure ends the waiting, but what the person wrote is kept.
-      const answered = await raceWithAbort(this.#extensions.runCommand(turn.userMessage, signal), signal).catch(
+      const typedText = (turn.typedText ?? formatDisplayUserInput(turn.userMessage)).trim()
+      const answered = await raceWithAbort(this.#extensions.runCommand(typedText, signal), signal).catch(
         async (error: unknown) => {
-          if (signal.aborted) return { prompt: turn.userMessage }
+          if (signal.aborted) return undefined
           await this.#keepPersonsTurn(run, turn)
           throw error
         },
       )
-      if ('reply' in answered) return await this.#buildCommandReplyResult(run, turn, answered.reply)
-      await this.#keepPersonsTurn(run, { ...turn, userMessage: answered.prompt })
+      if (answered && 'reply' in answered) return await this.#buildCommandReplyResult(run, turn, answered.reply)
+      await this.#keepPersonsTurn(run, answered ? replaceTypedText(turn, typedText, answered.submitPrompt) : turn)
       return await this.#askAgent(run)
     } catch (error) {
       // A runtime reports its own stop. This one came before there was any.
@@ -490,6 +494,16 @@ export class SessionRuntime {
         leveledLog(this.#config.logger, 'error', 'A listener of the session failed', { error: formatError(error) })
       }
     }
+  }
+}
+
+/** What the host has added to the message stays around the new text. */
+function replaceTypedText(turn: HumanTurn, typedText: string, submitPrompt: string): HumanTurn {
+  const { userMessage, metadata } = turn
+  return {
+    ...turn,
+    userMessage: userMessage.includes(typedText) ? userMessage.replace(typedText, () => submitPrompt) : submitPrompt,
+    metadata: { ...metadata, typedText },
   }
 }
 

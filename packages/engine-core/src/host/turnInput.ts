@@ -35,6 +35,7 @@ export async function prepareTurnInput(
   const mentionedFiles = matchedFiles.map((path) => resolve(workspacePath, path))
   return {
     userMessage: formatForMode(prompt, config, input),
+    typedText: input.prompt,
     userImages: input.userImages,
     userFiles: [...new Set([...resolveUserFiles(config, input), ...mentionedFiles])],
     metadata: describeMessage(input),

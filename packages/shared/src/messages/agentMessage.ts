@@ -91,6 +91,8 @@ export interface MessageMetadata {
   cutOff?: boolean
   /** The identifier that the user interface chose for a message of the user. */
   clientMessageId?: string
+  /** What the person typed, where a command has put something else to the agent. */
+  typedText?: string
   /** Marks special messages, such as the summary that a compaction leaves. */
   kind?: string
   [key: string]: unknown
