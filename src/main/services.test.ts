@@ -1,12 +1,17 @@
+import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import { CoreSessionService, TarvoCore } from '@loomdesk/engine-core'
+import type { ProviderMessage } from '@loomdesk/engine-shared'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { contracts } from '../../test/support/contracts.ts'
+import { type ModelRequest, type Script, startModelServer } from '../../test/support/modelServer/index.ts'
 import { openTestBase } from '../../test/support/serviceBase.ts'
+import { createShop } from '../../test/support/shop.ts'
 import { LOCAL_DEVICE_ID } from './ipc/index.ts'
 import { openServices } from './services.ts'
 
@@ -133,4 +138,42 @@ test('somebody without a role is refused whatever needs a permission', async () 
   const remove = invoke('session:delete', { sessionId: 's1' })
   await expect(remove).rejects.toThrow('No tienes permiso para: "project:archive".')
   expect(await invoke('config:get', { key: 'language' })).toBe('es')
+})
+
+/** As agents do it, by what they are told of their memory. No one is there to allow it. */
+const editIndex = (input: object) => (request: ModelRequest) => {
+  const [, memoryDir] = /memory at `([^`]+)`/.exec(JSON.stringify(request.body)) ?? []
+  return { call: 'editor', input: { path: `${memoryDir}MEMORY.md`, ...input } }
+}
+
+test('what an agent was told to remember in a worktree, the next session of the repository knows until it is to forget it', async () => {
+  await using server = await startModelServer()
+  const providers = [{ id: 'a', type: 'ollama', name: 'A', baseUrl: server.url, models: ['pretend-large'] }]
+  const { base, invoke } = await open({ providers })
+  const [repository, worktree] = [join(base.root, 'shop'), join(base.root, 'shop-fix')]
+  createShop(repository)
+  execFileSync('git', ['-C', repository, 'worktree', 'add', '--quiet', worktree])
+
+  /** Answers what the agent of a new session was sent first, and what the conversation shows. */
+  async function ask(projectPath: string, text: string, ...script: Script) {
+    server.play([...script, 'Done.'])
+    const created = await invoke('session:create', { projectPath, environmentId: 'local' })
+    const { id: sessionId } = created as SessionSummary
+    await invoke('session:send', { sessionId, text })
+    await expect
+      .poll(() => base.events.some((event) => event.kind === 'session-turn' && event.sessionId === sessionId))
+      .toBe(true)
+    const [first] = (await invoke('session:readMessages', { sessionId })) as ProviderMessage[]
+    const request = server.requests.find(({ body }) => body.tools)
+    return { request: JSON.stringify(request?.body.messages), shown: first?.content }
+  }
+  const pointer = '- [Tabs](tabs.md) — Indent with tabs'
+  const remembering = await ask(worktree, '/recordar we use tabs', editIndex({ new_text: pointer }))
+  expect(remembering.shown).toMatchObject([{ text: '/recordar we use tabs' }])
+  expect(remembering.request).toMatch(/Guarda esto en tu memoria .*we use tabs/)
+  expect(remembering.request).not.toContain(pointer)
+
+  const forgetting = await ask(repository, '/olvidar tabs', editIndex({ old_text: pointer, new_text: '' }))
+  expect(forgetting.request).toContain(pointer)
+  expect((await ask(repository, 'Hello')).request).toContain('Your MEMORY.md is empty.')
 })

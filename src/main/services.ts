@@ -5,6 +5,7 @@ import { openConfig } from './config/index.ts'
 import { openFiles } from './files/index.ts'
 import { openFolders } from './folders/index.ts'
 import { createDispatch, type Dispatch, type ServedChannel } from './ipc/index.ts'
+import { openMemory } from './memory/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
 import { openProviders } from './providers/index.ts'
 import { createSecretStore } from './secrets/index.ts'
@@ -57,9 +58,21 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const account = await openAccount({ ...base, secrets, gate: permissions, openExternal })
   const folders = openFolders({ ...base, listSessionFolders: () => sessions.manager.store.listProjectPaths() })
   const providers = openProviders({ ...base, secrets })
+  const listProjectFolders = () => [
+    ...folders.store.list().map(({ path }) => path),
+    ...sessions.manager.store.listProjectPaths(),
+  ]
+  const memory = openMemory({
+    ...base,
+    appDataDir,
+    listProjectFolders,
+    getProjectPath: (sessionId) => sessions.manager.store.requireRecord(sessionId).projectPath,
+    renewEngines: () => sessions.manager.engines.listStarted().forEach((id) => sessions.manager.engines.renew(id)),
+  })
   const approvals = openApprovals({
     ...base,
     appDataDir,
+    memory: memory.folders,
     sessions: {
       getSession: (sessionId) => sessions.manager.store.rawRecord(sessionId),
       setPendingApproval: (sessionId, pending) => sessions.manager.changes.setPendingApproval(sessionId, pending),
@@ -81,10 +94,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const terminal = openTerminal({ ...base, sessions: sessions.manager, registry: sessions.ptySurfaces })
   const files = openFiles({
     resolveCwd: (sessionId) => sessions.manager.resolveFolder(sessionId),
-    listKnownFolders: () => [
-      ...folders.store.list().map(({ path }) => path),
-      ...sessions.manager.store.listProjectPaths(),
-    ],
+    listKnownFolders: listProjectFolders,
   })
 
   const services: Record<string, Service> = {
@@ -94,6 +104,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     providers,
     sessions,
     approvals,
+    memory,
     folders,
     files,
     terminal,

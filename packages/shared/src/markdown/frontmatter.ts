@@ -1,4 +1,4 @@
-import { parse } from 'yaml'
+import { parse, stringify } from 'yaml'
 import { isRecord } from '../json/index.ts'
 
 export interface MarkdownFrontmatter {
@@ -24,4 +24,9 @@ export function parseMarkdownFrontmatter(content: string): MarkdownFrontmatter {
     const parseError = error instanceof Error ? error.message : String(error)
     return { data: {}, body: content, hadFrontmatter: true, parseError }
   }
+}
+
+/** Writes a text that `parseMarkdownFrontmatter` takes apart again. */
+export function formatMarkdownFrontmatter(data: Record<string, unknown>, body: string): string {
+  return `---\n${stringify(data, { lineWidth: 0 })}---\n${body}`
 }

@@ -1,1 +1,1 @@
-export { parseMarkdownFrontmatter } from './frontmatter.ts'
+export { formatMarkdownFrontmatter, parseMarkdownFrontmatter } from './frontmatter.ts'

@@ -1,0 +1,49 @@
+import { join } from 'node:path'
+import { readMemoryText } from './readMemoryText.ts'
+
+interface MemoryCategory {
+  name: string
+  /** May hold several lines. */
+  summary: string
+}
+
+interface CategoryTopic {
+  topic: string
+  fileName: string
+  summary: string
+}
+
+const ENTRY = /^\s*-\s*\[([^\]]+)\]\(([^)]+)\)\s*[—-]?\s*(.*)$/
+
+/** The subjects into which a memory is parted, as its `CATEGORIAS.md` lists them. */
+export async function readCategories(memoryDir: string): Promise<MemoryCategory[]> {
+  return parseCategoriesFile(await readMemoryText(join(memoryDir, 'CATEGORIAS.md')))
+}
+
+/** The file that lists the topics of a category. */
+export function resolveCategoryIndexFile(memoryDir: string, category: string): string {
+  return join(memoryDir, category, 'INDICE.md')
+}
+
+export async function readCategoryIndex(memoryDir: string, category: string): Promise<CategoryTopic[]> {
+  return parseCategoryIndexFile(await readMemoryText(resolveCategoryIndexFile(memoryDir, category)))
+}
+
+function parseCategoriesFile(content: string): MemoryCategory[] {
+  const categories: MemoryCategory[] = []
+  for (const line of content.split(/\r?\n/)) {
+    const [, name, , summary = ''] = ENTRY.exec(line) ?? []
+    const last = categories.at(-1)
+    if (name !== undefined) categories.push({ name, summary: summary.trim() })
+    else if (last && line.trim() !== '' && !line.startsWith('#'))
+      last.summary = `${last.summary}\n${line.trim()}`.trim()
+  }
+  return categories
+}
+
+function parseCategoryIndexFile(content: string): CategoryTopic[] {
+  return content.split(/\r?\n/).flatMap((line) => {
+    const [, topic, fileName, summary = ''] = ENTRY.exec(line) ?? []
+    return topic === undefined || fileName === undefined ? [] : [{ topic, fileName, summary: summary.trim() }]
+  })
+}

@@ -1,0 +1,27 @@
+import type { SessionExtension } from '@loomdesk/engine-core'
+import { createMemoryCommands } from './memoryCommands.ts'
+import { ensureMemoryDir } from './memoryIndex.ts'
+import { buildMemoryPrompt } from './memoryPrompt.ts'
+
+interface ExtensionOptions {
+  memoryDir: string
+  personalMemoryDir: string
+  getLanguage: () => 'en' | 'es'
+}
+
+/** Gives a session its memory. */
+export function createMemoryExtension({
+  memoryDir,
+  personalMemoryDir,
+  getLanguage,
+}: ExtensionOptions): SessionExtension {
+  return {
+    name: 'memory',
+    async setup(api) {
+      await ensureMemoryDir(memoryDir)
+      // It stays as it is for as long as the engine holds the session, or each memory would cost the provider's cache.
+      api.registerRule({ id: 'memory', content: await buildMemoryPrompt({ memoryDir, personalMemoryDir }) })
+      for (const command of createMemoryCommands({ memoryDir, getLanguage })) api.registerCommand(command)
+    },
+  }
+}

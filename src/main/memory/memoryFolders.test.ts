@@ -1,0 +1,101 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { memoryDirectory } from '@loomdesk/ipc/areas/memory'
+import { afterEach, expect, test, vi } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
+import { openTestBase } from '../../../test/support/serviceBase.ts'
+import { MemoryFolders } from './memoryFolders.ts'
+import { assertSafeMemoryPath, findCanonicalGitRoot } from './memoryPaths.ts'
+
+afterEach(() => vi.unstubAllEnvs())
+
+function open(settings: object, environment: Record<string, string> = {}) {
+  for (const [name, value] of Object.entries(environment)) vi.stubEnv(name, value)
+  const base = openTestBase({ settings })
+  const folders = new MemoryFolders({ ...base, listProjectFolders: () => ['/work/shop'] })
+  return { ...base, folders, resolve: () => folders.resolveSessionMemoryDir('/work/blog') }
+}
+
+test('each project has a memory in the home of the engine', () => {
+  const { resolve, homeDir } = open({})
+  const memoryDir = resolve()
+  expect(memoryDir).toMatch(/-work-blog-[0-9a-f]{8}\/memory\/$/)
+  expect(dirname(dirname(String(memoryDir)))).toBe(join(homeDir, 'projects'))
+})
+
+test.each([
+  ['a chosen folder', { 'memory.directory': ' /srv//notes/ ' }, {}, '/srv/notes/'],
+  ['one that the environment names', {}, { LOOMDESK_MEMORY_DIR: '/srv/notes' }, '/srv/notes/'],
+  ['both', { 'memory.directory': '/srv/notes' }, { LOOMDESK_MEMORY_DIR: '/srv/other' }, '/srv/notes/'],
+  ['the memory turned off', { 'memory.enabled': false, 'memory.directory': '/srv/notes' }, {}, undefined],
+  [
+    'only the environment against it',
+    { 'memory.directory': '/srv/notes' },
+    { LOOMDESK_DISABLE_MEMORY: 'Yes' },
+    undefined,
+  ],
+])('with %s, agents remember in %4$s', (_, settings, environment, expected) => {
+  expect(open(settings, environment).resolve()).toBe(expected)
+})
+
+test.each([
+  ['//server/notes', 'apunta a una ruta de red: "//server/notes".'],
+  ['notes', 'debe ser una ruta absoluta; se recibió "notes".'],
+  ['/', 'apunta a la raíz del sistema o demasiado cerca: "/".'],
+  ['/n', 'apunta a la raíz del sistema o demasiado cerca: "/n".'],
+  ['/work', 'abriría a los agentes tu carpeta personal, un proyecto o los datos de la aplicación: "/work".'],
+])('agents get no memory in %s', (directory, fault) => {
+  const { resolve, logged } = open({ 'memory.directory': directory })
+  expect(resolve()).toBeUndefined()
+  expect(logged).toMatchObject([{ context: { reason: `El ajuste memory.directory ${fault}` } }])
+})
+
+test('a memory opens neither the home nor the data of the application to agents, also behind a link', async () => {
+  const { root, config, folders, resolve } = open({})
+  symlinkSync(join(root, 'home'), join(root, 'link'))
+  const memoryDirs: unknown[] = []
+  for (const name of ['home', 'link', 'home/.tarvo', 'data/sessions', 'notes', 'home/.tarvo/notes']) {
+    await config.set(memoryDirectory, join(root, name))
+    folders.clearMemoryDirCache()
+    memoryDirs.push(resolve())
+  }
+  const allowed = [`${root}/notes/`, `${root}/home/.tarvo/notes/`]
+  expect(memoryDirs).toEqual([undefined, undefined, undefined, undefined, ...allowed])
+})
+
+test('a repository is the same one from each of its worktrees, and bare ones in one folder stay apart', () => {
+  const root = useFolder()
+  const write = (path: string, text: string) => {
+    mkdirSync(dirname(join(root, path)), { recursive: true })
+    writeFileSync(join(root, path), text)
+  }
+  write('shop/.git/config', '[core]\n\tbare = false\n')
+  write('shop/src/a.ts', '')
+  write('fix/.git', `gitdir: ${root}/shop/.git/worktrees/fix\n`)
+  write('blog.git/config', '[core]\n\tbare = true\n')
+  write('blog/.git', 'gitdir: ../blog.git/worktrees/blog\n')
+  write('shop/.git/modules/lib/config', '[core]\n\tbare = false\n')
+  write('shop/lib/.git', 'gitdir: ../.git/modules/lib\n')
+  write('odd/.git', 'nothing')
+  const find = (path: string) => findCanonicalGitRoot(join(root, path))?.slice(root.length)
+  expect(['shop/src', 'fix', 'blog', 'shop/lib', 'odd'].map(find)).toEqual([
+    '/shop',
+    '/shop',
+    '/blog.git',
+    '/shop/.git/modules',
+    '/odd',
+  ])
+})
+
+test('no path leads out of a memory', () => {
+  const root = useFolder()
+  const memoryDir = join(root, 'memory')
+  mkdirSync(memoryDir)
+  symlinkSync(root, join(memoryDir, 'up'))
+  symlinkSync(join(root, 'missing'), join(memoryDir, 'dangling.md'))
+  expect(assertSafeMemoryPath(join(memoryDir, 'new', 'a.md'), memoryDir)).toBe(join(memoryDir, 'new', 'a.md'))
+  expect(() => assertSafeMemoryPath(`${memoryDir}/../a.md`, memoryDir)).toThrow('fuera del directorio de memoria')
+  for (const name of ['up/a.md', 'dangling.md']) {
+    expect(() => assertSafeMemoryPath(join(memoryDir, name), memoryDir)).toThrow('mediante un enlace simbólico')
+  }
+})

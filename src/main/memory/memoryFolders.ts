@@ -1,0 +1,69 @@
+import { dirname } from 'node:path'
+import { memoryDirectory, memoryEnabled } from '@loomdesk/ipc/areas/memory'
+import type { ServiceBase } from '../service/index.ts'
+import { MemoryPathError, resolveDefaultMemoryDir, resolveProjectMemoryDir } from './memoryPaths.ts'
+
+/** Turned on, agents remember nothing, and turned off, they do, whatever the settings say. */
+const MEMORY_DISABLE_ENV_VAR = 'LOOMDESK_DISABLE_MEMORY'
+
+interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'homeDir' | 'log'> {
+  /** Where the desktop keeps the key that protects the stored ones. */
+  appDataDir?: string | undefined
+  listProjectFolders: () => readonly string[]
+}
+
+/** Knows where the memory of each project lies. */
+export class MemoryFolders {
+  readonly #needs: Needs
+  /** By the project's path, since approvals ask at every call of a tool. */
+  readonly #resolved = new Map<string, string | undefined>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Nothing while the memory is off, or cannot be where the person wants it. It ends with a separator. */
+  resolveSessionMemoryDir(projectPath: string): string | undefined {
+    if (!this.#resolved.has(projectPath)) this.#resolved.set(projectPath, this.#resolve(projectPath))
+    return this.#resolved.get(projectPath)
+  }
+
+  /** Where it lies unless the person has chosen another folder. */
+  resolveDefaultMemoryDir(projectPath: string): string {
+    return resolveDefaultMemoryDir(projectPath, this.#needs.homeDir)
+  }
+
+  /** Call it when a setting of the memory has changed. */
+  clearMemoryDirCache(): void {
+    this.#resolved.clear()
+  }
+
+  #resolve(projectPath: string): string | undefined {
+    const { config, dataDir, appDataDir = dataDir, homeDir, log, listProjectFolders } = this.#needs
+    if (!isMemoryEnabled(config.get(memoryEnabled))) return undefined
+    const ownFolders = [dataDir, appDataDir]
+    const protectedFolders = {
+      around: [...ownFolders, homeDir, dirname(homeDir), projectPath, ...listProjectFolders()],
+      within: ownFolders,
+    }
+    try {
+      const directoryOverride = config.get(memoryDirectory)
+      return resolveProjectMemoryDir(projectPath, homeDir, { directoryOverride, protectedFolders })
+    } catch (error) {
+      if (!(error instanceof MemoryPathError)) throw error
+      log.warn({ projectPath, reason: error.message }, 'memory directory misconfigured')
+      return undefined
+    }
+  }
+}
+
+function isMemoryEnabled(setting: boolean): boolean {
+  return !(readEnvFlag(MEMORY_DISABLE_ENV_VAR) ?? !setting)
+}
+
+/** Nothing for a variable that is unset, or says neither yes nor no. */
+function readEnvFlag(name: string): boolean | undefined {
+  const value = process.env[name]?.trim().toLowerCase() ?? ''
+  if (['1', 'true', 'yes', 'on'].includes(value)) return true
+  return ['0', 'false', 'no', 'off'].includes(value) ? false : undefined
+}

@@ -1,0 +1,132 @@
+import { createHash } from 'node:crypto'
+import { readFileSync, statSync } from 'node:fs'
+import { dirname, isAbsolute, join, normalize, resolve, sep } from 'node:path'
+import { resolveRealPath } from '@loomdesk/engine-core'
+import { isPathInside } from '@loomdesk/engine-shared'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+
+const MEMORY_DIRECTORY_NAME = 'memory'
+const MEMORY_DIR_ENV_VAR = 'LOOMDESK_MEMORY_DIR'
+
+/** A folder that cannot hold memories, or a path that leads out of one. */
+export class MemoryPathError extends Error {
+  override readonly name = 'MemoryPathError'
+}
+
+/** Folders that a memory chosen by the person has to stay away from, since agents write into it unasked. */
+interface ProtectedFolders {
+  /** The memory must not hold them. */
+  around: readonly string[]
+  /** Nor may it lie in these. */
+  within: readonly string[]
+}
+
+interface ChosenMemory {
+  /** The setting, which may be empty. */
+  directoryOverride: string
+  protectedFolders: ProtectedFolders
+}
+
+/** Where the memory of a project lies: in the folder that the person has chosen for all projects, or in one of its own. */
+export function resolveProjectMemoryDir(
+  workspaceRoot: string,
+  homeDir: string,
+  { directoryOverride, protectedFolders }: ChosenMemory,
+): string {
+  if (directoryOverride.trim() !== '') {
+    return validateMemoryDirectory(directoryOverride, 'El ajuste memory.directory', protectedFolders)
+  }
+  const fromEnvironment = process.env[MEMORY_DIR_ENV_VAR]?.trim()
+  return fromEnvironment
+    ? validateMemoryDirectory(fromEnvironment, `La variable ${MEMORY_DIR_ENV_VAR}`, protectedFolders)
+    : resolveDefaultMemoryDir(workspaceRoot, homeDir)
+}
+
+/** All worktrees of a repository share one memory. `homeDir` is the engine's folder in the person's home. */
+export function resolveDefaultMemoryDir(workspaceRoot: string, homeDir: string): string {
+  const root = findCanonicalGitRoot(workspaceRoot) ?? resolve(workspaceRoot)
+  return toMemoryDir(join(homeDir, 'projects', sanitizeProjectPath(root), MEMORY_DIRECTORY_NAME))
+}
+
+/** What the person's agents remember in all projects. */
+export function resolvePersonalMemoryDir(homeDir: string): string {
+  return toMemoryDir(join(homeDir, MEMORY_DIRECTORY_NAME))
+}
+
+function validateMemoryDirectory(raw: string, source: string, { around, within }: ProtectedFolders): string {
+  const path = raw.trim()
+  const refuse = (fault: string) => new MemoryPathError(`${source} ${fault}`)
+  if (path === '') throw refuse('está vacío.')
+  if (path.includes('\0')) throw refuse('contiene un byte nulo.')
+  if (/^(?:\\\\|\/\/)/.test(path)) throw refuse(`apunta a una ruta de red: "${raw}".`)
+  const directory = normalize(path).replace(/[/\\]+$/, '')
+  if (directory !== '' && !isAbsolute(directory)) throw refuse(`debe ser una ruta absoluta; se recibió "${raw}".`)
+  if (directory.length < 3) throw refuse(`apunta a la raíz del sistema o demasiado cerca: "${raw}".`)
+  const realPath = resolveRealPath(directory)
+  if (
+    around.some((folder) => isPathInside(realPath, resolveRealPath(folder))) ||
+    within.some((folder) => isPathInside(resolveRealPath(folder), realPath))
+  ) {
+    throw refuse(`abriría a los agentes tu carpeta personal, un proyecto o los datos de la aplicación: "${raw}".`)
+  }
+  return toMemoryDir(directory)
+}
+
+/** Fails for a path outside of the memory, also where a link leads there. The file need not exist. */
+export function assertSafeMemoryPath(path: string, memoryDir: string): string {
+  if (!isPathInside(resolve(memoryDir), resolve(path))) {
+    throw new MemoryPathError(`La ruta "${path}" caería fuera del directorio de memoria.`)
+  }
+  if (!isPathInside(resolveRealPath(memoryDir), resolveRealPath(path))) {
+    throw new MemoryPathError(`La ruta de memoria "${path}" intenta salir mediante un enlace simbólico.`)
+  }
+  return path
+}
+
+/** The folder that stands for a repository, seen from any folder in it. */
+export function findCanonicalGitRoot(start: string): string | undefined {
+  for (let folder = resolve(start); ; folder = dirname(folder)) {
+    const entry = statSync(join(folder, '.git'), { throwIfNoEntry: false })
+    if (entry?.isDirectory()) return folder
+    if (entry) {
+      const gitDir = readWorktreeGitDir(join(folder, '.git'))
+      if (gitDir === undefined) return folder
+      return isBare(gitDir) ? gitDir : dirname(gitDir)
+    }
+    if (dirname(folder) === folder) return undefined
+  }
+}
+
+/** The git directory that a `.git` file stands for; that of the repository itself, where it names one of its worktrees. */
+function readWorktreeGitDir(path: string): string | undefined {
+  const target = /^gitdir:\s*(.+)$/m.exec(readIfThere(path))?.[1]?.trim()
+  if (target === undefined) return undefined
+  const gitDir = resolve(dirname(path), target)
+  const worktrees = gitDir.lastIndexOf(`${sep}worktrees${sep}`)
+  return worktrees === -1 ? gitDir : gitDir.slice(0, worktrees)
+}
+
+/** Several bare repositories can lie in one folder, which stands for none of them. */
+function isBare(gitDir: string): boolean {
+  // Git keeps it in the second file once worktrees have settings of their own.
+  return ['config', 'config.worktree'].some((name) => /^\s*bare\s*=\s*true\s*$/m.test(readIfThere(join(gitDir, name))))
+}
+
+function readIfThere(path: string): string {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch (error) {
+    if (!hasErrorCode(error, 'ENOENT', 'ENOTDIR', 'EACCES', 'EPERM')) throw error
+    return ''
+  }
+}
+
+/** One folder name a project, which people can recognise. */
+function sanitizeProjectPath(root: string): string {
+  const hash = createHash('sha256').update(root).digest('hex').slice(0, 8)
+  return `${root.replaceAll(/[^A-Za-z0-9]+/g, '-').slice(-80)}-${hash}`
+}
+
+function toMemoryDir(directory: string): string {
+  return `${directory}${sep}`.normalize('NFC')
+}
