@@ -19,7 +19,7 @@ function open(settings: object, environment: Record<string, string> = {}) {
 test('each project has a memory in the home of the engine', () => {
   const { resolve, homeDir } = open({})
   const memoryDir = resolve()
-  expect(memoryDir).toMatch(/-work-blog-[0-9a-f]{8}\/memory\/$/)
+  expect(memoryDir).toMatch(/\/blog-[0-9a-f]{8}\/memory\/$/)
   expect(dirname(dirname(String(memoryDir)))).toBe(join(homeDir, 'projects'))
 })
 

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { readFileSync, statSync } from 'node:fs'
-import { dirname, isAbsolute, join, normalize, resolve, sep } from 'node:path'
+import { basename, dirname, isAbsolute, join, normalize, resolve, sep } from 'node:path'
 import { resolveRealPath } from '@loomdesk/engine-core'
 import { isPathInside } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
@@ -124,7 +124,9 @@ function readIfThere(path: string): string {
 /** One folder name a project, which people can recognise. */
 function sanitizeProjectPath(root: string): string {
   const hash = createHash('sha256').update(root).digest('hex').slice(0, 8)
-  return `${root.replaceAll(/[^A-Za-z0-9]+/g, '-').slice(-80)}-${hash}`
+  return `${basename(root)
+    .replaceAll(/[^A-Za-z0-9]+/g, '-')
+    .slice(0, 80)}-${hash}`
 }
 
 function toMemoryDir(directory: string): string {
