@@ -26,6 +26,7 @@ import {
   type ShellExecutor,
   type ShellExecutorOptions,
 } from '../shell/index.ts'
+import { createWebFetchExecutor, type WebFetchExecutor } from '../web/index.ts'
 import { forgetFileIndexes } from '../workspace-index/index.ts'
 
 /** What one session's executors are set up with. */
@@ -48,6 +49,7 @@ export interface DefaultExecutors {
   glob: GlobExecutor
   /** Absent on a Windows machine without a PowerShell that is known to work. */
   bash?: ShellExecutor
+  webFetch: WebFetchExecutor
   applyPatch: ApplyPatchExecutor
   editor: EditorExecutor
 }
@@ -67,6 +69,7 @@ export function createDefaultExecutors(options: ExecutorOptions = {}, host?: Exe
     search: inExistingFolder(createSearchExecutor(search)),
     glob: inExistingFolder(createGlobExecutor(glob)),
     ...(shellOptions && { bash: inExistingFolder(withNewFilesFound(createShellExecutor(shellOptions))) }),
+    webFetch: createWebFetchExecutor(),
     applyPatch: inExistingFolder(withNewFilesFound(createApplyPatchExecutor(applyPatch))),
     editor: inExistingFolder(withNewFilesFound(createEditorExecutor(editor))),
   }

@@ -213,8 +213,9 @@ test('an agent has the tools that its host and its session give it, and those of
     makeFamily('undo', async () => ''),
   ]
   await core.start({ config: { ...config, modelId: 'gpt-6', toolFamilies }, interactive: true })
-  const names = ['read_files', 'search_codebase', 'glob', 'apply_patch', 'run_commands', 'ask_question']
-  await expect(listNames(sessionId)).resolves.toStrictEqual([...names, 'tool_search', 'deploy'])
+  const names = ['read_files', 'search_codebase', 'glob', 'apply_patch', 'run_commands']
+  const others = ['fetch_web_content', 'ask_question', 'tool_search', 'deploy']
+  await expect(listNames(sessionId)).resolves.toStrictEqual([...names, ...others])
 
   server.play(['One.'])
   await core.updateSessionModel(sessionId, 'pretend-large', config)

@@ -25,7 +25,7 @@ function buildList(request: Partial<BuiltinToolsListRequest> = {}): AgentTool[] 
 const namesOf = (tools: readonly AgentTool[]) => tools.map((tool) => tool.name)
 
 const usual = ['read_files', 'search_codebase', 'glob', 'search_history', 'workspace_lsp', 'editor']
-const working = [...usual, 'workspace_notebook', 'run_commands']
+const working = [...usual, 'workspace_notebook', 'run_commands', 'fetch_web_content']
 const asking = [...working, 'ask_question', 'ask_questions']
 const patching = (names: readonly string[]) => names.map((name) => (name === 'editor' ? 'apply_patch' : name))
 const patchRules = [{ match: {}, disableTools: ['editor'], enableTools: ['apply_patch'] }]
@@ -43,7 +43,7 @@ test.each<[string, Partial<BuiltinToolsListRequest>, readonly string[]]>([
   [
     'a host that brings nothing along',
     { executorOverrides: {} },
-    ['read_files', 'search_codebase', 'glob', 'editor', 'run_commands'],
+    ['read_files', 'search_codebase', 'glob', 'editor', 'run_commands', 'fetch_web_content'],
   ],
 ])('an agent gets its tools for %s', (_, request, names) => {
   expect(namesOf(buildList(request))).toStrictEqual(names)

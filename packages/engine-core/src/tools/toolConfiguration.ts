@@ -7,6 +7,7 @@ export const defaultToolFlags = {
   enableLsp: true,
   enableNotebook: true,
   enableBash: true,
+  enableWebFetch: true,
   enableApplyPatch: false,
   enableEditor: true,
   enableAskQuestion: true,
@@ -25,6 +26,8 @@ export interface ToolConfiguration extends ToolFlags {
   searchTimeoutMs?: number
   /** For each file. */
   fileReadTimeoutMs?: number
+  /** For each page. */
+  webFetchTimeoutMs?: number
   applyPatchTimeoutMs?: number
   editorTimeoutMs?: number
   submitTimeoutMs?: number

@@ -20,6 +20,7 @@ import {
   type ToolConfiguration,
 } from './toolConfiguration.ts'
 import type { ToolExecutors } from './toolExecutors.ts'
+import { createWebFetchTool, webFetchDeclaration } from './webTools.ts'
 
 /** Tools that belong together, described for those who look for one. */
 export interface ToolIndexDescriptor {
@@ -141,6 +142,19 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
     },
     declarations: { run_commands: declareRunCommands },
     create: ({ bash }, config) => [config.enableBash && bash && createRunCommandsTool(bash, config)],
+  },
+  {
+    descriptor: {
+      id: 'fetch_web_content',
+      description: 'Reads web pages.',
+      category: 'web',
+      permissions: ['network.read'],
+      headlessToolNames: ['fetch_web_content'],
+      keywords: ['url', 'http', 'page', 'site', 'internet', 'documentation', 'download'],
+      isAlwaysLoaded: true,
+    },
+    declarations: { fetch_web_content: () => webFetchDeclaration },
+    create: ({ webFetch }, config) => [config.enableWebFetch && webFetch && createWebFetchTool(webFetch, config)],
   },
   {
     descriptor: {

@@ -19,6 +19,7 @@ const TOOL_NAME_TO_FLAG: ReadonlyMap<string, ToolFlag> = new Map([
   ['workspace_lsp', 'enableLsp'],
   ['workspace_notebook', 'enableNotebook'],
   ['run_commands', 'enableBash'],
+  ['fetch_web_content', 'enableWebFetch'],
   ['apply_patch', 'enableApplyPatch'],
   ['editor', 'enableEditor'],
   ['ask_question', 'enableAskQuestion'],

@@ -1,0 +1,2 @@
+export { createWebFetchExecutor } from './webFetch.ts'
+export type { WebFetchExecutor } from './webFetch.ts'

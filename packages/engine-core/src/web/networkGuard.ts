@@ -1,0 +1,77 @@
+import type { LookupAddress, LookupOptions } from 'node:dns'
+import { lookup } from 'node:dns/promises'
+import type { LookupFunction } from 'node:net'
+import { callbackify } from 'node:util'
+import { formatError } from '@loomdesk/engine-shared'
+import ipaddr from 'ipaddr.js'
+
+/** "reserved" is not among them: some tunnels answer every name with an address of 198.18.0.0/15, and lead on from there. */
+const blockedRanges = new Set([
+  'unspecified',
+  'loopback',
+  'private',
+  'uniqueLocal',
+  'linkLocal',
+  'carrierGradeNat',
+  'broadcast',
+  'multicast',
+])
+
+/** Whether an address belongs to this machine or the network around it. False for text that is no address. */
+export function isBlockedIp(text: string): boolean {
+  const ip = text.trim()
+  return ipaddr.isValid(ip) && blockedRanges.has(unwrapIpv4(ipaddr.parse(ip)).range())
+}
+
+/** An IPv6 address can stand for one of IPv4, which is also how networks without IPv4 reach such addresses. */
+function unwrapIpv4(address: ipaddr.IPv4 | ipaddr.IPv6): ipaddr.IPv4 | ipaddr.IPv6 {
+  if (address.kind() === 'ipv4') return address
+  const range = address.range()
+  const bytes = address.toByteArray()
+  const isCompatible = range === 'unicast' && bytes.slice(0, 12).every((byte) => byte === 0)
+  const isWrapped = isCompatible || range === 'ipv4Mapped' || range === 'rfc6145' || range === 'rfc6052'
+  return isWrapped ? ipaddr.fromByteArray(bytes.slice(12)) : address
+}
+
+/** What the guard knows of the network. */
+export interface Network {
+  /** Answers all addresses of a name. */
+  lookup(name: string): Promise<LookupAddress[]>
+  isBlockedIp(ip: string): boolean
+}
+
+export const ownNetwork: Network = { lookup: (name) => lookup(name, { all: true }), isBlockedIp }
+
+/**
+ * Keeps agents away from this machine's services, the local network, and the keys that clouds hand to their machines. This
+ * judges an address itself. Names are judged by `guardedLookup`, which has to be the lookup of the very request: another
+ * one may bring other addresses.
+ */
+export function assertUrlAllowed(url: URL, network: Network): void {
+  const host = url.hostname.replace(/^\[|\]$/g, '')
+  if (host === 'localhost') throw blockedError(url, 'targets localhost (loopback address)')
+  if (network.isBlockedIp(host)) throw blockedAddressError(url, host)
+}
+
+/** Refuses a name as soon as one of its addresses is blocked. For connections that take all addresses of a name. */
+export function guardedLookup(url: URL, network: Network): LookupFunction {
+  return callbackify((name: string, _options: LookupOptions) => findAddresses(url, name, network))
+}
+
+async function findAddresses(url: URL, name: string, network: Network): Promise<LookupAddress[]> {
+  const addresses = await network.lookup(name).catch((error) => {
+    throw blockedError(url, `could not resolve hostname "${name}" (${formatError(error)})`)
+  })
+  if (addresses.length === 0) throw blockedError(url, `resolves to no addresses ("${name}")`)
+  const blocked = addresses.find(({ address }) => network.isBlockedIp(address))
+  if (blocked) throw blockedAddressError(url, blocked.address)
+  return addresses
+}
+
+function blockedAddressError(url: URL, address: string): Error {
+  return blockedError(url, `resolves to a private/loopback/link-local address (${address})`)
+}
+
+function blockedError({ href }: URL, reason: string): Error {
+  return new Error(`Blocked SSRF attempt: ${href} ${reason}`)
+}
