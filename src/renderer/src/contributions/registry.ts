@@ -85,7 +85,12 @@ export interface ToolKind {
   icon: LucideIcon
   /** What the agent does right now: "Editing files". A function gets the tool's name, and what it works on where that is known. */
   action: TextKey | ((tool: string, target?: string) => ToolAction)
-  /** Asks the person whether it may, where that can be said better than with the tool's name: "Read files?". */
+  /** What a call is about, as people say it, such as the site of a page. */
+  target?(input: unknown): string | undefined
+  /**
+   * Asks the person whether it may, where that can be said better than with the tool's name: "Read files?". The text gets
+   * the `target`.
+   */
   question?: TextKey
   /** What it has done, within a list: "edited 3 files". The text gets a `count`. */
   done: TextKey

@@ -19,6 +19,7 @@ import { Markdown } from './Markdown.tsx'
 import { editorEdit } from './toolCalls.ts'
 import { getToolPresenter } from './toolPresenter.ts'
 import { useAnswer } from './useAnswer.ts'
+import { listPages } from './webPages.ts'
 
 interface ApprovalCardProps {
   request: ApprovalEvent
@@ -116,8 +117,8 @@ function useTitle({ toolName, owner, command, input, explanation }: ApprovalRequ
   const { reason, access } = explanation
   if (reason === 'outside_scope' && access) return t(`approval.titles.${access}`)
   if (toolName === 'editor' && isRecord(input)) return t('approval.titles.edit')
-  const { question } = getToolPresenter(toolName)
-  return question ? t(question) : t('approval.titles.tool', { tool: toolName })
+  const { question, target } = getToolPresenter(toolName)
+  return question ? t(question, { target: target?.(input) }) : t('approval.titles.tool', { tool: toolName })
 }
 
 function useReason({ reason, category, riskCategory, path, closedPaths, plan }: ApprovalExplanation): string {
@@ -232,7 +233,8 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
       </ScrollArea>
     )
   }
-  return <CallArguments request={request} />
+  const pages = toolName === 'fetch_web_content' ? listPages(input) : []
+  return <CallArguments request={pages.length > 0 ? { ...request, input: { pages } } : request} />
 }
 
 function CallArguments({ request: { toolName, owner, input, explanation } }: { request: ApprovalRequest }) {

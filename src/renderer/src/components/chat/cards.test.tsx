@@ -126,6 +126,11 @@ test.each<[string, ApprovalEvent, string]>([
     ),
     'before it reads.a.ts\nb.ts:10–20',
   ],
+  [
+    'the whole address of a page below the name of its site',
+    request({}, { toolName: 'fetch_web_content', input: { requests: [{ url: 'https://a.org/b?c', prompt: 'd' }] } }),
+    'https://a.org/b?c',
+  ],
   ['a file that is read with one outside', { ...mail('read'), input: { files: [{ path: '.env' }, outside] } }, '.env'],
   [
     'what stands behind a gap in a command',

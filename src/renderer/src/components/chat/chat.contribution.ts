@@ -11,6 +11,7 @@ import {
 } from 'lucide-react'
 import { contribute } from '../../contributions/index.ts'
 import { chatActions } from './chatActions.ts'
+import { nameSites } from './webPages.ts'
 
 contribute('chat', {
   sessionCommands: {
@@ -51,8 +52,16 @@ contribute('chat', {
         target ? { key: 'chat.actionWriting', values: { target } } : { key: 'chat.actionEditFiles' },
       done: 'work.edit',
     },
+    web: {
+      names: /^(?:fetch_web_content|WebFetch)$/i,
+      icon: Globe,
+      action: 'chat.actionReadPages',
+      question: 'approval.titles.pages',
+      target: nameSites,
+      done: 'work.web',
+    },
     browser: {
-      names: /^(?:browser_|WebFetch)/i,
+      names: /^browser_/i,
       icon: Globe,
       action(tool, target) {
         if (tool !== 'browser_navigate') return { key: 'chat.actionBrowse' }

@@ -208,6 +208,20 @@ add('approvals', [followUp], {
       },
     },
     {
+      approvalId: 'p6',
+      toolName: 'fetch_web_content',
+      input: {
+        requests: [
+          {
+            url: 'https://developer.mozilla.org/en-US/docs/Web/API/DataTransfer/getData',
+            prompt: 'Which formats hold line breaks?',
+          },
+          { url: 'https://html.spec.whatwg.org/multipage/dnd.html', prompt: 'The order of the formats' },
+        ],
+      },
+      explanation: { category: 'network', reason: 'not_always_allowed', scope: 'fetch_web_content', covers: 'tool' },
+    },
+    {
       approvalId: 'p4',
       toolName: 'exit_plan_mode',
       input: {},

@@ -77,6 +77,9 @@ export function endCall(row: ChatEvent): ChatEvent {
 
 /** One line that says what a call does. */
 export function toolLabel(name: string, given: unknown): string {
+  const target = getToolPresenter(name).target?.(given)
+  if (target !== undefined) return target
+
   const input = isRecord(given) ? given : {}
   const command = textOf(input.command) ?? textOf(input.cmd)
   if (command !== undefined) return command

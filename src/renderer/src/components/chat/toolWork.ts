@@ -4,7 +4,7 @@ import { getToolPresenter } from './toolPresenter.ts'
 /** What is allowed with a tool, as part of a sentence: "all edits". A tool of somebody else may only have a known name. */
 export function nameToolWork(t: TFunction, tool: string, owner?: string): string {
   const { category } = getToolPresenter(tool)
-  const isKnown = category === 'read' || category === 'search' || category === 'edit'
+  const isKnown = category === 'read' || category === 'search' || category === 'edit' || category === 'web'
   if (isKnown && !owner) return t(`approval.covers.${category}`)
   return owner
     ? t('approval.covers.toolOf', { tool, owner: owner.replace(/^\w+:/, '') })

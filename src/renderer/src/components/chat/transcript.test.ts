@@ -187,6 +187,11 @@ describe('a tool call', () => {
     ['recall', { limit: 3, topic: 'tests' }, 'recall: tests'],
     ['search_codebase', { queries: ['discount', 'total'] }, 'search_codebase: discount'],
     ['wait', { ms: 3 }, 'wait'],
+    [
+      'fetch_web_content',
+      { requests: ['https://nodejs.org/api/fs.html', 'https://nodejs.org/'].map((url) => ({ url, prompt: 'How?' })) },
+      'nodejs.org',
+    ],
   ])('%s is called by what it does', (name, input, label) => {
     expect(toolLabel(name, input)).toBe(label)
   })
