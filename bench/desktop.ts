@@ -8,6 +8,7 @@ import { TarvoCore } from '@loomdesk/engine-core'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { chromium, type Page } from 'playwright-core'
 import { newRecord } from '../src/main/sessions/newRecord.fixture.ts'
+import { OFFLINE } from '../test/support/offline.ts'
 import { projectRoot } from '../tools/process.ts'
 
 /** The computer of somebody who has used the application for months. */
@@ -29,7 +30,7 @@ export class Desktop {
       baseUrl: needs.modelServer,
       models: ['pretend-large', 'pretend-small'],
     }))
-    writeFileSync(join(this.#dataDir, 'config.json'), JSON.stringify({ language: 'en', providers }))
+    writeFileSync(join(this.#dataDir, 'config.json'), JSON.stringify({ ...OFFLINE, language: 'en', providers }))
     const sessions = Array.from({ length: needs.sessions }, (_, index) =>
       newRecord(`session-${index}`, {
         title: `Session ${index}`,

@@ -1,8 +1,9 @@
 // Writes the table of known models that the engine brings along. Run it with `node tools/run.mjs modelTable` after
-// updating llm-zoo, and look at the difference before committing it.
+// updating llm-zoo and genai-prices, and look at the difference before committing it.
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ModelInfo, ModelPricing, PricingWindow } from '@loomdesk/engine-shared'
+import { calcPrice } from '@pydantic/genai-prices'
 import { ModelProvider, where, type ModelConfig } from 'llm-zoo'
 import { projectRoot, run } from './process.ts'
 
@@ -42,12 +43,6 @@ const releaseDates: Record<string, string> = {
   'kimi-k2.7-code': '2026-06-12',
 }
 
-/** US dollars per million tokens of prompt and answer, where llm-zoo still has the price of a launch that is over. */
-const currentPrices: Record<string, [number, number]> = {
-  'claude-sonnet-5': [3, 15],
-  'glm-5.3-flash': [0.15, 0.5],
-}
-
 /** The families of makers whose models have a name of their own. */
 const families: Partial<Record<ModelProvider, string>> = {
   [ModelProvider.GOOGLE]: 'gemini',
@@ -58,8 +53,7 @@ const families: Partial<Record<ModelProvider, string>> = {
 
 /**
  * Models that came out after llm-zoo's data. Their ids and dates are from the change log of @anthropic-ai/sdk and from the
- * model lists of @ai-sdk/openai and @ai-sdk/gateway, of which only the month is known. Windows and prices stand in none
- * of them, so they stay open here.
+ * model lists of @ai-sdk/openai and @ai-sdk/gateway, of which only the month is known.
  */
 const newerModels: Record<string, Models> = {
   anthropic: {
@@ -80,11 +74,18 @@ const newerModels: Record<string, Models> = {
 }
 
 const served = where((capabilities) => capabilities.supportsFunctionCalling).filter((model) => !model.retired)
+/** By the service's key in the public catalogue. Its prices stand in genai-prices under a name of their own. */
 const providers: Record<string, Models> = {
-  anthropic: { ...newerModels.anthropic, ...modelsOf(ModelProvider.ANTHROPIC) },
-  deepseek: modelsOf(ModelProvider.DEEPSEEK),
-  openai: { ...newerModels.openai, ...modelsOf(ModelProvider.OPENAI) },
-  openrouter: openRouterModels(),
+  anthropic: priced('anthropic', { ...newerModels.anthropic, ...modelsOf(ModelProvider.ANTHROPIC) }),
+  openai: priced('openai', { ...newerModels.openai, ...modelsOf(ModelProvider.OPENAI) }),
+  google: priced('google', modelsOf(ModelProvider.GOOGLE)),
+  deepseek: withPeakWindows(priced('deepseek', modelsOf(ModelProvider.DEEPSEEK))),
+  xai: priced('x-ai', modelsOf(ModelProvider.XAI)),
+  moonshotai: priced('moonshotai', modelsOf(ModelProvider.MOONSHOT)),
+  minimax: priced('minimax', modelsOf(ModelProvider.MINIMAX)),
+  zai: priced('zai', modelsOf(ModelProvider.GLM)),
+  alibaba: modelsOf(ModelProvider.DASHSCOPE),
+  openrouter: priced('openrouter', openRouterModels()),
 }
 
 const file = join(projectRoot, 'packages/llms/src/catalog/generatedModels.ts')
@@ -126,16 +127,15 @@ function byId(models: readonly ModelConfig[], idOf: (model: ModelConfig) => stri
 }
 
 function toModelInfo(id: string, model: ModelConfig): ModelInfo {
-  const { capabilities, shortName, fullName } = model
-  const [input, output] = currentPrices[shortName] ?? [model.inputPrice, model.outputPrice]
+  const { capabilities, fullName, inputPrice: input, outputPrice: output } = model
   const isCached = capabilities.supportsPromptCaching || capabilities.supportsAutoPromptCaching
   const cacheRead = isCached ? round(input * capabilities.cacheDiscountFactor) : undefined
-  const pricing = { input, output, cacheRead }
   return {
     id,
     name: nameOf(model),
     contextWindow: model.contextWindow,
-    maxTokens: model.maxOutputTokens,
+    // Sent as a limit, the whole window would leave no room for the prompt.
+    maxTokens: model.maxOutputTokens < model.contextWindow ? model.maxOutputTokens : undefined,
     capabilities: [
       capabilities.supportsVision && 'images',
       capabilities.supportsNativePdf && 'files',
@@ -143,8 +143,8 @@ function toModelInfo(id: string, model: ModelConfig): ModelInfo {
       capabilities.supportsReasoning && 'reasoning',
       isCached && 'prompt-cache',
     ].filter((capability) => capability !== false),
-    pricing,
-    pricingWindows: /^deepseek-.*flash/.test(id) ? peakWindows(pricing) : undefined,
+    // Models of a plan have no price.
+    pricing: input || output ? { input, output, cacheRead } : undefined,
     status: model.deprecated ? 'deprecated' : undefined,
     releaseDate: releaseDates[fullName] ?? dateIn(fullName),
     family: familyOf(model),
@@ -174,7 +174,31 @@ function dateIn(id: string): string | undefined {
   return year && `${year}-${month}-${day}`
 }
 
-/** DeepSeek's Flash models cost twice as much in the office hours of Beijing. */
+/** Gives the models the prices of today, and the windows that are missing. */
+function priced(service: string, models: Models): Models {
+  return mapModels(models, (model) => {
+    const usage = { input_tokens: 1, output_tokens: 1 }
+    const found = calcPrice(usage, model.id, { providerId: service, timestamp: new Date() })
+    if (found?.provider.id !== service) return model
+    const [input, output, cacheRead, cacheWrite] = ['input', 'output', 'cache_read', 'cache_write'].map((kind) => {
+      const price = found.model_price[`${kind}_mtok`]
+      // Some prices rise with the length of the prompt.
+      return typeof price === 'object' ? price.base : price
+    })
+    const contextWindow = model.contextWindow ?? found.model.context_window
+    return { ...model, contextWindow, pricing: { input, output, cacheRead, cacheWrite } }
+  })
+}
+
+/** DeepSeek's own Flash models cost twice as much in the office hours of Beijing. */
+function withPeakWindows(models: Models): Models {
+  return mapModels(models, (model) =>
+    /^deepseek-.*flash/.test(model.id) && model.pricing
+      ? { ...model, pricingWindows: peakWindows(model.pricing) }
+      : model,
+  )
+}
+
 function peakWindows({ input = 0, output = 0, cacheRead = 0 }: ModelPricing): PricingWindow[] {
   const pricing = { input: round(input * 2), output: round(output * 2), cacheRead: round(cacheRead * 2) }
   const peak = { days: [1, 2, 3, 4, 5], pricing }
@@ -182,6 +206,10 @@ function peakWindows({ input = 0, output = 0, cacheRead = 0 }: ModelPricing): Pr
     { ...peak, startUtc: '01:00', endUtc: '04:00' },
     { ...peak, startUtc: '06:00', endUtc: '10:00' },
   ]
+}
+
+function mapModels(models: Models, change: (model: ModelInfo) => ModelInfo): Models {
+  return Object.fromEntries(Object.entries(models).map(([id, model]) => [id, change(model)]))
 }
 
 /** With the output limit that @ai-sdk/anthropic gives all Claude models since 5. */

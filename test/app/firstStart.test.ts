@@ -35,7 +35,7 @@ test('a new person gets to a model without signing up, and keeps it when a file 
 
 test('with an account service and a key that stays out of reach, the application asks for the sign-in', async () => {
   const computer = new Computer()
-  for (const folder of [computer.dataDir, computer.appDataDir]) mkdirSync(folder, { mode: 0o700 })
+  mkdirSync(computer.appDataDir, { mode: 0o700 })
   writeFileSync(join(computer.dataDir, 'config.json'), '{"auth.baseUrl":"http://127.0.0.1:1"}')
   writeFileSync(join(computer.dataDir, 'secrets.json'), '{"auth.session":"c2VhbGVk"}')
   writeFileSync(join(computer.appDataDir, 'encryption-key.json'), '{"version":99}')

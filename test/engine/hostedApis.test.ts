@@ -17,6 +17,7 @@ const APIS = [
   { api: 'chat completions', providerId: 'openai-compatible', modelId: 'pretend-large' },
   { api: 'responses', providerId: 'openai-native', modelId: 'gpt-5' },
   { api: 'messages', providerId: 'anthropic', modelId: 'claude-opus-5-5' },
+  { api: 'contents', providerId: 'gemini', modelId: 'gemini-3.8-flash' },
 ]
 
 /** What somebody or something has put into a conversation once, and every later request carries again. */
@@ -83,8 +84,10 @@ test('a session goes from model to model, with pictures, thoughts and failed too
     { providerId: 'anthropic', modelId: 'claude-opus-5-5' },
     { providerId: 'openai', modelId: 'gpt-6-sol' },
     { providerId: 'openai-compatible', modelId: 'mistral-large' },
+    { providerId: 'gemini', modelId: 'gemini-3.8-flash' },
     { providerId: 'anthropic', modelId: 'claude-haiku-4-5' },
     { providerId: 'openai-compatible', modelId: 'deepseek-flash' },
+    { providerId: 'gemini', modelId: 'gemini-2.5-pro' },
     { providerId: 'openai', modelId: 'gpt-5' },
     { providerId: 'openai-compatible', modelId: 'anthropic/claude-opus-5.5' },
     { providerId: 'anthropic', modelId: 'claude-opus-5-5' },
@@ -140,6 +143,57 @@ test('a long turn with Claude through OpenRouter is read from the prompt cache',
   expect(server.requests).toHaveLength(31)
   expect(server.requests[0]?.body).toMatchObject({ session_id: 's1', max_tokens: 128_000 })
   expect(cacheReads).toEqual([0, ...Array.from({ length: 30 }, () => expect.toSatisfy((tokens) => tokens > 0))])
+})
+
+test('Gemini works at the address that was entered, and goes on after a restart', async () => {
+  const server = await startModelServer({ strict: true })
+  const { invoke, providers } = openTestProviders()
+  const pick = { catalogId: 'gemini', baseUrl: server.origin, apiKey: 'AIza-pretend' }
+  const { id: providerId } = await invoke('provider:upsert', pick)
+  expect(await invoke('provider:test', { id: providerId })).toEqual({ ok: true, models: 2, baseUrl: server.origin })
+
+  const { capabilities: _, ...connection } = providers.connect({ providerId, modelId: 'gemini-3.8-flash' })
+  const open = () => {
+    const session = new SessionRuntime(
+      { ...connection, thinking: true, reasoningEffort: 'high', tools: [look] },
+      { createHandler: createHandlerAsync },
+    )
+    onTestFinished(() => session.shutdown())
+    return session
+  }
+  onTestFinished(() => server.close())
+  const usage = { input: 1_000_000, cacheRead: 400_000, output: 100_000, reasoning: 0 }
+  server.play([
+    [{ think: 'I look.' }, { call: 'look' }],
+    [{ usage }, 'A fox.'],
+    'Still a fox.',
+    { fail: 400, message: 'API key not valid.' },
+  ])
+  const first = open()
+  const {
+    text,
+    usage: counted,
+    messages,
+  } = await first.continue({
+    userMessage: 'What is this?',
+    userImages: [`data:image/png;base64,${pngPicture()}`],
+  })
+  expect(text).toBe('A fox.')
+  expect(server.requests.at(-1)?.headers['x-goog-api-key']).toBe(pick.apiKey)
+  expect(server.requests.at(-1)?.body).toMatchObject({
+    generationConfig: { thinkingConfig: { thinkingLevel: 'high', includeThoughts: true } },
+  })
+  const { input = 0, output = 0, cacheRead = 0 } = connection.knownModels?.['gemini-3.8-flash']?.pricing ?? {}
+  expect(cacheRead).toBeLessThan(input / 2)
+  expect(counted.totalCost).toBeCloseTo(0.6 * input + 0.1 * output + 0.4 * cacheRead, 2)
+
+  const second = open()
+  second.restore(messages)
+  await expect(second.continue('Sure?')).resolves.toMatchObject({ text: 'Still a fox.' })
+  const refusals: unknown[] = []
+  second.subscribeEvents((event) => event.type === 'error' && refusals.push(event.error))
+  await second.continue('And now?')
+  expect(refusals).toMatchObject([{ kind: 'key' }])
 })
 
 test('a conversation full of code fills the whole context window', async () => {

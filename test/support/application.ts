@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { onTestFinished, type TestContext, vi } from 'vitest'
 import { projectRoot } from '../../tools/process.ts'
+import { OFFLINE } from './offline.ts'
 
 /** A person's computer: what the application keeps there survives its restarts. It is gone when the test ends. */
 export class Computer {
@@ -18,6 +19,10 @@ export class Computer {
   /** A test that runs beside others has to hand in its context. Several computers may share their data. */
   constructor(test: Pick<TestContext, 'onTestFinished'> = { onTestFinished }, dataDir?: string) {
     this.dataDir = dataDir ?? join(this.folder, 'data')
+    if (!dataDir) {
+      mkdirSync(this.dataDir, { mode: 0o700 })
+      writeFileSync(join(this.dataDir, 'config.json'), JSON.stringify(OFFLINE))
+    }
     test.onTestFinished(async ({ task }) => {
       if (task.result?.state === 'fail') await this.#keepTraces(task.name)
       await Promise.all(this.#started.map((application) => application.kill()))

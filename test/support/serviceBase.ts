@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import { openBase, type ServiceBase } from '../../src/main/service/index.ts'
 import { useFolder } from './folder.ts'
+import { OFFLINE } from './offline.ts'
 
 export interface TestBase extends ServiceBase {
   /** Holds the data directory, and is there for whatever else a test puts on the disk. */
@@ -18,7 +19,7 @@ export function openTestBase({ settings = {}, now }: { settings?: object; now?: 
   const root = useFolder()
   const [dataDir, homeDir] = [join(root, 'data'), join(root, 'home', '.tarvo')]
   for (const folder of [dataDir, homeDir]) mkdirSync(folder, { recursive: true })
-  writeFileSync(join(dataDir, 'config.json'), JSON.stringify(settings))
+  writeFileSync(join(dataDir, 'config.json'), JSON.stringify({ ...OFFLINE, ...settings }))
 
   const logged: TestBase['logged'] = []
   const log = {

@@ -1,10 +1,11 @@
 // The door of the model gateway.
-export { getGeneratedProviderModels } from './catalog/index.ts'
+export { loadModelCatalog, MODEL_CATALOG_URL } from './catalog/index.ts'
 export { createGateway, createHandlerAsync, setRateLimitSink, toGatewayCapabilities } from './gateway/index.ts'
 export { startLocalOAuthServer } from './oauth/index.ts'
 export {
   BUILTIN_SPECS,
-  getBuiltinProviderModels,
   getImmutableModelContext,
+  getKnownModels,
   getModelsForProvider,
+  registerCatalogModels,
 } from './providers/index.ts'

@@ -18,14 +18,18 @@ interface RequestOptions {
 export class HttpStatusError extends Error {
   override readonly name = 'HttpStatusError'
   readonly status: number
+  /** Whether the server wants another key, or one at all. */
+  readonly isAboutKey: boolean
 
   /** A server may repeat the key that it got, so nothing of what it wrote is quoted as it stands. */
-  constructor(url: string, { status, headers }: Response, secrets: readonly string[]) {
+  constructor(url: string, { status, headers }: Response, body: string, secrets: readonly string[]) {
     const location = headers.get('location')
     const target = location === null ? null : URL.parse(location, url)
     const hint = target ? `. It points to ${maskSecrets(target.origin + target.pathname, secrets, '[redacted]')}` : ''
     super(`Request to ${url} failed with HTTP ${status} ${STATUS_CODES[status] ?? ''}`.trimEnd() + hint)
     this.status = status
+    // Google refuses a wrong key as it does a malformed request.
+    this.isAboutKey = status === 401 || status === 403 || body.includes('API_KEY_INVALID')
   }
 }
 
@@ -44,9 +48,9 @@ export async function fetchJson(url: string, options: RequestOptions = {}): Prom
       signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
     })
     if (!response.ok) {
-      await response.body?.cancel()
+      const body = await response.text()
       const secrets = Object.values(headers ?? {}).filter(({ length }) => length >= SHORTEST_KEY)
-      throw new HttpStatusError(url, response, secrets)
+      throw new HttpStatusError(url, response, body, secrets)
     }
     const text = await response.text()
     if (text === '') return null

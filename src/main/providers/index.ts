@@ -1,5 +1,5 @@
+export { getDefaultBaseUrl, isLocalEndpoint } from './modelServices.ts'
 export { openProviders } from './openProviders.ts'
-export { getDefaultBaseUrl, isLocalEndpoint } from './providerCatalog.ts'
 export type { ProviderRecord } from './providerRecord.ts'
 export { ProviderStore } from './providerStore.ts'
 export { costApplies, readTurnCost } from './turnCost.ts'

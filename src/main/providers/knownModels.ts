@@ -1,17 +1,25 @@
-import { getBuiltinProviderModels, getGeneratedProviderModels, getImmutableModelContext } from '@loomdesk/engine-llms'
+import { getKnownModels } from '@loomdesk/engine-llms'
 import type { ModelInfo } from '@loomdesk/engine-shared'
-import type { ModelCapabilities, ReasoningSupport } from '@loomdesk/ipc/areas/provider'
+import type { ReasoningSupport } from '@loomdesk/ipc/areas/provider'
 
-type ModelsByProvider = Readonly<Record<string, Readonly<Record<string, ModelInfo>>>>
-
-const findGenerated = indexModels(getGeneratedProviderModels())
-const findBuiltin = indexModels(getBuiltinProviderModels())
+type FindModel = (modelId: string) => ModelInfo | undefined
 
 const DEEPSEEK_WITH_EFFORTS = new Set(['deepseek-flash', 'deepseek-v4-flash', 'deepseek-v4-pro'])
 
-/** What the engine brings along about a model, whoever serves it. */
-export function findCatalogModel(modelId: string): ModelInfo | undefined {
-  return findGenerated(modelId) ?? findBuiltin(modelId)
+let indexed: { models: object; findAny: FindModel; findPriced: FindModel } | undefined
+
+/** What the catalogue says of a model: of the service's own one, if it lists that, else of the first one of its name. */
+export function findCatalogModel(modelId: string, service = ''): ModelInfo | undefined {
+  return findOwnModel(modelId, service) ?? readIndex().findAny(modelId)
+}
+
+/** The same for its price. A service that lists a model without one leaves the question to the others. */
+export function findCatalogPrice(
+  modelId: string,
+  service = '',
+): Pick<ModelInfo, 'pricing' | 'pricingWindows'> | undefined {
+  const own = findOwnModel(modelId, service)
+  return own?.pricing ? own : readIndex().findPriced(modelId)
 }
 
 /** How all models of a family think, for providers that publish nothing about it. */
@@ -26,32 +34,28 @@ export function lookupStableModelReasoning(modelId: string): ReasoningSupport | 
   return undefined
 }
 
-/** What a model can do. What its provider reports counts before the catalogue, and what the person says before both. */
-export function resolveModelCapabilities(
-  modelId: string,
-  reported: readonly string[] | undefined,
-  declaredVision: 'yes' | 'no' | undefined,
-): ModelCapabilities {
-  const id = modelId.trim()
-  const listed = reported?.length ? reported : findCatalogModel(id)?.capabilities
-  const capabilities = new Set(listed)
-  if (declaredVision === 'yes') capabilities.add('images')
-  if (declaredVision === 'no') capabilities.delete('images')
-  return {
-    known: listed !== undefined || declaredVision !== undefined,
-    capabilities: [...capabilities],
-    ...getImmutableModelContext(id),
-    ...lookupStableModelReasoning(id),
+function findOwnModel(modelId: string, service: string): ModelInfo | undefined {
+  const models = getKnownModels()[service]
+  return models && Object.hasOwn(models, modelId) ? models[modelId] : undefined
+}
+
+/** Built anew when the catalogue has changed. */
+function readIndex() {
+  const models = getKnownModels()
+  if (indexed?.models !== models) {
+    const all = Object.values(models).flatMap((listed) => Object.values(listed))
+    indexed = { models, findAny: indexModels(all), findPriced: indexModels(all.filter(({ pricing }) => pricing)) }
   }
+  return indexed
 }
 
 /** Finds models by their exact id, else by what stands behind its last slash: routers put the maker's name before it. */
-function indexModels(providers: ModelsByProvider): (modelId: string) => ModelInfo | undefined {
+function indexModels(models: readonly ModelInfo[]): FindModel {
   const byId = new Map<string, ModelInfo>()
   const byBareName = new Map<string, ModelInfo>()
-  for (const [id, model] of Object.values(providers).flatMap((models) => Object.entries(models))) {
-    if (!byId.has(id)) byId.set(id, model)
-    if (!byBareName.has(bareName(id))) byBareName.set(bareName(id), model)
+  for (const model of models) {
+    if (!byId.has(model.id)) byId.set(model.id, model)
+    if (!byBareName.has(bareName(model.id))) byBareName.set(bareName(model.id), model)
   }
   return (modelId) => byId.get(modelId) ?? byBareName.get(modelId)
 }

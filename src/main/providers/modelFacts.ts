@@ -1,8 +1,10 @@
 import { type ModelPricing, type PricingWindow, resolvePricingAt } from '@loomdesk/engine-shared'
 import { getImmutableModelContext } from '@loomdesk/engine-llms'
-import type { ModelContextResolution, ReasoningSupport } from '@loomdesk/ipc/areas/provider'
-import { findCatalogModel, lookupStableModelReasoning } from './knownModels.ts'
+import type { ModelCapabilities, ModelContextResolution, ReasoningSupport } from '@loomdesk/ipc/areas/provider'
+import { findCatalogModel, findCatalogPrice, lookupStableModelReasoning } from './knownModels.ts'
+import { isOwnServer, nameService } from './modelServices.ts'
 import type { ProviderRecord } from './providerRecord.ts'
+import { costApplies } from './turnCost.ts'
 
 export interface ModelPrice {
   pricing?: ModelPricing
@@ -17,9 +19,12 @@ export function valueFor<Value>(map: Readonly<Record<string, Value>> | undefined
 /** How many tokens fit into a model. What the person says counts first, and nothing is guessed. */
 export function resolveModelContext(record: ProviderRecord, modelId: string): ModelContextResolution {
   const manual = valueFor(record.manualModelContextWindows, modelId)
-  const known = getImmutableModelContext(modelId)?.contextWindow
   const reported =
     valueFor(record.reportedModelContextWindows, modelId) ?? valueFor(record.modelContextWindows, modelId)
+  const known =
+    getImmutableModelContext(modelId)?.contextWindow ??
+    // The catalogue may have come to know the model after the provider has listed it.
+    (reported ? undefined : findCatalogModel(modelId, nameService(record))?.contextWindow)
   return {
     contextWindow: manual ?? known ?? reported,
     source: manual ? 'manual' : known ? 'registry' : reported ? 'provider' : 'unknown',
@@ -51,12 +56,43 @@ export function withoutUltra({ effortLevels, canDisableThinking }: ReasoningSupp
   return { effortLevels: effortLevels.filter((level) => !/^\s*ultra\s*$/i.test(level)), canDisableThinking }
 }
 
-/** What a model costs. A price of the catalogue keeps its own hours, one that the person entered has only theirs. */
+/**
+ * What a model costs. A price that the person has left open stays that of the catalogue, and in a window that of the other
+ * hours. The catalogue's own hours hold only for its own price.
+ */
 export function resolveModelPricing(record: ProviderRecord, modelId: string): ModelPrice {
-  const declared = valueFor(record.modelPricing, modelId)
-  const listed = findCatalogModel(modelId)
-  const windows = declared?.windows?.length ? declared.windows : declared?.pricing ? undefined : listed?.pricingWindows
-  return { pricing: declared?.pricing ?? listed?.pricing, pricingWindows: windows }
+  const { pricing: declared, windows = [] } = valueFor(record.modelPricing, modelId) ?? {}
+  const listed = lookupCatalogPricing(record, modelId)
+  const pricing = declared || listed?.pricing ? { ...listed?.pricing, ...declared } : undefined
+  if (windows.length > 0) {
+    const completed = windows.map((window) => ({ ...window, pricing: { ...pricing, ...window.pricing } }))
+    return { pricing, pricingWindows: completed }
+  }
+  return { pricing, pricingWindows: declared ? undefined : listed?.pricingWindows }
+}
+
+/** Nothing for what costs nobody anything by itself: a server of one's own, and a plan that is paid by the month. */
+function lookupCatalogPricing(record: ProviderRecord, modelId: string): ModelPrice | undefined {
+  const service = nameService(record)
+  if (isOwnServer(record) || !costApplies(service)) return undefined
+  return findCatalogPrice(modelId, service)
+}
+
+/** What a model can do. What its provider reports counts before the catalogue, and what the person says before both. */
+export function resolveModelCapabilities(record: ProviderRecord | undefined, modelId: string): ModelCapabilities {
+  const id = modelId.trim()
+  const reported = valueFor(record?.reportedModelCapabilities, modelId)
+  const vision = valueFor(record?.modelVision, modelId)
+  const listed = reported?.length ? reported : findCatalogModel(id, record && nameService(record))?.capabilities
+  const capabilities = new Set(listed)
+  if (vision === 'yes') capabilities.add('images')
+  if (vision === 'no') capabilities.delete('images')
+  return {
+    known: listed !== undefined || vision !== undefined,
+    capabilities: [...capabilities],
+    ...getImmutableModelContext(id),
+    ...lookupStableModelReasoning(id),
+  }
 }
 
 /** The price at a moment, in the fields of a model option. */

@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
-import { resolveModelCapabilities } from './knownModels.ts'
-import { resolveModelContext, resolveModelReasoning } from './modelFacts.ts'
+import {
+  resolveModelCapabilities,
+  resolveModelContext,
+  resolveModelPricing,
+  resolveModelReasoning,
+} from './modelFacts.ts'
 import { buildModelOptions } from './modelOptions.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 import { openTestProviders } from './testProviders.fixture.ts'
@@ -60,15 +64,34 @@ test('a price changes with its hours', () => {
   expect(known[0]?.pricingChangesAt).toEqual(expect.any(String))
 })
 
+test.each([
+  ['its own service', { baseUrl: 'https://api.deepseek.com/v1' }, 'deepseek-v4-pro', { input: 0.66, output: 1.98 }],
+  ['a router', { baseUrl: 'https://openrouter.ai/api/v1' }, 'deepseek/deepseek-v4-pro', { input: 0.435, output: 0.87 }],
+  ['an unknown service', { baseUrl: 'https://models.example/v1' }, 'deepseek-v4-pro', { input: 0.66, output: 1.98 }],
+  ['a plan', { type: 'zai-coding-plan' }, 'glm-5.3', undefined],
+  ['LM Studio', { type: 'lmstudio' }, 'deepseek-v4-pro', undefined],
+  ['a server in the next room', { baseUrl: 'http://192.168.1.20:8000/v1' }, 'deepseek-v4-pro', undefined],
+] as const)('a model of %s has the price of that one', (_name, fields, modelId, expected) => {
+  const { pricing } = resolveModelPricing({ ...record, ...fields }, modelId)
+  expect(pricing && { input: pricing.input, output: pricing.output }).toEqual(expected)
+})
+
+test('who corrects one price keeps the others, and an empty window costs what the other hours do', () => {
+  const [known] = [resolveModelPricing(record, KNOWN).pricing]
+  const windows = [{ startUtc: '01:00', endUtc: '04:00', pricing: {} }]
+  const corrected = { ...record, modelPricing: { [KNOWN]: { pricing: { output: 7 }, windows } } }
+  const pricing = { ...known, output: 7 }
+  expect(resolveModelPricing(corrected, KNOWN)).toEqual({ pricing, pricingWindows: [{ ...windows[0], pricing }] })
+})
+
 test('capabilities are what the provider reports, else what is known, with what the person says of pictures', () => {
-  expect(resolveModelCapabilities('new', ['reasoning'], 'yes')).toEqual({
-    known: true,
-    capabilities: ['reasoning', 'images'],
-  })
-  expect(resolveModelCapabilities(`maker/${KNOWN}`, [], undefined).known).toBe(false)
-  expect(resolveModelCapabilities(KNOWN, [], 'no').capabilities).toContain('tools')
-  expect(resolveModelCapabilities(KNOWN, [], 'no').capabilities).not.toContain('images')
-  expect(resolveModelCapabilities('new', undefined, undefined)).toEqual({ known: false, capabilities: [] })
+  const reported = { ...record, reportedModelCapabilities: { new: ['reasoning'], [KNOWN]: [] } }
+  const declared = { ...reported, modelVision: { new: 'yes', [KNOWN]: 'no' } } as const
+  expect(resolveModelCapabilities(declared, 'new')).toEqual({ known: true, capabilities: ['reasoning', 'images'] })
+  expect(resolveModelCapabilities(reported, `maker/${KNOWN}`).known).toBe(false)
+  expect(resolveModelCapabilities(declared, KNOWN).capabilities).toContain('tools')
+  expect(resolveModelCapabilities(declared, KNOWN).capabilities).not.toContain('images')
+  expect(resolveModelCapabilities(undefined, 'new')).toEqual({ known: false, capabilities: [] })
 })
 
 test('people choose what the pickers show, of models that exist', async () => {

@@ -1,6 +1,7 @@
 import {
   auxiliaryAgent,
   lastModel,
+  modelCatalogUrl,
   olderAuxiliaryAgent,
   primaryAgent,
   visionAuxiliaryAgent,
@@ -9,6 +10,7 @@ import type { SecretStore } from '../secrets/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { askOnce, type Question } from './askOnce.ts'
 import { readAuxiliaryModel } from './auxiliaryModel.ts'
+import { CatalogLoader } from './catalogLoader.ts'
 import { ModelRefresher } from './modelRefresher.ts'
 import { buildProviderHandlers } from './providerHandlers.ts'
 import { ProviderStore } from './providerStore.ts'
@@ -22,15 +24,22 @@ interface Needs extends ServiceBase {
 export function openProviders({ secrets, ...base }: Needs) {
   const store = new ProviderStore({ ...base, secrets })
   const refresher = new ModelRefresher({ ...base, providers: store })
+  const catalog = new CatalogLoader({ ...base, providers: store })
   const stopping = new AbortController()
   return {
     store,
     refresher,
     askOnce: (question: Question) => askOnce(store, question),
     readAuxiliaryModel: () => readAuxiliaryModel(base.config),
-    settings: [lastModel, primaryAgent, auxiliaryAgent, olderAuxiliaryAgent, visionAuxiliaryAgent],
-    channels: buildProviderHandlers({ providers: store, refresher }),
-    start: () => void refresher.refreshAllProviders(stopping.signal),
-    dispose: () => stopping.abort(),
+    settings: [lastModel, primaryAgent, auxiliaryAgent, olderAuxiliaryAgent, visionAuxiliaryAgent, modelCatalogUrl],
+    channels: buildProviderHandlers({ providers: store, refresher, catalog }),
+    start() {
+      catalog.start()
+      void refresher.refreshAllProviders(stopping.signal)
+    },
+    dispose() {
+      catalog.dispose()
+      stopping.abort()
+    },
   }
 }

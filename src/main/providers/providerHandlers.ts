@@ -1,5 +1,6 @@
 import { modelChannels, providerChannels } from '@loomdesk/ipc/areas/provider'
 import { serve } from '../ipc/index.ts'
+import type { CatalogLoader } from './catalogLoader.ts'
 import { describeModelCache } from './modelOptions.ts'
 import type { ModelRefresher } from './modelRefresher.ts'
 import { setHiddenModels, setModelAlias, setModelContext } from './modelSettings.ts'
@@ -9,9 +10,10 @@ import type { ProviderStore } from './providerStore.ts'
 interface ProviderHandlerNeeds {
   providers: ProviderStore
   refresher: ModelRefresher
+  catalog: CatalogLoader
 }
 
-export function buildProviderHandlers({ providers, refresher }: ProviderHandlerNeeds) {
+export function buildProviderHandlers({ providers, refresher, catalog }: ProviderHandlerNeeds) {
   return serve(
     { ...providerChannels, ...modelChannels },
     {
@@ -20,6 +22,7 @@ export function buildProviderHandlers({ providers, refresher }: ProviderHandlerN
       'provider:upsert': async (input) => {
         const summary = await providers.upsertProvider('catalogId' in input ? catalogEntryToUpsert(input) : input)
         refresher.refreshSavedProvider(summary.id)
+        catalog.start()
         return summary
       },
       'provider:delete': ({ id }) => providers.deleteProvider(id),

@@ -9,11 +9,16 @@ import {
 } from '@loomdesk/ipc/areas/provider'
 import type { ConfigStore } from '../platform/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
-import { resolveModelCapabilities } from './knownModels.ts'
 import { buildModelOptions } from './modelOptions.ts'
-import { resolveModelContext, resolveModelPricing, resolveModelReasoning, valueFor } from './modelFacts.ts'
+import {
+  resolveModelCapabilities,
+  resolveModelContext,
+  resolveModelPricing,
+  resolveModelReasoning,
+  valueFor,
+} from './modelFacts.ts'
 import { checkAlias, suggestProviderAlias } from './providerAlias.ts'
-import { findService, getDefaultBaseUrl } from './providerCatalog.ts'
+import { findService, getDefaultBaseUrl, nameService } from './modelServices.ts'
 import {
   isKnownProvider,
   parseProviders,
@@ -149,7 +154,7 @@ export class ProviderStore {
   /** Who serves a provider's models, as the engine calls it: "groq". Unknown for a provider that is no longer there. */
   getServiceId(id: string): string {
     const record = this.getProviderRecord(id)
-    return record ? (findService(record) ?? record.type) : 'unknown'
+    return record ? nameService(record) : 'unknown'
   }
 
   /** What the model pickers offer. */
@@ -170,9 +175,7 @@ export class ProviderStore {
   }
 
   resolveModelCapabilities(providerId: string, modelId: string): ModelCapabilities {
-    const record = this.getProviderRecord(providerId)
-    const reported = valueFor(record?.reportedModelCapabilities, modelId)
-    return resolveModelCapabilities(modelId, reported, valueFor(record?.modelVision, modelId))
+    return resolveModelCapabilities(this.getProviderRecord(providerId), modelId)
   }
 
   /** How many sub-agents a model may run at once. */

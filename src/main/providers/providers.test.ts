@@ -64,6 +64,14 @@ test.each([
   )
 })
 
+test('Google calls a wrong key a malformed request, and the person hears what it is', async () => {
+  const refusal = { error: { code: 400, status: 'INVALID_ARGUMENT', details: [{ reason: 'API_KEY_INVALID' }] } }
+  const server = await serve({ '/v1beta/models?pageSize=1000': new Response(JSON.stringify(refusal), { status: 400 }) })
+  const { invoke } = openTestProviders()
+  const { id } = await invoke('provider:upsert', { catalogId: 'gemini', baseUrl: server.origin, apiKey: KEY })
+  await expect(invoke('provider:test', { id })).rejects.toThrow('does not accept the API key')
+})
+
 test('an address without the "/v1" at its end is corrected', async () => {
   const server = await serve({ '/v1/models': { data: [{ id: 'm' }] } })
   const { invoke, providers } = openTestProviders()

@@ -39,7 +39,7 @@ interface Exchange {
 }
 
 /**
- * A server that answers each path with what stands there: JSON, a page, a status, or another address to go to. Where it
+ * A server that answers each path with what stands there: JSON, a page, a status, both, or another address to go to. Where it
  * refuses a request, it repeats the key that came with it.
  */
 export async function serve(answers: Record<string, unknown>) {
@@ -50,7 +50,8 @@ export async function serve(answers: Record<string, unknown>) {
     requests.push({ path: url, headers, body })
     const stored = answers[url] ?? 404
     const answer = typeof stored === 'function' ? await (stored as (body: string) => unknown)(body) : stored
-    if (typeof answer === 'number')
+    if (answer instanceof Response) response.writeHead(answer.status).end(await answer.clone().text())
+    else if (typeof answer === 'number')
       response.writeHead(answer, `No ${String(headers.authorization ?? headers['x-api-key'])}`).end()
     else if (typeof answer === 'string') response.writeHead(307, { location: answer }).end()
     else response.end(Buffer.isBuffer(answer) ? answer : JSON.stringify(answer))

@@ -7,6 +7,7 @@ import { AnswerStream, type PromptUsage, refuse } from './answerStream.ts'
 import { type JsonObject, type ModelApi, parseInput } from './api.ts'
 import { chatCompletions } from './chatCompletions.ts'
 import { checkToolResults, findScript, RequestFault, type Turn } from './conversation.ts'
+import { generateContent } from './generateContent.ts'
 import { messages } from './messages.ts'
 import { PromptCache } from './promptCache.ts'
 import { checkPublishedRules } from './publishedRules.ts'
@@ -17,6 +18,7 @@ const APIS: Record<string, ModelApi> = {
   '/v1/chat/completions': chatCompletions,
   '/v1/responses': responses,
   '/v1/messages': messages,
+  '/v1beta/generateContent': generateContent,
 }
 
 const MODELS = ['pretend-large', 'pretend-small']
@@ -62,8 +64,8 @@ interface ModelServerOptions {
 }
 
 /**
- * Starts a pretend model provider on this machine. It speaks the APIs of OpenAI-compatible endpoints, of OpenAI and of
- * Anthropic, takes any key, and refuses broken conversations as the real ones do.
+ * Starts a pretend model provider on this machine. It speaks the APIs of OpenAI-compatible endpoints, of OpenAI, of
+ * Anthropic and of Google, takes any key, and refuses broken conversations as the real ones do.
  */
 export async function startModelServer(options: ModelServerOptions = {}): Promise<ModelServer> {
   const promptCache = new PromptCache()
@@ -83,6 +85,8 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     const api = APIS[request.path]
     if (request.path === '/v1/models') {
       listModels(response)
+    } else if (request.path === '/v1beta/models') {
+      listGoogleModels(response)
     } else if (!api) {
       refuse(response, chatCompletions, 404, `There is nothing at ${request.path}.`)
     } else {
@@ -173,8 +177,12 @@ async function readRequest(incoming: IncomingMessage, response: ServerResponse):
   const ended = once(response, 'close').then(() => (response.writableFinished ? 'whole' : 'broken'))
   const { method = 'GET', headers, url = '/' } = incoming
   const { pathname: path } = new URL(url, 'http://localhost')
-  const body = await text(incoming)
-  return { method, path, headers, body: parseObject(body), turns: [], ended }
+  const body = parseObject(await text(incoming))
+  // Google has the model in the address.
+  const model = /^\/v1beta\/models\/(.+):streamGenerateContent$/.exec(path)?.[1]
+  return model
+    ? { method, path: '/v1beta/generateContent', headers, body: { ...body, model, stream: true }, turns: [], ended }
+    : { method, path, headers, body, turns: [], ended }
 }
 
 function parseObject(json: string): JsonObject {
@@ -182,7 +190,7 @@ function parseObject(json: string): JsonObject {
   return isRecord(value) ? value : {}
 }
 
-/** In the words of all three APIs at once. */
+/** In the words of all other APIs at once. */
 function listModels(response: ServerResponse): void {
   const data = MODELS.map((id) => ({
     id,
@@ -195,4 +203,15 @@ function listModels(response: ServerResponse): void {
   }))
   response.writeHead(200, { 'content-type': 'application/json' })
   response.end(JSON.stringify({ object: 'list', has_more: false, data }))
+}
+
+function listGoogleModels(response: ServerResponse): void {
+  const models = MODELS.map((id) => ({
+    name: `models/${id}`,
+    displayName: id,
+    inputTokenLimit: 1_048_576,
+    supportedGenerationMethods: ['generateContent', 'countTokens'],
+    thinking: true,
+  }))
+  response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify({ models }))
 }

@@ -13,6 +13,8 @@ const FIELDS = {
   responses:
     'model input instructions include max_output_tokens metadata parallel_tool_calls prompt_cache_key prompt_cache_retention reasoning safety_identifier service_tier store stream stream_options temperature text tool_choice tools top_p truncation',
   chat: 'model messages frequency_penalty max_completion_tokens max_tokens metadata parallel_tool_calls presence_penalty reasoning_effort response_format seed stop store stream stream_options temperature thinking tool_choice tools top_p user',
+  google:
+    'model stream contents systemInstruction tools toolConfig generationConfig safetySettings cachedContent labels',
   router: 'cache_control reasoning session_id provider',
 }
 
@@ -27,6 +29,9 @@ export function checkPublishedRules(path: string, body: JsonObject): void {
   } else if (path === '/v1/responses') {
     checkFields(body, FIELDS.responses)
     checkResponses(listOf(body.input))
+  } else if (path === '/v1beta/generateContent') {
+    checkFields(body, FIELDS.google)
+    checkContents(listOf(body.contents))
   } else {
     // Routers know models of many makers, and fields of their own.
     const isRouter = textOf(body.model).includes('/')
@@ -84,6 +89,23 @@ function checkResponses(input: readonly JsonObject[]): void {
   }
 }
 
+function checkContents(contents: readonly JsonObject[]): void {
+  expectThat(contents.at(-1)?.role === 'user', 'Please ensure that the conversation ends with a user turn')
+  for (const [index, { role, parts }] of contents.entries()) {
+    expectThat(role === 'user' || role === 'model', 'Please use a valid role: user, model.')
+    expectThat(listOf(parts).length > 0, 'contents.parts must not be empty.')
+    const calls = countParts(contents[index], 'functionCall')
+    expectThat(
+      calls === 0 || calls === countParts(contents[index + 1], 'functionResponse'),
+      'the number of function response parts must be equal to the number of function call parts',
+    )
+  }
+}
+
+function countParts(turn: JsonObject | undefined, field: string): number {
+  return listOf(turn?.parts).filter((part) => part[field] !== undefined).length
+}
+
 function checkChatCompletions(messages: readonly JsonObject[]): void {
   let unanswered = new Set<string>()
   for (const { role, content, tool_calls: toolCalls, tool_call_id: resultOf } of messages) {
@@ -115,8 +137,8 @@ function visit(value: unknown, pictures: Picture[]): void {
     expectThat(value.isWellFormed(), 'The request body is not valid JSON: no low surrogate in string')
     const [, mediaType, base64] = /^data:([^;,]*);base64,(.*)$/s.exec(value) ?? []
     if (mediaType !== undefined && base64 !== undefined) pictures.push(toPicture(mediaType, base64))
-  } else if (isRecord(value) && typeof value.media_type === 'string') {
-    pictures.push(toPicture(value.media_type, textOf(value.data)))
+  } else if (isRecord(value) && typeof (value.media_type ?? value.mimeType) === 'string') {
+    pictures.push(toPicture(textOf(value.media_type ?? value.mimeType), textOf(value.data)))
   } else if (typeof value === 'object' && value !== null) {
     for (const [key, member] of Object.entries(value)) {
       visit(key, pictures)

@@ -5,7 +5,16 @@ import { setting, type SettingValues } from '../setting.ts'
 import type { SessionMode } from '../sessionModes.ts'
 
 /** The kinds of provider that can be configured. */
-export const ProviderType = z.enum(['anthropic', 'openai', 'openai-compatible', 'ollama', 'lmstudio'])
+export const ProviderType = z.enum([
+  'anthropic',
+  'openai',
+  'gemini',
+  'zai',
+  'zai-coding-plan',
+  'openai-compatible',
+  'ollama',
+  'lmstudio',
+])
 export type ProviderType = z.infer<typeof ProviderType>
 
 /** How a provider knows its user. With "api-key" the key goes with each request; a local server may need none. */
@@ -154,6 +163,9 @@ export const visionAuxiliaryAgent = setting('models.visionAuxiliaryAgent', {
 /** In tokens, for models whose provider declares none. */
 export const modelContextWindow = setting('models.contextWindow', { schema: z.number().positive() })
 
+/** Where the public catalogue of models stands, if not where it usually does. */
+export const modelCatalogUrl = setting('models.catalogUrl', { schema: z.url({ protocol: /^https?$/ }) })
+
 const ProviderInput = z.strictObject({ id: z.string().min(1) })
 const ModelInput = ProviderInput.extend({ modelId: z.string().min(1) })
 
@@ -264,5 +276,6 @@ declare module '../contract.ts' {
     | typeof olderAuxiliaryAgent
     | typeof visionAuxiliaryAgent
     | typeof modelContextWindow
+    | typeof modelCatalogUrl
   > {}
 }

@@ -4,18 +4,17 @@ import { GENERATED_PROVIDER_MODELS } from './generatedModels.ts'
 /** Models by their ids, in the order in which people see them. */
 export type ModelMap = Record<string, ModelInfo>
 
-/** The providers that the generated table lists under another id. */
+/** The providers that the catalogues list under another id. */
 const PROVIDER_IDS_MAP: readonly { runtimeProviderId: string; generatedProviderId?: string }[] = [
   { runtimeProviderId: 'openai-native', generatedProviderId: 'openai' },
+  { runtimeProviderId: 'gemini', generatedProviderId: 'google' },
   { runtimeProviderId: 'nousResearch', generatedProviderId: 'nousresearch' },
+  { runtimeProviderId: 'vercel-ai-gateway', generatedProviderId: 'vercel' },
+  // An agent on the command line already has that name.
+  { runtimeProviderId: 'opencode-zen', generatedProviderId: 'opencode' },
 ]
 
 const sortedModels = new Map<string, ModelMap>()
-
-/** The models that the engine brings along, by provider. */
-export function getGeneratedProviderModels(): Readonly<Record<string, Readonly<ModelMap>>> {
-  return GENERATED_PROVIDER_MODELS.providers
-}
 
 /** One provider's models, the newest first. All callers share the answer. */
 export function getGeneratedModelsForProvider(providerId: string): Readonly<ModelMap> {
@@ -27,7 +26,7 @@ export function getGeneratedModelsForProvider(providerId: string): Readonly<Mode
   return models
 }
 
-/** The ids under which the generated table may list a provider's models. */
+/** The ids under which a catalogue may list a provider's models. */
 export function resolveProviderModelCatalogKeys(providerId: string): string[] {
   const keys = PROVIDER_IDS_MAP.filter(({ runtimeProviderId, generatedProviderId }) =>
     [runtimeProviderId, generatedProviderId].includes(providerId),

@@ -1,2 +1,3 @@
 export * from './generatedCatalog.ts'
+export * from './liveCatalog.ts'
 export * from './modelInfo.ts'

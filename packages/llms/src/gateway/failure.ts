@@ -65,7 +65,9 @@ export function describeFailure(thrown: unknown, secrets: readonly string[]): Fi
   const error = findReportedError(thrown)
   const fields = isRecord(error) ? error : {}
   const headers = isRecord(fields.responseHeaders) ? fields.responseHeaders : {}
-  const status = [fields.statusCode, fields.code, STATUS_OF_TYPE[String(fields.type)]].find(isFailureStatus)
+  const reported = [fields.statusCode, fields.code, STATUS_OF_TYPE[String(fields.type)]].find(isFailureStatus)
+  // Google refuses a wrong key as it does a malformed request.
+  const status = String(fields.responseBody).includes('API_KEY_INVALID') ? 401 : reported
   return {
     type: 'finish',
     reason: 'error',

@@ -5,7 +5,7 @@ import {
   type ReasoningRequest,
   withoutUndefined,
 } from '@loomdesk/engine-shared'
-import { getProviderCollectionSync } from '../providers/index.ts'
+import { findProviderModel } from '../providers/index.ts'
 import type { GatewayProviderConfig, GatewayRequest } from '../request/index.ts'
 import { normalizeProviderId } from './providerId.ts'
 import { toGatewayModel } from './registration.ts'
@@ -23,6 +23,7 @@ export function buildGatewayConfig(config: ProviderConfig): GatewayProviderConfi
   const providerId = normalizeProviderId(config.providerId)
   const { routingProviderId, accountId, apiKey, accessToken, baseUrl, headers, timeoutMs, fetch } = config
   const { modelId, knownModels } = config
+  const models = Object.values({ ...(modelId && { [modelId]: { id: modelId } }), ...knownModels })
   return {
     providerId,
     routingProviderId,
@@ -33,7 +34,7 @@ export function buildGatewayConfig(config: ProviderConfig): GatewayProviderConfi
     timeoutMs,
     fetch,
     defaultModelId: modelId,
-    models: knownModels && Object.values(knownModels).map((known) => toGatewayModel(completeModelInfo(config, known))),
+    models: models.map((known) => toGatewayModel(completeModelInfo(config, known))),
     options: buildProviderOptions(config),
   }
 }
@@ -81,7 +82,7 @@ export function resolveModelInfo(config: ProviderConfig): ModelInfo {
 /** Fills up what a session says of a model from the catalogue. The session's window and price stay in force. */
 function completeModelInfo({ providerId, routingProviderId }: ProviderConfig, known: ModelInfo): ModelInfo {
   const candidates = [providerId, routingProviderId ?? providerId].map(normalizeProviderId)
-  const listed = candidates.map((id) => getProviderCollectionSync(id)?.models[known.id]).find(Boolean)
+  const listed = candidates.map((id) => findProviderModel(id, known.id)).find(Boolean)
   const price = known.pricing && { pricingWindows: known.pricingWindows }
   return { ...listed, ...withoutUndefined(known), ...price, id: known.id }
 }

@@ -15,6 +15,7 @@ const CACHE_READ_PATHS = [
   ['input_tokens_details', 'cached_tokens'],
   ['cache_read_input_tokens'],
   ['prompt_cache_hit_tokens'],
+  ['cachedContentTokenCount'],
 ]
 const CACHE_WRITE_PATHS = [
   ['inputTokenDetails', 'cacheWriteTokens'],

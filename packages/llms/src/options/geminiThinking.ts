@@ -1,7 +1,7 @@
 import type { JSONObject } from '@ai-sdk/provider'
 import type { GatewayRequest } from '../request/index.ts'
 
-/** How many tokens Gemini 2.5 may think. Gemini 3 knows the same levels by their names. */
+/** How many tokens Gemini 2.5 may think. Later ones know the same levels by their names. */
 const GEMINI_25_THINKING_BUDGET_BY_EFFORT: Readonly<Record<string, number>> = {
   low: 1024,
   medium: 8192,
@@ -21,7 +21,7 @@ export function buildGeminiThinkingConfig({
   const { enabled, effort = '', budgetTokens } = reasoning
   const effortBudget = GEMINI_25_THINKING_BUDGET_BY_EFFORT[effort]
 
-  if (/gemini-3(?!\d)/.test(model)) {
+  if (/gemini-(?:[3-9]|\d\d)(?!\d)/.test(model)) {
     if (enabled === false) return { thinkingLevel: model.includes('flash') ? 'minimal' : 'low', includeThoughts: false }
     return effortBudget === undefined ? undefined : { thinkingLevel: effort, includeThoughts: true }
   }

@@ -1,4 +1,5 @@
 import { createAnthropicRoutingMetadata, ANTHROPIC_COMPATIBLE_ROUTE } from '../reasoning/index.ts'
+import { COMPATIBLE_SERVICES } from './compatibleServices.ts'
 import type { ProviderSpec } from './providerSpec.ts'
 
 /** The providers that the engine can reach, in the order in which people see them. */
@@ -27,6 +28,18 @@ export const BUILTIN_SPECS: readonly ProviderSpec[] = [
     apiKeyEnv: ['OPENAI_API_KEY'],
     docsUrl: 'https://platform.openai.com/docs',
     defaults: { baseUrl: 'https://api.openai.com/v1' },
+  },
+  {
+    id: 'gemini',
+    name: 'Google Gemini',
+    description: 'Gemini models, from their maker',
+    family: 'google',
+    popular: true,
+    capabilities: ['reasoning', 'prompt-cache', 'tools'],
+    defaultModelId: 'gemini-3.8-flash',
+    apiKeyEnv: ['GEMINI_API_KEY', 'GOOGLE_GENERATIVE_AI_API_KEY'],
+    docsUrl: 'https://ai.google.dev/gemini-api/docs',
+    defaults: { baseUrl: 'https://generativelanguage.googleapis.com/v1beta' },
   },
   {
     id: 'openrouter',
@@ -61,6 +74,30 @@ export const BUILTIN_SPECS: readonly ProviderSpec[] = [
     defaults: { baseUrl: 'https://api.deepseek.com/v1' },
   },
   {
+    id: 'zai',
+    name: 'Z.ai',
+    description: 'GLM models, from their maker',
+    family: 'openai-compatible',
+    capabilities: ['reasoning', 'prompt-cache', 'tools'],
+    defaultModelId: 'glm-5.3',
+    apiKeyEnv: ['ZAI_API_KEY', 'ZHIPU_API_KEY'],
+    docsUrl: 'https://docs.z.ai',
+    defaults: { baseUrl: 'https://api.z.ai/api/paas/v4' },
+  },
+  {
+    id: 'zai-coding-plan',
+    name: 'Z.ai Coding Plan',
+    description: 'GLM models for a monthly price',
+    family: 'openai-compatible',
+    capabilities: ['reasoning', 'prompt-cache', 'tools'],
+    defaultModelId: 'glm-5.3',
+    modelsProviderId: 'zai',
+    apiKeyEnv: ['ZAI_API_KEY', 'ZHIPU_API_KEY'],
+    docsUrl: 'https://docs.z.ai/devpack/overview',
+    defaults: { baseUrl: 'https://api.z.ai/api/coding/paas/v4' },
+  },
+  ...COMPATIBLE_SERVICES,
+  {
     id: 'ollama',
     name: 'Ollama',
     description: 'Models on this machine or another of yours',
@@ -77,6 +114,16 @@ export const BUILTIN_SPECS: readonly ProviderSpec[] = [
     capabilities: ['reasoning', 'tools'],
     docsUrl: 'https://lmstudio.ai/docs',
     defaults: { baseUrl: 'http://localhost:1234/v1' },
+  },
+  {
+    id: 'litellm',
+    name: 'LiteLLM',
+    description: 'Your own gateway to many services',
+    family: 'openai-compatible',
+    capabilities: ['reasoning', 'tools'],
+    apiKeyEnv: ['LITELLM_API_KEY'],
+    docsUrl: 'https://docs.litellm.ai',
+    defaults: { baseUrl: 'http://localhost:4000/v1' },
   },
   {
     id: 'openai-compatible',

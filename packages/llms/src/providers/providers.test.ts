@@ -5,9 +5,11 @@ import {
   buildInitialRegistry,
   getImmutableModelContext,
   getModelsForProvider,
+  findProviderModel,
   getProviderCollectionSync,
   inferClient,
   inferProtocol,
+  registerCatalogModels,
   registerCustomModels,
   registerProvider,
   toManifest,
@@ -27,9 +29,9 @@ test.each([
 })
 
 test('every built-in provider offers its default model', () => {
-  for (const { id, defaultModelId } of BUILTIN_SPECS) {
+  for (const { id } of BUILTIN_SPECS) {
     const manifest = BUILTIN_PROVIDER_MAP.get(id)?.manifest
-    expect(manifest?.models.map((model) => model.id)).toContain(defaultModelId ?? 'default')
+    expect(manifest?.models.map((model) => model.id)).toContain(manifest?.defaultModelId)
     expect(manifest?.models.every((model) => model.providerId === id)).toBe(true)
   }
 })
@@ -52,6 +54,27 @@ test('people add providers and models without changing the built-in ones', async
   expect(await getModelsForProvider('added')).toEqual({ m: { id: 'm' } })
   expect(await getModelsForProvider('unknown')).toEqual({})
   expect(buildInitialRegistry().has('added')).toBe(false)
+})
+
+function publish(pricing: object): void {
+  registerCatalogModels({
+    deepseek: { 'deepseek-flash': { id: 'deepseek-flash', pricing }, next: { id: 'next', contextWindow: 5 } },
+    lmstudio: { mine: { id: 'mine' } },
+  })
+}
+
+test('a published catalogue adds models and prices, and leaves what it does not know', () => {
+  const known = findProviderModel('deepseek', 'deepseek-flash')
+  expect(known?.pricingWindows).toHaveLength(2)
+  publish({ input: known?.pricing?.input })
+  expect(findProviderModel('deepseek', 'deepseek-flash')).toEqual(known)
+  expect(findProviderModel('deepseek', 'next')).toEqual({ id: 'next', contextWindow: 5 })
+  expect(findProviderModel('lmstudio', 'mine')).toBeUndefined()
+  publish({ input: 7 })
+  const { pricing, pricingWindows } = findProviderModel('deepseek', 'deepseek-flash') ?? {}
+  expect({ pricing, pricingWindows }).toEqual({ pricing: { ...known?.pricing, input: 7 }, pricingWindows: undefined })
+  // Names from outside are no properties of an object.
+  expect(findProviderModel('deepseek', 'constructor')).toBeUndefined()
 })
 
 test('the window of a model is known without its provider', () => {

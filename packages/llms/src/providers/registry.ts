@@ -1,12 +1,16 @@
-import type { ModelMap } from '../catalog/index.ts'
+import { type ModelInfo, withoutUndefined } from '@loomdesk/engine-shared'
+import { type ModelMap, resolveProviderModelCatalogKeys } from '../catalog/index.ts'
 import { BUILTIN_PROVIDER_COLLECTION_LIST } from './builtinProviders.ts'
 import type { ModelCollection } from './providerSpec.ts'
 
 /** The providers of this process: the built-in ones and those that people's settings add. */
 const registry = buildInitialRegistry()
 
-/** Models that people added to a provider without describing the provider itself. */
+/** Models that were added to a provider without describing the provider itself. */
 const CUSTOM_MODELS = new Map<string, ModelMap>()
+
+/** By provider. Built anew when somebody asks after a change. */
+let knownModels: Readonly<Record<string, Readonly<ModelMap>>> | undefined
 
 /** By model. Where several providers list a model, the first one counts. */
 const contextWindows = new Map(
@@ -32,6 +36,7 @@ export function buildInitialRegistry(): Map<string, ModelCollection> {
 
 export function registerProvider(collection: ModelCollection): void {
   registry.set(collection.provider.id, collection)
+  knownModels = undefined
 }
 
 export function getProviderCollectionSync(providerId: string): ModelCollection | undefined {
@@ -41,18 +46,39 @@ export function getProviderCollectionSync(providerId: string): ModelCollection |
 /** Models registered again take the place of those with the same ids. */
 export function registerCustomModels(providerId: string, models: Readonly<ModelMap>): void {
   CUSTOM_MODELS.set(providerId, { ...CUSTOM_MODELS.get(providerId), ...models })
+  knownModels = undefined
+}
+
+/** Adds the models of a public catalogue to the built-in providers. What it leaves open stays as it was known. */
+export function registerCatalogModels(catalog: Readonly<Record<string, ModelMap>>): void {
+  for (const { provider, models } of BUILTIN_PROVIDER_COLLECTION_LIST) {
+    // What a server of one's own has is for itself to say.
+    if (provider.baseUrl?.startsWith('http:')) continue
+    const published = resolveProviderModelCatalogKeys(provider.id)
+      .map((key) => catalog[key])
+      .find(Boolean)
+    if (!published) continue
+    const completed = Object.entries(published).map(([id, info]) => [id, complete(info, findOwn(models, id))])
+    registerCustomModels(provider.id, Object.fromEntries(completed))
+  }
 }
 
 /** Built-in and custom models by their ids. Callers must not change the answer. */
 export async function getModelsForProvider(providerId: string): Promise<Readonly<ModelMap>> {
-  const models = registry.get(providerId)?.models ?? {}
-  const customModels = CUSTOM_MODELS.get(providerId)
-  return customModels ? { ...models, ...customModels } : models
+  return getKnownModels()[providerId] ?? {}
 }
 
-/** The models of every built-in provider, by provider. */
-export function getBuiltinProviderModels(): Readonly<Record<string, Readonly<ModelMap>>> {
-  return Object.fromEntries(BUILTIN_PROVIDER_COLLECTION_LIST.map(({ provider, models }) => [provider.id, models]))
+/** The models of every provider, built-in and custom. The same object as long as nothing has changed. */
+export function getKnownModels(): Readonly<Record<string, Readonly<ModelMap>>> {
+  const providerIds = new Set([...registry.keys(), ...CUSTOM_MODELS.keys()])
+  knownModels ??= Object.fromEntries(
+    [...providerIds].map((id) => [id, { ...registry.get(id)?.models, ...CUSTOM_MODELS.get(id) }]),
+  )
+  return knownModels
+}
+
+export function findProviderModel(providerId: string, modelId: string): ModelInfo | undefined {
+  return findOwn(getKnownModels()[providerId], modelId)
 }
 
 /** The context window of a model that a built-in provider lists. Cheap enough to be asked for thousands of models. */
@@ -67,4 +93,17 @@ export function toRuntimeCapabilities(capabilities: readonly string[] = []): str
     ['reasoning', 'prompt-cache', 'tools', 'oauth'].includes(capability),
   )
   return known.length > 0 ? known : undefined
+}
+
+function complete(published: ModelInfo, known: ModelInfo | undefined): ModelInfo {
+  const pricing = published.pricing || known?.pricing ? { ...known?.pricing, ...published.pricing } : undefined
+  const hasSamePrice = pricing?.input === known?.pricing?.input && pricing?.output === known?.pricing?.output
+  // The hours of an earlier price hold no longer.
+  const pricingWindows = hasSamePrice ? known?.pricingWindows : undefined
+  return withoutUndefined({ ...known, ...published, pricing, pricingWindows })
+}
+
+/** Model ids come from outside, and "constructor" may be one. */
+function findOwn(models: Readonly<ModelMap> | undefined, modelId: string): ModelInfo | undefined {
+  return models && Object.hasOwn(models, modelId) ? models[modelId] : undefined
 }

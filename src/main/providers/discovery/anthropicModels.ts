@@ -1,7 +1,7 @@
 import { isRecord } from '@loomdesk/engine-shared'
 import type { ReasoningSupport } from '@loomdesk/ipc/areas/provider'
 import { fetchJson } from '../fetchJson.ts'
-import { getDefaultBaseUrl } from '../providerCatalog.ts'
+import { getDefaultBaseUrl } from '../modelServices.ts'
 import { discoverFromCatalog } from './catalogModels.ts'
 import type { DiscoveredModel, DiscoveryRequest } from './discoveredModel.ts'
 import { explainServerFailure } from './explainFailure.ts'

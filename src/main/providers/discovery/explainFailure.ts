@@ -12,7 +12,7 @@ export function explainLocalFailure(server: string, address: string, error: unkn
 
 /** A server that refuses a key was reached, so its address is not what is wrong. */
 export function explainServerFailure(address: string, apiKey: string | undefined, error: unknown): Error {
-  if (error instanceof HttpStatusError && [401, 403].includes(error.status)) {
+  if (error instanceof HttpStatusError && error.isAboutKey) {
     return apiKey
       ? explain(error, 'apiKey-refused', `${address} does not accept the API key.`, { address })
       : explain(error, 'apiKey-wanted', `${address} wants an API key.`, { address })

@@ -1,6 +1,6 @@
 import { isRecord } from '@loomdesk/engine-shared'
 import { fetchJson } from '../fetchJson.ts'
-import { getDefaultBaseUrl } from '../providerCatalog.ts'
+import { getDefaultBaseUrl } from '../modelServices.ts'
 import type { DiscoveredModel, DiscoveryRequest } from './discoveredModel.ts'
 import { explainLocalFailure } from './explainFailure.ts'
 import { readEntries, readId, readTokens } from './openAiModels.ts'

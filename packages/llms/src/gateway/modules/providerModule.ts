@@ -33,7 +33,7 @@ export function resolveApiKey({ apiKey, apiKeyEnv = [] }: ProviderSettings): str
 }
 
 /** Puts the version at the end of an address that has none. */
-export function withVersion(baseUrl: string): string {
+export function withVersion(baseUrl: string, version = 'v1'): string {
   const address = baseUrl.trim().replace(/\/+$/, '')
-  return /\/v\d+[a-z\d]*$/.test(address) ? address : `${address}/v1`
+  return /\/v\d+[a-z\d]*$/.test(address) ? address : `${address}/${version}`
 }

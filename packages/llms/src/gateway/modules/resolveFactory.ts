@@ -1,6 +1,7 @@
 import type { ProviderManifest } from '../../request/index.ts'
 import { normalizeProviderId } from '../providerId.ts'
 import { createAnthropicProvider } from './anthropic.ts'
+import { createGoogleProvider } from './google.ts'
 import { createOpenAIProvider } from './openAi.ts'
 import { createOpenAICompatibleProvider } from './openAiCompatible.ts'
 import type { ProviderModuleFactory, ProviderSettings } from './providerModule.ts'
@@ -15,7 +16,7 @@ const FACTORIES = new Map<string, ProviderModuleFactory>([
   ['openai', createOpenAIProvider],
   ['anthropic', createAnthropicProvider],
   ['openai-compatible', createOpenAICompatibleProvider],
-  ['gemini', refuseProvider],
+  ['gemini', createGoogleProvider],
   ['vertex', refuseProvider],
   ['bedrock', refuseProvider],
 ])

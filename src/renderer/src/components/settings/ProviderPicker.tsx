@@ -2,7 +2,7 @@ import type { ProviderCatalogEntry } from '@loomdesk/ipc/areas/provider'
 import { ChevronRight } from 'lucide-react'
 import { useRef, useState, type KeyboardEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { matchesSearch } from '../../i18n/search.ts'
+import { matchesSearch, simplifyText } from '../../i18n/search.ts'
 import { Icon, SearchInput } from '../ui/index.ts'
 
 /** Always on offer, whatever the search and the catalogue say. */
@@ -26,8 +26,14 @@ export function ProviderPicker({ catalog, onPick }: ProviderPickerProps) {
   const picker = useRef<HTMLDivElement>(null)
   const services = catalog
     .filter(({ id }) => id !== CUSTOM_ENDPOINT.id)
-    .map((entry) => ({ ...entry, description: t(`providerService.${entry.id}`, { defaultValue: entry.description }) }))
-  const matches = services.filter(({ name, family, description }) => matchesSearch(search, name, family, description))
+    .map((entry) => {
+      const defaultValue = entry.description || URL.parse(entry.defaultBaseUrl ?? '')?.host || ''
+      return { ...entry, description: t(`providerService.${entry.id}`, { defaultValue }) }
+    })
+  // Two letters stand in many descriptions, but few names begin with them.
+  const isNamed = ({ name }: ProviderCatalogEntry) => simplifyText(name).startsWith(simplifyText(search.trim()))
+  const found = services.filter(({ name, family, description }) => matchesSearch(search, name, family, description))
+  const matches = [...found.filter(isNamed), ...found.filter((entry) => !isNamed(entry))]
   const moveFocus = (event: KeyboardEvent) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (!step || !picker.current) return

@@ -93,10 +93,14 @@ const en = {
   providerService: {
     anthropic: 'Claude models, from their maker',
     'openai-native': 'GPT models, from their maker',
+    gemini: 'Gemini models, from their maker',
     openrouter: 'Models of many makers with one key',
     deepseek: 'DeepSeek models, from their maker',
+    zai: 'GLM models, from their maker',
+    'zai-coding-plan': 'GLM models for a monthly price',
     ollama: 'Models on this machine or another of yours',
     lmstudio: 'Models on this machine or another of yours',
+    litellm: 'Your own gateway to many services',
   },
   /** Why a key cannot be stored or read. */
   secret: {
@@ -213,10 +217,14 @@ const es: typeof en = {
   providerService: {
     anthropic: 'Modelos Claude, de su fabricante',
     'openai-native': 'Modelos GPT, de su fabricante',
+    gemini: 'Modelos Gemini, de su fabricante',
     openrouter: 'Modelos de muchos fabricantes con una sola clave',
     deepseek: 'Modelos DeepSeek, de su fabricante',
+    zai: 'Modelos GLM, de su fabricante',
+    'zai-coding-plan': 'Modelos GLM por una cuota mensual',
     ollama: 'Modelos en este equipo o en otro tuyo',
     lmstudio: 'Modelos en este equipo o en otro tuyo',
+    litellm: 'Tu propia pasarela a muchos servicios',
   },
   secret: {
     keychainLocked: 'El llavero de este equipo está bloqueado. Desbloquéalo y vuelve a abrir LoomDesk.',
