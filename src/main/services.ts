@@ -5,6 +5,7 @@ import { openConfig } from './config/index.ts'
 import { openFiles } from './files/index.ts'
 import { openFolders } from './folders/index.ts'
 import { createDispatch, type Dispatch, type ServedChannel } from './ipc/index.ts'
+import { openJobs } from './jobs/index.ts'
 import { openMemory } from './memory/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
 import { openProviders } from './providers/index.ts'
@@ -92,6 +93,12 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     getSessionAccount: (sessionId) => sessions.manager.store.rawRecord(sessionId)?.providerId,
   })
   const terminal = openTerminal({ ...base, sessions: sessions.manager, registry: sessions.ptySurfaces })
+  const jobs = openJobs({
+    ...base,
+    sessions: sessions.manager,
+    approvals: approvals.gate,
+    listSecrets: () => providers.store.listApiKeys(),
+  })
   const files = openFiles({
     resolveCwd: (sessionId) => sessions.manager.resolveFolder(sessionId),
     listKnownFolders: listProjectFolders,
@@ -109,6 +116,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     files,
     terminal,
     usage,
+    jobs,
   }
 
   sessions.startEngine(Object.values(services).flatMap(({ sessionModule }) => sessionModule ?? []))

@@ -7,6 +7,7 @@ export {
   decideToolAccess,
   explainDecision,
   findFileTargets,
+  findFolderTarget,
   mergeRuleLayers,
   parsePathPattern,
   parsePathRules,
@@ -26,7 +27,8 @@ export type {
   TurnNotes,
 } from './host/index.ts'
 export { findRipgrep } from './ripgrep/index.ts'
-export { executableCandidates, getUserEnvironment } from './sandbox/index.ts'
+export { executableCandidates, getUserEnvironment, prepareProcessLaunch } from './sandbox/index.ts'
+export type { SandboxMode } from './sandbox/index.ts'
 export { createGlobExecutor, createSearchExecutor } from './search/index.ts'
 export { CoreSessionService } from './sessions/index.ts'
 export {
@@ -34,6 +36,7 @@ export {
   endProcessTree,
   formatRunCommandQuery,
   listProcessTree,
+  prepareCommand,
   shellIsUnverifiable,
 } from './shell/index.ts'
 export type { LateToolFamily, SessionToolFamily } from './tool-index/index.ts'

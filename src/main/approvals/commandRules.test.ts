@@ -114,6 +114,7 @@ test.each([
   'env -u X A=b sudo ls',
   'timeout -s KILL 5 nice sudo ls',
   'sh -c "cd x && sudo ls"',
+  'bash -ceu "cd x && sudo ls"',
   'bash -lc \'sh -c "sudo ls"\'',
   "eval 'sudo ls'",
   'ls | xargs -I {} rm -rf {}',

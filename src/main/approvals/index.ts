@@ -1,3 +1,4 @@
+export { findRootSession } from './findRootSession.ts'
 export type { ApprovalGate } from './approvalGate.ts'
 export { openApprovals } from './openApprovals.ts'
 export { ALWAYS_ASK_TOOL_POLICIES } from './toolPolicy.ts'

@@ -33,7 +33,7 @@ function follow(text: string, language: ShellLanguage, depth: number): string[] 
 function findStart(name: string, words: readonly string[]): { at: number; isLine: boolean } | undefined {
   if (name === 'eval') return { at: 0, isLine: true }
   const isShell = shells.has(name)
-  const option = isShell ? /^(?:-\w*c|-command|\/c)$/i : name === 'find' && /^-(?:exec|ok)(?:dir)?$/
+  const option = isShell ? /^(?:-\w*c[eiluvx]{0,4}|-command|\/c)$/i : name === 'find' && /^-(?:exec|ok)(?:dir)?$/
   if (option) {
     const at = words.findIndex((word) => option.test(word)) + 1
     return at === 0 ? undefined : { at, isLine: isShell }

@@ -87,6 +87,17 @@ export class ProviderStore {
     return this.#secrets.get(apiKeySecretId(id)) || undefined
   }
 
+  /** All that can be read, for whoever has to keep them out of a text. */
+  listApiKeys(): string[] {
+    return this.listProviders().flatMap(({ id }) => {
+      try {
+        return this.getProviderApiKey(id) ?? []
+      } catch {
+        return []
+      }
+    })
+  }
+
   /** What interfaces may see. */
   summarize(record: ProviderRecord): ProviderSummary {
     const { id, type, name, authMode, alias, baseUrl, catalogId, defaultMode } = record

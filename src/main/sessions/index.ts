@@ -1,3 +1,4 @@
 export { openSessions } from './openSessions.ts'
 export type { SessionManager } from './sessionManager.ts'
-export type { SessionModule } from './sessionModule.ts'
+export type { SessionModule, SessionNote } from './sessionModule.ts'
+export { isActive, type BackgroundNotice } from './sessionRecord.ts'

@@ -1,6 +1,7 @@
 import type { ApplicationPrompt, LateToolFamily, SessionConfig, SessionToolFamily } from '@loomdesk/engine-core'
 import type { CoreSessionEvent } from '@loomdesk/engine-shared'
 import type { ChannelRequest } from '@loomdesk/ipc'
+import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import type { RequestEvent, StandInAnswer } from '../approvals/index.ts'
 import type { SessionRecord } from './sessionRecord.ts'
@@ -18,6 +19,8 @@ export interface SessionModule {
   preflight?(message: SessionMessage): void | Promise<void>
   /** What the agent is to read at the beginning of its next turn. When this fails, the turn goes on without it. */
   readNotes?(sessionId: string): SessionNote | undefined | Promise<SessionNote | undefined>
+  /** What has ended outside of any turn, for people: the conversation tells of it in lines of their own. */
+  listNotices?(sessionId: string): readonly SessionNotice[]
   /** Adds its part to the configuration with which the engine runs the session. */
   extendConfig?(sessionId: string, config: SessionConfig): SessionConfig | Promise<SessionConfig>
   /**

@@ -19,6 +19,22 @@ export interface SessionRecord extends Readonly<Omit<SessionSummary, 'lifecycleR
   /** The last delivered client message ids, oldest first, each with the hash of its message. */
   readonly clientMessageLedger?: Readonly<Record<string, string>>
   readonly metadata?: Readonly<Record<string, unknown>>
+  /** What has ended outside of any turn, and what the agent has not heard of yet. */
+  readonly pendingBackgroundCompletions?: readonly BackgroundNotice[]
+  /** The last of what it has heard of. */
+  readonly deliveredBackgroundJobEvents?: readonly string[]
+  /** A person has stopped the agent, so that it does not go on by itself before they write again. */
+  readonly backgroundCompletionsPaused?: boolean
+}
+
+export interface BackgroundNotice {
+  readonly eventId: string
+  /** For the agent. */
+  readonly payload: string
+  /** With "auto" the agent goes on by itself, otherwise it hears of it with the next message. */
+  readonly deliveryMode: 'auto' | 'pending'
+  /** The conversation holds it, but the turn that has brought it has not come to its end. */
+  readonly isSent?: boolean
 }
 
 /** Whether a turn runs, or waits for a person. */

@@ -1,6 +1,6 @@
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
-import type { QueuedPrompt, SessionSnapshot, SessionSummary, TurnStamp } from '@loomdesk/ipc/areas/session'
+import type { QueuedPrompt, SessionSnapshot, SessionSummary } from '@loomdesk/ipc/areas/session'
 import { listQueue } from './promptQueue.ts'
 import { measureWait, type RunningTurns } from './runningTurns.ts'
 import type { SessionServices } from './sessionServices.ts'
@@ -10,7 +10,7 @@ import type { TurnLog } from './turnLog.ts'
 import type { TurnRest } from './turnRest.ts'
 import type { WaitingMessages } from './waitingMessages.ts'
 
-interface Needs extends Pick<SessionServices, 'approvals' | 'countEvents' | 'engine' | 'log' | 'now'> {
+interface Needs extends Pick<SessionServices, 'approvals' | 'countEvents' | 'engine' | 'log' | 'modules' | 'now'> {
   store: SessionStore
   transcripts: Transcripts
   turns: RunningTurns
@@ -33,7 +33,10 @@ export async function readSnapshot(needs: Needs, sessionId: string): Promise<Ses
   return {
     session,
     messages,
-    turns: readTurnsIfPossible(needs, sessionId),
+    turns: readIfPossible(needs, sessionId, () => needs.turnLog.read(sessionId)),
+    notices: readIfPossible(needs, sessionId, () =>
+      needs.modules.flatMap((module) => module.listNotices?.(sessionId) ?? []),
+    ),
     active: {
       state,
       status: remoteStatus(session, queue),
@@ -70,12 +73,12 @@ async function readBetweenTurns(
   }
 }
 
-/** A conversation can be read without knowing what its turns took. */
-function readTurnsIfPossible({ log, turnLog }: Needs, sessionId: string): TurnStamp[] {
+/** A conversation can be read without what is told beside it. */
+function readIfPossible<T>({ log }: Needs, sessionId: string, read: () => T[]): T[] {
   try {
-    return turnLog.read(sessionId)
+    return read()
   } catch (error) {
-    log.error({ err: error, sessionId }, 'The turns of a session cannot be shown')
+    log.error({ err: error, sessionId }, 'Not all of a session can be shown')
     return []
   }
 }

@@ -34,7 +34,8 @@ const CARE = `# Working on the project
 - Never write secrets into code, logs or answers.`
 
 const COMMANDS = `# Commands & background tasks
-- Never run blocking, interactive, or watcher commands, such as \`npm run dev\`, \`tail -f\`, \`gh run watch\` or an editor. They hold the turn until they are stopped.`
+- Never run blocking, interactive, or watcher commands, such as \`npm run dev\`, \`tail -f\`, \`gh run watch\` or an editor. They hold the turn until they are stopped.
+- Start servers, watchers, long builds and long tests with \`background_job\`. They go on after your turn, and you hear how they end.`
 
 const MODEL = `# Which model you are
 The line "- Model: " below is the only source of truth about which model you are. The user can switch models in the middle of a conversation, so earlier answers may be another model's words about itself.`

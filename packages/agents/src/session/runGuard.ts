@@ -1,4 +1,4 @@
-import { raceWithAbort } from '@loomdesk/engine-shared'
+import { believe, raceWithAbort } from '@loomdesk/engine-shared'
 import type { AgentRuntimeHooks } from '../runtime/types.ts'
 import type { AgentConfig } from './agentConfig.ts'
 import { LoopDetectionTracker } from './loopDetection.ts'
@@ -27,6 +27,7 @@ export class RunGuard {
     },
   }
   readonly #loopTracker: LoopDetectionTracker | undefined
+  readonly #waitingTools: ReadonlySet<string>
   readonly #mistakeTracker: MistakeTracker
   readonly #signal: AbortSignal
   readonly #stop: (reason: MistakeLimitError) => void
@@ -37,8 +38,10 @@ export class RunGuard {
 
   /** `stop` ends the run, and `signal` tells that it was ended. */
   constructor(config: AgentConfig, signal: AbortSignal, stop: (reason: MistakeLimitError) => void) {
-    const { loopDetection, maxConsecutiveMistakes, onMistakeLimit } = config
+    const { loopDetection, maxConsecutiveMistakes, onMistakeLimit, tools = [] } = config
     this.#loopTracker = loopDetection === false ? undefined : new LoopDetectionTracker(loopDetection)
+    const waiting = tools.filter(({ declaration }) => believe(declaration).waitsForWork)
+    this.#waitingTools = new Set(waiting.map(({ name }) => name))
     this.#mistakeTracker = new MistakeTracker({ maxConsecutiveMistakes, decide: onMistakeLimit })
     this.#signal = signal
     this.#stop = stop
@@ -46,7 +49,7 @@ export class RunGuard {
 
   /** Looks at a call before it is made. Answers what the model is to be told. */
   async inspectLoopForToolCall(toolName: string, input: unknown, iteration: number): Promise<string | undefined> {
-    if (this.#trackerAbortInFlight) return undefined
+    if (this.#trackerAbortInFlight || this.#waitingTools.has(toolName)) return undefined
     const verdict = this.#loopTracker?.inspect({ name: toolName, input })
     if (verdict?.kind === 'soft') return verdict.message
     if (verdict?.kind === 'hard') {

@@ -5,7 +5,7 @@ export { COMMAND_ENDING_MS, executeShellCommands } from './executeShellCommands.
 export { coalesceAdjacentStringHeredocs } from './heredoc.ts'
 export { compatiblePowerShell, resolvePowerShellRuntime } from './powerShell.ts'
 export { endProcessTree, killProcessTree, listProcessTree } from './processTree.ts'
-export { COMMAND_TIMEOUT_MS, createShellExecutor } from './shellExecutor.ts'
+export { COMMAND_TIMEOUT_MS, createShellExecutor, prepareCommand } from './shellExecutor.ts'
 export type { ShellExecutorOptions } from './shellExecutor.ts'
 export { shellIsUnverifiable } from './shellIsUnverifiable.ts'
 export { COMMAND_OUTPUT_LIMIT, shortenOutput } from './truncateOutput.ts'

@@ -5,7 +5,7 @@ import { runProcess, type ProcessRequest } from './runProcess.ts'
 import { shortenOutput, type OutputStore } from './truncateOutput.ts'
 
 const LEFT_PROCESSES_NOTICE =
-  '[The command left processes running in the background. They were stopped. Start a server in the same command that uses it.]'
+  '[The command left processes running in the background. They were stopped. Start what has to go on with background_job.]'
 
 export interface RunCommandOptions {
   context: AgentToolContext

@@ -8,7 +8,6 @@ import { prepareProcessLaunch, spawnPreparedProcess, type LaunchRequest } from '
 import { guardProcessGroup, prepareCommandGuard } from './commandGuard.ts'
 import { prepareOutputPipe, takeOutputPipe, type OutputPipe } from './outputPipe.ts'
 import { endProcessTree, listProcessTree, sendSignal } from './processTree.ts'
-import type { RollingCollector } from './rollingCollector.ts'
 
 /** How long the last output may take to arrive when the process itself has ended. */
 const LAST_OUTPUT_MS = 500
@@ -18,10 +17,14 @@ const TOGETHER_MS = 50
 
 export type ProcessRequest = Omit<LaunchRequest, 'stdio' | 'detached'>
 
+interface OutputSink {
+  append(output: string | Buffer): void
+}
+
 export interface ProcessOutputs {
-  stdout: RollingCollector
+  stdout: OutputSink
   /** The same one when both outputs are to be one text, in the order in which they were written. */
-  stderr: RollingCollector
+  stderr: OutputSink
 }
 
 export interface ProcessEnd {
@@ -41,17 +44,21 @@ export async function runProcess(
   request: ProcessRequest,
   { stdout, stderr }: ProcessOutputs,
   signal: AbortSignal,
+  onStart?: (pid: number) => void,
 ): Promise<ProcessEnd> {
   const pipe = stdout === stderr ? await takeOutputPipe() : undefined
   prepareCommandGuard()
   const child = startProcess(request, pipe, signal)
   const outputs = pipe ? [pipe.reader] : [child.stdout, child.stderr].filter((stream) => stream !== null)
+  // Of two streams, each decodes for itself: a character may arrive in two pieces, with the other's output between them.
+  if (!pipe) for (const stream of outputs) stream.setEncoding('utf8')
   const outputEnded = Promise.all(outputs.map((stream) => collect(stream, stream === child.stderr ? stderr : stdout)))
   const { pid } = child
   if (pid === undefined) throw await explainFailedStart(child, request.cwd)
 
   const release = guardProcessGroup(pid)
   try {
+    onStart?.(pid)
     const exited = once(child, 'exit') as Promise<[number | null, NodeJS.Signals | null]>
     const exit = await Promise.race([exited, aborted(signal)])
     if (!exit) await endProcessTree(pid)
@@ -83,9 +90,8 @@ function startProcess(request: ProcessRequest, pipe: OutputPipe | undefined, sig
   }
 }
 
-function collect(stream: Readable, collector: RollingCollector): Promise<unknown> {
-  // Each stream decodes for itself: a character may arrive in two pieces, with the other stream's output between them.
-  stream.setEncoding('utf8').on('data', (text: string) => collector.append(text))
+function collect(stream: Readable, sink: OutputSink): Promise<unknown> {
+  stream.on('data', (output: string | Buffer) => sink.append(output))
   return new Promise((resolve) => {
     stream.on('error', () => {}).once('close', resolve)
   })

@@ -84,7 +84,7 @@ describe.skipIf(process.platform === 'win32')('a command', () => {
     async (line) => {
       const output = await createShellExecutor()(line, cwd, context)
       expect(output).toBe(
-        'started\n[The command left processes running in the background. They were stopped. Start a server in the same command that uses it.]',
+        'started\n[The command left processes running in the background. They were stopped. Start what has to go on with background_job.]',
       )
       await expect.poll(countNaps).toBe(0)
     },

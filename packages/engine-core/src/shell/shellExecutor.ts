@@ -4,6 +4,7 @@ import { getUserEnvironment, type SandboxBackend, type SandboxMode } from '../sa
 import { structuredCommandSchema, type ShellCommand, type ShellExecutor } from './command.ts'
 import { resolvePowerShellRuntime } from './powerShell.ts'
 import { runCommand } from './runCommand.ts'
+import type { ProcessRequest } from './runProcess.ts'
 import { COMMAND_OUTPUT_LIMIT, type OutputStore } from './truncateOutput.ts'
 
 /** How long a command may run when nobody says otherwise. */
@@ -42,9 +43,9 @@ export function createShellExecutor(options: ShellExecutorOptions = {}): ShellEx
     const decision = scope && decidePathAccess(cwd, 'read', scope)
     if (decision && decision.action !== 'allow') throw new Error(explainDecision(decision, scope))
 
-    const env = withoutBareRepositories({ ...getUserEnvironment(), ...unattended, ...options.env, ...runtime.env })
+    const program = prepareCommand(command, { shell, env: { ...options.env, ...runtime.env } })
     return runCommand(
-      { ...toProgram(command, shell), cwd, env, isolation },
+      { ...program, cwd, isolation },
       {
         context,
         timeoutMs: runtime.timeoutMs ?? timeoutMs,
@@ -55,6 +56,17 @@ export function createShellExecutor(options: ShellExecutorOptions = {}): ShellEx
       },
     )
   }
+}
+
+/** The program that an agent's command runs, with the environment that all such programs have. */
+export function prepareCommand(
+  command: ShellCommand,
+  { shell = findShell({}), env }: Pick<ShellExecutorOptions, 'env' | 'shell'> = {},
+): Required<Pick<ProcessRequest, 'args' | 'env' | 'executable'>> {
+  const environment = withoutBareRepositories({ ...getUserEnvironment(), ...unattended, ...env })
+  if (typeof command === 'string') return { executable: shell, args: getShellArgs(shell, command), env: environment }
+  const { command: executable, args } = structuredCommandSchema.parse(command)
+  return { executable, args, env: environment }
 }
 
 /**
@@ -69,12 +81,6 @@ function withoutBareRepositories(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
     [`GIT_CONFIG_KEY_${count}`]: 'safe.bareRepository',
     [`GIT_CONFIG_VALUE_${count}`]: 'explicit',
   }
-}
-
-function toProgram(command: ShellCommand, shell: string): { executable: string; args: string[] } {
-  if (typeof command === 'string') return { executable: shell, args: getShellArgs(shell, command) }
-  const { command: executable, args } = structuredCommandSchema.parse(command)
-  return { executable, args }
 }
 
 function findShell({ shell, env }: ShellExecutorOptions): string {

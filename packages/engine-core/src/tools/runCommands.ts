@@ -46,7 +46,7 @@ export function createRunCommandsTool(
   const timeoutMs = bashTimeoutMs ?? COMMAND_TIMEOUT_MS
   return createTool({
     name: 'run_commands',
-    description: `Run commands in the workspace folder. A text runs through the platform's shell, which is PowerShell on Windows; a program with its list of arguments runs without a shell, so nothing needs quoting. The commands of one call run at the same time, each in a shell of its own: join commands that depend on each other with "&&". Nobody can answer prompts. A command is stopped after ${timeoutMs / 1000} seconds, and what it started in the background ends with it: start a server in the same command that uses it. To read, search or edit files, use the tools made for it.`,
+    description: `Run commands in the workspace folder. A text runs through the platform's shell, which is PowerShell on Windows; a program with its list of arguments runs without a shell, so nothing needs quoting. The commands of one call run at the same time, each in a shell of its own: join commands that depend on each other with "&&". Nobody can answer prompts. A command is stopped after ${timeoutMs / 1000} seconds, and what it started in the background ends with it: start servers and whatever else has to go on with background_job. To read, search or edit files, use the tools made for it.`,
     inputSchema: runCommandsInputSchema,
     declaration: declareRunCommands(cwd),
     timeoutMs: timeoutMs + 2 * COMMAND_ENDING_MS,

@@ -4,6 +4,7 @@ import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
 import { DEFAULT_SESSION_MODE, SESSION_MODES, type SessionMode } from '../sessionModes.ts'
 import type { ApprovalRequest } from './approval.ts'
+import type { SessionNotice } from './backgroundJob.ts'
 import type { ModelOption } from './provider.ts'
 import type { AgentQuestion } from './question.ts'
 
@@ -129,6 +130,8 @@ export interface SessionSnapshot {
   session: SessionSummary
   messages: ProviderMessage[]
   turns: TurnStamp[]
+  /** What has ended outside of any turn, oldest first. */
+  notices: SessionNotice[]
   active: {
     state: SessionState
     status: 'archived' | 'interrupted' | 'waiting_approval' | 'queued' | 'running' | 'idle'

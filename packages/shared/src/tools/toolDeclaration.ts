@@ -45,6 +45,8 @@ export interface ToolDeclaration {
   parallel?: boolean
   /** A person may take any time, so the tool has no time limit. */
   waitsForPerson?: boolean
+  /** Each call waits for something that goes on elsewhere, so that equal calls in a row are no loop. */
+  waitsForWork?: boolean
 }
 
 /** Plain data about one call, for those who decide about it. */

@@ -27,6 +27,7 @@ export function snapshotOf(session: SessionSummary, active: Partial<SessionSnaps
     session,
     messages: [],
     turns: [],
+    notices: [],
     active: {
       state: 'idle',
       status: 'idle',

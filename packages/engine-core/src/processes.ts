@@ -1,0 +1,2 @@
+// The door for programs of their own, which start faster without the rest of the engine.
+export { runProcess } from './shell/runProcess.ts'

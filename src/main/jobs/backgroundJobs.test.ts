@@ -1,0 +1,123 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { processExists } from '@loomdesk/engine-shared/storage'
+import { expect, onTestFinished, test } from 'vitest'
+import { openTestBase } from '../../../test/support/serviceBase.ts'
+import type { BackgroundJobRecord } from './backgroundJob.ts'
+import { BackgroundJobService } from './backgroundJobService.ts'
+
+function openWorld(now?: () => number) {
+  const base = openTestBase({ now })
+  const emitted: BackgroundJobRecord[] = []
+  const open = () => {
+    const jobs = new BackgroundJobService({
+      ...base,
+      listSecrets: () => ['sk-pretend'],
+      emit: (record) => void emitted.push(record),
+    })
+    onTestFinished(async () => {
+      await jobs.cancelAll('chat')
+      jobs.close()
+    })
+    return jobs
+  }
+  const run = (jobs: BackgroundJobService, command: string, fields = {}) =>
+    jobs.start({ sessionId: 'chat', name: 'Build', process: { command }, cwd: base.root, ...fields })
+  return { ...base, emitted, open, run }
+}
+
+test.each([
+  ['echo out; echo err >&2; printf end', { status: 'passed', exitCode: 0, stdoutTail: 'out\nerr\nend' }],
+  ['echo sk-pretend; exit 7', { status: 'failed', exitCode: 7, stdoutTail: '[REDACTED]\n' }],
+])('a job that runs %j ends, and tells how', async (command, end) => {
+  const { open, run, emitted } = openWorld()
+  const jobs = open()
+  const { jobId } = run(jobs, command)
+  expect(emitted.at(-1)).toMatchObject({ jobId, status: 'running' })
+  expect(await jobs.waitForSession(jobId, 'chat', 60_000)).toMatchObject(end)
+  expect(emitted.at(-1)).toMatchObject({ jobId, ...end })
+  expect(jobs.store.claimCompletion()).toMatchObject({ jobId, status: end.status })
+})
+
+test('a job outlives the application, without a gap in its log, and all of it ends when a person says so', async () => {
+  const { open, run, emitted, root } = openWorld()
+  const jobs = open()
+  const stubborn = `sh -c "trap '' TERM; echo \\$\\$ > stubborn; while :; do sleep 0.1; done"`
+  const { jobId } = run(jobs, `${stubborn} & i=0; while :; do i=$((i + 1)); echo "tick $i"; sleep 0.05; done`)
+  const readTicks = (service: BackgroundJobService) => service.readLogForSession(jobId, 'chat').text
+  await expect.poll(() => readTicks(jobs)).toContain('tick 3\n')
+  jobs.close()
+
+  const next = open()
+  next.reconcile()
+  await expect.poll(() => readTicks(next)).toContain('tick 20\n')
+  const lines = readTicks(next).trimEnd().split('\n')
+  expect(lines).toEqual(lines.map((_, index) => `tick ${index + 1}`))
+
+  const pid = Number(readFileSync(join(root, 'stubborn'), 'utf8'))
+  expect(processExists(pid)).toBe(true)
+  expect(await next.cancelForSession(jobId, 'chat')).toMatchObject({ status: 'cancelled', error: 'cancelled by user' })
+  expect(processExists(pid)).toBe(false)
+  expect(emitted.filter(({ status }) => status === 'cancelled')).toHaveLength(1)
+})
+
+test.each(['while the application runs', 'while it is closed'])(
+  'nothing of a job runs on when its worker is killed %s',
+  async (when) => {
+    const { open, run, root } = openWorld()
+    const jobs = open()
+    const { jobId, pid = 0 } = run(jobs, 'echo $$ > pid; exec sleep 1000')
+    await expect.poll(() => existsSync(join(root, 'pid')) && readFileSync(join(root, 'pid'), 'utf8')).toMatch(/\n/)
+    const isClosed = when === 'while it is closed'
+    if (isClosed) jobs.close()
+    process.kill(pid, 'SIGKILL')
+    await expect.poll(() => processExists(Number(readFileSync(join(root, 'pid'), 'utf8')))).toBe(false)
+    const next = isClosed ? open() : jobs
+    next.reconcile()
+    expect(await next.waitForSession(jobId, 'chat', 60_000)).toMatchObject(
+      isClosed
+        ? { status: 'unknown', error: 'background worker is no longer running' }
+        : { status: 'failed', error: 'terminated by SIGKILL' },
+    )
+  },
+)
+
+test('a job keeps its time limit, and one key starts one job', async () => {
+  const { open, run } = openWorld()
+  const jobs = open()
+  const limited = { idempotencyKey: 'build', timeoutMs: 300 }
+  const { jobId } = run(jobs, 'sleep 1000', limited)
+  expect(run(jobs, 'sleep 1000', limited).jobId).toBe(jobId)
+  expect(await jobs.waitForSession(jobId, 'chat', 60_000)).toMatchObject({ status: 'timeout' })
+})
+
+test('a deleted session takes its jobs along, and leaves those of others and what is no job', async () => {
+  const { open, run, dataDir } = openWorld()
+  const jobs = open()
+  const [ended, running] = [run(jobs, 'true'), run(jobs, 'sleep 1000')]
+  const other = run(jobs, 'true', { sessionId: 'other' })
+  const workflow = { ...ended, jobId: 'workflow', kind: 'workflow', status: 'running', version: 0 } as const
+  jobs.store.insertIfAbsent(workflow)
+  await jobs.waitForSession(ended.jobId, 'chat', 60_000)
+  await jobs.waitForSession(other.jobId, 'other', 60_000)
+  await jobs.cancelAll('chat')
+  expect(jobs.getForSession(running.jobId, 'chat').status).toBe('cancelled')
+  jobs.removeSession('chat')
+  expect(jobs.store.listAll().map(({ jobId }) => jobId)).toEqual([workflow.jobId, other.jobId])
+  expect(readdirSync(join(dataDir, 'background-jobs', 'jobs'))).toEqual([other.jobId])
+})
+
+test('the output of a job is kept for a week', async () => {
+  let now = Date.now()
+  const { open, run } = openWorld(() => now)
+  const jobs = open()
+  const { jobId } = run(jobs, 'echo done')
+  await jobs.waitForSession(jobId, 'chat', 60_000)
+  now += 6 * 24 * 60 * 60_000
+  jobs.cleanup()
+  expect(jobs.readLogForSession(jobId, 'chat').text).toBe('done\n')
+  now += 2 * 24 * 60 * 60_000
+  jobs.cleanup()
+  expect(() => jobs.readLogForSession(jobId, 'chat')).toThrow(`background output is unavailable: ${jobId}`)
+  expect(jobs.getForSession(jobId, 'chat').stdoutTail).toBe('done\n')
+})

@@ -1,0 +1,173 @@
+import type { ApplicationPrompt } from '@loomdesk/engine-core'
+import { LONGEST_DELAY_MS } from '@loomdesk/engine-shared'
+import type { TurnStamp } from '@loomdesk/ipc/areas/session'
+import { BACKGROUND_RESULTS_FOOTER, BACKGROUND_RESULTS_HEADER } from '../../shared/internalUserNotes.ts'
+import type { ServiceBase } from '../service/index.ts'
+import {
+  type BackgroundNotice,
+  isActive,
+  type SessionManager,
+  type SessionModule,
+  type SessionNote,
+} from '../sessions/index.ts'
+import type { CompletionEvent } from './backgroundJobStore.ts'
+import { DiscardBackgroundJobCompletionError } from './completionDispatcher.ts'
+
+interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'onEvent'> {
+  sessions: Pick<SessionManager, 'delivery' | 'startup' | 'store'>
+}
+
+/** The wait after a turn that has failed. Each further one is twice as long, for every turn is paid. */
+const FIRST_RETRY_MS = 1_000
+
+/** Only a process that was killed delivers something twice, and then at once. */
+const KNOWN_EVENTS = 256
+
+/** For a conversation that holds the news already. */
+const WAS_CUT = 'The application was closed before you had finished. Go on.'
+
+const continuation: ApplicationPrompt = { prompt: '', label: 'jobs.agentWentOn' }
+
+/**
+ * Tells agents what has become of the work that they left running: with the next message, or with a turn of its own. The
+ * session's record keeps the news until a turn with it has come to its end.
+ */
+export class BackgroundNotices {
+  readonly sessionModule = {
+    readNotes: (sessionId: string) => this.#readNotes(sessionId),
+    onTurnAtRest: (sessionId: string, turn: TurnStamp) => this.#followTurnEnd(sessionId, turn),
+    dispose: () => this.#dispose(),
+  } satisfies SessionModule
+  readonly #needs: Needs
+  readonly #retries = new Map<string, { waitMs: number; timer?: NodeJS.Timeout }>()
+  #leave: (() => void) | undefined
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Goes on where the last run of the application has ended. */
+  async start(): Promise<void> {
+    const { sessions, onEvent } = this.#needs
+    await sessions.startup.waitUntilReady()
+    this.#leave = onEvent((event) => {
+      // No turn has begun or ended: the person has changed the session, whose agent may only have been planning until now.
+      const isChange = event.kind === 'session-state' && event.payload.previous === event.payload.state
+      if (isChange) void this.#wake(event.sessionId)
+    })
+    for (const { id } of sessions.store.records()) void this.#wake(id)
+  }
+
+  /** Takes the news over. It is safe on the disk when this returns. */
+  receive({ eventId, sessionId, payload, deliveryMode, createdAt }: CompletionEvent): void {
+    const { sessions, broadcast } = this.#needs
+    sessions.store.refreshSessionsFromDisk()
+    const record = sessions.store.rawRecord(sessionId)
+    if (!record) {
+      const message = `session ${sessionId} no longer exists; discarding background job completion ${eventId}`
+      throw new DiscardBackgroundJobCompletionError(message)
+    }
+    const { pendingBackgroundCompletions: held = [], deliveredBackgroundJobEvents: delivered = [] } = record
+    if (delivered.includes(eventId) || held.some((notice) => notice.eventId === eventId)) return
+    if (deliveryMode === 'notify') this.#settle(sessionId, [eventId])
+    else this.#change(sessionId, (notices) => [...notices, { eventId, payload, deliveryMode }])
+    const line = { source: 'background-job', eventId, at: createdAt, message: payload } as const
+    broadcast({ kind: 'log', sessionId, payload: line })
+    void this.#wake(sessionId)
+  }
+
+  /** The conversation holds the news, be it as a note or as the result of a tool. */
+  markSent(sessionId: string, eventIds: readonly string[]): void {
+    this.#change(sessionId, (notices) =>
+      notices.map((notice) => (eventIds.includes(notice.eventId) ? { ...notice, isSent: true } : notice)),
+    )
+  }
+
+  #readNotes(sessionId: string): SessionNote | undefined {
+    const { store } = this.#needs.sessions
+    const { pendingBackgroundCompletions = [], backgroundCompletionsPaused } = store.requireRecord(sessionId)
+    // Only a person begins a turn while the agent may not.
+    if (backgroundCompletionsPaused) store.update(sessionId, () => ({ backgroundCompletionsPaused: undefined }))
+    const notices = pendingBackgroundCompletions.filter(({ isSent }) => !isSent)
+    if (notices.length === 0) return undefined
+    const results = notices.map(({ payload }) => payload).join('\n')
+    return {
+      text: `${BACKGROUND_RESULTS_HEADER}\n${results}\n${BACKGROUND_RESULTS_FOOTER}\n\n`,
+      confirm: () => this.markSent(sessionId, notices.map(getEventId)),
+    }
+  }
+
+  #followTurnEnd(sessionId: string, { end }: TurnStamp): ApplicationPrompt | undefined {
+    if (end === 'failed') {
+      if (this.#listDue(sessionId).length > 0) this.#tryLater(sessionId)
+      return undefined
+    }
+    clearTimeout(this.#retries.get(sessionId)?.timer)
+    this.#retries.delete(sessionId)
+    const { store } = this.#needs.sessions
+    const { pendingBackgroundCompletions: notices = [] } = store.requireRecord(sessionId)
+    const heard = notices.filter(({ isSent }) => isSent)
+    if (heard.length > 0) this.#settle(sessionId, heard.map(getEventId))
+    if (end === 'stopped') {
+      // Whoever stops an agent does not want it to go on by itself.
+      store.update(sessionId, () => ({ backgroundCompletionsPaused: true }))
+    }
+    return this.#listDue(sessionId).length > 0 ? continuation : undefined
+  }
+
+  /** Gives the agent a turn with the news, if it may have one. */
+  async #wake(sessionId: string): Promise<void> {
+    const { delivery, store } = this.#needs.sessions
+    const due = this.#listDue(sessionId)
+    if (due.length === 0 || this.#retries.get(sessionId)?.timer) return
+    try {
+      if (due.some(({ isSent }) => !isSent)) await delivery.startTurn(sessionId, continuation)
+      else if (store.requireRecord(sessionId).state === 'error') await delivery.retry({ sessionId })
+      else await delivery.startTurn(sessionId, { ...continuation, prompt: WAS_CUT })
+    } catch (error) {
+      this.#needs.log.warn({ err: error, sessionId }, 'No se pudo procesar el aviso background')
+      this.#tryLater(sessionId)
+    }
+  }
+
+  #tryLater(sessionId: string): void {
+    const waitMs = this.#retries.get(sessionId)?.waitMs ?? FIRST_RETRY_MS
+    const retry = { waitMs: Math.min(2 * waitMs, LONGEST_DELAY_MS), timer: undefined as NodeJS.Timeout | undefined }
+    retry.timer = setTimeout(() => {
+      retry.timer = undefined
+      void this.#wake(sessionId)
+    }, waitMs).unref()
+    this.#retries.set(sessionId, retry)
+  }
+
+  /** The news with which the agent may go on by itself at this moment. */
+  #listDue(sessionId: string): readonly BackgroundNotice[] {
+    const record = this.#needs.sessions.store.rawRecord(sessionId)
+    if (!record || isActive(record.state) || record.pendingApproval) return []
+    if (record.archived || record.mode === 'plan' || record.backgroundCompletionsPaused) return []
+    return record.pendingBackgroundCompletions?.filter(({ deliveryMode }) => deliveryMode === 'auto') ?? []
+  }
+
+  #settle(sessionId: string, eventIds: readonly string[]): void {
+    this.#needs.sessions.store.update(sessionId, (newest) => {
+      const { pendingBackgroundCompletions: held = [], deliveredBackgroundJobEvents: delivered = [] } = newest
+      return {
+        pendingBackgroundCompletions: held.filter(({ eventId }) => !eventIds.includes(eventId)),
+        deliveredBackgroundJobEvents: [...delivered, ...eventIds].slice(-KNOWN_EVENTS),
+      }
+    })
+  }
+
+  #change(sessionId: string, change: (notices: readonly BackgroundNotice[]) => readonly BackgroundNotice[]): void {
+    this.#needs.sessions.store.update(sessionId, ({ pendingBackgroundCompletions = [] }) => ({
+      pendingBackgroundCompletions: change(pendingBackgroundCompletions),
+    }))
+  }
+
+  #dispose(): void {
+    this.#leave?.()
+    for (const { timer } of this.#retries.values()) clearTimeout(timer)
+  }
+}
+
+const getEventId = ({ eventId }: BackgroundNotice) => eventId

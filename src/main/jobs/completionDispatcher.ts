@@ -1,0 +1,60 @@
+import { formatError } from '@loomdesk/engine-shared'
+import type { ServiceBase } from '../service/index.ts'
+import type { BackgroundJobStore, CompletionEvent } from './backgroundJobStore.ts'
+
+/** The session of the job is gone, so that nobody can ever hear of its end. */
+export class DiscardBackgroundJobCompletionError extends Error {
+  override name = 'DiscardBackgroundJobCompletionError'
+}
+
+interface Needs extends Pick<ServiceBase, 'log'> {
+  store: BackgroundJobStore
+  deliver(event: CompletionEvent): void
+}
+
+/** Somewhat longer than a claim lasts. */
+const RETRY_MS = 31_000
+
+/** Brings the news of ended jobs to their sessions. What cannot be delivered now waits in the store, also over a restart. */
+export class BackgroundJobDispatcher {
+  readonly #needs: Needs
+  #retry: NodeJS.Timeout | undefined
+  #isStopped = false
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Call it at the start and whenever a job has ended. */
+  drain(): void {
+    if (this.#isStopped) return
+    const { store, log } = this.#needs
+    for (let event = store.claimCompletion(); event; event = store.claimCompletion()) {
+      try {
+        this.#needs.deliver(event)
+        store.markCompletionDelivered(event.eventId)
+      } catch (error) {
+        if (error instanceof DiscardBackgroundJobCompletionError) {
+          store.markCompletionDiscarded(event.eventId, error.message)
+        } else {
+          log.warn({ err: error, ...event }, 'A session has not heard yet how a background job has ended')
+          store.markCompletionFailed(event.eventId, formatError(error))
+        }
+      }
+    }
+    // It has failed, or a process was killed while it delivered.
+    if (store.hasUndeliveredCompletions()) this.#tryLater()
+  }
+
+  stop(): void {
+    this.#isStopped = true
+    clearTimeout(this.#retry)
+  }
+
+  #tryLater(): void {
+    this.#retry ??= setTimeout(() => {
+      this.#retry = undefined
+      this.drain()
+    }, RETRY_MS).unref()
+  }
+}

@@ -1,0 +1,167 @@
+import { spawn } from 'node:child_process'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import { endProcessTree, listProcessTree } from '@loomdesk/engine-core'
+import { locateProgram } from '@loomdesk/engine-shared'
+import {
+  getProcessStartIdentity,
+  hasErrorCode,
+  isProcessOwnerAlive,
+  processExists,
+  type ProcessOwner,
+} from '@loomdesk/engine-shared/storage'
+import { z } from 'zod'
+import type { BackgroundJobRecord, JobEnd } from './backgroundJob.ts'
+import { type Heartbeat, jobFiles, type JobResult, type JobSpec } from './jobDirectory.ts'
+
+/** How often in a row a worker may look the same. Counted in looks, since no time passes for a computer that sleeps. */
+const STALE_AFTER_CHECKS = 60
+
+/** How long a worker may take to end its job. */
+const CANCEL_WAIT_MS = 5_000
+const POLL_MS = 50
+
+const Run = z.object({ pid: z.number(), processIdentity: z.string().optional() })
+const HeartbeatFile: z.ZodType<Heartbeat> = z.object({ at: z.number(), worker: Run, job: Run.optional() })
+const ResultFile: z.ZodType<JobResult> = z.object({
+  status: z.enum(['passed', 'failed', 'cancelled', 'timeout']),
+  exitCode: z.number().optional(),
+  error: z.string().optional(),
+})
+
+/** The jobs of this machine. Each has a worker of its own, which tells by files how it stands. */
+export class LocalJobs {
+  readonly #jobsDir: string
+  /** What was last seen of each worker, and how often it has been the same since. */
+  readonly #seen = new Map<string, { at: number | undefined; count: number }>()
+  /** How workers have ended that this process has started. */
+  readonly #exits = new Map<string, JobEnd>()
+
+  /** The folder has one folder for each job. */
+  constructor(jobsDir: string) {
+    this.#jobsDir = jobsDir
+  }
+
+  getFolder(jobId: string): string {
+    return join(this.#jobsDir, jobId)
+  }
+
+  /** Answers the worker's process id. `onExit` is called as soon as the worker has ended. */
+  launch(jobId: string, spec: JobSpec, env: NodeJS.ProcessEnv, onExit: () => void): number | undefined {
+    const folder = this.getFolder(jobId)
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    const files = jobFiles(folder)
+    writeFileSync(files.spec, JSON.stringify(spec), { mode: 0o600 })
+    writeFileSync(files.log, '', { mode: 0o600 })
+    const program = fileURLToPath(locateProgram('backgroundJobWorker', import.meta.url))
+    const worker = spawn(process.execPath, [program, folder], {
+      env,
+      stdio: 'ignore',
+      detached: true,
+      windowsHide: true,
+    })
+    const end = (exit: JobEnd) => {
+      this.#exits.set(jobId, exit)
+      onExit()
+    }
+    worker.on('error', ({ message }) => end({ status: 'failed', error: message }))
+    worker.on('exit', (exitCode, signal) =>
+      end({
+        status: exitCode === 0 ? 'passed' : 'failed',
+        exitCode: exitCode ?? undefined,
+        error: signal ? `terminated by ${signal}` : undefined,
+      }),
+    )
+    worker.unref()
+    return worker.pid
+  }
+
+  /** Call it about once a second. Answers how the job has ended, as soon as nothing of it runs any more. */
+  async check(job: BackgroundJobRecord): Promise<JobEnd | undefined> {
+    const { jobId, pid } = job
+    const heartbeat = this.#readHeartbeat(jobId)
+    const exit = this.#exits.get(jobId)
+    const seen = this.#seen.get(jobId)
+    const isFirst = seen === undefined
+    const count = seen && seen.at === heartbeat?.at ? seen.count + 1 : 0
+    this.#seen.set(jobId, { at: heartbeat?.at, count })
+
+    const worker = heartbeat?.worker ?? (pid === undefined ? undefined : { pid })
+    // Some systems start a program to tell one run from another, so that is asked once.
+    const isAlive = worker && (isFirst ? isProcessOwnerAlive(worker) : processExists(worker.pid))
+    const isWaiting = worker ? isAlive : exit === undefined
+    if (isWaiting && count < STALE_AFTER_CHECKS) return undefined
+
+    const end = this.#readEnd(jobId)
+    if (!end) await endRuns([worker, heartbeat?.job])
+    this.forget(jobId)
+    if (end ?? exit) return end ?? exit
+    if (!isAlive) return { status: 'unknown', error: 'background worker is no longer running' }
+    const reason = `(pid ${worker.pid} is live but was recycled, or the worker wedged)`
+    return { status: 'unknown', error: `background worker heartbeat is stale ${reason}` }
+  }
+
+  /** Fails when something of the job cannot be ended. */
+  async cancel({ jobId, pid = 0 }: BackgroundJobRecord): Promise<JobEnd> {
+    try {
+      writeFileSync(jobFiles(this.getFolder(jobId)).cancel, String(Date.now()), { mode: 0o600 })
+    } catch {
+      // Without a word from here, the worker is ended below.
+    }
+    for (let waitedMs = 0; waitedMs < CANCEL_WAIT_MS && processExists(pid); waitedMs += POLL_MS) await delay(POLL_MS)
+    const end = this.#readEnd(jobId)
+    if (!end) {
+      const heartbeat = this.#readHeartbeat(jobId)
+      await endRuns([heartbeat?.worker ?? { pid }, heartbeat?.job])
+    }
+    this.forget(jobId)
+    return end ?? { status: 'cancelled', error: 'cancelled by user' }
+  }
+
+  forget(jobId: string): void {
+    this.#seen.delete(jobId)
+    this.#exits.delete(jobId)
+  }
+
+  #readEnd(jobId: string): JobEnd | undefined {
+    try {
+      return readJsonFile(jobFiles(this.getFolder(jobId)).result, ResultFile)
+    } catch {
+      return { status: 'unknown', error: 'invalid worker result' }
+    }
+  }
+
+  #readHeartbeat(jobId: string): Heartbeat | undefined {
+    try {
+      return readJsonFile(jobFiles(this.getFolder(jobId)).heartbeat, HeartbeatFile)
+    } catch {
+      return undefined
+    }
+  }
+}
+
+/** Answers nothing when there is no such file, and throws when it does not hold what it should. */
+function readJsonFile<T>(path: string, schema: z.ZodType<T>): T | undefined {
+  try {
+    return schema.parse(JSON.parse(readFileSync(path, 'utf8')))
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) return undefined
+    throw error
+  }
+}
+
+/** Ends processes with all that they have started. Others that have got their ids meanwhile are left alone. */
+async function endRuns(runs: readonly (ProcessOwner | undefined)[]): Promise<void> {
+  const groups = runs.flatMap((run) => (run && run.pid > 1 && !isReused(run) ? [run.pid] : []))
+  await Promise.all(groups.map((pid) => endProcessTree(pid, 1_000)))
+  const survivor = groups.flatMap((pid) => listProcessTree(pid))[0]
+  if (survivor) throw new Error(`Process ${survivor.pid} of a background job does not end.`)
+}
+
+/** While anything of a group runs, its id belongs to it, also when the first process has ended. */
+function isReused({ pid, processIdentity }: ProcessOwner): boolean {
+  const identity = getProcessStartIdentity(pid)
+  return identity !== undefined && processIdentity !== undefined && identity !== processIdentity
+}

@@ -1,0 +1,104 @@
+import { describeToolCall } from '@loomdesk/engine-shared'
+import type { BackgroundJobProcess } from '@loomdesk/ipc/areas/backgroundJob'
+import { backgroundJobChannels, completionMode } from '@loomdesk/ipc/areas/backgroundJob'
+import type { z } from 'zod'
+import type { ApprovalGate } from '../approvals/index.ts'
+import { serve } from '../ipc/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import { backgroundJobSummary, isActive } from './backgroundJob.ts'
+import { BackgroundJobService } from './backgroundJobService.ts'
+import { BackgroundNotices } from './backgroundNotices.ts'
+import { BackgroundJobDispatcher } from './completionDispatcher.ts'
+import { chooseCompletionMode, createJobTools, declareJobStart } from './jobTools.ts'
+
+const CLEANUP_MS = 24 * 60 * 60_000
+
+interface Needs extends ServiceBase {
+  sessions: SessionManager
+  approvals: ApprovalGate
+  /** What must not stand in the output of jobs. */
+  listSecrets(): readonly string[]
+}
+
+/** Opens the jobs that go on while their session rests, or the application is closed. */
+export function openJobs({ sessions, approvals, listSecrets, ...base }: Needs) {
+  const { broadcast, config, log } = base
+  const jobs = new BackgroundJobService({
+    ...base,
+    listSecrets,
+    emit(record) {
+      const { sessionId, metadata } = record
+      const payload = { ...backgroundJobSummary(record), ...(metadata && { metadata }) }
+      broadcast({ kind: 'background-job-updated', sessionId, payload })
+      if (!isActive(record)) dispatcher.drain()
+    },
+  })
+  const notices = new BackgroundNotices({ ...base, sessions })
+  const dispatcher = new BackgroundJobDispatcher({ store: jobs.store, log, deliver: (event) => notices.receive(event) })
+
+  const startJob = (sessionId: string, { command, args, ...job }: z.output<typeof BackgroundJobProcess>) =>
+    jobs.start({
+      ...job,
+      sessionId,
+      process: { command, args },
+      cwd: sessions.resolveFolder(sessionId),
+      completionMode: chooseCompletionMode(job.completionMode, config.get(completionMode)),
+    })
+
+  let cleaning: NodeJS.Timeout | undefined
+  const channels = serve(backgroundJobChannels, {
+    'backgroundJob:start': async ({ sessionId, ...job }) => {
+      const facts = describeToolCall(
+        declareJobStart(() => sessions.resolveFolder(sessionId)),
+        job,
+      )
+      const call = { sessionId, toolName: 'background_job', input: job, facts }
+      const { approved, reason = 'denied' } = await approvals.approvals.handleApprovalRequest(call)
+      if (!approved) throw new Error(reason)
+      return sessions.access.read(sessionId, () => backgroundJobSummary(startJob(sessionId, job)))
+    },
+    'backgroundJob:list': ({ sessionId }) => jobs.list(sessionId).map(backgroundJobSummary),
+    'backgroundJob:cancel': async ({ jobId, sessionId }) =>
+      backgroundJobSummary(await jobs.cancelForSession(jobId, sessionId)),
+    'backgroundJob:readLog': ({ jobId, sessionId, offset, limit }) =>
+      jobs.readLogForSession(jobId, sessionId, offset, limit),
+  })
+  const sessionModule: SessionModule = {
+    ...notices.sessionModule,
+    tools: (sessionId) =>
+      createJobTools(
+        {
+          jobs,
+          startJob,
+          getFolder: (id) => sessions.resolveFolder(id),
+          onEndRead: (job) => notices.markSent(job.sessionId, [`background-job:${job.jobId}`]),
+        },
+        sessionId,
+      ),
+    listNotices: (sessionId) =>
+      jobs.store.listCompletions(sessionId).map(({ eventId, createdAt: at, payload: message }) => {
+        return { eventId, at, message }
+      }),
+    // A stop ends the agent's work, not what it has left running.
+    close: (sessionId, reason) => (reason === 'deleted' ? jobs.cancelAll(sessionId) : undefined),
+    removal: { name: 'background_jobs', remove: (ids) => ids.forEach((id) => jobs.removeSession(id)) },
+  }
+  return {
+    settings: [completionMode],
+    channels,
+    sessionModule,
+    async start(): Promise<void> {
+      jobs.reconcile()
+      jobs.cleanup()
+      cleaning = setInterval(() => jobs.cleanup(), CLEANUP_MS).unref()
+      await notices.start()
+      dispatcher.drain()
+    },
+    dispose(): void {
+      clearInterval(cleaning)
+      dispatcher.stop()
+      jobs.close()
+    },
+  }
+}

@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest'
+import { redactBackgroundText } from './redactBackgroundText.ts'
+
+test.each([
+  ['abcd abc abcd', '[REDACTED] abc [REDACTED]'],
+  [String.raw`{"password": "a\"b", "user": "ana"}`, '{"password": "[REDACTED]", "user": "ana"}'],
+  ['{"maxTokens": "9", "apiKey" : "cut', '{"maxTokens": "9", "apiKey" : "[REDACTED]'],
+  ['Authorization: Bearer eyJ0 next', 'Authorization: Bearer [REDACTED] next'],
+  ['API_KEY = 12345, next', 'API_KEY=[REDACTED], next'],
+])('%j is shown as %j', (text, shown) => {
+  expect(redactBackgroundText(text, ['abc', 'abcd'])).toBe(shown)
+})

@@ -1,0 +1,26 @@
+import { SECRET_KEY } from '@loomdesk/engine-shared'
+
+const MARKER = '[REDACTED]'
+
+/** Shorter ones would take half of an ordinary text with them. */
+const SHORTEST_SECRET = 4
+
+/** Puts a marker in place of secrets: those that are known, and what stands behind names such as "password". */
+export function redactBackgroundText(text: string, secrets: readonly string[] = []): string {
+  const withoutKnown = secrets
+    .filter((secret) => secret.length >= SHORTEST_SECRET)
+    .reduce((rest, secret) => rest.replaceAll(secret, MARKER), text)
+  return redactJsonValues(withoutKnown)
+    .replaceAll(/(authorization\s*[:=]\s*bearer\s+)\S+/gi, `$1${MARKER}`)
+    .replaceAll(/(password|passwd|token|secret|api[_-]?key)\s*[:=]\s*[^\s,;]+/gi, `$1=${MARKER}`)
+}
+
+/** A value that does not end, since the text was cut, goes up to the text's end. */
+function redactJsonValues(text: string): string {
+  return text.replaceAll(jsonMember, (member, key: string, separator: string) =>
+    SECRET_KEY.test(key) ? `"${key}"${separator}${MARKER}` : member,
+  )
+}
+
+/** With a text as its value, whose closing quote is left out. */
+const jsonMember = /"([^"\\\n]+)"(\s*:\s*")[^"\\]*(?:\\.[^"\\]*)*\\?/gs
