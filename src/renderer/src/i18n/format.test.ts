@@ -1,10 +1,15 @@
 import { expect, test } from 'vitest'
-import { formatDuration, formatTime, formatTokens, formatUsd } from './format.ts'
+import { formatAmount, formatDuration, formatTime, formatTokens, formatUsd } from './format.ts'
 
 test('figures are short enough for one line, and never rounded into the wrong unit', () => {
   expect([0, 13_600, 125_000, 4_320_000].map(formatDuration)).toEqual(['0s', '14s', '2m 05s', '1h 12m'])
   expect([950, 12_345, 999_960, 2e9].map(formatTokens)).toEqual(['950', '12.3k', '1.0M', '2.0G'])
-  expect([0.423, 1234.5].map(formatUsd)).toEqual(['$0.42', '$1,234.50'])
+  expect([0.42, 1234.5].map(formatUsd)).toEqual(['$0.420', '$1,234.50'])
+  expect([0, 0.00002, 15.95].map((amount) => formatAmount(amount, 'USD'))).toEqual([
+    '0.000 USD',
+    '0.00002 USD',
+    '15.95 USD',
+  ])
 })
 
 test('only what did not happen today has a date', () => {

@@ -26,9 +26,23 @@ export function formatTokens(count: number): string {
   return unit ? `${(count / unit[0]).toFixed(1)}${unit[1]}` : String(count)
 }
 
-/** An amount in US dollars: "$0.42". */
+/** An amount in US dollars: "$0.420", "$12.50". */
 export function formatUsd(amount: number): string {
-  return new Intl.NumberFormat(getLocale(), { style: 'currency', currency: 'USD' }).format(amount)
+  return new Intl.NumberFormat(getLocale(), { style: 'currency', currency: 'USD', ...decimalsOf(amount) }).format(
+    amount,
+  )
+}
+
+/** An amount of any currency, with its name where there is one: "12.50 USD". */
+export function formatAmount(amount: number, currency = ''): string {
+  return `${new Intl.NumberFormat(getLocale(), decimalsOf(amount)).format(amount)} ${currency}`.trimEnd()
+}
+
+/** Less than a unit is told more exactly, and what is not nothing never reads as 0. */
+function decimalsOf(amount: number): Intl.NumberFormatOptions {
+  if (amount > 0 && amount < 0.0005) return { maximumSignificantDigits: 1 }
+  const digits = amount < 1 ? 3 : 2
+  return { minimumFractionDigits: digits, maximumFractionDigits: digits }
 }
 
 /** When something happened: the time of day, with the date when it was not today. */

@@ -1,4 +1,5 @@
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
+import type { UsageOverview } from '@loomdesk/ipc/areas/usage'
 import { useState } from 'react'
 import type { Gallery } from '../../gallery/gallery.ts'
 import { updateDraft } from './sessionDrafts.ts'
@@ -28,8 +29,28 @@ updateDraft('gallery-long', {
   images: [picture, picture],
 })
 
+const overview: UsageOverview = {
+  metricsEnabled: false,
+  month: '2027-01',
+  providers: [],
+  models: [],
+  limits: [
+    {
+      scope: 'engine',
+      provider: 'atlas',
+      account: 'work',
+      capturedAt: '2027-01-01T12:00:00Z',
+      windows: [{ id: 'requests', unit: 'requests', limit: 1000, used: 800, usedPercent: 80 }],
+    },
+  ],
+  maxUsedPercent: 80,
+}
+
 function Example(props: Partial<ComposerProps> & { draftId: string }) {
-  const [settings, change] = useState<Pick<ComposerSettings, 'mode' | 'providerId' | 'modelId' | 'effort'>>({
+  const [settings, change] = useState<Omit<ComposerSettings, 'error' | `set${string}`>>({
+    sessionId: props.draftId,
+    accountId: 'work',
+    spentUsd: 0.42,
     mode: 'ask',
     providerId: 'work',
     modelId: 'atlas-5',
@@ -46,6 +67,7 @@ function Example(props: Partial<ComposerProps> & { draftId: string }) {
           setMode: (mode) => change({ ...settings, mode }),
           setModel: (providerId, modelId) => change({ ...settings, providerId, modelId }),
           setEffort: (effort) => change({ ...settings, effort }),
+          setSpendLimit: (spendLimitUsd) => change({ ...settings, spendLimitUsd }),
         }}
         onOpenSettings={() => {}}
         onSubmit={() => {}}
@@ -58,7 +80,7 @@ function Example(props: Partial<ComposerProps> & { draftId: string }) {
 
 export default {
   title: 'Composer',
-  answers: { 'provider:allModelOptions': models },
+  answers: { 'provider:allModelOptions': models, 'usage:overview': overview, 'session:readTurns': [] },
   examples: {
     Empty: <Example draftId="gallery-empty" />,
     'Long text with images': <Example draftId="gallery-long" />,

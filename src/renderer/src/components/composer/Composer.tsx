@@ -18,6 +18,7 @@ import { SuggestionList } from './SuggestionList.tsx'
 import type { ComposerSettings } from './turnSettings.ts'
 import { useAutocomplete, type Workspace } from './useAutocomplete.ts'
 import { useImages } from './useImages.ts'
+import { UsageOrb } from './UsageOrb.tsx'
 import { usePromptText } from './usePromptText.ts'
 
 export interface ComposerProps {
@@ -219,6 +220,7 @@ export function Composer({
             <ModeMenu settings={settings} />
             <ModelMenu settings={settings} onOpenProviders={() => onOpenSettings('providers')} />
             <EffortMenu settings={settings} />
+            <UsageOrb settings={settings} />
             <div className="flex-1" />
             {alerts.length > 0 && <AlertsButton open={areAlertsOpen} onToggle={toggleAlerts} />}
             <IconButton

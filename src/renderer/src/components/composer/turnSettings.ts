@@ -17,14 +17,22 @@ export interface ComposerSettings {
   modelId?: string
   /** Without fields the model decides. */
   effort: EffortSelection
+  /** In US dollars. Without an amount there is no limit. */
+  spendLimitUsd?: number
+  /** Absent for a session that does not exist yet, as the next two. */
+  sessionId?: string
+  /** The provider that the main process knows of, also while another choice is on its way there. */
+  accountId?: string
+  spentUsd?: number
   /** Why the last change was refused. */
   error: string | null
   setMode(mode: SessionMode): void
   setModel(providerId: string, modelId: string): void
   setEffort(effort: EffortSelection): void
+  setSpendLimit(usd: number | undefined): void
 }
 
-type Values = Pick<ComposerSettings, 'mode' | 'providerId' | 'modelId' | 'effort'>
+type Values = Pick<ComposerSettings, 'mode' | 'providerId' | 'modelId' | 'effort' | 'spendLimitUsd'>
 
 const none: Partial<Values> = {}
 
@@ -46,16 +54,22 @@ export function useSessionTurnSettings(sessionId: string): ComposerSettings {
   }
   const { mode = DEFAULT_SESSION_MODE, providerId, modelId, thinking, reasoningEffort } = session ?? {}
   return {
+    sessionId,
+    accountId: providerId,
+    spentUsd: session?.spentUsd,
     mode,
     providerId,
     modelId,
     effort: { thinking, reasoningEffort },
+    spendLimitUsd: session?.spendLimitUsd,
     ...changed,
     error,
     setMode: (mode) => void apply({ mode }, invoke('session:setMode', { sessionId, mode })),
     setModel: (providerId, modelId) =>
       void apply({ providerId, modelId }, invoke('session:setModel', { sessionId, providerId, modelId })),
     setEffort: (effort) => void apply({ effort }, invoke('session:setEffort', { sessionId, ...effort })),
+    setSpendLimit: (spendLimitUsd) =>
+      void apply({ spendLimitUsd }, invoke('session:setSpendLimit', { sessionId, spendLimitUsd })),
   }
 }
 
@@ -71,6 +85,7 @@ export function useDraftTurnSettings() {
   const [chosenModel, setChosenModel] = useState<{ providerId: string; modelId: string }>()
   const [chosenMode, setChosenMode] = useState<SessionMode>()
   const [chosenEffort, setChosenEffort] = useState<EffortSelection>()
+  const [spendLimitUsd, setSpendLimit] = useState<number>()
 
   const { providerId, modelId } = chosenModel ?? automatic.value ?? {}
   const option = findModel(options, providerId, modelId)
@@ -80,6 +95,7 @@ export function useDraftTurnSettings() {
     mode,
     providerId,
     modelId,
+    spendLimitUsd,
     effort: chosenEffort ?? (usualEffort && option?.reasoning && clampSelection(usualEffort, option.reasoning)) ?? {},
     error: chosenModel ? null : automatic.error,
     setMode: setChosenMode,
@@ -93,8 +109,13 @@ export function useDraftTurnSettings() {
       invoke('config:set', { key: 'chat.lastModel', value: { providerId, modelId } }).catch(() => {})
     },
     setEffort: setChosenEffort,
+    setSpendLimit,
   }
-  return { settings, effortToSet: option?.reasoning && chosenEffort, createFields: { mode, providerId, modelId } }
+  return {
+    settings,
+    effortToSet: option?.reasoning && chosenEffort,
+    createFields: { mode, providerId, modelId, spendLimitUsd },
+  }
 }
 
 // Read again when models change, since the first provider may just have come.

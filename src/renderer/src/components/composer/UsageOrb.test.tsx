@@ -1,0 +1,73 @@
+import type { LimitEntry, UsageOverview } from '@loomdesk/ipc/areas/usage'
+import { render, screen } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { expect, test } from 'vitest'
+import { bridge } from '../../../../../test/support/bridge.ts'
+import { UsageOrb } from './UsageOrb.tsx'
+import type { ComposerSettings } from './turnSettings.ts'
+
+const nothing: UsageOverview = { metricsEnabled: false, month: '2027-01', providers: [], models: [], limits: [] }
+
+function withLimit(account: string, usedPercent: number): UsageOverview {
+  const entry: LimitEntry = {
+    scope: 'engine',
+    provider: 'groq',
+    account,
+    capturedAt: '2027-01-01T12:00:00Z',
+    windows: [{ id: 'requests', unit: 'requests', limit: 1000, used: usedPercent * 10, usedPercent }],
+  }
+  return { ...nothing, limits: [entry], maxUsedPercent: usedPercent }
+}
+
+const ignore = () => {}
+
+function show(changed: Partial<ComposerSettings> = {}) {
+  const settings: ComposerSettings = {
+    sessionId: 's1',
+    accountId: 'work',
+    providerId: 'work',
+    mode: 'ask',
+    effort: {},
+    spentUsd: 0.42,
+    error: null,
+    setMode: ignore,
+    setModel: ignore,
+    setEffort: ignore,
+    setSpendLimit: ignore,
+  }
+  const { rerender } = render(<UsageOrb settings={{ ...settings, ...changed }} />)
+  return (more: Partial<ComposerSettings>) => rerender(<UsageOrb settings={{ ...settings, ...changed, ...more }} />)
+}
+
+test('the limits of another account are gone at once, and the new one’s come', async () => {
+  let overview = withLimit('work', 92)
+  bridge.answer({ 'usage:overview': () => overview })
+  const update = show()
+  await screen.findByRole('button', { name: 'Usage: 92% of a limit' })
+  // The main process has not heard of the choice yet, and would answer for the account before.
+  update({ providerId: 'home' })
+  expect(screen.getByRole('button').getAttribute('aria-label')).toBe('Usage')
+  overview = withLimit('home', 10)
+  update({ providerId: 'home', accountId: 'home' })
+  await screen.findByRole('button', { name: 'Usage: 10% of a limit' })
+})
+
+test('the panel tells what the session took, and takes an amount as the limit when it closes', async () => {
+  const limits: (number | undefined)[] = []
+  const turn = { startedAt: 0, endedAt: 0, durationMs: 0, provider: 'groq', model: 'm', messageCount: 2 }
+  bridge.answer({
+    'usage:overview': withLimit('work', 80),
+    'session:readTurns': [{ ...turn, end: 'done', tokensIn: 1500, tokensOut: 500, costUsd: 0.42 }],
+  })
+  show({ setSpendLimit: (usd) => void limits.push(usd) })
+  const orb = await screen.findByRole('button', { name: 'Usage: 80% of a limit' })
+  await userEvent.click(orb)
+  await screen.findByText('2.0k tok')
+  screen.getByText('$0.420')
+  screen.getByText('800 / 1.0k')
+  const field = screen.getByRole('textbox', { name: 'Spend limit' })
+  await userEvent.type(field, '0{Escape}')
+  await userEvent.click(orb)
+  await userEvent.type(screen.getByRole('textbox', { name: 'Spend limit' }), '1,5{Escape}')
+  expect(limits).toEqual([1.5])
+})

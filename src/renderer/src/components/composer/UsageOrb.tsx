@@ -1,0 +1,59 @@
+import { useMemo } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { useStore } from '../../store/index.ts'
+import { orbLevel, readSessionLimits } from '../usage/index.ts'
+import { Button, cn, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
+import type { ComposerSettings } from './turnSettings.ts'
+import { UsagePanel } from './UsagePanel.tsx'
+
+/** How close the account of the next turn is to a limit. Grey until its provider says so. */
+export function UsageOrb({ settings }: { settings: ComposerSettings }) {
+  // What was known of another account is gone at once.
+  return <AccountOrb key={`${settings.sessionId} ${settings.accountId}`} settings={settings} />
+}
+
+function AccountOrb({ settings }: { settings: ComposerSettings }) {
+  const { t } = useTranslation()
+  const { sessionId, accountId, providerId } = settings
+  const reading = useMemo(() => readSessionLimits(sessionId), [sessionId])
+  const { value } = useStore(reading)
+  // The main process may still have to hear of another choice.
+  const overview = accountId === providerId ? value : undefined
+  const percent = overview?.maxUsedPercent
+  const label = percent === undefined ? t('usage.open') : t('usage.openAt', { percent: Math.round(percent) })
+  return (
+    <Popover onOpenChange={(isOpen) => isOpen && void reading.reload()}>
+      <PopoverTrigger asChild>
+        <Button variant="ghost" size="sm" aria-label={label} className="w-control-sm px-0">
+          <Ring percent={percent} />
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent
+        aria-label={t('usage.open')}
+        className="flex flex-col gap-4 outline-none"
+        // Its field would call a phone's keyboard, and most people only want to look.
+        onOpenAutoFocus={(event) => {
+          event.preventDefault()
+          if (event.target instanceof HTMLElement) event.target.focus()
+        }}
+      >
+        <UsagePanel limits={overview?.limits[0]} settings={settings} />
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+const tones = { unknown: 'text-subtle', ok: 'text-success', warn: 'text-warning', critical: 'text-error' }
+
+/** Closes as the limit fills, so that it speaks without its colour, too. */
+function Ring({ percent }: { percent: number | undefined }) {
+  const circle = { cx: 8, cy: 8, r: 6, fill: 'none', strokeWidth: 2 }
+  return (
+    <svg aria-hidden viewBox="0 0 16 16" className={cn('size-4 -rotate-90', tones[orbLevel(percent)])}>
+      <circle {...circle} stroke="currentColor" opacity={percent === undefined ? 1 : 0.3} />
+      {percent !== undefined && (
+        <circle {...circle} stroke="currentColor" pathLength={100} strokeDasharray={`${Math.max(2, percent)} 100`} />
+      )}
+    </svg>
+  )
+}

@@ -1,0 +1,3 @@
+export { LimitDetails } from './LimitDetails.tsx'
+export { orbLevel } from './usageLevel.ts'
+export { readSessionLimits, readSessionTurns } from './usageReadings.ts'
