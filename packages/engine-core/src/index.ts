@@ -42,4 +42,5 @@ export {
 export type { LateToolFamily, SessionToolFamily } from './tool-index/index.ts'
 export { createBuiltinToolsList, declareBuiltinTool } from './tools/index.ts'
 export type { AskQuestionExecutor, AskQuestionsExecutor, Question } from './tools/index.ts'
+export { createWebFetchExecutor } from './web/index.ts'
 export { getFileIndex } from './workspace-index/index.ts'

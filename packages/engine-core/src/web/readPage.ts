@@ -5,30 +5,52 @@ import type { Page } from './pageText.process.ts'
 
 const MAX_READING_MS = 10_000
 const MAX_MEMORY_MB = 1024
+const IDLE_MS = 60_000
 
-/** Waits for the next page, since a thread takes longer to start than most pages to read. */
+/** A thread that waits for the next page. */
 let idle: Worker | undefined
+let idleTimer: NodeJS.Timeout | undefined
+
+/** Call it when a page is on its way: most are read sooner than a thread has started. */
+export function prepareReader(): void {
+  keepReader(takeReader())
+}
 
 /** Turns a page into text without keeping anybody else waiting, however it is made. */
 export async function readPage(page: Page, signal: AbortSignal | undefined): Promise<string> {
-  const worker =
-    idle ??
-    new Worker(locateProgram('pageText', import.meta.url), {
-      resourceLimits: { maxOldGenerationSizeMb: MAX_MEMORY_MB },
-    })
-  idle = undefined
+  const reader = takeReader()
   const limit = AbortSignal.timeout(MAX_READING_MS)
   try {
     // eslint-disable-next-line unicorn/require-post-message-target-origin -- threads have no origin
-    worker.postMessage(page)
-    const [text] = await once(worker, 'message', { signal: AbortSignal.any(signal ? [signal, limit] : [limit]) })
-    if (idle) void worker.terminate()
-    else idle = worker
-    worker.unref()
+    reader.postMessage(page)
+    const [text] = await once(reader, 'message', { signal: AbortSignal.any(signal ? [signal, limit] : [limit]) })
+    keepReader(reader)
     return text
   } catch (error) {
-    void worker.terminate()
+    void reader.terminate()
     if (!limit.aborted) throw error
     throw new Error(`The page could not be turned into text within ${MAX_READING_MS / 1000} seconds.`, { cause: error })
+  }
+}
+
+function takeReader(): Worker {
+  const reader = idle ?? startReader()
+  idle = undefined
+  clearTimeout(idleTimer)
+  return reader
+}
+
+function startReader(): Worker {
+  const resourceLimits = { maxOldGenerationSizeMb: MAX_MEMORY_MB }
+  const reader = new Worker(locateProgram('pageText', import.meta.url), { resourceLimits })
+  reader.unref()
+  return reader
+}
+
+function keepReader(reader: Worker): void {
+  if (idle) void reader.terminate()
+  else {
+    idle = reader
+    idleTimer = setTimeout(() => void takeReader().terminate(), IDLE_MS).unref()
   }
 }

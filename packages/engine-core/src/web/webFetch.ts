@@ -1,6 +1,6 @@
 import type { AgentToolContext } from '@loomdesk/engine-shared'
 import { ownNetwork, type Network } from './networkGuard.ts'
-import { readPage } from './readPage.ts'
+import { prepareReader, readPage } from './readPage.ts'
 import { requestPage } from './requestPage.ts'
 
 export type WebFetchExecutor = (url: string, prompt: string, context: AgentToolContext) => Promise<string>
@@ -8,6 +8,7 @@ export type WebFetchExecutor = (url: string, prompt: string, context: AgentToolC
 /** Answers the text of a web page. Of a long one, it is what comes closest to the prompt. */
 export function createWebFetchExecutor(network: Partial<Network> = {}): WebFetchExecutor {
   return async (url, prompt, { signal }) => {
+    prepareReader()
     const page = await requestPage(new URL(url), signal, { ...ownNetwork, ...network })
     return readPage({ ...page, prompt }, signal)
   }
