@@ -23,6 +23,11 @@ test.each([
     'The tool “board” is not available or switched off.',
     'La herramienta «board» no está disponible o está desactivada.',
   ],
+  [
+    'Blocked SSRF attempt: http://a.org/b resolves to a private/loopback/link-local address (10.0.0.1)',
+    'http://a.org/b is on this machine or in its network, where agents do not read.',
+    'http://a.org/b está en este equipo o en su red, donde los agentes no leen.',
+  ],
 ])('what an agent was told reads in the person’s language: %s', async (sentence, english, spanish) => {
   expect(translateEngineText(`editor: ${sentence}`)).toBe(`editor: ${english}`)
   await setLanguage('es')

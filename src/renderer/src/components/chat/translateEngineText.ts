@@ -31,6 +31,9 @@ const sentences = [
     /(?:No hay un|El shell PowerShell configurado no es un) runtime [^;"\n]+; el ejecutor de comandos no está disponible/g,
     'tool.errorPowerShell',
   ],
+  [/^Error fetching web content:/g, 'tool.errorFetching'],
+  [/Blocked SSRF attempt: \S+ could not resolve hostname "(?<site>[^"\n]+)" \([^"\n]*\)/g, 'tool.errorNoSite'],
+  [/Blocked SSRF attempt: (?<site>\S+) (?:targets localhost|resolves to a private)[^"\n)]*\)/g, 'tool.errorOwnNetwork'],
   [/^denied by user$/g, 'tool.errorDenied'],
   [/^Tool "[^"\n]+" was stopped before it finished\. What it did until then is not undone\.$/g, 'tool.errorStopped'],
   [/^Tool "[^"\n]+" was not run, because the run ended before\.$/g, 'tool.errorUnrun'],
@@ -46,7 +49,9 @@ const sentences = [
   [/The model failed without giving a reason\./g, 'turnError.noReason'],
 ] as const
 
-type Values = { [Name in 'tool' | 'options' | 'path' | 'rule' | 'seconds' | 'tokens' | 'window' | 'limit']?: string }
+type Values = {
+  [Name in 'tool' | 'options' | 'path' | 'rule' | 'site' | 'seconds' | 'tokens' | 'window' | 'limit']?: string
+}
 
 /** Puts the known sentences of a text into the person's language. What is not known stays as it is. */
 export function translateEngineText(text: string): string {
