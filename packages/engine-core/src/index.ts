@@ -30,7 +30,7 @@ export { findRipgrep } from './ripgrep/index.ts'
 export { executableCandidates, getUserEnvironment, prepareProcessLaunch } from './sandbox/index.ts'
 export type { SandboxMode } from './sandbox/index.ts'
 export { createGlobExecutor, createSearchExecutor } from './search/index.ts'
-export { CoreSessionService } from './sessions/index.ts'
+export { CoreSessionService, isCompactionSummary, isContextMessage } from './sessions/index.ts'
 export {
   createShellExecutor,
   endProcessTree,

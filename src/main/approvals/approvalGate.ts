@@ -72,6 +72,9 @@ export class ApprovalGate {
   /** For the engine, which asks about each call. */
   readonly requestToolApproval: RequestToolApproval = (request) => this.approvals.handleApprovalRequest(request)
 
+  /** Whether a call would run without anybody being asked. Nobody hears of the question. */
+  readonly isToolCallAllowed = (call: ToolCallRequest): boolean => this.approvals.isAllowed(call)
+
   /** For tools that ask while they run. What the engine let through for that reason is up to the person now. */
   readonly approve = ({ facts, ...call }: ToolCallRequest): Promise<ToolCallAnswer> =>
     this.approvals.handleApprovalRequest({ ...call, facts: { ...facts, asks: facts.asks && 'always' } })

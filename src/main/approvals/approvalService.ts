@@ -93,6 +93,10 @@ export class ApprovalService {
     return action === 'allow' ? approval : this.#ask(call, explanation, approval)
   }
 
+  isAllowed(call: ToolCallRequest): boolean {
+    return this.#judge(findRootSession(call.sessionId), call).action === 'allow'
+  }
+
   /** Asks a person whatever the mode, and whatever they have answered before. */
   confirm(call: ToolCallRequest): Promise<ToolCallAnswer> {
     return this.#ask(call, explainApproval(call.toolName, call.facts), { approved: true })

@@ -6,6 +6,7 @@ import type { Logger } from '../platform/index.ts'
 /** What the sessions ask of the engine. */
 export type SessionEngine = Pick<
   TarvoCore,
+  | 'compact'
   | 'delete'
   | 'pendingPrompts'
   | 'readMessages'
@@ -35,7 +36,7 @@ export class EnginePort {
 interface EngineNeeds {
   dataDir: string
   engine: EnginePort
-  approvals: Pick<ApprovalGate, 'askQuestion' | 'askQuestions' | 'requestToolApproval'>
+  approvals: Pick<ApprovalGate, 'askQuestion' | 'askQuestions' | 'isToolCallAllowed' | 'requestToolApproval'>
   /** The manager of the sessions, whose requests wait for the engine. */
   sessions: { init(): void; failInitialization(error: unknown): void }
   log: Logger
@@ -49,12 +50,12 @@ export async function startEngine({
   sessions,
   log,
 }: EngineNeeds): Promise<TarvoCore | undefined> {
-  const { requestToolApproval, askQuestion, askQuestions } = approvals
+  const { requestToolApproval, isToolCallAllowed, askQuestion, askQuestions } = approvals
   let core: TarvoCore | undefined
   try {
     core = await TarvoCore.create({
       dataDir,
-      capabilities: { requestToolApproval, toolExecutors: { askQuestion, askQuestions } },
+      capabilities: { requestToolApproval, isToolCallAllowed, toolExecutors: { askQuestion, askQuestions } },
       logger: toEngineLogger(log),
     })
     engine.connect(core)

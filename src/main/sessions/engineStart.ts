@@ -47,6 +47,7 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
     mode: toEngineMode(mode),
     systemPrompt: buildSystemPrompt({ os: process.platform, cwd: workspaceRoot, model }),
     toolPolicies: ALWAYS_ASK_TOOL_POLICIES,
+    compaction: { enabled: true },
     ...needs.subjectTools.describe(sessionId),
     readNotes: () => readTurnNotes(needs, sessionId),
     keepTurnOpen: (signal) => keepTurnOpen(needs, sessionId, signal),

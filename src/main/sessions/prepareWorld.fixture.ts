@@ -6,12 +6,12 @@ import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { openSessions, type OpenSessions, type OpenSessionsOptions } from './openSessions.fixture.ts'
 
 /** An empty data directory, an empty project and a pretend model server, for one test. */
-export async function prepareWorld() {
+export async function prepareWorld(model?: Parameters<typeof startModelServer>[0]) {
   const base = openTestBase()
   const { root, dataDir } = base
   const project = join(root, 'project')
   mkdirSync(project)
-  const server = await startModelServer()
+  const server = await startModelServer(model)
   const runs = new Set<OpenSessions>()
   onTestFinished(async () => {
     for (const run of runs) await run.close()
@@ -31,5 +31,5 @@ export async function prepareWorld() {
     return start(services)
   }
 
-  return { base, dataDir, project, server, start, restart }
+  return { base, root, dataDir, project, server, start, restart }
 }

@@ -47,6 +47,11 @@ export class SessionChanges {
     if (previous) this.#announce(record, previous)
   }
 
+  /** Adds to what the session has cost, in US dollars. Nothing is free or has no known price. */
+  charge(sessionId: string, costUsd: number | undefined): void {
+    if (costUsd) this.update(sessionId, ({ spentUsd }) => ({ spentUsd: spentUsd + costUsd }))
+  }
+
   rename(sessionId: string, title: string): void {
     this.set(sessionId, { title, titleIsDefault: false })
   }

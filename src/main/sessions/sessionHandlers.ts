@@ -44,6 +44,7 @@ export function buildSessionHandlers(needs: SessionHandlerNeeds) {
     },
     'session:setContextWindow': ({ sessionId, contextWindow }) =>
       sessions.settings.setContextWindow(sessionId, contextWindow),
+    'session:compact': ({ sessionId }) => sessions.compactions.compact(sessionId),
     'session:setSpendLimit': ({ sessionId, spendLimitUsd }) =>
       sessions.settings.setSpendLimit(sessionId, spendLimitUsd),
     'session:queueUpdate': ({ prompt, ...reference }) => sessions.queue.updatePendingPrompt(reference, prompt),

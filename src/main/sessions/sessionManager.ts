@@ -1,6 +1,8 @@
 import type { RequestEvent, StandInAnswer } from '../approvals/index.ts'
 import { SessionAccess } from './access/sessionAccess.ts'
 import { ClientMessages } from './clientMessages.ts'
+import { Compactions, followCompactions } from './compactions.ts'
+import { CompactionStore } from './compactionStore.ts'
 import { EngineEvents } from './engineEvents.ts'
 import { EngineHandover } from './engineHandover.ts'
 import { IdleEngines } from './idleEngines.ts'
@@ -35,8 +37,11 @@ export type SessionManager = ReturnType<typeof createSessionManager>
 export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
   const { engine, sessionSurfaceRegistration: surfaces, log } = needs
   const turnLog = new TurnLog(needs)
+  const compactionStore = new CompactionStore(needs)
+  const compacting = followCompactions({ ...needs, compactionStore })
   const modules: SessionModule[] = [
     { removal: { name: 'turns', remove: (ids) => ids.forEach((id) => turnLog.delete(id)) } },
+    compacting,
   ]
   const services: SessionServices = { ...needs, modules }
   const store = new SessionStore(services)
@@ -67,6 +72,7 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     quitting: quitting.signal,
     store,
     turnLog,
+    compactionStore,
     modelChoice,
     changes,
     access,
@@ -79,8 +85,9 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
   }
 
   const creation = new SessionCreation(base)
-  const settings = new TurnSettings({ ...base, creation })
   const transcripts = new Transcripts(base)
+  const compactions = new Compactions({ ...base, transcripts })
+  const settings = new TurnSettings({ ...base, creation, compactions })
   const titles = new SessionTitles(base)
   const delivery = new MessageDelivery({
     ...base,
@@ -114,6 +121,7 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     settings,
     modelChoice,
     transcripts,
+    compactions,
     turns,
     turnLog,
     activity,
@@ -123,7 +131,7 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     delivery,
     endings,
     /** All that an interface needs to show a session. From there on, events are enough. */
-    readSnapshot: (sessionId: string) => readSnapshot({ ...base, transcripts, turnRest }, sessionId),
+    readSnapshot: (sessionId: string) => readSnapshot({ ...base, transcripts, turnRest, compacting }, sessionId),
     /** Fails for a session that works on another machine. */
     resolveFolder: (sessionId: string) => requireFolderHere(store.requireRecord(sessionId)),
     startup: new SessionStartup({ ...base, quitting, events, idleEngines, handover, titles, turnRest }),

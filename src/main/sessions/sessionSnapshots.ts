@@ -1,6 +1,7 @@
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import type { QueuedPrompt, SessionSnapshot, SessionSummary } from '@loomdesk/ipc/areas/session'
+import type { CompactionStore } from './compactionStore.ts'
 import { listQueue } from './promptQueue.ts'
 import { measureWait, type RunningTurns } from './runningTurns.ts'
 import type { SessionServices } from './sessionServices.ts'
@@ -16,6 +17,8 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'countEvents' | 'eng
   turns: RunningTurns
   turnRest: TurnRest
   turnLog: TurnLog
+  compactionStore: CompactionStore
+  compacting: { isBusy(sessionId: string): boolean }
   waiting: WaitingMessages
 }
 
@@ -37,6 +40,7 @@ export async function readSnapshot(needs: Needs, sessionId: string): Promise<Ses
     notices: readIfPossible(needs, sessionId, () =>
       needs.modules.flatMap((module) => module.listNotices?.(sessionId) ?? []),
     ),
+    compactions: readIfPossible(needs, sessionId, () => needs.compactionStore.list(sessionId)),
     active: {
       state,
       status: remoteStatus(session, queue),
@@ -45,6 +49,7 @@ export async function readSnapshot(needs: Needs, sessionId: string): Promise<Ses
       queued: queue.length,
       queue,
       archived,
+      compacting: needs.compacting.isBusy(sessionId),
       approvals: requests.flatMap(({ kind, payload }) => (kind === 'approval-requested' ? [payload] : [])),
       questions: requests.flatMap(({ kind, payload }) => (kind === 'question-asked' ? [payload] : [])),
       ...(turn && {

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { isContextMessage } from '@loomdesk/engine-core'
 import { formatDisplayUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
 import { stripInternalUserNotes } from '../../shared/internalUserNotes.ts'
 import type { SessionAccess } from './access/sessionAccess.ts'
@@ -36,8 +37,13 @@ export class Transcripts {
       await this.expand(sessionId)
       return engine.engine.readMessages(sessionId)
     })
-    return messages.map(stripUserInputWrapper)
+    return withoutContextMessages(messages).map(stripUserInputWrapper)
   }
+}
+
+/** What people and agents said. What a compaction has written for the agent alone moves nothing in it. */
+export function withoutContextMessages(messages: readonly ProviderMessage[]): ProviderMessage[] {
+  return messages.filter((message) => !isContextMessage(message))
 }
 
 /** A person's message as it was written, without what was added to it for the agent. */

@@ -6,6 +6,7 @@ import { measureWait, type RunningTurn, type RunningTurns } from './runningTurns
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
+import { withoutContextMessages } from './transcripts.ts'
 import type { TurnLog } from './turnLog.ts'
 
 interface Needs extends Pick<SessionServices, 'broadcast' | 'engine' | 'log' | 'modules' | 'now' | 'providers'> {
@@ -35,7 +36,12 @@ export class TurnRest {
     const provider = this.#needs.providers.getServiceId(turn.providerId ?? '')
     const costUsd = readTurnCost(provider, turn.usage)
     const stamping = this.#attempt(sessionId, 'Failed to log the finished turn', async () => {
-      const stamp = describeTurn(turn, { provider, costUsd, endedAt, messageCount: (await transcript).length })
+      const stamp = describeTurn(turn, {
+        provider,
+        costUsd,
+        endedAt,
+        messageCount: withoutContextMessages(await transcript).length,
+      })
       await turnLog.append(sessionId, stamp)
       broadcast({ kind: 'session-turn', sessionId, payload: stamp })
       return stamp
@@ -53,7 +59,7 @@ export class TurnRest {
   async recordCut(sessionId: string): Promise<void> {
     const { engine, providers, store, turnLog } = this.#needs
     await this.#attempt(sessionId, 'Failed to log a turn that was cut', async () => {
-      const messages = await engine.engine.readMessages(sessionId)
+      const messages = withoutContextMessages(await engine.engine.readMessages(sessionId))
       const cut = messages.slice(turnLog.read(sessionId).at(-1)?.messageCount ?? 0)
       if (cut.length === 0) return
       const { providerId = '', modelId = 'unknown', updatedAt } = store.requireRecord(sessionId)
@@ -88,10 +94,9 @@ export class TurnRest {
     await this.#stamping.get(sessionId)
   }
 
-  async #charge(sessionId: string, costUsd = 0): Promise<void> {
-    if (costUsd === 0) return
+  async #charge(sessionId: string, costUsd: number | undefined): Promise<void> {
     await this.#attempt(sessionId, 'Failed to add up what a session has cost', () =>
-      this.#needs.changes.update(sessionId, ({ spentUsd }) => ({ spentUsd: spentUsd + costUsd })),
+      this.#needs.changes.charge(sessionId, costUsd),
     )
   }
 

@@ -4,6 +4,7 @@ import type { EffortSelection } from '@loomdesk/ipc/areas/session'
 import { clampSelection } from '../../shared/effortScale.ts'
 import type { SessionAccess } from './access/sessionAccess.ts'
 import { buildConfig } from './engineStart.ts'
+import type { Compactions } from './compactions.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionActivity } from './sessionActivity.ts'
 import { type SessionCreation, unknownModelError } from './sessionCreation.ts'
@@ -21,6 +22,7 @@ interface Needs extends SessionServices {
   engines: SessionEngines
   activity: SessionActivity
   creation: SessionCreation
+  compactions: Compactions
   subjectTools: SubjectTools
 }
 
@@ -86,6 +88,7 @@ export class TurnSettings {
   }
 
   async #changeModel(sessionId: string, { providerId, modelId }: ModelPair): Promise<void> {
+    await this.#needs.compactions.compactFor(sessionId, { providerId, modelId })
     const { recovery, thinking, reasoningEffort, contextWindow } = this.#needs.store.requireRecord(sessionId)
     const support = this.#needs.providers.resolveModelReasoning(providerId, modelId)
     const ownWindow = this.#needs.providers.resolveContextWindow({ providerId, modelId })

@@ -124,8 +124,8 @@ export class AgentLoop {
 
   /** Answers the tool calls of the model's answer, or nothing when a hook ended the run instead. */
   async #askModel(): Promise<RequestedToolCall[] | undefined> {
-    for (let forceCompaction = false; ; forceCompaction = true) {
-      const request = await this.#createRequest(forceCompaction)
+    for (let isRefused = false; ; isRefused = true) {
+      const request = await this.#createRequest(isRefused)
       if (!request) return undefined
       const answer = new Answer()
       const finish = await this.#readAnswer(request, answer)
@@ -135,12 +135,12 @@ export class AgentLoop {
         leveledLog(logger, 'warn', 'Agent model request failed', { ...summarizeModelRequest(request) })
       }
       const isTooLong = answer.isEmpty && finish.reason === 'error' && isContextOverflow(finish.error ?? '')
-      if (isTooLong && !forceCompaction && prepareTurn) continue
+      if (isTooLong && !isRefused && prepareTurn) continue
       return this.#takeAnswer(answer, finish)
     }
   }
 
-  async #createRequest(forceCompaction: boolean): Promise<AgentModelRequest | undefined> {
+  async #createRequest(isRefused: boolean): Promise<AgentModelRequest | undefined> {
     const { agent, state, signal } = this.#scope
     const { systemPrompt, modelOptions } = agent.config
     let request = await this.prepareTurnForModelRequest(
@@ -154,7 +154,7 @@ export class AgentLoop {
         options: modelOptions && { maxTokens: modelOptions.maxTokensPerTurn, ...modelOptions },
         signal,
       },
-      forceCompaction,
+      isRefused,
     )
     for (const hooks of agent.hooks) {
       const answer = hooks.beforeModel?.({ snapshot: state.snapshot, request })
@@ -169,11 +169,15 @@ export class AgentLoop {
   }
 
   /** Lets the host prepare the conversation, for example by compacting it. */
-  async prepareTurnForModelRequest(request: AgentModelRequest, forceCompaction: boolean): Promise<AgentModelRequest> {
+  async prepareTurnForModelRequest(request: AgentModelRequest, isRefused: boolean): Promise<AgentModelRequest> {
     const scope = this.#scope
     const { prepareTurn, messageModelInfo } = scope.agent.config
     if (!prepareTurn) return request
     const { agentId, conversationId, parentAgentId = null, iteration } = scope.state.snapshot
+    const tell = (event: Parameters<typeof scope.emit>[0]) => {
+      // A preparation that nobody waits for any more may still talk.
+      if (scope.isRunning) scope.emit(event).catch((error) => scope.logFailure(error))
+    }
     const prepared = await scope.raceAbort(
       prepareTurn({
         agentId,
@@ -185,18 +189,29 @@ export class AgentLoop {
         tools: request.tools,
         model: messageModelInfo && { id: messageModelInfo.id, provider: messageModelInfo.provider },
         signal: request.signal,
-        ...(forceCompaction && { forceCompaction }),
-        emitStatusNotice: (message, metadata) => {
-          // A preparation that nobody waits for any more may still talk.
-          if (!scope.isRunning) return
-          scope.emit({ type: 'status-notice', message, metadata }).catch((error) => scope.logFailure(error))
+        ...(isRefused && { forceCompaction: 'refused' }),
+        countUsage: (report) => {
+          const usage = addUsage(scope.state.snapshot.usage, report)
+          scope.state.update({ usage })
+          tell({ type: 'usage-updated', iteration, usage, report, isAside: true })
         },
+        emitStatusNotice: (message, metadata) => tell({ type: 'status-notice', message, metadata }),
       }),
     )
     if (!prepared) return request
     const { systemPrompt = request.systemPrompt } = prepared
-    if (prepared.messages) scope.state.update({ messages: cloneMessages(prepared.messages) })
+    if (prepared.messages) await this.#replaceMessages(prepared.messages)
     return { ...request, systemPrompt, messages: scope.state.snapshot.messages }
+  }
+
+  /** Takes another conversation over, and announces what is new in it. */
+  async #replaceMessages(messages: readonly AgentMessage[]): Promise<void> {
+    const { state } = this.#scope
+    const known = new Set(state.snapshot.messages.map(({ id }) => id))
+    state.update({ messages: cloneMessages(messages) })
+    for (const message of messages) {
+      if (!known.has(message.id)) await this.#scope.emit({ type: 'message-added', message })
+    }
   }
 
   /** Fills the answer piece by piece. What goes wrong ends the run, but what has arrived is not lost. */

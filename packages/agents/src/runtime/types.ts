@@ -183,6 +183,8 @@ export interface UsageUpdatedEvent extends EventOf<'usage-updated'> {
   /** The run's total, this report included. */
   usage: Readonly<AccumulatedUsage>
   report: UsageReport
+  /** The request was no part of the conversation, but of its preparation. */
+  isAside?: true
 }
 
 /** An answer is part of the conversation now, whole or cut short. */
@@ -345,8 +347,10 @@ export interface PrepareTurnContext {
   tools: readonly ToolDescription[]
   model?: Pick<MessageModelInfo, 'id' | 'provider'>
   signal?: AbortSignal
-  /** The model has just refused the conversation because it is too long. */
-  forceCompaction?: true
+  /** The model has just refused the conversation because it is too long, or a person wants it shorter. */
+  forceCompaction?: 'asked' | 'refused'
+  /** Counts what the preparation has asked of a model. */
+  countUsage: (report: UsageReport) => void
   /** Tells people how the preparation goes. It never fails. */
   emitStatusNotice: (message: string, metadata?: Record<string, unknown>) => void
 }

@@ -13,7 +13,7 @@ import type {
   UserFileContentLoader,
 } from '@loomdesk/engine-shared'
 import type { SessionExtension } from '../extensions/types.ts'
-import type { AgentRuntimeHooks, CompletionPolicy } from '../runtime/types.ts'
+import type { AgentRuntimeHooks, CompletionPolicy, PrepareTurnContext } from '../runtime/types.ts'
 import type { LoopDetectionConfig } from './loopDetection.ts'
 import type { DecideOnMistakes } from './mistakeTracker.ts'
 
@@ -98,24 +98,28 @@ export interface AgentConfig extends ConnectionConfig {
 /** Answers nothing when the request can go out as it is. */
 export type SessionPrepareTurn = (input: SessionPrepareTurnInput) => Promise<SessionPreparedTurn | undefined>
 
-export interface SessionPrepareTurnInput {
+export interface SessionPrepareTurnInput extends Pick<
+  PrepareTurnContext,
+  'countUsage' | 'emitStatusNotice' | 'forceCompaction'
+> {
   agentId: string
   conversationId: string
   parentAgentId: string | null
   iteration: number
   /** The conversation in the stored form. Copy a message before you change it. */
   messages: ProviderMessage[]
-  /** The same as the model would read it. */
-  apiMessages: ProviderMessage[]
+  /** Builds them as the model would read them, which takes longer than all else. */
+  readApiMessages: () => Promise<ProviderMessage[]>
+  /** The message with which the running turn began. */
+  openingMessageId?: string
   /** Describes images in words. Present when the model cannot see them. */
   prepareSummaryMessages?: SummaryPreparer
   abortSignal: AbortSignal
   systemPrompt: string
   tools: readonly ToolDescription[]
   model: { id: string; provider: string; info?: ModelInfo }
-  /** The model has just refused the conversation because it is too long. */
-  forceCompaction?: true
-  emitStatusNotice: (message: string, metadata?: Record<string, unknown>) => void
+  /** The way to that model, for what the preparation itself asks of one. */
+  connection: ProviderConfig
 }
 
 export type SummaryPreparer = (messages: ProviderMessage[], signal?: AbortSignal) => Promise<ProviderMessage[]>

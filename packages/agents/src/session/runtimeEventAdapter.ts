@@ -1,6 +1,7 @@
 import {
   type AgentMessage,
   MAX_PLAUSIBLE_CONTEXT_TOKENS,
+  readPromptTokens,
   type RunUsage,
   safeJsonStringify,
   type SessionStreamEvent,
@@ -43,7 +44,7 @@ export class RuntimeEventAdapter {
         if (!this.acceptAccumulated('reasoning', event.iteration, event.accumulatedText)) return []
         return [{ type: 'content_start', contentType: 'reasoning', reasoning: event.text }]
       case 'usage-updated':
-        return this.translateUsage(event.usage, event.report)
+        return this.translateUsage(event.usage, event.report, event.isAside)
       case 'message-added':
         if (this.#seenMessageIds.has(event.message.id)) return []
         this.#seenMessageIds.add(event.message.id)
@@ -117,16 +118,17 @@ export class RuntimeEventAdapter {
     ]
   }
 
-  translateUsage(totals: Readonly<RunUsage>, report: UsageReport): SessionStreamEvent[] {
+  translateUsage(totals: Readonly<RunUsage>, report: UsageReport, isAside = false): SessionStreamEvent[] {
     const last = this.#lastUsage
     const { inputTokens, outputTokens, cacheReadTokens, cacheWriteTokens, totalCost } = totals
     this.#lastUsage = { inputTokens, outputTokens, cacheReadTokens, cacheWriteTokens, totalCost }
 
     const prompt = growth(inputTokens, last.inputTokens)
-    const cacheRead = growth(cacheReadTokens, last.cacheReadTokens)
-    const cacheWrite = growth(cacheWriteTokens, last.cacheWriteTokens)
-    // Most providers count cached tokens as part of the input. One that does not reports less input than cache.
-    const contextTokens = prompt >= cacheRead ? prompt : prompt + cacheRead + cacheWrite
+    const contextTokens = readPromptTokens({
+      inputTokens: prompt,
+      cacheReadTokens: growth(cacheReadTokens, last.cacheReadTokens),
+      cacheWriteTokens: growth(cacheWriteTokens, last.cacheWriteTokens),
+    })
     const cost = (totalCost ?? 0) - (last.totalCost ?? 0)
     return [
       {
@@ -136,7 +138,7 @@ export class RuntimeEventAdapter {
         cacheReadTokens: report.cacheReadTokens,
         cacheWriteTokens: report.cacheWriteTokens,
         cost: cost === 0 ? undefined : cost,
-        contextTokens: contextTokens > MAX_PLAUSIBLE_CONTEXT_TOKENS ? undefined : contextTokens,
+        contextTokens: isAside || contextTokens > MAX_PLAUSIBLE_CONTEXT_TOKENS ? undefined : contextTokens,
         totalInputTokens: inputTokens,
         totalOutputTokens: outputTokens,
         totalCacheReadTokens: cacheReadTokens,

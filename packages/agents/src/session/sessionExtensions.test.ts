@@ -113,10 +113,14 @@ test('a prepared turn replaces the conversation for good, after its images were 
     name: VISION_IMAGE_DESCRIPTION_EXTENSION_NAME,
     setup: (api) => api.registerMessageBuilder({ name: VISION_IMAGE_DESCRIPTION_EXTENSION_NAME, build: describe }),
   }
-  const prepareTurn = vi.fn<SessionPrepareTurn>(async ({ messages, prepareSummaryMessages }) => ({
-    messages: (await prepareSummaryMessages?.(messages))?.map((message) => said(`summary of ${text(message)}`)),
-    systemPrompt: '',
-  }))
+  const apiMessages: ProviderMessage[] = []
+  const prepareTurn = vi.fn<SessionPrepareTurn>(async ({ messages, prepareSummaryMessages, readApiMessages }) => {
+    apiMessages.push(...(await readApiMessages()))
+    return {
+      messages: (await prepareSummaryMessages?.(messages))?.map((message) => said(`summary of ${text(message)}`)),
+      systemPrompt: '',
+    }
+  })
   const knownModels = { model: { id: 'model', contextWindow: 1000 } }
   const { session, handler } = openSession([['1']], {
     extensions: [vision],
@@ -132,8 +136,8 @@ test('a prepared turn replaces the conversation for good, after its images were 
     systemPrompt: 'You help.',
     model: { id: 'model', provider: 'provider', info: { contextWindow: 1000 } },
     messages: [{ content: [{ text: 'a' }] }],
-    apiMessages: [{ content: 'described a' }],
   })
+  expect(apiMessages).toMatchObject([{ content: 'described a' }])
   expect(handler.requests[0]?.systemPrompt).toBe('')
   expect(outline(session.getMessages())).toEqual(['user: summary of described a', 'assistant: 1'])
 

@@ -5,6 +5,7 @@ import { getMessageBuilderOptionsFromEnv, MessageBuilder } from '../messages/ind
 import type { AgentRuntimeHooks, PrepareTurn } from '../runtime/types.ts'
 import type { AgentConfig, SummaryPreparer } from './agentConfig.ts'
 import type { ConversationStore } from './conversationStore.ts'
+import { buildHandlerConfig } from './sessionModels.ts'
 import { toAgentMessages, toStoredMessages } from './storedMessages.ts'
 import { mergeSystemPromptRules } from './systemPromptRules.ts'
 
@@ -126,32 +127,39 @@ export class SessionExtensions {
 
   /** Bridges the turn preparation of a run to the session's own, which works on the stored form. */
   createRuntimePrepareTurn(readModelInfo: () => Promise<ModelInfo | undefined>): PrepareTurn | undefined {
-    const { prepareTurn, modelId, providerId } = this.#getConfig()
+    const config = this.#getConfig()
+    const { prepareTurn, modelId, providerId } = config
     if (!prepareTurn) return undefined
     const prepareSummaryMessages = this.getVisionSummaryPreparer()
+    const openingMessageId = this.#conversation.getMessages().findLast(isFromPerson)?.id
 
     return async (turn) => {
       const messages = toStoredMessages(turn.messages)
       const abortSignal = turn.signal ?? new AbortController().signal
-      const userMessageId = findLastUserMessageId(turn.messages)
-      const apiMessages = await this.prepareProviderMessagesForApi(messages, {
-        phase: 'preflight',
-        signal: abortSignal,
-        userMessageId,
-      })
       const prepared = await prepareTurn({
         agentId: turn.agentId,
         conversationId: turn.conversationId ?? this.#conversation.getConversationId(),
         parentAgentId: turn.parentAgentId,
         iteration: turn.iteration,
         messages,
-        apiMessages,
+        readApiMessages: () => {
+          const userMessageId = findLastUserMessageId(turn.messages)
+          return this.prepareProviderMessagesForApi(messages, {
+            phase: 'preflight',
+            signal: abortSignal,
+            userMessageId,
+          })
+        },
+        // Between two runs, nobody waits for an answer to it.
+        openingMessageId: turn.forceCompaction === 'asked' ? undefined : openingMessageId,
         ...(prepareSummaryMessages && { prepareSummaryMessages }),
         abortSignal,
         systemPrompt: turn.systemPrompt ?? '',
         tools: turn.tools,
         model: { id: modelId, provider: providerId, info: await readModelInfo() },
-        ...(turn.forceCompaction && { forceCompaction: true }),
+        connection: buildHandlerConfig(config),
+        forceCompaction: turn.forceCompaction,
+        countUsage: turn.countUsage,
         emitStatusNotice: turn.emitStatusNotice,
       })
       return (
@@ -218,6 +226,11 @@ export class SessionExtensions {
     const context: MessageBuildContext = { phase: 'request', signal, userMessageId }
     return toAgentMessages(await this.prepareProviderMessagesForApi(toStoredMessages(messages), context), messages)
   }
+}
+
+function isFromPerson({ role, content, metadata }: ProviderMessage): boolean {
+  if (role !== 'user' || metadata?.internal) return false
+  return typeof content === 'string' || content.every(({ type }) => type !== 'tool_result')
 }
 
 function findLastUserMessageId(messages: readonly AgentMessage[]): string | undefined {

@@ -116,7 +116,7 @@ export class SessionModels {
 }
 
 /** The session's own choices, laid over the rest of the connection. */
-function buildHandlerConfig(config: AgentConfig): ProviderConfig {
+export function buildHandlerConfig(config: AgentConfig): ProviderConfig {
   const { providerId, providerConfig, logger, telemetry } = config
   const base = providerConfig?.providerId === providerId ? providerConfig : undefined
   const choices: ProviderConfig = {

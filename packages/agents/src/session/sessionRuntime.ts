@@ -12,6 +12,7 @@ import {
   type RunFinishReason,
   type SessionStreamEvent,
   type ToolDescription,
+  type UsageReport,
 } from '@loomdesk/engine-shared'
 import type { MessageBuildContext, SessionExtension } from '../extensions/types.ts'
 import type { ReliabilityExecutor } from '../model/index.ts'
@@ -26,7 +27,7 @@ import { createAgentRuntimeConfig } from './runtimeConfig.ts'
 import { RuntimeEventAdapter, toRunUsage } from './runtimeEventAdapter.ts'
 import { type DeferredExtensionTool, SessionExtensions } from './sessionExtensions.ts'
 import { type CreateModelHandler, type RetryNotice, SessionModels } from './sessionModels.ts'
-import { keepStoredForms, toAgentMessages } from './storedMessages.ts'
+import { keepStoredForms, toAgentMessages, toStoredMessages } from './storedMessages.ts'
 
 export interface SessionRuntimeOptions {
   createHandler: CreateModelHandler
@@ -206,6 +207,36 @@ export class SessionRuntime {
     if (this.#run) this.#run.ownsConversation = false
     this.abort('Agent state restored')
     this.#conversation.restore(messages)
+  }
+
+  /**
+   * Has the conversation prepared as if it had become too long, between two runs. Answers whether it is another one now.
+   */
+  async compact(signal: AbortSignal, countUsage: (report: UsageReport) => void): Promise<boolean> {
+    await this.#extensions.ensureExtensionsInitialized()
+    const config = this.#config
+    const model = this.#models.open(config)
+    const prepareTurn = this.#extensions.createRuntimePrepareTurn(() => model.readInfo())
+    const stored = this.getMessages()
+    const messages = toAgentMessages(stored)
+    keepStoredForms(stored, messages)
+    const prepared = await prepareTurn?.({
+      agentId: this.#agentId,
+      conversationId: this.getConversationId(),
+      parentAgentId: config.parentAgentId ?? null,
+      iteration: 0,
+      messages,
+      systemPrompt: await this.#extensions.buildSystemPrompt(),
+      tools: this.listTools(),
+      signal,
+      forceCompaction: 'asked',
+      countUsage,
+      emitStatusNotice: (message, metadata) => this.#emit({ type: 'notice', noticeType: 'status', message, metadata }),
+    })
+    signal.throwIfAborted()
+    if (!prepared?.messages) return false
+    this.#conversation.replaceMessages(toStoredMessages(prepared.messages))
+    return true
   }
 
   listTools(): ToolDescription[] {

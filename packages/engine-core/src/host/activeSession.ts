@@ -3,11 +3,11 @@ import {
   type HumanTurn,
   type ModelChange,
   type ReliabilityExecutor,
-  type SessionPrepareTurnInput,
   SessionRuntime,
 } from '@loomdesk/engine-agents'
 import { createHandlerAsync } from '@loomdesk/engine-llms'
 import {
+  addUsage,
   createMessageId,
   formatDisplayUserInput,
   formatError,
@@ -18,6 +18,7 @@ import {
   type SessionStreamEvent,
   type ToolDescription,
 } from '@loomdesk/engine-shared'
+import { type CompactionStore, createContextCompactionPrepareTurn } from '../extensions/context/index.ts'
 import {
   isCompactionSummary,
   mergeTranscriptMessages,
@@ -25,13 +26,14 @@ import {
   type EngineSessionRecord,
   type SessionService,
 } from '../sessions/index.ts'
+import { openContextFiles } from './contextFiles.ts'
 import type { HostReports } from './hostReports.ts'
 import type { PendingPrompts } from './pendingPrompts.ts'
 import { SessionTools } from './sessionTools.ts'
 import { ActiveSessionState } from './activeSessionState.ts'
 import { TranscriptWriter } from './transcriptWriter.ts'
 import { buildSteeringMessage, loadUserFileContent, prepareTurnInput, requirePrompt } from './turnInput.ts'
-import type { SessionConfig, StartInput, TurnEnd, TurnInput, TurnResult } from './types.ts'
+import type { CompactionResult, SessionConfig, StartInput, TurnEnd, TurnInput, TurnResult } from './types.ts'
 
 interface ActiveSessionOptions {
   sessionId: string
@@ -40,6 +42,7 @@ interface ActiveSessionOptions {
   stored?: EngineSessionRecord
   storedMessages: readonly ProviderMessage[]
   service: SessionService
+  compactionStore?: CompactionStore
   pendingPrompts: PendingPrompts
   reports: HostReports
   /** Shared, since it knows which providers have trouble. */
@@ -206,8 +209,29 @@ export class ActiveSession {
     try {
       await this.#occupy(async () => {
         await this.#options.service.replaceSessionMessages(this.#options.sessionId, messages)
-        this.#agent.restore(messages)
-        this.#hasEarlierMessages = false
+        const live = sinceLastSummary(messages)
+        this.#agent.restore(live)
+        this.#hasEarlierMessages = live.length < messages.length
+      })
+    } finally {
+      if (this.#lastInteractiveTurnFinishReason !== 'error') this.drain()
+    }
+  }
+
+  /** Sums up the older part of the conversation, whatever its size. Refused while a turn runs. */
+  async compact(signal: AbortSignal): Promise<CompactionResult> {
+    const agent = this.#agent
+    let usage: CompactionResult['usage'] = { inputTokens: 0, outputTokens: 0 }
+    try {
+      return await this.#occupy(async (stopped) => {
+        this.#applyModelChange()
+        const messagesBefore = agent.getMessages().length
+        const compacted = await agent.compact(AbortSignal.any([signal, stopped]), (report) => {
+          usage = addUsage(usage, report)
+        })
+        // No turn follows that would store it.
+        if (compacted) await this.#trySave()
+        return { compacted, messagesBefore, messagesAfter: agent.getMessages().length, usage }
       })
     } finally {
       if (this.#lastInteractiveTurnFinishReason !== 'error') this.drain()
@@ -371,8 +395,8 @@ export class ActiveSession {
 
   #createAgentConfig() {
     const { config, capabilities } = this.#options.input
-    const { sessionId, pendingPrompts } = this.#options
-    const { hooks, prepareTurn } = config
+    const { sessionId, pendingPrompts, compactionStore } = this.#options
+    const { hooks } = config
     return {
       ...config,
       sessionId,
@@ -385,13 +409,15 @@ export class ActiveSession {
         await this.#trySave()
         this.#onMessageStored?.()
       },
-      // What a compaction takes out of the agent's context has to be in the transcript by then.
-      prepareTurn:
-        prepareTurn &&
-        (async (turn: SessionPrepareTurnInput) => {
-          await this.#trySave()
-          return prepareTurn(turn)
-        }),
+      prepareTurn: createContextCompactionPrepareTurn({
+        sessionId,
+        cwd: config.cwd,
+        compaction: config.compaction,
+        compactionStore,
+        saveTranscript: () => this.#transcript.save(),
+        ...openContextFiles(sessionId, config, capabilities),
+        logger: config.logger,
+      }),
       consumePendingUserMessage: async (isLastWord: boolean) => {
         const prompt = isLastWord ? await this.#waitForMore() : pendingPrompts.consumeSteer(sessionId)
         return prompt && buildSteeringMessage(this.#config, prompt)

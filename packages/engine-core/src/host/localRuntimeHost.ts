@@ -12,25 +12,39 @@ import type {
   SessionService,
   SubscribeOptions,
 } from '../sessions/index.ts'
+import type { CompactionStore } from '../extensions/context/index.ts'
 import { ActiveSession } from './activeSession.ts'
 import { HostReports } from './hostReports.ts'
 import { PendingPrompts } from './pendingPrompts.ts'
-import type { SendInput, SessionConfig, StartInput, StartResult, TarvoCoreOptions, TurnResult } from './types.ts'
+import type {
+  CompactionResult,
+  SendInput,
+  SessionConfig,
+  StartInput,
+  StartResult,
+  TarvoCoreOptions,
+  TurnResult,
+} from './types.ts'
 
-type LocalRuntimeHostOptions = Pick<TarvoCoreOptions, 'logger' | 'telemetry'> & { sessionService: SessionService }
+type LocalRuntimeHostOptions = Pick<TarvoCoreOptions, 'logger' | 'telemetry'> & {
+  sessionService: SessionService
+  compactionStore?: CompactionStore
+}
 
 /** Holds the sessions that are live in this process, and finds the others in the session service. */
 export class LocalRuntimeHost {
   readonly pendingPrompts: PendingPrompts
   readonly #service: SessionService
+  readonly #compactionStore: CompactionStore | undefined
   readonly #reports: HostReports
   readonly #executor = new ReliabilityExecutor()
   /** In the order in which they began. */
   readonly #sessions = new Map<string, ActiveSession>()
   readonly #startingSessions = new Map<string, Promise<ActiveSession>>()
 
-  constructor({ sessionService, logger, telemetry }: LocalRuntimeHostOptions) {
+  constructor({ sessionService, compactionStore, logger, telemetry }: LocalRuntimeHostOptions) {
     this.#service = sessionService
+    this.#compactionStore = compactionStore
     this.#reports = new HostReports({ logger, telemetry })
     this.pendingPrompts = new PendingPrompts({
       onChange: (sessionId, prompts, delivered) => {
@@ -114,6 +128,10 @@ export class LocalRuntimeHost {
     await (live ? live.replaceMessages(messages) : this.#service.replaceSessionMessages(sessionId, messages))
   }
 
+  compactSession(sessionId: string, signal: AbortSignal): Promise<CompactionResult> {
+    return this.#getSessionOrThrow(sessionId).compact(signal)
+  }
+
   async updateSessionModel(sessionId: string, modelId: string, config?: SessionConfig): Promise<void> {
     this.#getSessionOrThrow(sessionId).updateModel(modelId, config)
   }
@@ -138,6 +156,7 @@ export class LocalRuntimeHost {
       stored: await this.#service.getSession(sessionId),
       storedMessages: await this.#service.readSessionMessages(sessionId),
       service: this.#service,
+      compactionStore: this.#compactionStore,
       pendingPrompts: this.pendingPrompts,
       reports: this.#reports,
       executor: this.#executor,

@@ -1,4 +1,4 @@
-import { type AgentTool, withTimeout } from '@loomdesk/engine-shared'
+import { type AgentTool, withoutUndefined, withTimeout } from '@loomdesk/engine-shared'
 import type { ExecutorOptions } from '../executors/defaultExecutors.ts'
 import { COMMAND_ENDING_MS } from '../shell/index.ts'
 import { createToolSearch, ToolIndex, type ToolIndexEntry } from '../tool-index/index.ts'
@@ -113,15 +113,15 @@ export function normalizeRuntimeCapabilities(
   ...sources: readonly (RuntimeCapabilities | undefined)[]
 ): RuntimeCapabilities {
   const merged: RuntimeCapabilities = {}
-  for (const { toolExecutors, requestToolApproval } of sources.filter((source) => source !== undefined)) {
+  for (const { toolExecutors, ...others } of sources.filter((source) => source !== undefined)) {
+    Object.assign(merged, withoutUndefined(others))
     if (toolExecutors) merged.toolExecutors = { ...merged.toolExecutors, ...toolExecutors }
-    if (requestToolApproval) merged.requestToolApproval = requestToolApproval
   }
   return merged
 }
 
 /** Keeps the executors that know no scope inside the workspace. */
-function resolveSessionExecutorOptions(config: SessionConfig): ExecutorOptions {
+export function resolveSessionExecutorOptions(config: SessionConfig): ExecutorOptions {
   const { executorOptions = {} } = config
   const workspaceRoot = resolveWorkspacePath(config)
   return {

@@ -265,27 +265,20 @@ test('a stored session goes on where another process left it', async () => {
   await expect(core.get(sessionId)).resolves.toMatchObject({ startedAt, prompt, metadata: sessionMetadata })
 })
 
-test('the transcript keeps what a compaction takes from the agent, also when the session starts again', async () => {
-  await writeFile(join(cwd, 'a.txt'), 'text')
-  server.play([[{ call: 'read_files', input: { files: [{ path: 'a.txt' }] } }], 'One.', 'Two.', 'Three.', 'Four.'])
+test('an agent that was set back begins with the last summary of its conversation', async () => {
+  server.play(['One.'])
   const summary: ProviderMessage = {
     id: 'summary',
     role: 'user',
     content: 'A file was read.',
     metadata: { kind: 'compaction_summary' },
   }
-  const prepareTurn = async ({ iteration }: { iteration: number }) =>
-    iteration === 2 ? { messages: [summary] } : undefined
-  await core.start({ config: { ...config, prepareTurn }, interactive: true, prompt: 'first' })
-  const whole = ['first', expect.stringContaining('read_files'), expect.stringContaining('text'), 'A file was read.']
-  expect((await core.readMessages(sessionId)).slice(0, 4).map(toText)).toStrictEqual(whole)
-
-  await core.stop(sessionId)
-  await core.start({ config, interactive: true, prompt: 'second' })
-  expect(server.requests.at(-1)?.turns.map(({ text }) => formatDisplayUserInput(text))).not.toContain('first')
-  const texts = (await core.readMessages(sessionId)).map(toText)
-  expect(texts.slice(0, 4)).toStrictEqual(whole)
-  expect(texts).toContain('second')
+  const initialMessages: ProviderMessage[] = [{ id: 'a', role: 'user', content: 'first' }]
+  await core.start({ config, interactive: true, initialMessages })
+  await core.replaceMessages(sessionId, [...initialMessages, summary])
+  await core.send({ sessionId, prompt: 'second' })
+  expect(server.requests[0]?.turns.map(({ text }) => text)).toEqual([expect.not.stringContaining('first')])
+  expect((await core.readMessages(sessionId)).map(toText)).toEqual(['first', 'A file was read.', 'second', 'One.'])
 })
 
 test('a message that comes without an id gets one for good', async () => {

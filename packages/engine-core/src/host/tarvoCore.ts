@@ -7,11 +7,20 @@ import {
   type SessionService,
   type SubscribeOptions,
 } from '../sessions/index.ts'
+import { CompactionStore } from '../extensions/context/index.ts'
 import { requireAvailableEnvironment } from './executionEnvironments.ts'
 import { LocalRuntimeHost } from './localRuntimeHost.ts'
 import type { PendingPrompts } from './pendingPrompts.ts'
 import { normalizeRuntimeCapabilities } from './sessionTools.ts'
-import type { SendInput, SessionConfig, StartInput, StartResult, TarvoCoreOptions, TurnResult } from './types.ts'
+import type {
+  CompactionResult,
+  SendInput,
+  SessionConfig,
+  StartInput,
+  StartResult,
+  TarvoCoreOptions,
+  TurnResult,
+} from './types.ts'
 
 /**
  * The engine, as applications use it: sessions start, take turns and keep their transcripts, and everything that happens
@@ -30,21 +39,19 @@ export class TarvoCore {
   static async create(options: TarvoCoreOptions): Promise<TarvoCore> {
     if ('sessionService' in options) return new TarvoCore(options, options.sessionService, () => {})
     const { dataDir, logger } = options
-    const ownService = new CoreSessionService({
-      databaseDir: dataDir,
-      sessionsDir: join(dataDir, 'sessions'),
-      logger,
-    })
-    return new TarvoCore(options, ownService, () => ownService.dispose())
+    const sessionsDir = join(dataDir, 'sessions')
+    const ownService = new CoreSessionService({ databaseDir: dataDir, sessionsDir, logger })
+    return new TarvoCore(options, ownService, () => ownService.dispose(), new CompactionStore({ sessionsDir }))
   }
 
   private constructor(
     options: TarvoCoreOptions,
     sessionService: SessionService,
     closeService: () => void | Promise<void>,
+    compactionStore?: CompactionStore,
   ) {
     this.#options = options
-    this.#host = new LocalRuntimeHost({ ...options, sessionService })
+    this.#host = new LocalRuntimeHost({ ...options, sessionService, compactionStore })
     this.#closeService = closeService
     this.pendingPrompts = this.#host.pendingPrompts
   }
@@ -115,6 +122,11 @@ export class TarvoCore {
   /** Makes exactly these messages the transcript. Refused while the session runs a turn. */
   replaceMessages(sessionId: string, messages: readonly ProviderMessage[]): Promise<void> {
     return this.#host.replaceMessages(sessionId, messages)
+  }
+
+  /** Sums up the older part of a live session's conversation for its agent. Refused while the session runs a turn. */
+  compact(sessionId: string, signal: AbortSignal): Promise<CompactionResult> {
+    return this.#host.compactSession(sessionId, signal)
   }
 
   /** With a new session configuration, the change counts from the next turn; without one, at once. */

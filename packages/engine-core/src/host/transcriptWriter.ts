@@ -17,7 +17,7 @@ export class TranscriptWriter {
   #timer: NodeJS.Timeout | undefined
   #lastWrite: Promise<unknown> = Promise.resolve()
   #nextWrite: Promise<void> | undefined
-  #stored: { length: number; last?: ProviderMessage } = { length: 0 }
+  #stored: { length: number; first?: ProviderMessage; last?: ProviderMessage } = { length: 0 }
 
   constructor(options: TranscriptWriterOptions) {
     this.#options = options
@@ -50,10 +50,11 @@ export class TranscriptWriter {
 
   async #write(): Promise<void> {
     const messages = this.#options.read()
-    const { length } = messages
+    const { length, 0: first } = messages
     const last = messages.at(-1)
-    if (length === this.#stored.length && last === this.#stored.last) return
+    const stored = this.#stored
+    if (length === stored.length && first === stored.first && last === stored.last) return
     await this.#options.store(messages)
-    this.#stored = { length, last }
+    this.#stored = { length, first, last }
   }
 }

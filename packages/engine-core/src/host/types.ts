@@ -1,13 +1,16 @@
 import type { AgentConfig, AgentResult } from '@loomdesk/engine-agents'
 import type {
+  AccumulatedUsage,
   AgentTool,
   EngineLogger,
   PromptDelivery,
   ProviderMessage,
   RequestToolApproval,
   TelemetryService,
+  ToolApprovalRequest,
 } from '@loomdesk/engine-shared'
 import type { ExecutorOptions } from '../executors/defaultExecutors.ts'
+import type { CompactionSettings } from '../extensions/context/index.ts'
 import type { SessionArtifacts, SessionMetadata, SessionService } from '../sessions/index.ts'
 import type { LateToolFamily, SessionToolFamily, ToolSource } from '../tool-index/index.ts'
 import type { ToolExecutors } from '../tools/index.ts'
@@ -37,6 +40,8 @@ export interface RuntimeCapabilities {
   toolExecutors?: ToolExecutors
   /** Without it, every tool call that needs approval is refused. */
   requestToolApproval?: RequestToolApproval
+  /** Whether such a call would run without a person being asked. */
+  isToolCallAllowed?: (call: Pick<ToolApprovalRequest, 'facts' | 'input' | 'sessionId' | 'toolName'>) => boolean
 }
 
 /** What a session's agent works with: the agent's own settings, apart from those that the host takes care of. */
@@ -66,6 +71,8 @@ export interface SessionConfig extends Omit<AgentConfig, HostSetting> {
   keepTurnOpen?: (signal: AbortSignal) => Promise<ApplicationPrompt | undefined> | undefined
   /** Asked before a waiting message gets its turn. False lets it wait, for a session that is about to start anew. */
   takesNextPrompt?: () => boolean
+  /** Without it, a conversation grows until its model refuses it. */
+  compaction?: CompactionSettings
   /** For the engine's own executors. */
   executorOptions?: ExecutorOptions
 }
@@ -84,6 +91,7 @@ type HostSetting =
   | 'explainMissingTool'
   | 'onMessagesChanged'
   | 'parentAgentId'
+  | 'prepareTurn'
   | 'requestToolApproval'
   | 'role'
   | 'tools'
@@ -147,6 +155,15 @@ export interface StartInput extends Partial<Pick<TurnInput, 'prompt' | 'userImag
 
 /** How a turn went. A failed or stopped turn has a result too. */
 export type TurnResult = AgentResult
+
+export interface CompactionResult {
+  compacted: boolean
+  /** Of those that the agent has in its context. */
+  messagesBefore: number
+  messagesAfter: number
+  /** What the summary has cost. */
+  usage: AccumulatedUsage
+}
 
 export interface StartResult extends Partial<SessionArtifacts> {
   sessionId: string

@@ -1,4 +1,4 @@
 export { CoreSessionService } from './coreSessionService.ts'
 export { type CoreSessionEventListener, RuntimeHostEventBus, type SubscribeOptions } from './eventBus.ts'
-export { isCompactionSummary, mergeTranscriptMessages } from './mergeTranscript.ts'
+export { isCompactionSummary, isContextMessage, mergeTranscriptMessages } from './mergeTranscript.ts'
 export type * from './types.ts'

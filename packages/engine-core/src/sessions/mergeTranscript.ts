@@ -22,3 +22,15 @@ export function mergeTranscriptMessages(
 export function isCompactionSummary({ metadata }: ProviderMessage): boolean {
   return metadata?.kind === 'compaction_summary'
 }
+
+const CONTEXT_KINDS: readonly unknown[] = [
+  'compaction_summary',
+  'compaction_file_reinjection',
+  'compaction_prompt',
+  'session_continuity',
+]
+
+/** Whether a compaction has written the message for the agent alone: it is no part of what people and agents said. */
+export function isContextMessage({ metadata }: ProviderMessage): boolean {
+  return CONTEXT_KINDS.includes(metadata?.kind)
+}

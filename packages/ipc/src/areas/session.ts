@@ -125,6 +125,31 @@ export interface TurnStamp {
 /** A message that waits behind the running turn. */
 export type QueuedPrompt = Pick<PendingPrompt, 'id' | 'prompt'> & { delivery?: 'steer' }
 
+/** The older part of a conversation was summed up for its agent. People still see all of it. */
+export const CompactionBoundary = z.object({
+  id: z.string().min(1),
+  /** How it was made. */
+  strategy: z.string(),
+  /** What has caused it: "auto" when the conversation came near the window of its model. */
+  mode: z.string(),
+  messagesBefore: z.number(),
+  messagesAfter: z.number(),
+  messagesRemoved: z.number(),
+  tokensBefore: z.number(),
+  tokensAfter: z.number(),
+  tokensSaved: z.number(),
+  durationMs: z.number(),
+  createdAt: z.number(),
+})
+export type CompactionBoundary = z.infer<typeof CompactionBoundary>
+
+export interface CompactionFailure {
+  reason: string
+  consecutiveFailures: number
+  /** It is not tried again before the next message. */
+  givingUp: boolean
+}
+
 /** All that an interface needs to show a session that it has not followed. */
 export interface SessionSnapshot {
   session: SessionSummary
@@ -132,6 +157,7 @@ export interface SessionSnapshot {
   turns: TurnStamp[]
   /** What has ended outside of any turn, oldest first. */
   notices: SessionNotice[]
+  compactions: CompactionBoundary[]
   active: {
     state: SessionState
     status: 'archived' | 'interrupted' | 'waiting_approval' | 'queued' | 'running' | 'idle'
@@ -141,6 +167,8 @@ export interface SessionSnapshot {
     queued: number
     queue: QueuedPrompt[]
     archived: boolean
+    /** The conversation is being summed up. */
+    compacting: boolean
     approvals: ApprovalRequest[]
     questions: AgentQuestion[]
     /** Absent between turns. */
@@ -261,6 +289,14 @@ export const sessionChannels = {
     changing,
     SessionInput.extend({ contextWindow: z.number().optional() }),
   ).answers<void>(),
+  /** Sums up the older part of the conversation for its agent. Refused while a turn runs. */
+  'session:compact': channel(changing, SessionInput).answers<{
+    /** False when there was nothing to sum up, or when it failed, of which an event tells. */
+    compacted: boolean
+    /** Of those that the agent has in its context. */
+    messagesBefore: number
+    messagesAfter: number
+  }>(),
   /** Without an amount there is no limit. */
   'session:setSpendLimit': channel(
     changing,
@@ -294,6 +330,8 @@ declare module '../contract.ts' {
     'session-state': SessionStateChange
     /** A turn has ended and its stamp is written. */
     'session-turn': TurnStamp
+    'compaction-boundary': CompactionBoundary
+    'compaction-failed': CompactionFailure
     /** A command-line agent has used a tool of its own. */
     'provider-tool': { sessionId: string; toolName: string; detail?: string }
   }

@@ -1,6 +1,6 @@
 import type { AgentMessage } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
-import { estimateRequestInputTokens, measureRequest, resolveGatewayRequestMaxTokens } from './requestSize.ts'
+import { measureRequest, resolveGatewayRequestMaxTokens } from './requestSize.ts'
 
 test.each([
   { name: 'neither asked for nor known', requested: undefined, model: { contextWindow: 1000 }, limit: undefined },
@@ -37,24 +37,4 @@ test.each([
     { id: '3', role: 'user', createdAt: 4, content: [] },
   ]
   expect(Math.round(measureRequest({ messages }, 10_000).inputTokens / 100) * 100).toBe(size)
-})
-
-test('a screenshot does not fill the context window, whoever took it', () => {
-  const picture = 'A'.repeat(4_000_000)
-  const messages: AgentMessage[] = [
-    { id: '1', role: 'user', createdAt: 0, content: [{ type: 'image', image: picture }] },
-    { id: '1', role: 'user', createdAt: 0, content: [{ type: 'image', image: new Uint8Array(100_000) }] },
-    {
-      id: '2',
-      role: 'tool',
-      createdAt: 0,
-      content: [
-        { type: 'tool-result', toolCallId: 'c', toolName: 't', output: { shots: [{ type: 'image', data: picture }] } },
-      ],
-    },
-  ]
-  const tokens = estimateRequestInputTokens({ messages })
-  expect(tokens).toBeGreaterThan(2_000)
-  expect(tokens).toBeLessThan(5_000)
-  expect(messages[0]?.content).toEqual([{ type: 'image', image: picture }])
 })

@@ -5,6 +5,7 @@ export {
   resolveCompactionBudgets,
   resolveEffectiveWindow,
 } from './budget.ts'
+export type { ContextBudgets } from './budget.ts'
 export { resolvePricingAt } from './pricing.ts'
 export type { ModelPricing, PricingWindow } from './pricing.ts'
 export { PricingWindowSchema } from './pricingWindowSchema.ts'

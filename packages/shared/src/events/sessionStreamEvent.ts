@@ -69,7 +69,10 @@ export interface SessionUsageEvent {
   cacheWriteTokens?: number
   /** US dollars. Absent when the total has not changed. */
   cost?: number
-  /** How much of the model's context the request filled. Absent when the reported figure cannot be true. */
+  /**
+   * How much of the model's context the request filled. Absent when the reported figure cannot be true, and for a request
+   * beside the conversation, such as one for a summary.
+   */
   contextTokens?: number
   totalInputTokens: number
   totalOutputTokens: number

@@ -15,3 +15,12 @@ export function addUsage(accumulated: AccumulatedUsage, report: UsageReport): Ac
   }
   return total
 }
+
+/** How many tokens the prompt of a request had. */
+export function readPromptTokens(
+  usage: Pick<UsageReport, 'inputTokens' | 'cacheReadTokens' | 'cacheWriteTokens'>,
+): number {
+  const { inputTokens = 0, cacheReadTokens = 0, cacheWriteTokens = 0 } = usage
+  // Most providers count cached tokens as part of the input. One that does not reports less input than cache.
+  return inputTokens >= cacheReadTokens ? inputTokens : inputTokens + cacheReadTokens + cacheWriteTokens
+}

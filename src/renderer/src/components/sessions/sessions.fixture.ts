@@ -28,6 +28,7 @@ export function snapshotOf(session: SessionSummary, active: Partial<SessionSnaps
     messages: [],
     turns: [],
     notices: [],
+    compactions: [],
     active: {
       state: 'idle',
       status: 'idle',
@@ -35,6 +36,7 @@ export function snapshotOf(session: SessionSummary, active: Partial<SessionSnaps
       queued: 0,
       queue: [],
       archived: false,
+      compacting: false,
       approvals: [],
       questions: [],
       eventNumber: 0,

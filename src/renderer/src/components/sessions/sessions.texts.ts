@@ -4,6 +4,7 @@ const en = {
     archived: 'This session is archived. Restore it first.',
     beingDeleted: 'This session is being deleted.',
     chooseModel: 'Choose a model for this session first.',
+    compactionCancelled: 'The conversation was not summed up, because the session was stopped.',
     elsewhere: 'This session works on another machine ({{machine}}), whose files cannot be reached from here.',
     lostTools:
       'Tools that this session had loaded are gone or have changed: {{tools}}. Send your message again to go on without them.',
@@ -16,6 +17,7 @@ const en = {
     stopped: 'The session was stopped before its agent got the message.',
     unknown: 'This session no longer exists.',
     unknownModel: 'The model “{{modelId}}” is no longer available. Choose another one.',
+    working: 'The agent is working. Its conversation can be summed up after the turn.',
   },
 }
 
@@ -24,6 +26,7 @@ const es: typeof en = {
     archived: 'Esta sesión está archivada. Restáurala primero.',
     beingDeleted: 'Esta sesión se está eliminando.',
     chooseModel: 'Elige primero un modelo para esta sesión.',
+    compactionCancelled: 'La conversación no se ha resumido, porque la sesión se detuvo.',
     elsewhere: 'Esta sesión trabaja en otra máquina ({{machine}}), a cuyos archivos no se llega desde aquí.',
     lostTools:
       'Faltan o han cambiado herramientas que esta sesión había cargado: {{tools}}. Envía otra vez tu mensaje para seguir sin ellas.',
@@ -36,6 +39,7 @@ const es: typeof en = {
     stopped: 'La sesión se detuvo antes de que su agente recibiera el mensaje.',
     unknown: 'Esta sesión ya no existe.',
     unknownModel: 'El modelo «{{modelId}}» ya no está disponible. Elige otro.',
+    working: 'El agente está trabajando. Su conversación se puede resumir después del turno.',
   },
 }
 

@@ -1,0 +1,2 @@
+export { type CompactionSettings, createContextCompactionPrepareTurn } from './compactionStep.ts'
+export { CompactionStore } from './compactionStore.ts'

@@ -1,0 +1,159 @@
+import { isCompactionSummary } from '@loomdesk/engine-core'
+import {
+  type CoreSessionEvent,
+  estimateRequestInputTokens,
+  resolveCompactionBudgets,
+  resolveEffectiveWindow,
+} from '@loomdesk/engine-shared'
+import { localizedError, type ChannelAnswer } from '@loomdesk/ipc'
+import { CompactionBoundary, type CompactionFailure } from '@loomdesk/ipc/areas/session'
+import { readTurnCost } from '../providers/index.ts'
+import type { SessionAccess } from './access/sessionAccess.ts'
+import type { CompactionStore } from './compactionStore.ts'
+import { prepareStart } from './engineStart.ts'
+import type { RunningTurns } from './runningTurns.ts'
+import type { SessionActivity } from './sessionActivity.ts'
+import type { SessionChanges } from './sessionChanges.ts'
+import type { SessionEngines } from './sessionEngines.ts'
+import type { SessionModule } from './sessionModule.ts'
+import type { SessionServices } from './sessionServices.ts'
+import type { SessionStore } from './sessionStore.ts'
+import { transcriptNeedsRepair } from './transcriptSanitize.ts'
+import type { SubjectTools } from './subjectTools.ts'
+import type { Transcripts } from './transcripts.ts'
+import type { WaitingMessages } from './waitingMessages.ts'
+
+interface Needs extends SessionServices {
+  store: SessionStore
+  compactionStore: CompactionStore
+  changes: SessionChanges
+  access: SessionAccess
+  activity: SessionActivity
+  engines: SessionEngines
+  turns: RunningTurns
+  subjectTools: SubjectTools
+  transcripts: Transcripts
+  waiting: WaitingMessages
+}
+
+type CompactionResult = ChannelAnswer<'session:compact'>
+
+/** Has conversations summed up that people want shorter. */
+export class Compactions {
+  readonly #needs: Needs
+  readonly #running = new Map<string, Promise<CompactionResult>>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Whoever asks meanwhile shares the answer. */
+  compact(sessionId: string): Promise<CompactionResult> {
+    const running =
+      this.#running.get(sessionId) ?? this.#compact(sessionId).finally(() => this.#running.delete(sessionId))
+    this.#running.set(sessionId, running)
+    return running
+  }
+
+  /** Lets the present model sum up what would be too long for the next one. Where it fails, the next one does it. */
+  async compactFor(sessionId: string, model: { providerId: string; modelId: string }): Promise<void> {
+    const { engine, log, providers, transcripts, turns } = this.#needs
+    const contextWindow = providers.resolveContextWindow(model)
+    if (turns.get(sessionId) || contextWindow === undefined) return
+    try {
+      await transcripts.expand(sessionId)
+      const messages = await engine.engine.readMessages(sessionId)
+      const live = messages.slice(Math.max(0, messages.findLastIndex(isCompactionSummary)))
+      const tokens = estimateRequestInputTokens({ messages: live })
+      const effectiveWindow = resolveEffectiveWindow({ contextWindow })
+      const { triggerTokens } = resolveCompactionBudgets({ contextWindow, effectiveWindow })
+      if (tokens < triggerTokens) return
+      const facts = { sessionId, tokens, triggerTokens, contextWindow }
+      log.info(facts, 'compactando con el modelo saliente antes del cambio')
+      await this.compact(sessionId)
+    } catch (error) {
+      log.warn({ err: error, sessionId }, 'el modelo saliente no pudo compactar; se cambia igualmente')
+    }
+  }
+
+  async #compact(sessionId: string): Promise<CompactionResult> {
+    const { access, engine, changes, providers, store, transcripts, turns } = this.#needs
+    return access.change(sessionId, async (stopped) => {
+      if (turns.get(sessionId)) {
+        throw localizedError('The agent is working. Compact the conversation after its turn.', 'sessionRefusal.working')
+      }
+      if (store.requireRecord(sessionId).archived) {
+        throw localizedError('Restore this archived session before compacting it.', 'sessionRefusal.archived')
+      }
+      await transcripts.expand(sessionId)
+      const messages = await engine.engine.readMessages(sessionId)
+      if (messages.length === 0) return { compacted: false, messagesBefore: 0, messagesAfter: 0 }
+      try {
+        stopped.throwIfAborted()
+        await this.#load(sessionId, stopped, transcriptNeedsRepair(messages))
+        const { usage, ...result } = await engine.engine.compact(sessionId, stopped)
+        const provider = providers.getServiceId(store.requireRecord(sessionId).providerId ?? '')
+        changes.charge(sessionId, readTurnCost(provider, usage))
+        return result
+      } catch (error) {
+        if (!stopped.aborted) throw error
+        const message = 'The compaction was cancelled, because the session was stopped.'
+        throw localizedError(message, 'sessionRefusal.compactionCancelled', undefined, error)
+      }
+    })
+  }
+
+  /** Lets the engine take the session up without a message. What waits goes on waiting. */
+  async #load(sessionId: string, stopped: AbortSignal, needsRepair: boolean): Promise<void> {
+    const { activity, engine, engines, store, waiting } = this.#needs
+    if (engines.isUsable(sessionId) && !needsRepair && !activity.needsNewEngine(sessionId)) return
+    const { pendingPrompts } = engine.engine
+    const revision = engines.getRevision(sessionId)
+    const start = await prepareStart(this.#needs, store.requireRecord(sessionId))
+    stopped.throwIfAborted()
+    await waiting.restore(sessionId)
+    await waiting.keep(sessionId, async () => {
+      const prompts = pendingPrompts.list({ sessionId })
+      await engines.stop(sessionId, 'loading a session to compact it')
+      pendingPrompts.restore({ sessionId, prompts })
+      await engines.start(sessionId, start, revision)
+    })
+  }
+}
+
+/** Records the compactions of all sessions, and tells the interfaces. */
+export function followCompactions({
+  compactionStore,
+  broadcast,
+  now,
+}: Pick<Needs, 'broadcast' | 'compactionStore' | 'now'>): SessionModule & { isBusy(sessionId: string): boolean } {
+  /** Sessions whose conversation is being summed up. */
+  const compacting = new Set<string>()
+  return {
+    async onEngineEvent(sessionId, event) {
+      // A turn that was stopped says nothing of its compaction.
+      if (event.type === 'status' || event.type === 'ended') compacting.delete(sessionId)
+      const metadata = readNotice(event)
+      if (metadata?.kind === 'compaction-started') compacting.add(sessionId)
+      else if (String(metadata?.kind).startsWith('compaction-')) compacting.delete(sessionId)
+      if (metadata?.kind === 'compaction-boundary') {
+        const boundary = CompactionBoundary.parse({ ...metadata, createdAt: now() })
+        const payload = await compactionStore.append(sessionId, boundary)
+        broadcast({ kind: 'compaction-boundary', sessionId, payload })
+      } else if (metadata?.kind === 'compaction-failed') {
+        const { reason, consecutiveFailures, givingUp } = metadata
+        const payload = { reason, consecutiveFailures, givingUp } as CompactionFailure
+        broadcast({ kind: 'compaction-failed', sessionId, payload })
+      }
+    },
+    isBusy: (sessionId) => compacting.has(sessionId),
+    onEngineReleased: (sessionId) => void compacting.delete(sessionId),
+    removal: { name: 'compactions', remove: (ids) => ids.forEach((id) => compactionStore.delete(id)) },
+  }
+}
+
+/** What the main agent of the session says of its compaction, or of anything else. */
+function readNotice({ type, payload }: CoreSessionEvent): Record<string, unknown> | undefined {
+  if (type !== 'agent_event' || payload.squadAgentId || payload.event.parentAgentId) return undefined
+  return payload.event.type === 'notice' ? payload.event.metadata : undefined
+}
