@@ -67,7 +67,10 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     ...base,
     appDataDir,
     listProjectFolders,
-    getProjectPath: (sessionId) => sessions.manager.store.requireRecord(sessionId).projectPath,
+    getSession: (sessionId) => sessions.manager.store.requireRecord(sessionId),
+    listSessions: () => sessions.manager.store.records(),
+    readAuxiliaryModel: providers.readAuxiliaryModel,
+    askOnce: providers.askOnce,
     renewEngines: () => sessions.manager.engines.listStarted().forEach((id) => sessions.manager.engines.renew(id)),
   })
   const approvals = openApprovals({

@@ -1,4 +1,4 @@
-import type { SessionExtension } from '@loomdesk/engine-core'
+import type { MessageBuilderContribution, SessionExtension } from '@loomdesk/engine-core'
 import { createMemoryCommands } from './memoryCommands.ts'
 import { ensureMemoryDir } from './memoryIndex.ts'
 import { buildMemoryPrompt } from './memoryPrompt.ts'
@@ -7,6 +7,8 @@ interface ExtensionOptions {
   memoryDir: string
   personalMemoryDir: string
   getLanguage: () => 'en' | 'es'
+  /** Adds to a person's messages what has to do with them. */
+  messageBuilder: MessageBuilderContribution
 }
 
 /** Gives a session its memory. */
@@ -14,6 +16,7 @@ export function createMemoryExtension({
   memoryDir,
   personalMemoryDir,
   getLanguage,
+  messageBuilder,
 }: ExtensionOptions): SessionExtension {
   return {
     name: 'memory',
@@ -22,6 +25,7 @@ export function createMemoryExtension({
       // It stays as it is for as long as the engine holds the session, or each memory would cost the provider's cache.
       api.registerRule({ id: 'memory', content: await buildMemoryPrompt({ memoryDir, personalMemoryDir }) })
       for (const command of createMemoryCommands({ memoryDir, getLanguage })) api.registerCommand(command)
+      api.registerMessageBuilder(messageBuilder)
     },
   }
 }

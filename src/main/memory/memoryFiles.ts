@@ -10,6 +10,7 @@ const MAX_MEMORY_HEADER_BYTES = 4096
 const MAX_MEMORY_HEADER_LINES = 30
 /** A memory is a note. What is longer stays a file that agents read for themselves. */
 const MAX_MEMORY_FILE_BYTES = 32 * 1024
+const DAY_MS = 24 * 60 * 60_000
 
 /** What a memory says of itself. */
 export interface MemoryHeader {
@@ -51,6 +52,10 @@ export async function scanMemoryFiles(
   return headers
     .filter((header) => header !== undefined)
     .toSorted((a, b) => b.mtimeMs - a.mtimeMs || a.fileName.localeCompare(b.fileName))
+}
+
+export function memoryAgeDays(mtimeMs: number, now: number): number {
+  return Math.max(0, Math.floor((now - mtimeMs) / DAY_MS))
 }
 
 /** Nothing for a file that cannot be read, or is gone by now. */

@@ -1,12 +1,20 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { withFileLock, writeFileAtomic } from '@loomdesk/engine-shared/storage'
 import { MemoryPathError } from './memoryPaths.ts'
 import { readMemoryText } from './readMemoryText.ts'
 
 /** The file whose text every session knows. It has a line for each memory. */
 export const MEMORY_ENTRYPOINT_NAME = 'MEMORY.md'
 
-function resolveMemoryEntrypoint(memoryDir: string): string {
+export interface MemoryIndexEntry {
+  title: string
+  /** Relative to the memory. */
+  fileName: string
+  hook: string
+}
+
+export function resolveMemoryEntrypoint(memoryDir: string): string {
   return join(memoryDir, MEMORY_ENTRYPOINT_NAME)
 }
 
@@ -24,4 +32,43 @@ export async function ensureMemoryDir(memoryDir: string): Promise<string> {
     throw new MemoryPathError(message, { cause: error })
   }
   return memoryDir
+}
+
+/** Adds the memory's line, or puts it in the place of the one that it had. */
+export async function appendMemoryIndexEntry(memoryDir: string, entry: MemoryIndexEntry): Promise<void> {
+  await ensureMemoryDir(memoryDir)
+  await changeIndex(memoryDir, (lines) => {
+    const line = formatIndexEntry(entry)
+    const place = lines.findIndex(pointsTo(entry.fileName))
+    return place === -1 ? [...lines, line] : lines.with(place, line)
+  })
+}
+
+/** Answers whether there was a line to remove. */
+export function removeMemoryIndexEntry(memoryDir: string, fileName: string): Promise<boolean> {
+  return changeIndex(memoryDir, (lines) => {
+    const others = lines.filter((line) => !pointsTo(fileName)(line))
+    return others.length === lines.length ? undefined : others
+  })
+}
+
+/** Agents write the file, too, and know nothing of the lock: so it is only ever changed line by line. */
+async function changeIndex(
+  memoryDir: string,
+  change: (lines: readonly string[]) => readonly string[] | undefined,
+): Promise<boolean> {
+  const path = resolveMemoryEntrypoint(memoryDir)
+  return withFileLock(path, async () => {
+    const lines = change((await readEntrypoint(memoryDir)).split('\n'))
+    if (lines) writeFileAtomic(path, `${lines.join('\n').trimEnd()}\n`)
+    return lines !== undefined
+  })
+}
+
+function pointsTo(fileName: string): (line: string) => boolean {
+  return (line) => line.includes(`](${fileName})`)
+}
+
+function formatIndexEntry({ title, fileName, hook }: MemoryIndexEntry): string {
+  return `- [${title}](${fileName}) — ${hook}`.replaceAll(/\s+/g, ' ').trim()
 }

@@ -1,5 +1,42 @@
 import { z } from 'zod'
+import { MEMORY_ENTRY_KINDS, MEMORY_RECALL_TIMEOUT_RANGE } from '../constants/memory.ts'
+import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
+
+export type MemoryEntryKind = (typeof MEMORY_ENTRY_KINDS)[number]
+
+/** A note about a project, which its agents get with the person's messages. */
+export interface ProjectMemoryEntry {
+  id: string
+  kind: MemoryEntryKind
+  text: string
+  /** Milliseconds since the epoch. */
+  createdAt: number
+  updatedAt: number
+}
+
+/** The files in which agents keep what they learn about a project. */
+export interface MemoryListing {
+  /** False while agents remember nothing there. */
+  enabled: boolean
+  directory?: string
+  /** The newest first. */
+  entries: {
+    /** Relative to the directory. */
+    fileName: string
+    description?: string
+    type?: string
+    ageDays: number
+  }[]
+  /** The text that every session begins with. */
+  index: string
+  /** Sessions begin with a part of it. */
+  indexTruncated: boolean
+  /** The person has chosen it, and it may be one that several machines share. */
+  customDirectory: boolean
+  /** The names of files that are too long to be recalled. */
+  oversized: string[]
+}
 
 /** Whether agents remember what they learn about a project. */
 export const memoryEnabled = setting('memory.enabled', { schema: z.boolean(), default: true, travels: 'value' })
@@ -7,6 +44,77 @@ export const memoryEnabled = setting('memory.enabled', { schema: z.boolean(), de
 /** An absolute folder that holds the memory of all projects. Empty for one folder a project. */
 export const memoryDirectory = setting('memory.directory', { schema: z.string(), default: '' })
 
+const MemoryRuntimeSettings = z.object({
+  /** Looks with each message for memories that have to do with it. */
+  automaticRecall: z.boolean(),
+  /** Of one message. */
+  maxMemories: z.number().int().min(1).max(20),
+  latencyBudgetMs: z.number().int().min(MEMORY_RECALL_TIMEOUT_RANGE.min).max(MEMORY_RECALL_TIMEOUT_RANGE.max),
+  /** Keeps the memories of live sessions loaded. */
+  preloadRam: z.boolean(),
+  /** Null stands for the auxiliary model, else the session's own. */
+  model: z.object({ providerId: z.string().min(1), modelId: z.string().min(1) }).nullable(),
+})
+export type MemoryRuntimeSettings = z.infer<typeof MemoryRuntimeSettings>
+
+export const DEFAULT_MEMORY_RUNTIME_SETTINGS: MemoryRuntimeSettings = {
+  automaticRecall: false,
+  maxMemories: 5,
+  latencyBudgetMs: 5000,
+  preloadRam: false,
+  model: null,
+}
+
+export const memoryRuntime = setting('memory.runtime', {
+  schema: MemoryRuntimeSettings,
+  default: DEFAULT_MEMORY_RUNTIME_SETTINGS,
+})
+
+/** What a session has had of its project's memory. */
+export interface MemoryRuntimeStatus {
+  loaded: boolean
+  files: number
+  bytes: number
+  /** How long the last recall took. Null before the first. */
+  lastRecallMs: number | null
+  injected: number
+}
+
+/** The project is that of the session. */
+const SessionInput = z.strictObject({ sessionId: z.string().min(1) })
+const FileInput = SessionInput.extend({ fileName: z.string().min(1) })
+const EntryInput = SessionInput.extend({ id: z.string().min(1) })
+const EntryContent = { kind: z.enum(MEMORY_ENTRY_KINDS), text: z.string().trim().min(1) }
+
+/** What agents know of a person and their projects never leaves the machine. */
+const inWindow = { permission: LOCAL, remote: 'local-only' } as const
+
+export const memoryChannels = {
+  'memory:list': channel(inWindow, SessionInput).answers<MemoryListing>(),
+  'memory:read': channel(inWindow, FileInput).answers<{ description?: string; text: string }>(),
+  /** Also keeps the line of the index that agents find the file by. */
+  'memory:write': channel(
+    inWindow,
+    FileInput.extend({ description: z.string().trim().optional(), text: z.string() }),
+  ).answers<void>(),
+  /** `load` loads the memories first, where the settings want them loaded. */
+  'memory:status': channel(inWindow, SessionInput.extend({ load: z.boolean() })).answers<MemoryRuntimeStatus>(),
+  'memory:delete': channel(inWindow, FileInput).answers<{ ok: boolean }>(),
+} satisfies ChannelArea<'memory'>
+
+export const projectMemoryChannels = {
+  'projectMemory:list': channel(inWindow, SessionInput).answers<ProjectMemoryEntry[]>(),
+  'projectMemory:create': channel(inWindow, SessionInput.extend(EntryContent)).answers<ProjectMemoryEntry>(),
+  'projectMemory:update': channel(inWindow, EntryInput.extend(EntryContent)).answers<void>(),
+  'projectMemory:delete': channel(inWindow, EntryInput).answers<void>(),
+  'projectMemory:clear': channel(inWindow, SessionInput).answers<void>(),
+} satisfies ChannelArea<'projectMemory'>
+
 declare module '../contract.ts' {
-  interface Settings extends SettingValues<typeof memoryEnabled | typeof memoryDirectory> {}
+  interface ChannelContracts extends Contracts<typeof memoryChannels & typeof projectMemoryChannels> {}
+  interface SessionEventPayloads {
+    /** A message went to the model without what the memory knows of it. */
+    'memory-not-recalled': { reason: 'too-slow' | 'failed' }
+  }
+  interface Settings extends SettingValues<typeof memoryEnabled | typeof memoryDirectory | typeof memoryRuntime> {}
 }

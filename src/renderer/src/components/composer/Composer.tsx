@@ -13,7 +13,7 @@ import { findPastedImages } from './imageIntake.ts'
 import { ImageStrip } from './ImageStrip.tsx'
 import type { Delivery } from './outbox.ts'
 import { COMPOSER_FOCUS_EVENT, type Prompt } from './sessionDrafts.ts'
-import { matchSlashCommand } from './slashCommands.ts'
+import { isAgentCommand, matchSlashCommand } from './slashCommands.ts'
 import { SuggestionList } from './SuggestionList.tsx'
 import type { ComposerSettings } from './turnSettings.ts'
 import { useAutocomplete, type Workspace } from './useAutocomplete.ts'
@@ -123,14 +123,14 @@ export function Composer({
     else if (command) run(command)
     else if (!leaving && !isEmpty) {
       images.clearError()
-      onSubmit(prompt.take(), delivery)
+      onSubmit(prompt.take(), isAgentCommand(text) ? 'queue' : delivery)
     }
   }
 
   const pick = (value: string) => {
-    const { kind, token } = suggestions!
+    const { token } = suggestions!
     const start = prompt.written.length - token.length
-    const inserted = kind === '@' ? `${value} ` : value
+    const inserted = matchSlashCommand(value) ? value : `${value} `
     const caret = start + inserted.length
     prompt.write(prompt.text.slice(0, start) + inserted + prompt.text.slice(prompt.written.length), caret)
   }

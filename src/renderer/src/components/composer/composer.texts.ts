@@ -48,6 +48,9 @@ const en = {
     commands: {
       clear: 'Begin a new session in this folder',
       help: 'Show commands and shortcuts',
+      remember: 'Have the agent save something for later sessions',
+      forget: 'Have the agent delete what it saved',
+      memory: 'Show what is saved',
     },
     help: {
       title: 'Commands and shortcuts',
@@ -144,6 +147,9 @@ const es: typeof en = {
     commands: {
       clear: 'Empezar una sesión nueva en esta carpeta',
       help: 'Ver comandos y atajos',
+      remember: 'Que el agente guarde algo para otras sesiones',
+      forget: 'Que el agente borre lo que guardó',
+      memory: 'Ver lo que hay guardado',
     },
     help: {
       title: 'Comandos y atajos',

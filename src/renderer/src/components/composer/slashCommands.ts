@@ -1,18 +1,28 @@
-interface SlashCommand {
-  command: string
-  descriptionKey: `composer.commands.${'clear' | 'help'}`
-}
-
 /** What the composer does itself instead of sending it. */
-export const SLASH_COMMANDS = [
+const OWN_COMMANDS = [
   { command: '/clear', descriptionKey: 'composer.commands.clear' },
   { command: '/help', descriptionKey: 'composer.commands.help' },
-] as const satisfies readonly SlashCommand[]
+] as const
 
-export const SLASH_COMMAND_NAMES = SLASH_COMMANDS.map(({ command }) => command)
+/** What is sent, and begins a turn of its own. */
+const AGENT_COMMANDS = [
+  { command: '/recordar', descriptionKey: 'composer.commands.remember' },
+  { command: '/olvidar', descriptionKey: 'composer.commands.forget' },
+  { command: '/memoria', descriptionKey: 'composer.commands.memory' },
+] as const
 
-/** The command that the text is. Everything else is a prompt, also when it begins with a slash. */
-export function matchSlashCommand(input: string): (typeof SLASH_COMMAND_NAMES)[number] | undefined {
+export const SLASH_COMMANDS = [...OWN_COMMANDS, ...AGENT_COMMANDS]
+
+type OwnCommand = (typeof OWN_COMMANDS)[number]['command']
+
+/** The command of the composer that the text is. Everything else is a prompt, also when it begins with a slash. */
+export function matchSlashCommand(input: string): OwnCommand | undefined {
   const text = input.trim()
-  return SLASH_COMMAND_NAMES.find((command) => command === text)
+  return OWN_COMMANDS.find(({ command }) => command === text)?.command
+}
+
+/** An agent at work would take it for a part of its task. */
+export function isAgentCommand(input: string): boolean {
+  const [name] = input.trim().split(/\s/, 1)
+  return AGENT_COMMANDS.some(({ command }) => command === name)
 }

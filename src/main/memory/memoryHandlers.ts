@@ -1,0 +1,41 @@
+import { memoryChannels, projectMemoryChannels } from '@loomdesk/ipc/areas/memory'
+import { serve } from '../ipc/index.ts'
+import type { MemoryEditor } from './memoryEditor.ts'
+import { type ProjectNotes, toProjectKey } from './projectNotes.ts'
+import type { RememberingSession, SessionMemories } from './sessionMemories.ts'
+
+interface Needs {
+  editor: MemoryEditor
+  notes: ProjectNotes
+  sessions: SessionMemories
+  getSession: (sessionId: string) => RememberingSession
+}
+
+export function buildMemoryHandlers({ editor, notes, sessions, getSession }: Needs) {
+  const pathOf = (sessionId: string) => getSession(sessionId).projectPath
+  const keyOf = (sessionId: string) => toProjectKey(getSession(sessionId))
+  return {
+    ...serve(memoryChannels, {
+      'memory:list': ({ sessionId }) => editor.listMemories(pathOf(sessionId)),
+      'memory:read': ({ sessionId, fileName }) => editor.readMemory(pathOf(sessionId), fileName),
+      'memory:write': ({ sessionId, fileName, ...memory }) => editor.writeMemory(pathOf(sessionId), fileName, memory),
+      'memory:delete': async ({ sessionId, fileName }) => ({
+        ok: await editor.deleteMemoryFile(pathOf(sessionId), fileName),
+      }),
+      'memory:status': ({ sessionId, load }) => sessions.readStatus(sessionId, load),
+    }),
+    ...serve(projectMemoryChannels, {
+      'projectMemory:list': ({ sessionId }) => notes.list(getSession(sessionId)),
+      'projectMemory:create': ({ sessionId, ...content }) => notes.store.create(keyOf(sessionId), content, sessionId),
+      'projectMemory:update': ({ sessionId, id, ...content }) => notes.store.update(keyOf(sessionId), id, content),
+      'projectMemory:delete': ({ sessionId, id }) => notes.store.delete(keyOf(sessionId), [id]),
+      async 'projectMemory:clear'({ sessionId }) {
+        const shown = await notes.list(getSession(sessionId))
+        await notes.store.delete(
+          keyOf(sessionId),
+          shown.map(({ id }) => id),
+        )
+      },
+    }),
+  }
+}

@@ -1,0 +1,114 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import { isRecord } from '@loomdesk/engine-shared'
+import { readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { localizedError } from '@loomdesk/ipc'
+import type { MemoryEntryKind, ProjectMemoryEntry } from '@loomdesk/ipc/areas/memory'
+import type { ServiceBase } from '../service/index.ts'
+import { scanMemorySecrets } from './secretScan.ts'
+
+const STORE_VERSION = 1
+const MAX_ENTRIES = 200
+const MAX_TEXT = 4000
+
+interface StoredEntry extends ProjectMemoryEntry {
+  projectId: string
+  status: string
+  sourceSessionId?: string
+}
+
+interface StoreFile {
+  version: typeof STORE_VERSION
+  entries: StoredEntry[]
+}
+
+/** What an entry says. */
+interface EntryContent {
+  kind: MemoryEntryKind
+  text: string
+}
+
+/** The notes of each project, in a file of its own. A project is known by its key: its id, or else its folder. */
+export class ProjectMemoryStore {
+  readonly #dataDir: string
+  readonly #now: () => number
+
+  constructor({ dataDir, now }: Pick<ServiceBase, 'dataDir' | 'now'>) {
+    this.#dataDir = dataDir
+    this.#now = now
+  }
+
+  /** The oldest first. */
+  list(projectKey: string): StoredEntry[] {
+    return readStore(this.#locate(projectKey)).filter(({ status }) => status === 'active')
+  }
+
+  /** Fails for a text that is too long or looks like a secret: a model reads each of them. */
+  async create(projectKey: string, content: EntryContent, sourceSessionId?: string): Promise<StoredEntry> {
+    checkText(content.text)
+    const createdAt = this.#now()
+    const entry: StoredEntry = {
+      id: randomUUID(),
+      projectId: projectKey,
+      ...content,
+      status: 'active',
+      createdAt,
+      updatedAt: createdAt,
+      ...(sourceSessionId !== undefined && { sourceSessionId }),
+    }
+    await this.#change(projectKey, (entries) => {
+      if (entries.length >= MAX_ENTRIES) {
+        const message = `A project has at most ${MAX_ENTRIES} notes. Delete one that you no longer need.`
+        throw localizedError(message, 'memoryRefusal.full', { count: MAX_ENTRIES })
+      }
+      return [...entries, entry]
+    })
+    return entry
+  }
+
+  /** Does nothing for an entry that is gone. */
+  async update(projectKey: string, id: string, content: EntryContent): Promise<void> {
+    checkText(content.text)
+    const updatedAt = this.#now()
+    await this.#change(projectKey, (entries) =>
+      entries.map((entry) => (entry.id === id ? { ...entry, ...content, updatedAt } : entry)),
+    )
+  }
+
+  async delete(projectKey: string, ids: readonly string[]): Promise<void> {
+    await this.#change(projectKey, (entries) => entries.filter(({ id }) => !ids.includes(id)))
+  }
+
+  async #change(projectKey: string, change: (entries: StoredEntry[]) => StoredEntry[]): Promise<void> {
+    const path = this.#locate(projectKey)
+    await withFileLock(path, () => {
+      writeJsonAtomic(path, { version: STORE_VERSION, entries: change(readStore(path)) } satisfies StoreFile, 2)
+    })
+  }
+
+  #locate(projectKey: string): string {
+    if (projectKey.trim() === '') throw new Error('Project memory requires a project key')
+    const name = createHash('sha256').update(projectKey).digest('hex')
+    return join(this.#dataDir, 'project-memory', `${name}.json`)
+  }
+}
+
+function readStore(path: string): StoredEntry[] {
+  return readJsonFile<StoreFile>(path, { fallback: { version: STORE_VERSION, entries: [] }, validate: isStoreFile })
+    .entries
+}
+
+function isStoreFile(value: unknown): value is StoreFile {
+  return isRecord(value) && value.version === STORE_VERSION && Array.isArray(value.entries)
+}
+
+function checkText(text: string): void {
+  if (text.length > MAX_TEXT) {
+    const message = `A note has at most ${MAX_TEXT} characters.`
+    throw localizedError(message, 'memoryRefusal.long', { count: MAX_TEXT })
+  }
+  if (scanMemorySecrets(text).length > 0) {
+    const message = 'This looks like a secret. Agents send what they remember to models, so it is not saved.'
+    throw localizedError(message, 'memoryRefusal.secret')
+  }
+}

@@ -1,0 +1,67 @@
+import { rules } from '@secretlint/secretlint-rule-preset-recommend'
+
+const SECRET_KINDS = [
+  'credential-assignment',
+  'private-key',
+  'bearer-token',
+  'provider-token',
+  'jwt-like-token',
+] as const
+type SecretKind = (typeof SECRET_KINDS)[number]
+
+/** What looks like a secret, by kind. It never says what it was, or where. */
+interface SecretFinding {
+  kind: SecretKind
+  severity: 'blocked'
+}
+
+/** One finding for each kind of secret that the text seems to hold. */
+export function scanMemorySecrets(text: string): SecretFinding[] {
+  const kinds = new Set<SecretKind>([
+    ...listKnownSecrets(text),
+    ...patterns.filter(({ pattern }) => pattern.test(text)).map(({ kind }) => kind),
+  ])
+  return SECRET_KINDS.filter((kind) => kinds.has(kind)).map((kind) => ({ kind, severity: 'blocked' }))
+}
+
+/** What the names of secrets are given in explanations: a variable, a gap to fill, or stars. */
+const PLACEHOLDER = String.raw`[<$*…[({]|x{3,}|your|example|change|redacted|process\.env|env\b|none\b|null\b|undefined\b`
+
+const patterns: readonly { kind: SecretKind; pattern: RegExp }[] = [
+  {
+    kind: 'credential-assignment',
+    pattern: new RegExp(
+      String.raw`(?:api[ _-]?key|(?:access|private|signing|encryption)[ _-]?key|secret|passw(?:or)?d|passphrase|contraseña|token|credential)["']?\s*[:=]\s*["'\x60]?(?!["'\x60]|${PLACEHOLDER})\S{3}`,
+      'i',
+    ),
+  },
+  // In the address of a service, such as a database.
+  {
+    kind: 'credential-assignment',
+    pattern: new RegExp(String.raw`\b[a-z][a-z\d+.-]*://[^\s/:@]+:(?!${PLACEHOLDER})[^\s/@]+@`, 'i'),
+  },
+  { kind: 'private-key', pattern: /-----BEGIN [A-Z ]*PRIVATE KEY-----/ },
+  { kind: 'bearer-token', pattern: /\bbearer\s+(?=\S*\d)[\w.~+/-]{16,}/i },
+  { kind: 'provider-token', pattern: /\bsk-[\w-]{16,}|\b(?:AKIA|ASIA)[A-Z\d]{16}\b/ },
+  { kind: 'jwt-like-token', pattern: /\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}/ },
+]
+
+interface SecretRule {
+  meta: { id: string }
+  create(
+    context: { createTranslator(): () => string; report(): void; ignore(): void },
+    options: object,
+  ): { file?(source: { filePath: string; ext: string; contentType: 'text'; content: string }): unknown }
+}
+
+/** What the rules for the tokens of known services find. */
+function listKnownSecrets(content: string): SecretKind[] {
+  return (rules as unknown as readonly SecretRule[]).flatMap(({ meta, create }) => {
+    let isFound = false
+    const context = { createTranslator: () => () => '', report: () => void (isFound = true), ignore() {} }
+    create(context, {}).file?.({ filePath: 'memory.md', ext: '.md', contentType: 'text', content })
+    if (!isFound) return []
+    if (meta.id.endsWith('privatekey')) return ['private-key']
+    return [meta.id.endsWith('connection-string') ? 'credential-assignment' : 'provider-token']
+  })
+}

@@ -1,0 +1,115 @@
+import type { MessageBuilderContribution } from '@loomdesk/engine-core'
+import { formatError } from '@loomdesk/engine-shared'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { memoryRuntime, type MemoryRuntimeStatus } from '@loomdesk/ipc/areas/memory'
+import type { ServiceBase } from '../service/index.ts'
+import type { MemoryFolders } from './memoryFolders.ts'
+import { createProjectMemoryMessageBuilder, type MessageMemories, type RecalledMemory } from './messageMemory.ts'
+import type { ProjectNotes, ProjectSession } from './projectNotes.ts'
+import { recallMemories, type RecallQuestion } from './recallMemories.ts'
+import { SessionMemoryCache } from './sessionMemoryCache.ts'
+
+interface ModelPair {
+  providerId: string
+  modelId: string
+}
+
+/** A session, as far as the memory needs to know it. */
+export interface RememberingSession extends ProjectSession, Partial<ModelPair> {
+  archived: boolean
+}
+
+export interface SessionMemoriesNeeds extends Pick<ServiceBase, 'broadcast' | 'config' | 'log' | 'now'> {
+  folders: MemoryFolders
+  notes: ProjectNotes
+  getSession: (sessionId: string) => RememberingSession
+  readAuxiliaryModel: () => ModelPair | undefined
+  askOnce: (question: RecallQuestion & ModelPair) => Promise<string>
+}
+
+interface SessionMemory {
+  cache?: SessionMemoryCache | undefined
+  /** What went with its messages. */
+  readonly messages: MessageMemories
+  /** The person knows that something is wrong. */
+  hasComplained: boolean
+}
+
+/** What the live sessions have of the memories of their projects. */
+export class SessionMemories {
+  readonly #needs: SessionMemoriesNeeds
+  readonly #sessions = new Map<string, SessionMemory>()
+
+  constructor(needs: SessionMemoriesNeeds) {
+    this.#needs = needs
+  }
+
+  /** Gives the session's messages what is known of the project. */
+  createMessageBuilder(sessionId: string): MessageBuilderContribution {
+    const { notes, getSession } = this.#needs
+    return createProjectMemoryMessageBuilder({
+      memories: this.#require(sessionId).messages,
+      getEntries: () => notes.readEntries(getSession(sessionId)),
+      recall: (message, known, signal) => this.#recall(sessionId, message, known, signal),
+    })
+  }
+
+  /** With `load`, the memories are loaded first where the settings want that. */
+  async readStatus(sessionId: string, load: boolean): Promise<MemoryRuntimeStatus> {
+    const cache = this.#resolveCache(sessionId)
+    if (!cache) return { loaded: false, files: 0, bytes: 0, lastRecallMs: null, injected: 0 }
+    if (!this.#needs.config.get(memoryRuntime).preloadRam) cache.clear()
+    else if (load) await cache.load()
+    return cache.status
+  }
+
+  forget(sessionId: string): void {
+    this.#sessions.delete(sessionId)
+  }
+
+  /** A message never fails for its memories. It goes without them. */
+  async #recall(
+    sessionId: string,
+    message: string,
+    known: ReadonlySet<string>,
+    signal: AbortSignal | undefined,
+  ): Promise<readonly RecalledMemory[]> {
+    const { config, log, now, broadcast, getSession, readAuxiliaryModel, askOnce } = this.#needs
+    const { automaticRecall, preloadRam, model, ...limits } = config.get(memoryRuntime)
+    const cache = automaticRecall ? this.#resolveCache(sessionId) : undefined
+    if (!cache) return []
+    const session = this.#require(sessionId)
+    try {
+      if (preloadRam && !cache.status.loaded) await cache.load()
+      const { providerId = '', modelId = '' } = model ?? readAuxiliaryModel() ?? getSession(sessionId)
+      const ask = (question: RecallQuestion) => askOnce({ ...question, providerId, modelId })
+      const recalled = await recallMemories({ ...limits, cache, message, known, now, signal, ask })
+      session.hasComplained = false
+      return recalled
+    } catch (error) {
+      if (signal?.aborted) return []
+      log.warn({ sessionId, reason: formatError(error) }, 'memory unavailable')
+      const reason = hasErrorCode(error, 'timeout') ? 'too-slow' : 'failed'
+      if (!session.hasComplained) broadcast({ kind: 'memory-not-recalled', sessionId, payload: { reason } })
+      session.hasComplained = true
+      return []
+    }
+  }
+
+  /** Nothing for a session that remembers nothing. */
+  #resolveCache(sessionId: string): SessionMemoryCache | undefined {
+    const { folders, getSession } = this.#needs
+    const { projectPath, archived } = getSession(sessionId)
+    const directory = archived ? undefined : folders.resolveSessionMemoryDir(projectPath)
+    const session = this.#require(sessionId)
+    if (session.cache?.directory !== directory)
+      session.cache = directory ? new SessionMemoryCache(directory) : undefined
+    return session.cache
+  }
+
+  #require(sessionId: string): SessionMemory {
+    const session = this.#sessions.get(sessionId) ?? { messages: new Map(), hasComplained: false }
+    this.#sessions.set(sessionId, session)
+    return session
+  }
+}

@@ -1,0 +1,105 @@
+import type { MemoryListing, ProjectMemoryEntry } from '@loomdesk/ipc/areas/memory'
+import { render, screen, waitFor } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { beforeEach, expect, test } from 'vitest'
+import { bridge } from '../../../../../test/support/bridge.ts'
+import { AppStoreProvider } from '../sessions/index.ts'
+import { sessionOf } from '../sessions/sessions.fixture.ts'
+import { SettingsPage } from '../settings/SettingsPage.tsx'
+import './memory.contribution.ts'
+
+let notes: ProjectMemoryEntry[]
+let files: MemoryListing
+let config: Record<string, unknown>
+
+beforeEach(() => {
+  notes = [{ id: 'a', kind: 'convention', text: 'We use tabs.', createdAt: 0, updatedAt: Date.now() }]
+  const entries = [{ fileName: 'ana.md', description: 'Ana leads', ageDays: 3 }]
+  files = { enabled: true, entries, index: '', indexTruncated: false, customDirectory: false, oversized: [] }
+  config = {
+    'memory.enabled': true,
+    'memory.runtime': { automaticRecall: true, maxMemories: 5, latencyBudgetMs: 5000, preloadRam: false, model: null },
+  }
+  bridge.answer({
+    'session:list': [sessionOf('greeter')],
+    'config:get': ({ key }: { key: string }) => config[key],
+    'config:set': ({ key, value }) => void (config[key] = value),
+    'provider:allModelOptions': [],
+    'projectMemory:list': () => notes,
+    'projectMemory:create': ({ kind, text }) => {
+      if (text.includes('sk-')) throw new Error('This looks like a secret.')
+      const note = { id: 'b', kind, text, createdAt: 0, updatedAt: 0 }
+      notes = [...notes, note]
+      return note
+    },
+    'projectMemory:update': ({ id, text }) => {
+      notes = notes.map((note) => (note.id === id ? { ...note, text } : note))
+    },
+    'projectMemory:clear': () => void (notes = []),
+    'memory:list': () => files,
+    'memory:read': () => ({ description: files.entries[0]?.description, text: 'Ana.' }),
+    'memory:write': ({ fileName, description }) => {
+      files = { ...files, entries: [{ fileName, description, ageDays: 0 }] }
+    },
+    'memory:status': { loaded: false, files: 0, bytes: 0, lastRecallMs: null, injected: 0 },
+  })
+})
+
+async function show() {
+  render(
+    <AppStoreProvider>
+      <SettingsPage section="memory" />
+    </AppStoreProvider>,
+  )
+  await screen.findByText('We use tabs.')
+  return userEvent.setup()
+}
+
+test('a note is changed where it stands, and what is refused stays in its field', async () => {
+  const user = await show()
+  await user.click(screen.getByRole('button', { name: /We use tabs/ }))
+  const field = screen.getByRole('textbox', { name: 'Note' })
+  expect(document.activeElement).toBe(field)
+  await user.clear(field)
+  await user.type(field, 'We use spaces.{Control>}{Enter}')
+  const changed = await screen.findByRole('button', { name: /We use spaces/ })
+  await waitFor(() => expect(document.activeElement).toBe(changed))
+
+  await user.click(screen.getByRole('button', { name: 'Add a note' }))
+  await user.type(screen.getByRole('textbox', { name: 'Note' }), 'Key sk-1')
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  await screen.findByText('This looks like a secret.')
+  expect(screen.getByDisplayValue('Key sk-1')).toBeTruthy()
+})
+
+test('what an agent has saved shows its sentence, and the text behind it when the person wants to change it', async () => {
+  const user = await show()
+  await user.click(screen.getByRole('button', { name: /Ana leads/ }))
+  const sentence = await screen.findByDisplayValue('Ana leads')
+  expect(screen.getByDisplayValue('Ana.')).toBeTruthy()
+  await user.type(sentence, ' the shop')
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  await screen.findByRole('button', { name: /Ana leads the shop/ })
+})
+
+test('all notes go only after a question that counts them', async () => {
+  const user = await show()
+  await user.click(screen.getByRole('button', { name: 'Delete all notes' }))
+  await screen.findByText(/^One note will be gone/)
+  await user.click(screen.getAllByRole('button', { name: 'Delete all notes' }).at(-1)!)
+  await waitFor(() => expect(screen.queryByText('We use tabs.')).toBeNull())
+})
+
+test('a wait that is too short or too long is explained, and the old one holds', async () => {
+  const user = await show()
+  const field = await screen.findByRole('spinbutton', { name: 'Longest wait, in seconds' })
+  await user.clear(field)
+  await user.type(field, '0')
+  await user.tab()
+  await screen.findByText('Enter between 0.5 and 30 seconds.')
+  expect((field as HTMLInputElement).value).toBe('5')
+  await user.clear(field)
+  await user.type(field, '2.5')
+  await user.tab()
+  await waitFor(() => expect(config['memory.runtime']).toMatchObject({ latencyBudgetMs: 2500 }))
+})

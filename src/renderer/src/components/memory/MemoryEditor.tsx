@@ -1,0 +1,116 @@
+import { MEMORY_ENTRY_KINDS } from '@loomdesk/ipc/constants/memory'
+import { Plus } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { useStore } from '../../store/index.ts'
+import { Button, ConfirmModal, Icon, InlineError, Skeleton, tellFailure } from '../ui/index.ts'
+import { MemoryFileEditor } from './MemoryFileEditor.tsx'
+import { MemoryRow } from './MemoryRow.tsx'
+import { NoteEditor } from './NoteEditor.tsx'
+import { followProjectMemory, writeMemoryText } from './projectMemory.ts'
+import { saveTextFile } from './saveTextFile.ts'
+
+const DAY_MS = 24 * 60 * 60_000
+
+/** What is remembered of one project: the person's notes by kind, and below them what agents have saved. */
+export function MemoryEditor({ sessionId, project }: { sessionId: string; project: string }) {
+  const { t } = useTranslation()
+  const [memory] = useState(() => followProjectMemory(sessionId))
+  const { value, error } = useStore(memory)
+  const [isAdding, setAdding] = useState(false)
+  const [isClearing, setClearing] = useState(false)
+  if (!value) return error === null ? <Skeleton className="h-24" /> : <InlineError>{error}</InlineError>
+
+  const { notes, files } = value
+  if (!files.enabled) return <p className="text-pretty text-muted">{t('memory.off')}</p>
+  const onChange = () => memory.reload()
+  const describeAge = (days: number) => (days === 0 ? t('memory.today') : t('memory.days', { count: days }))
+  const clear = async () => {
+    await invoke('projectMemory:clear', { sessionId })
+    await onChange()
+  }
+  const save = async () => saveTextFile(`${project}-memory.md`, await writeMemoryText(sessionId, value))
+  return (
+    <>
+      <div>
+        <h3 className="font-medium">{t('memory.notes')}</h3>
+        <p className="text-secondary text-pretty text-muted">{t('memory.notesHint')}</p>
+        {MEMORY_ENTRY_KINDS.map((kind) => {
+          const ofKind = notes.filter((note) => note.kind === kind)
+          if (ofKind.length === 0) return null
+          return (
+            <section key={kind} aria-label={t(`memory.kinds.${kind}`)} className="mt-3">
+              <h4 className="text-secondary text-muted">{t(`memory.kinds.${kind}`)}</h4>
+              <ul>
+                {ofKind.map((note) => (
+                  <MemoryRow
+                    key={note.id}
+                    text={note.text}
+                    age={describeAge(Math.floor((Date.now() - note.updatedAt) / DAY_MS))}
+                    renderEditor={(close) => (
+                      <NoteEditor sessionId={sessionId} note={note} onClose={close} onChange={onChange} />
+                    )}
+                  />
+                ))}
+              </ul>
+            </section>
+          )
+        })}
+        <div className="mt-3">
+          {isAdding ? (
+            <NoteEditor sessionId={sessionId} onClose={() => setAdding(false)} onChange={onChange} />
+          ) : (
+            <Button variant="secondary" size="sm" onClick={() => setAdding(true)}>
+              <Icon icon={Plus} size="sm" />
+              {t('memory.addNote')}
+            </Button>
+          )}
+        </div>
+      </div>
+      <div>
+        <h3 className="font-medium">{t('memory.saved')}</h3>
+        <p className="text-secondary text-pretty text-muted">
+          {t(files.entries.length === 0 ? 'memory.savedNothing' : 'memory.savedHint')}
+        </p>
+        {files.entries.length > 0 && (
+          <ul className="mt-2">
+            {files.entries.map(({ fileName, description, ageDays }) => (
+              <MemoryRow
+                key={fileName}
+                text={description ?? fileName}
+                age={describeAge(ageDays)}
+                renderEditor={(close) => (
+                  <MemoryFileEditor sessionId={sessionId} fileName={fileName} onClose={close} onChange={onChange} />
+                )}
+              />
+            ))}
+          </ul>
+        )}
+        {files.indexTruncated && <InlineError className="mt-2">{t('memory.indexTruncated')}</InlineError>}
+      </div>
+      {notes.length + files.entries.length > 0 && (
+        <div className="flex gap-2">
+          <Button variant="secondary" size="sm" onClick={() => void tellFailure(save(), t('memory.saveFailed'))}>
+            {t('memory.saveFile')}
+          </Button>
+          {notes.length > 0 && (
+            <Button variant="ghost" size="sm" onClick={() => setClearing(true)}>
+              {t('memory.clear')}
+            </Button>
+          )}
+        </div>
+      )}
+      <ConfirmModal
+        open={isClearing}
+        onOpenChange={setClearing}
+        title={t('memory.clearTitle')}
+        description={t('memory.clearConfirm', { count: notes.length })}
+        destructive
+        confirmLabel={t('memory.clear')}
+        cancelLabel={t('common.cancel')}
+        onConfirm={() => void tellFailure(clear(), t('memory.clearFailed'))}
+      />
+    </>
+  )
+}

@@ -1,0 +1,63 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+import { useEffect, useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { Field, InlineError, Input, Skeleton, Textarea } from '../ui/index.ts'
+import { MemoryForm, takeFocus } from './MemoryForm.tsx'
+
+interface MemoryFileEditorProps {
+  sessionId: string
+  fileName: string
+  onClose(): void
+  onChange(): Promise<void>
+}
+
+interface Draft {
+  /** Files that agents keep by subject have none. */
+  description?: string
+  text: string
+}
+
+/** What an agent has saved: the sentence by which it is found, and the text behind it. */
+export function MemoryFileEditor({ sessionId, fileName, onClose, onChange }: MemoryFileEditorProps) {
+  const { t } = useTranslation()
+  const [draft, setDraft] = useState<Draft>()
+  const [error, setError] = useState<string>()
+  useEffect(() => {
+    invoke('memory:read', { sessionId, fileName }).then(setDraft, (failure: unknown) => setError(formatError(failure)))
+  }, [sessionId, fileName])
+  if (error !== undefined) return <InlineError>{error}</InlineError>
+  if (!draft) return <Skeleton className="h-24" />
+
+  const change = async (work: Promise<unknown>) => {
+    await work
+    await onChange()
+  }
+  const { description, text } = draft
+  return (
+    <MemoryForm
+      onSave={() => change(invoke('memory:write', { sessionId, fileName, ...draft }))}
+      onDelete={() => change(invoke('memory:delete', { sessionId, fileName }))}
+      onClose={onClose}
+    >
+      {description !== undefined && (
+        <Field label={t('memory.description')} hint={t('memory.descriptionHint')}>
+          <Input
+            ref={takeFocus}
+            required
+            value={description}
+            onChange={(event) => setDraft({ ...draft, description: event.target.value })}
+          />
+        </Field>
+      )}
+      <Textarea
+        ref={description === undefined ? takeFocus : undefined}
+        aria-label={t('memory.text', { file: fileName })}
+        minRows={3}
+        maxRows={16}
+        value={text}
+        onChange={(event) => setDraft({ ...draft, text: event.target.value })}
+      />
+    </MemoryForm>
+  )
+}

@@ -1,0 +1,62 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+import { type ReactNode, type SubmitEvent, useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { Button, InlineError } from '../ui/index.ts'
+
+interface MemoryFormProps {
+  onSave(): Promise<unknown>
+  /** Only for what is there already. */
+  onDelete?(): Promise<unknown>
+  onClose(): void
+  children: ReactNode
+}
+
+/** Fields of something remembered. The person's text stays until it is saved. */
+export function MemoryForm({ onSave, onDelete, onClose, children }: MemoryFormProps) {
+  const { t } = useTranslation()
+  const [error, setError] = useState<string>()
+  const run = async (work: () => Promise<unknown>) => {
+    try {
+      await work()
+      onClose()
+    } catch (failure) {
+      setError(formatError(failure))
+    }
+  }
+  const submit = (event: SubmitEvent) => {
+    event.preventDefault()
+    void run(onSave)
+  }
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape leaves its fields
+    <form
+      onSubmit={submit}
+      onKeyDown={(event) => {
+        if (event.key === 'Escape') onClose()
+        if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) submit(event as unknown as SubmitEvent)
+      }}
+      className="flex flex-col gap-2"
+    >
+      {children}
+      {error !== undefined && <InlineError>{error}</InlineError>}
+      <div className="flex gap-2">
+        <Button type="submit" size="sm">
+          {t('common.save')}
+        </Button>
+        <Button variant="ghost" size="sm" onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+        {onDelete && (
+          <Button variant="ghost" size="sm" className="ml-auto text-error" onClick={() => void run(onDelete)}>
+            {t('memory.delete')}
+          </Button>
+        )}
+      </div>
+    </form>
+  )
+}
+
+/** For the field that a person has just asked for. */
+export function takeFocus(element: HTMLElement | null): void {
+  element?.focus()
+}

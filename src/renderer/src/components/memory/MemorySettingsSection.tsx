@@ -1,0 +1,131 @@
+import type { MemoryRuntimeSettings } from '@loomdesk/ipc/areas/memory'
+import { MEMORY_RECALL_TIMEOUT_RANGE } from '@loomdesk/ipc/constants/memory'
+import { useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { useConfigValue } from '../../store/index.ts'
+import { nameProvider, useModelOptions } from '../providers/index.ts'
+import { Field } from '../settings/Field.tsx'
+import { SectionCard } from '../settings/SectionCard.tsx'
+import { Input, Select, Switch } from '../ui/index.ts'
+import { RecallStatus } from './RecallStatus.tsx'
+
+/** Whether agents remember, and what of it goes with each message. */
+export function MemorySettingsSection() {
+  const { t } = useTranslation()
+  const [isEnabled, setEnabled] = useConfigValue('memory.enabled', true)
+  const [recall, setRecall] = useConfigValue('memory.runtime')
+  return (
+    <SectionCard title={t('settings.memory')}>
+      <Field label={t('memory.enabled')} hint={t('memory.enabledHint')}>
+        <Switch aria-label={t('memory.enabled')} checked={isEnabled} onCheckedChange={setEnabled} />
+      </Field>
+      {isEnabled && recall && (
+        <RecallFields settings={recall} onChange={(fields) => setRecall({ ...recall, ...fields })} />
+      )}
+    </SectionCard>
+  )
+}
+
+interface RecallFieldsProps {
+  settings: MemoryRuntimeSettings
+  onChange(fields: Partial<MemoryRuntimeSettings>): void
+}
+
+function RecallFields({ settings, onChange }: RecallFieldsProps) {
+  const { t } = useTranslation()
+  const { automaticRecall, maxMemories, preloadRam } = settings
+  return (
+    <>
+      <Field label={t('memory.recall')} hint={t('memory.recallHint')}>
+        <Switch
+          aria-label={t('memory.recall')}
+          checked={automaticRecall}
+          onCheckedChange={(checked) => onChange({ automaticRecall: checked })}
+        />
+      </Field>
+      {automaticRecall && (
+        <>
+          <RecallModel settings={settings} onChange={onChange} />
+          <Field label={t('memory.maxMemories')}>
+            <Select
+              aria-label={t('memory.maxMemories')}
+              options={[1, 3, 5, 10, 20].map((count) => ({ value: String(count), label: String(count) }))}
+              value={String(maxMemories)}
+              onChange={(event) => onChange({ maxMemories: Number(event.target.value) })}
+              className="w-full"
+            />
+          </Field>
+          <RecallTime settings={settings} onChange={onChange} />
+          <Field label={t('memory.preload')} hint={t('memory.preloadHint')}>
+            <Switch
+              aria-label={t('memory.preload')}
+              checked={preloadRam}
+              onCheckedChange={(checked) => onChange({ preloadRam: checked })}
+            />
+          </Field>
+          <RecallStatus load={preloadRam} />
+        </>
+      )}
+    </>
+  )
+}
+
+function RecallModel({ settings: { model }, onChange }: RecallFieldsProps) {
+  const { t } = useTranslation()
+  const { options } = useModelOptions()
+  return (
+    <Field label={t('memory.model')} hint={t('memory.modelHint')}>
+      <Select
+        aria-label={t('memory.model')}
+        options={[
+          { value: '', label: t('memory.modelAutomatic') },
+          ...options
+            .filter((option) => !option.hidden || (model && idOf(option) === idOf(model)))
+            .map((option) => ({
+              value: idOf(option),
+              label: `${nameProvider(option.providerName)} · ${option.label}`,
+            })),
+        ]}
+        value={model ? idOf(model) : ''}
+        onChange={({ target }) => {
+          const option = options.find((candidate) => idOf(candidate) === target.value)
+          if (option) onChange({ model: { providerId: option.providerId, modelId: option.modelId } })
+          else if (target.value === '') onChange({ model: null })
+        }}
+        className="w-full"
+      />
+    </Field>
+  )
+}
+
+function RecallTime({ settings: { latencyBudgetMs }, onChange }: RecallFieldsProps) {
+  const { t } = useTranslation()
+  const [seconds, setSeconds] = useState<string>()
+  const [isInvalid, setInvalid] = useState(false)
+  const { min, max } = MEMORY_RECALL_TIMEOUT_RANGE
+  const keep = () => {
+    const chosen = Math.round(Number(seconds ?? latencyBudgetMs / 1000) * 1000)
+    const isValid = chosen >= min && chosen <= max
+    setInvalid(!isValid)
+    setSeconds(undefined)
+    if (isValid && chosen !== latencyBudgetMs) onChange({ latencyBudgetMs: chosen })
+  }
+  const range = t('memory.timeRange', { min: min / 1000, max: max / 1000 })
+  return (
+    <Field label={t('memory.time')} hint={isInvalid ? range : t('memory.timeHint')}>
+      <Input
+        type="number"
+        aria-label={t('memory.time')}
+        step="any"
+        invalid={isInvalid}
+        value={seconds ?? latencyBudgetMs / 1000}
+        onChange={(event) => setSeconds(event.target.value)}
+        onBlur={keep}
+      />
+    </Field>
+  )
+}
+
+function idOf({ providerId, modelId }: { providerId: string; modelId: string }): string {
+  return `${providerId}::${modelId}`
+}

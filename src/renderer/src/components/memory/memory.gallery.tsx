@@ -1,0 +1,53 @@
+import type { Gallery } from '../../gallery/gallery.ts'
+import { AppStoreProvider } from '../sessions/index.ts'
+import { AgentMemorySection } from './AgentMemorySection.tsx'
+import { MemorySettingsSection } from './MemorySettingsSection.tsx'
+
+const day = 24 * 60 * 60_000
+const note = { id: 'a', createdAt: 0, updatedAt: Date.now() }
+
+export default {
+  title: 'Memory',
+  examples: {
+    'With recall': (
+      <AppStoreProvider>
+        <MemorySettingsSection />
+      </AppStoreProvider>
+    ),
+    'Of a project': (
+      <AppStoreProvider>
+        <AgentMemorySection />
+      </AppStoreProvider>
+    ),
+  },
+  answers: {
+    'config:get': ({ key }: { key: string }) =>
+      key === 'memory.runtime'
+        ? { automaticRecall: true, maxMemories: 5, latencyBudgetMs: 5000, preloadRam: true, model: null }
+        : undefined,
+    'memory:status': { loaded: true, files: 12, bytes: 18_400, lastRecallMs: 640, injected: 3 },
+    'projectMemory:list': [
+      { ...note, kind: 'decision', text: 'Orders are kept in cents, never in euros.' },
+      { ...note, id: 'b', kind: 'convention', text: 'Indent with tabs.', updatedAt: Date.now() - 12 * day },
+      {
+        ...note,
+        id: 'c',
+        kind: 'warning',
+        text: 'The staging database is shared with the warehouse team. Ask them before you change its schema, and never run the seeds there: they delete the open deliveries.',
+        updatedAt: Date.now() - day,
+      },
+    ],
+    'memory:list': {
+      enabled: true,
+      entries: [
+        { fileName: 'ana.md', description: 'Ana leads the shop and reviews every change of the checkout', ageDays: 0 },
+        { fileName: 'CATEGORIAS.md', ageDays: 41 },
+      ],
+      index: '',
+      indexTruncated: true,
+      customDirectory: false,
+      oversized: [],
+    },
+    'memory:read': { description: 'Ana leads the shop', text: 'Ana leads the shop. She reviews every change.' },
+  },
+} satisfies Gallery

@@ -1,0 +1,36 @@
+import type { MemoryListing, ProjectMemoryEntry } from '@loomdesk/ipc/areas/memory'
+import { invoke, onEvent } from '../../ipc/index.ts'
+import { SharedReading } from '../../store/index.ts'
+
+interface ProjectMemory {
+  notes: ProjectMemoryEntry[]
+  files: MemoryListing
+}
+
+/** What is remembered of a session's project. Its agents may change it with each turn. */
+export function followProjectMemory(sessionId: string): SharedReading<ProjectMemory> {
+  return new SharedReading({
+    async read() {
+      const [notes, files] = await Promise.all([
+        invoke('projectMemory:list', { sessionId }),
+        invoke('memory:list', { sessionId }),
+      ])
+      return { notes, files }
+    },
+    follow: (onChange) =>
+      onEvent((event) => {
+        const isOfMemory =
+          event.kind === 'config-changed' && event.payload.keys.some((key) => key.startsWith('memory.'))
+        if (event.kind === 'session-turn' || isOfMemory) onChange()
+      }),
+  })
+}
+
+/** All of it as one text, for people to keep. */
+export async function writeMemoryText(sessionId: string, { notes, files }: ProjectMemory): Promise<string> {
+  const texts = files.entries.map(async ({ fileName }) => {
+    const { description, text } = await invoke('memory:read', { sessionId, fileName })
+    return [`## ${fileName}`, ...(description ? [description] : []), text].join('\n\n')
+  })
+  return `${[...notes.map(({ kind, text }) => `- ${kind}: ${text}`), ...(await Promise.all(texts))].join('\n\n')}\n`
+}
