@@ -2,7 +2,8 @@ import { rm } from 'node:fs/promises'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
-import type { ProviderMessage } from '@loomdesk/engine-shared'
+import { createTool, type ProviderMessage } from '@loomdesk/engine-shared'
+import { z } from 'zod'
 import { startModelServer } from '../test/support/modelServer/index.ts'
 import { makeFolderOnDisk, type Measurement, time, timeByTurns } from './measure.ts'
 
@@ -10,6 +11,7 @@ const LONG = 10_000
 const ROUNDS = 15
 const IDLE_SESSIONS = 50
 const IDLE_MESSAGES = 100
+const WAITING_TOOLS = 1200
 
 export const title = 'Sessions in the engine'
 
@@ -19,7 +21,11 @@ export async function bench(): Promise<Measurement[]> {
   const core = await TarvoCore.create({ dataDir: folder })
   try {
     const config = await configure(folder)
-    return [...(await measureTurns(core, config)), await measureIdleSessions(core, config)]
+    return [
+      ...(await measureTurns(core, config)),
+      await measureWaitingTools(core, config),
+      await measureIdleSessions(core, config),
+    ]
   } finally {
     await core.dispose()
     await rm(folder, { recursive: true })
@@ -45,6 +51,30 @@ async function measureTurns(core: TarvoCore, config: SessionConfig): Promise<Mea
       baseline: { name: 'one of a new session', value: turns.short },
     },
   ]
+}
+
+async function measureWaitingTools(core: TarvoCore, config: SessionConfig): Promise<Measurement> {
+  const inputSchema = z.object({ title: z.string(), position: z.number().optional() })
+  const createTools = () =>
+    Array.from({ length: WAITING_TOOLS }, (_, index) =>
+      createTool({ name: `board_${index}`, description: 'Draws on a board.', inputSchema, execute: async () => '' }),
+    )
+  const takeFirstTurn = async (sessionId: string, toolFamilies: SessionConfig['toolFamilies']) => {
+    await core.start({ config: { ...config, sessionId, toolFamilies }, interactive: true, prompt: 'Go on.' })
+    await core.stop(sessionId)
+  }
+  const turns = await timeByTurns(ROUNDS, {
+    none: (round) => takeFirstTurn(`none_${round}`, []),
+    many: (round) =>
+      takeFirstTurn(`many_${round}`, [{ identity: 'boards', category: 'workspace', tools: createTools() }]),
+  })
+  return {
+    name: `the first turn where ${WAITING_TOOLS} tools wait`,
+    value: turns.many,
+    unit: 'ms',
+    baseline: { name: 'one without them', value: turns.none },
+    goal: { underTimes: 1.05 },
+  }
 }
 
 async function measureIdleSessions(core: TarvoCore, config: SessionConfig): Promise<Measurement> {

@@ -8,6 +8,9 @@ export type SessionEngine = Pick<
   TarvoCore,
   | 'compact'
   | 'delete'
+  | 'executeExternalTool'
+  | 'listSessionTools'
+  | 'loadDeferredTool'
   | 'pendingPrompts'
   | 'readMessages'
   | 'removeSessionTools'

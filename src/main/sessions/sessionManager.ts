@@ -19,6 +19,7 @@ import { SessionActivity } from './sessionActivity.ts'
 import type { SessionModule } from './sessionModule.ts'
 import type { SessionServices } from './sessionServices.ts'
 import { requireFolderHere } from './sessionPlace.ts'
+import { ProviderTools } from './providerTools.ts'
 import { readSnapshot } from './sessionSnapshots.ts'
 import { SessionStartup } from './sessionStartup.ts'
 import { SessionStore } from './sessionStore.ts'
@@ -128,6 +129,7 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     engines,
     idleEngines,
     queue: new PromptQueue(base),
+    providerTools: new ProviderTools(base),
     delivery,
     endings,
     /** All that an interface needs to show a session. From there on, events are enough. */

@@ -1,16 +1,21 @@
-import { type AgentTool, createTool } from '@loomdesk/engine-shared'
+import { type AgentTool, createTool, describeToolCall, type ToolDeclaration } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
 import { z } from 'zod'
-import { isTurnEnd } from './openSessions.fixture.ts'
+import { isTurnEnd, type OpenSessions } from './openSessions.fixture.ts'
 import { prepareWorld } from './prepareWorld.fixture.ts'
 import type { SessionModule } from './sessionModule.ts'
 
-function makeTool(name: string, description: string, execute: AgentTool['execute'] = async () => 'Done.'): AgentTool {
+function makeTool(
+  name: string,
+  description: string,
+  execute: AgentTool['execute'] = async () => 'Done.',
+  declaration: ToolDeclaration = { owner: 'application', effects: ['read'], targets: () => [] },
+): AgentTool {
   return createTool({
     name,
     description,
     inputSchema: z.object({ title: z.string().optional() }),
-    declaration: { owner: 'application', effects: ['read'], targets: () => [] },
+    declaration,
     execute,
   })
 }
@@ -81,7 +86,7 @@ test('a tool that has gone stops one message, which says why', async () => {
 
 test('an agent keeps the tools of a server that is out of reach, and loses those of one that was taken away', async () => {
   const { server, project, start, restart } = await prepareWorld()
-  const deploy = { ...makeTool('deploy', 'Deploys.'), declaration: { owner: 'mcp:cloud' } as const }
+  const deploy = makeTool('deploy', 'Deploys.', undefined, { owner: 'mcp:cloud' })
   let listTools = async () => [deploy]
   let isAllowed = true
   const identity = 'mcp:cloud'
@@ -111,4 +116,30 @@ test('an agent keeps the tools of a server that is out of reach, and loses those
   await next.sessions.delivery.send({ sessionId, text: 'fourth' })
   await next.event(isTurnEnd, 2)
   expect(has(4)).toBe(false)
+})
+
+test('a tool that asks by itself shows one card, waits for as long as it takes, and changes nothing after a stop', async () => {
+  const { server, project, start } = await prepareWorld()
+  const merge = { call: 'merge', input: { title: 'a' } }
+  server.play([[merge, merge], 'One.'])
+  let merges = 0
+  const declaration: ToolDeclaration = { owner: 'application', effects: ['run'], asks: 'itself', waitsForPerson: true }
+  const execute: AgentTool['execute'] = async (input, { sessionId, signal }) => {
+    const facts = describeToolCall(declaration, input)
+    const { approved, reason } = await run.gate.approve({ sessionId, toolName: 'merge', input, facts, signal })
+    if (!approved) throw new Error(reason)
+    merges++
+  }
+  const tools = [makeTool('merge', 'Merges.', execute, declaration)]
+  const run: OpenSessions = await start({
+    modules: [{ tools: () => ({ identity: 'git', category: 'workspace', tools, isAlwaysLoaded: true }) }],
+  })
+  const { id: sessionId } = run.create(project, { mode: 'ask' })
+  await run.sessions.delivery.send({ sessionId, text: 'first' })
+  await run.approve()
+  await run.event(({ kind }) => kind === 'approval-requested', 2)
+  expect(merges).toBe(1)
+  await run.sessions.endings.stop(sessionId)
+  await expect(run.approve(2)).rejects.toThrow('already-resolved')
+  expect(merges).toBe(1)
 })

@@ -21,6 +21,10 @@ export class SubjectTools {
     this.#needs = needs
   }
 
+  list(sessionId: string): AgentTool[] {
+    return this.#listFamilies(sessionId).flatMap(({ tools }) => tools)
+  }
+
   /** What the engine is to know of them. */
   describe(sessionId: string): Pick<SessionConfig, 'listLateTools' | 'onToolsLoaded' | 'toolFamilies'> {
     return {

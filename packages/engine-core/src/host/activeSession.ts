@@ -126,10 +126,18 @@ export class ActiveSession {
     return this.#agent.listTools()
   }
 
+  loadTool(name: string): Promise<void> {
+    return this.#tools.load(name)
+  }
+
   /** Answers the names that were there to remove. */
   removeTools(names: readonly string[]): string[] {
     this.#tools.remove(names)
     return this.#agent.removeTools(names)
+  }
+
+  executeExternalTool(name: string, input: unknown): Promise<unknown> {
+    return this.#agent.executeExternalTool(name, input, this.#tools.find(name))
   }
 
   /**

@@ -140,8 +140,16 @@ export class LocalRuntimeHost {
     return this.#getSessionOrThrow(sessionId).listTools()
   }
 
+  async loadDeferredTool(sessionId: string, name: string): Promise<void> {
+    await this.#getSessionOrThrow(sessionId).loadTool(name)
+  }
+
   async removeTools(sessionId: string, names: readonly string[]): Promise<string[]> {
     return this.#getSessionOrThrow(sessionId).removeTools(names)
+  }
+
+  async executeExternalTool(sessionId: string, name: string, input: unknown): Promise<unknown> {
+    return this.#getSessionOrThrow(sessionId).executeExternalTool(name, input)
   }
 
   async dispose(): Promise<void> {

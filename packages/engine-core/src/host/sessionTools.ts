@@ -32,7 +32,8 @@ export class SessionTools {
 
   /** All that the agent has. */
   list(): AgentTool[] {
-    return [...this.#alwaysLoaded, ...this.#loaded.values()].map((tool) => this.#observe(tool))
+    const loaded = [...this.#loaded.values()].filter(({ name }) => !this.#isAlwaysLoaded(name))
+    return [...this.#alwaysLoaded, ...loaded].map((tool) => this.#observe(tool))
   }
 
   /** For a changed configuration, since it depends on the model which tools are built in. */
@@ -67,6 +68,18 @@ export class SessionTools {
     ]
   }
 
+  /** Loads what the agent would load by that name. */
+  async load(name: string): Promise<void> {
+    this.#load(await this.#index.find(name))
+  }
+
+  /** Also finds what the agent has not loaded. */
+  find(name: string): AgentTool | undefined {
+    const own = [...this.#alwaysLoaded, ...this.#loaded.values()].find((tool) => tool.name === name)
+    const tool = own ?? this.#index.findTool(name)
+    return tool && this.#observe(tool)
+  }
+
   remove(names: readonly string[]): void {
     for (const name of names) this.#loaded.delete(name)
   }
@@ -83,12 +96,17 @@ export class SessionTools {
   }
 
   #has(name: string): boolean {
-    return this.#loaded.has(name) || this.#alwaysLoaded.some((tool) => tool.name === name)
+    return this.#loaded.has(name) || this.#isAlwaysLoaded(name)
+  }
+
+  #isAlwaysLoaded(name: string): boolean {
+    return this.#alwaysLoaded.some((tool) => tool.name === name)
   }
 
   #load({ id, source, tools }: ToolIndexEntry): void {
     const { config, addTools } = this.#options
     const missing = tools.filter(({ name }) => !this.#has(name))
+    if (missing.length === 0) return
     config.onToolsLoaded?.(missing.map(({ name }) => ({ name, source, identity: id })))
     for (const tool of missing) this.#loaded.set(tool.name, tool)
     addTools(missing.map((tool) => this.#observe(tool)))

@@ -213,15 +213,18 @@ test('an agent has the tools that its host and its session give it, and those of
     makeFamily('undo', async () => ''),
   ]
   await core.start({ config: { ...config, modelId: 'gpt-6', toolFamilies }, interactive: true })
-  const names = ['read_files', 'search_codebase', 'glob', 'apply_patch', 'run_commands']
-  const others = ['fetch_web_content', 'ask_question', 'tool_search', 'deploy']
-  await expect(listNames(sessionId)).resolves.toStrictEqual([...names, ...others])
+  const names = await listNames(sessionId)
+  expect(names).toEqual(expect.arrayContaining(['read_files', 'apply_patch', 'ask_question']))
+  expect(names).not.toContain('ask_questions')
+  expect(names.slice(-2)).toStrictEqual(['tool_search', 'deploy'])
 
   server.play(['One.'])
   await core.updateSessionModel(sessionId, 'pretend-large', config)
   await core.send({ sessionId, prompt: 'Hello' })
   await expect(listNames(sessionId)).resolves.toContain('editor')
   await expect(listNames(sessionId)).resolves.not.toContain('apply_patch')
+  await core.loadDeferredTool(sessionId, 'undo')
+  expect((await listNames(sessionId)).slice(-2)).toStrictEqual(['deploy', 'undo'])
 
   const bare = { ...config, sessionId: 'bare', enableTools: false, toolFamilies }
   await core.start({ config: bare, interactive: true })

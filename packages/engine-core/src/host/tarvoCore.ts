@@ -138,9 +138,22 @@ export class TarvoCore {
     return this.#host.listTools(sessionId)
   }
 
+  /** Gives the agent a tool that it could load by itself, at once and also in the middle of a turn. */
+  loadDeferredTool(sessionId: string, name: string): Promise<void> {
+    return this.#host.loadDeferredTool(sessionId, name)
+  }
+
   /** Counts at once, also in the middle of a turn. Answers the names that were there to remove. */
   removeSessionTools(sessionId: string, names: readonly string[]): Promise<string[]> {
     return this.#host.removeTools(sessionId, names)
+  }
+
+  /**
+   * Runs a tool for whoever calls tools beside the session's agent, under the same approval. What the agent has not loaded
+   * can be called as well.
+   */
+  executeExternalTool(sessionId: string, name: string, input: unknown): Promise<unknown> {
+    return this.#host.executeExternalTool(sessionId, name, input)
   }
 
   /** Ends all sessions. */

@@ -57,7 +57,7 @@ export function toAiSdkToolResultOutput(
 }
 
 /** Whether a list holds nothing but text and image blocks. */
-function isAiSdkContentBlockArray(value: unknown): value is (TextBlock | ImageBlock)[] {
+export function isAiSdkContentBlockArray(value: unknown): value is (TextBlock | ImageBlock)[] {
   return Array.isArray(value) && value.length > 0 && value.every(isContentBlock)
 }
 
