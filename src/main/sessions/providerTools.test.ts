@@ -1,4 +1,4 @@
-import { type AgentTool, createTool } from '@loomdesk/engine-shared'
+import { type AgentTool, createTool, formatError } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
 import { z } from 'zod'
 import { isTurnEnd } from './openSessions.fixture.ts'
@@ -43,13 +43,12 @@ test('a program with an agent of its own finds and calls the tools of a session,
   const read = bridge.internal_tool_call?.execute({ name: 'board_read', input: { title: 'a' } })
   await approve()
   await expect(read).resolves.toBe(JSON.stringify({ sessionId }))
-  const refused = bridge.board_read?.execute({ title: 'a' })
-  const refusal = expect(refused).rejects.toThrow('denied by user')
+  const refusal = bridge.board_read?.execute({ title: 'a' }).catch(formatError)
   await event(({ kind }) => kind === 'approval-requested', 2)
   const [request] = gate.requests.list(sessionId)
   if (request?.kind !== 'approval-requested') throw new Error('Nobody is asked.')
   await gate.approvals.resolve({ sessionId, approvalId: request.payload.approvalId, decision: 'deny' })
-  await refusal
+  await expect(refusal).resolves.toContain('denied by user')
 
   const mcp = sessions.providerTools.mcpSessionTools(sessionId)
   expect(Object.keys(mcp)).toStrictEqual(names)

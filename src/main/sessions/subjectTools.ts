@@ -49,7 +49,7 @@ export class SubjectTools {
     this.#forgetTools(sessionId, lost)
     const tools = lost.join(', ')
     const message = `Tools that this session had loaded are unavailable or changed: ${tools}. Send the message again to go on without them.`
-    throw localizedError(message, 'sessionRefusal.lostTools', { tools })
+    throw localizedError(message, 'sessionRefusal.lostTools', { tools: tools.replaceAll('_', ' ') })
   }
 
   /** Takes away what the agent has loaded from owners that may no longer serve the session. */

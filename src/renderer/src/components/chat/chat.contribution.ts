@@ -70,6 +70,7 @@ contribute('chat', {
       },
       done: 'work.browser',
     },
+    tools: { names: /^tool_search$/, icon: ListChecks, action: 'chat.actionFindTools', done: 'work.tools' },
     mcp: { names: /^mcp__/i, icon: Plug, action: 'chat.actionMcp', done: 'work.mcp' },
     subagent: {
       names: /^(?:spawn_agent|subagent_|task_)/i,

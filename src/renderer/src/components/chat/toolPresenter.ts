@@ -14,7 +14,7 @@ const PREVIEW_LENGTH = 160
 const genericPresenter: ToolPresenter = {
   category: 'generic',
   icon: Wrench,
-  action: (tool) => ({ key: 'chat.actionUnknownTool', values: { tool } }),
+  action: (tool) => ({ key: 'chat.actionUnknownTool', values: { tool: readableToolName(tool) } }),
   done: 'work.generic',
   summarize: () => undefined,
 }
@@ -53,6 +53,11 @@ function describePresenters(contributions: ReturnType<typeof contributed>) {
 export function normalizeToolStatus(status: string, orphaned = false): ToolState {
   if (orphaned) return 'orphaned'
   return isToolState(status) ? status : 'running'
+}
+
+/** As people would write it. */
+export function readableToolName(toolName: string): string {
+  return (toolName.split('__').at(-1) || toolName).replaceAll('_', ' ')
 }
 
 /** Names the running call. The detail is what the tool works on, where that is known. */

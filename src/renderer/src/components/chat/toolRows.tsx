@@ -7,7 +7,7 @@ import type { BashEvent, CatalogEvent, EditEvent, SearchEvent, SubagentEvent, To
 import { Collapsible } from './Collapsible.tsx'
 import { DiffBlock } from './DiffBlock.tsx'
 import { openWebLink } from './Markdown.tsx'
-import { presenterOfKind } from './toolPresenter.ts'
+import { presenterOfKind, readableToolName } from './toolPresenter.ts'
 import { readToolOperations, type ToolOperation } from './toolResults.ts'
 import { translateEngineText } from './translateEngineText.ts'
 
@@ -189,7 +189,8 @@ export const ToolCatalogRow = memo(function ToolCatalogRow({ event }: { event: C
   const { toolCallId, operation, query, results, state, error } = event
   const isEmpty = results.length === 0
   const isRunning = state === 'running' || state === 'queued'
-  const named = { query: query.trim() || t('tool.allTools') }
+  const sought = operation === 'load' ? readableToolName(query) : query
+  const named = { query: sought.trim() || t('tool.allTools') }
   return (
     <Collapsible
       id={toolCallId}
@@ -209,9 +210,10 @@ export const ToolCatalogRow = memo(function ToolCatalogRow({ event }: { event: C
       <ul className="divide-y divide-border">
         {results.map(({ name, source, loaded, description }) => (
           <li key={name} className="px-3 py-2">
-            <span className="font-mono text-code">{name}</span>
+            {readableToolName(name)}
             <p className="text-secondary text-subtle">
-              {source} · {loaded ? t('tool.loaded') : t('tool.deferred')}
+              {(source === 'mcp' || source === 'plugin') && `${source} · `}
+              {loaded ? t('tool.loaded') : t('tool.deferred')}
             </p>
             {description && <p className="mt-1 text-muted">{description}</p>}
           </li>

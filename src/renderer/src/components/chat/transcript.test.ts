@@ -216,7 +216,7 @@ describe('a tool call', () => {
     expect(describeProviderTool('browser_navigate').key).toBe('chat.actionOpenPage')
     expect(describeProviderTool('mcp__github__create_issue')).toEqual({
       key: 'chat.actionUnknownTool',
-      values: { tool: 'create_issue' },
+      values: { tool: 'create issue' },
     })
     expect([normalizeToolStatus('done'), normalizeToolStatus('ok'), normalizeToolStatus('ok', true)]).toEqual([
       'running',

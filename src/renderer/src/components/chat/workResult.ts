@@ -54,7 +54,7 @@ export function hasHappened({ kind, state }: ToolEvent): boolean {
 const categories = {
   'tool-edit': 'edit',
   'tool-search': 'browser',
-  'tool-catalog': 'generic',
+  'tool-catalog': 'tools',
   subagent: 'subagent',
 } as const
 
