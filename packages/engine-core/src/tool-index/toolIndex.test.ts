@@ -75,7 +75,7 @@ test('an agent finds a tool among many by what it wants to do, page by page, and
   const { search, loaded } = openIndex({ families: [makeFamily('boards', others), tracker] })
   await expect(search({ query: 'new issues' })).resolves.toMatchObject({ tools: [{ name: 'create_issue' }] })
   await expect(search({ query: 'send comment' })).resolves.toMatchObject({ tools: [{ name: 'post_comment' }] })
-  await expect(search({ query: 'weather forecast' })).resolves.toMatchObject({ tools: [], totalMatches: 0 })
+  await expect(search({ query: 'weather  forecast' })).resolves.toMatchObject({ tools: [], totalMatches: 0 })
 
   const names: unknown[] = []
   for (let offset: number | null = 0; offset !== null;) {
@@ -150,6 +150,8 @@ test('whoever comes late, fails or takes a name of others costs the search nothi
 test("two of the application's own subjects cannot share a name", () => {
   const families = [makeFamily('one', [makeTool('add')]), makeFamily('two', [makeTool('Add')])]
   expect(() => openIndex({ families })).toThrow('(executable name) is claimed by session:one and session:two.')
+  const twice = [makeFamily('one', [makeTool('add'), makeTool('add')])]
+  expect(() => openIndex({ families: twice })).toThrow('Session tool "add" is constructed more than once.')
 })
 
 test('an agent that may only read finds and loads nothing that writes', async () => {

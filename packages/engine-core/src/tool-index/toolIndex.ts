@@ -47,7 +47,10 @@ export class ToolIndex {
       ...entries.filter(({ tools }) => tools.length > 0),
       ...families.flatMap((family) => this.#describeFamily(family)),
     ]
+    const names = new Set<string>()
     for (const entry of this.#own) {
+      if (names.has(entry.name)) throw new Error(`Session tool "${entry.name}" is constructed more than once.`)
+      names.add(entry.name)
       const problem = claimNames(entry, this.#owners)
       if (problem) throw new Error(problem)
     }
@@ -60,20 +63,14 @@ export class ToolIndex {
     return { entries: rank(entries, toKey(query)), problems }
   }
 
-  /** Finds the entry that a name means: its own, that of one of its tools, or an alias. */
+  /** Finds the entry that a name means. Others are only asked where it is none of the application's own. */
   async find(name: string): Promise<ToolIndexEntry> {
-    const own = findByName(this.#own, name)
+    const own = findEntry(this.#own, name)
     if (own) return own
     const { entries, problems } = await this.#list()
-    const named = findByName(entries, name)
-    if (named) return named
-    const matches = entries.filter(({ id, headlessToolNames, aliases = [] }) =>
-      [id, ...headlessToolNames, ...aliases].some((value) => toKey(value) === toKey(name)),
-    )
-    const [match, ...others] = matches
-    if (!match) throw new Error([`Deferred tool "${name}" is unavailable or disabled.`, ...problems].join('\n'))
-    if (others.length === 0) return match
-    throw new Error(`Ambiguous deferred tool "${name}" resolves to ${matches.map((entry) => entry.name).join(', ')}.`)
+    const late = findEntry(entries, name)
+    if (late) return late
+    throw new Error([`Deferred tool "${name}" is unavailable or disabled.`, ...problems].join('\n'))
   }
 
   /** Finds a tool by the name that agents call it by, without asking anybody. */
@@ -120,9 +117,17 @@ export class ToolIndex {
   }
 }
 
-/** Two tools of one owner may differ in the case of their names alone. */
-function findByName(entries: readonly ToolIndexEntry[], name: string): ToolIndexEntry | undefined {
-  return entries.find((entry) => entry.name === name) ?? entries.find((entry) => toKey(entry.name) === toKey(name))
+/** By its own name, else by that of its owner or of one of its tools, or by an alias. */
+function findEntry(entries: readonly ToolIndexEntry[], name: string): ToolIndexEntry | undefined {
+  const isNamed = (value: string) => toKey(value) === toKey(name)
+  // Two tools of one owner may differ in the case of their names alone.
+  const named = entries.find((entry) => entry.name === name) ?? entries.find((entry) => isNamed(entry.name))
+  if (named) return named
+  const matches = entries.filter(({ id, headlessToolNames, aliases = [] }) =>
+    [id, ...headlessToolNames, ...aliases].some(isNamed),
+  )
+  if (matches.length <= 1) return matches[0]
+  throw new Error(`Ambiguous deferred tool "${name}" resolves to ${matches.map((entry) => entry.name).join(', ')}.`)
 }
 
 function rank(entries: readonly ToolIndexEntry[], query: string): readonly ToolIndexEntry[] {
@@ -132,7 +137,7 @@ function rank(entries: readonly ToolIndexEntry[], query: string): readonly ToolI
   })
   if (scored.length > 0) return scored.toSorted((a, b) => a.score - b.score).map(({ entry }) => entry)
   // Whoever wants to "send" a message is happy to "post" one.
-  const words = query.split(' ')
+  const words = query.split(/\s+/)
   const countMisses = (entry: ToolIndexEntry) =>
     words.filter((word) => scoreToolDiscovery(entry, word) === undefined).length
   const misses = entries.map(countMisses)
