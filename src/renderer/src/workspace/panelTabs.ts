@@ -9,7 +9,7 @@ const order = [
   'code',
   'terminal',
   'agents',
-  'processes',
+  'monitors',
   'artifacts',
   'documents',
   'board',

@@ -2,6 +2,7 @@ import type { ApprovalAnswer } from '@loomdesk/ipc/areas/approval'
 import { memo } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { ApprovalCard } from './ApprovalCard.tsx'
+import { BackgroundNoticeRow } from './BackgroundNoticeRow.tsx'
 import type { ActivityEvent, ChatEvent, ToolEvent } from './chatEvent.ts'
 import { useDisclosure } from './Collapsible.tsx'
 import { ErrorRow } from './ErrorRow.tsx'
@@ -70,6 +71,8 @@ export function ChatEventRow({ event, handlers }: { event: ChatEvent; handlers: 
       return <QuestionCard question={event} onResolve={onResolveQuestion} />
     case 'retrying':
       return <RetryingRow {...event} />
+    case 'notice':
+      return <BackgroundNoticeRow id={event.id} payload={event.payload} />
     case 'error':
       return <ErrorRow event={event} handlers={handlers} />
   }

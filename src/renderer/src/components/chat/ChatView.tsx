@@ -222,6 +222,7 @@ const compactKinds: ReadonlySet<ChatEvent['kind']> = new Set([
   'tool-catalog',
   'tool-edit',
   'subagent',
+  'notice',
 ])
 
 interface RowProps {

@@ -1,9 +1,8 @@
-import { useEffect, useState } from 'react'
 import { measureWork } from '../../../../shared/liveTurn.ts'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { isWaitingHumanInteraction, type RunRecord } from '../sessions/index.ts'
-import { LoomMark } from '../ui/index.ts'
+import { LoomMark, useVisibleNow } from '../ui/index.ts'
 import { describeProviderTool } from './toolPresenter.ts'
 
 /** Says what the agent does, and how long it has taken. Between turns it keeps its room. */
@@ -49,23 +48,4 @@ export function useLiveAction(run: RunRecord): string | undefined {
   if (current?.kind === 'reasoning' && current.open) return t('chat.thinkingLive')
   if (current?.kind === 'text' && current.open) return t('chat.writingLive')
   return undefined
-}
-
-/** The time, in steps. A hidden window does not count, and shows the right time when it comes back. */
-function useVisibleNow(intervalMs: number, active = true): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    if (!active) return undefined
-    const update = () => {
-      if (!document.hidden) setNow(Date.now())
-    }
-    update()
-    const timer = setInterval(update, intervalMs)
-    document.addEventListener('visibilitychange', update)
-    return () => {
-      clearInterval(timer)
-      document.removeEventListener('visibilitychange', update)
-    }
-  }, [intervalMs, active])
-  return now
 }

@@ -28,7 +28,7 @@ export function groupTimelineActivity(rows: readonly ChatEvent[], busy: boolean)
     }
   }
   if (busy && open) open.active = true
-  return timeline
+  return timeline.filter((row) => row.kind !== 'user' || row.label !== '' || row.turnStamp)
 }
 
 /** The ids of texts and thoughts behind which the agent went on working in the same turn. */

@@ -21,6 +21,7 @@ export type ChatEvent =
   | ({ kind: 'retrying'; id: string } & ProviderRetry)
   | ErrorEvent
   | ActivityEvent
+  | NoticeEvent
 
 export interface ApprovalEvent extends ApprovalRequest {
   kind: 'approval'
@@ -33,7 +34,7 @@ export interface UserEvent {
   kind: 'user'
   id: string
   text: string
-  /** Set when the application has begun the turn, and no person: the key of the text that says why. */
+  /** Set when the application has begun the turn, and no person: the key of the text that says why, unless other rows do. */
   label?: string
   /** Data URLs of images. */
   attachments?: string[]
@@ -170,6 +171,14 @@ export interface ErrorEvent {
   /** Nothing has happened since, so it can be tried again. */
   isLast?: true
   turnStamp?: TurnStampFacts
+}
+
+/** Something that has ended outside of any turn. */
+interface NoticeEvent {
+  kind: 'notice'
+  id: string
+  /** As the agent gets it. */
+  payload: string
 }
 
 /** The work between two things that are said, folded into one line. */

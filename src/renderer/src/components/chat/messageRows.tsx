@@ -14,7 +14,7 @@ export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
   const { text, label, attachments = [], turnStamp } = event
   return (
     <div className="flex flex-col items-end gap-2">
-      {label !== undefined && <p className="self-center text-secondary text-muted">{describeOpening(label)}</p>}
+      {label && <p className="self-center text-secondary text-muted">{describeOpening(label)}</p>}
       {attachments.length > 0 && (
         <div className="flex flex-wrap justify-end gap-2">
           {attachments.map((source, index) => (

@@ -51,6 +51,7 @@ beforeEach(async () => {
 const snapshot = () => ({
   messages,
   turns,
+  notices: [],
   active: { approvals: [], questions: [], queue: [], eventNumber, ...active },
 })
 

@@ -6,7 +6,7 @@ import { Store } from '../../store/index.ts'
 import type { LiveRunsStore, RunRecord } from '../sessions/index.ts'
 import { stabilizeLine, groupTimelineActivity } from './activity.ts'
 import type { ChatEvent } from './chatEvent.ts'
-import { projectRun, withTurnStamps } from './timeline.ts'
+import { projectRun, withNotices, withTurnStamps } from './timeline.ts'
 import { normalizeTranscript } from './transcript.ts'
 import { wasAnswered } from './wasAnswered.ts'
 
@@ -41,6 +41,7 @@ export class SessionChatStore {
   /** The rows before the last stored prompt, which no event of a run can change, and those from there on. */
   #settledTimeline: ChatEvent[] = []
   #lastRows: ChatEvent[] = []
+  #lastPromptAt = 0
   readonly #settledRows = new Map<string, ChatEvent>()
   readonly #changingRows = new Map<string, ChatEvent>()
   #knownMessages: ReadonlySet<string | undefined> = new Set()
@@ -132,7 +133,7 @@ export class SessionChatStore {
     this.#needs.liveRuns.answered(this.#needs.sessionId, id)
   }
 
-  #takeSnapshot({ messages, turns, active }: SessionSnapshot): void {
+  #takeSnapshot({ messages, turns, notices, active }: SessionSnapshot): void {
     const stored = active.turn ? messages.slice(0, active.turn.answerStart) : messages
     const projection = normalizeTranscript(stored)
     this.#stored = withTurnStamps(projection, turns)
@@ -148,7 +149,10 @@ export class SessionChatStore {
       0,
       this.#stored.findLastIndex(({ kind }) => kind === 'user'),
     )
-    const settled = groupTimelineActivity(this.#stored.slice(0, lastPrompt), false)
+    const opening = this.#stored[lastPrompt]
+    this.#lastPromptAt = (opening?.kind === 'user' && opening.sentAt) || 0
+    const earlier = notices.filter(({ at }) => at < this.#lastPromptAt)
+    const settled = groupTimelineActivity(withNotices(this.#stored.slice(0, lastPrompt), earlier), false)
     this.#settledTimeline = stabilizeLine(this.#settledRows, settled)
     this.#lastRows = this.#stored.slice(lastPrompt)
     // Its listeners are told together with those of the run.
@@ -160,7 +164,8 @@ export class SessionChatStore {
     // The transcript tells of the failure as well, once it is read.
     const isToldOfFailure = this.#stored.at(-1)?.kind === 'error'
     const live = projectRun(isToldOfFailure ? { ...run, turnError: null } : run, this.#knownMessages)
-    const changing = groupTimelineActivity([...this.#lastRows, ...live], run.turn !== null)
+    const notices = run.backgroundJobNotices.filter(({ at }) => at >= this.#lastPromptAt)
+    const changing = groupTimelineActivity(withNotices([...this.#lastRows, ...live], notices), run.turn !== null)
     const last = changing.at(-1)
     if (last?.kind === 'error' && !run.turn) changing[changing.length - 1] = { ...last, isLast: true }
     this.#update({

@@ -1,8 +1,9 @@
+import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
 import type { LiveBlock, LiveTurn, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { measureWork } from '../../../../shared/liveTurn.ts'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import type { RunRecord } from '../sessions/index.ts'
-import type { ChatEvent, ErrorEvent, TurnCutEvent, TurnStampEvent } from './chatEvent.ts'
+import type { ChatEvent, ErrorEvent, TurnCutEvent, TurnStampEvent, UserEvent } from './chatEvent.ts'
 import { describeToolCall, endCall, firstLine } from './toolCalls.ts'
 import type { Projection } from './transcript.ts'
 
@@ -27,6 +28,26 @@ export function withTurnStamps({ rows, sourceIndex }: Projection, turns: readonl
     stamped.push(stampOf(last, turns.length - 1))
   }
   return stamped
+}
+
+/** Puts what has ended outside of any turn before the first message that came later, or at the end. */
+export function withNotices(rows: readonly ChatEvent[], notices: readonly SessionNotice[]): ChatEvent[] {
+  if (notices.length === 0) return [...rows]
+  let placed = 0
+  const all = rows.flatMap((row) => {
+    const { sentAt } = row.kind === 'user' ? row : {}
+    if (sentAt === undefined) return [row]
+    const earlier = notices.slice(placed).filter(({ at }) => at < sentAt)
+    placed += earlier.length
+    // They say why the application has begun the turn.
+    const isExplained = earlier.length > 0 && row.kind === 'user' && row.label !== undefined
+    return [...earlier.map(noticeRow), isExplained ? { ...row, label: '' } : row]
+  })
+  return [...all, ...notices.slice(placed).map(noticeRow)]
+}
+
+function noticeRow({ eventId: id, message: payload }: SessionNotice): ChatEvent {
+  return { kind: 'notice', id, payload }
 }
 
 function stampOf(turn: TurnStamp, count: number): TurnStampEvent | TurnCutEvent | ErrorEvent {
@@ -56,7 +77,7 @@ export function projectRun(run: RunRecord, known: ReadonlySet<string | undefined
   const rows = run.endedTurns.flatMap((turn, index) => projectTurn(turn, index).map(endCall))
   if (run.opening) {
     const { clientMessageId, text, images } = run.opening
-    rows.push(userRow(clientMessageId, text, images))
+    rows.push({ ...userRow(clientMessageId, text, images), ...(run.turn && { sentAt: run.turn.startedAt }) })
   }
   if (run.turn) {
     const blocks = projectTurn(run.turn, run.endedTurns.length)
@@ -122,7 +143,7 @@ function projectBlock(id: string, block: LiveBlock): ChatEvent {
   return describeToolCall({ id, toolCallId, name, input, result })
 }
 
-function userRow(clientMessageId: string, text: string, images: string[] | undefined): ChatEvent {
+function userRow(clientMessageId: string, text: string, images: string[] | undefined): UserEvent {
   const attachments = images && images.length > 0 ? { attachments: images } : {}
   return { kind: 'user', id: `optimistic-${clientMessageId}`, text, clientMessageId, ...attachments }
 }

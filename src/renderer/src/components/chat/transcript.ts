@@ -81,7 +81,8 @@ function project(messages: readonly ProviderMessage[], { toolResults }: Transcri
 
 function projectPrompt(id: string, message: ProviderMessage): UserEvent[] {
   const { clientMessageId, internal, kind, label } = message.metadata ?? {}
-  if (kind === 'application') return [{ kind: 'user', id, text: '', label: String(label) }]
+  const sentAt = message.ts === undefined ? {} : { sentAt: message.ts }
+  if (kind === 'application') return [{ kind: 'user', id, text: '', label: String(label), ...sentAt }]
   const blocks = blocksOf(message)
   if (internal || (blocks.length > 0 && blocks.every(({ type }) => type === 'tool_result'))) return []
   const prompt = blocks.flatMap((block) => (block.type === 'text' ? [block.text] : [])).join('\n\n')
@@ -98,7 +99,7 @@ function projectPrompt(id: string, message: ProviderMessage): UserEvent[] {
       text: sent ? `${sent.text}\n\n📎 ${sent.attachments.map(({ name }) => name).join(', ')}` : prompt,
       ...(images.length > 0 && { attachments: images }),
       ...(clientMessageId && { clientMessageId }),
-      ...(message.ts !== undefined && { sentAt: message.ts }),
+      ...sentAt,
     },
   ]
 }

@@ -2,19 +2,26 @@ import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { ConfirmModal, tellFailure } from '../ui/index.ts'
 import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { isRunning, useSessionJobs } from '../jobs/index.ts'
 import { useAppActions } from './index.ts'
 
 /** The last question before a conversation is gone. Its entry stands close to the one that only archives. */
 export function DeleteSessionDialog({ session, onClose }: { session: SessionSummary } & DialogProps) {
   const { t } = useTranslation()
   const { remove } = useAppActions()
+  const running = useSessionJobs(session.id).filter(isRunning)
   return (
     <ConfirmModal
       open
       destructive
       onOpenChange={onClose}
       title={t('session.deleteTitle', { title: session.title })}
-      description={t('session.deleteDescription')}
+      description={
+        <>
+          {t('session.deleteDescription')}
+          {running.length > 0 && ` ${t('jobs.endWithSession', { names: running.map(({ name }) => name).join(', ') })}`}
+        </>
+      }
       confirmLabel={t('command.deleteSession')}
       cancelLabel={t('common.cancel')}
       onConfirm={() => void tellFailure(remove(session.id), t('session.deleteFailed'))}

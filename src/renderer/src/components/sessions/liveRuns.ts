@@ -180,13 +180,17 @@ export class LiveRunsStore {
       if (!turn && hasSentMeanwhile && isOlder) {
         // The answer is older than the message, and what happened since then has been followed already.
         show(snapshot)
-        this.patch(sessionId, { endedTurns: run.endedTurns.slice(shownTurns) })
+        this.patch(sessionId, {
+          endedTurns: run.endedTurns.slice(shownTurns),
+          backgroundJobNotices: snapshot.notices,
+        })
         return
       }
       this.#lastEventNumbers.set(sessionId, eventNumber)
       show(snapshot)
       this.patch(sessionId, {
         endedTurns: [],
+        backgroundJobNotices: snapshot.notices,
         approvals,
         questions,
         queued: queue,
@@ -264,6 +268,10 @@ export class LiveRunsStore {
       this.answered(sessionId, event.payload.approvalId)
     } else if (event.kind === 'question-resolved' || event.kind === 'question-expired') {
       this.answered(sessionId, event.payload.questionId)
+    } else if (event.kind === 'log') {
+      const { source: _, ...notice } = event.payload
+      const { backgroundJobNotices } = this.get(sessionId)
+      this.patch(sessionId, { backgroundJobNotices: withItem(backgroundJobNotices, notice, ({ eventId }) => eventId) })
     } else if (event.kind === 'provider-tool') {
       const { toolName, detail } = event.payload
       this.patch(sessionId, { activity: { toolName, detail } })

@@ -1,6 +1,7 @@
 import type { TurnFailure } from '@loomdesk/engine-shared/browser'
 import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
 import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
+import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
 import type { LiveTurn, QueuedPrompt } from '@loomdesk/ipc/areas/session'
 
 /** What is known of a session's work beyond its transcript. A record is replaced, never changed. */
@@ -27,6 +28,8 @@ export interface RunRecord {
   activity: { toolName: string; detail?: string } | null
   /** The provider did not answer and is asked again. */
   retrying: ProviderRetry | null
+  /** What has ended outside of any turn, oldest first. */
+  backgroundJobNotices: readonly SessionNotice[]
   /** Rises when the transcript has to be read again. */
   revision: number
 }
@@ -58,6 +61,7 @@ export const IDLE_RUN: RunRecord = Object.freeze({
   queued: [],
   activity: null,
   retrying: null,
+  backgroundJobNotices: [],
   revision: 0,
 })
 

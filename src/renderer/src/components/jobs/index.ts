@@ -1,0 +1,2 @@
+export { describeJob, JobMark } from './JobMark.tsx'
+export { isRunning, useSessionJobs } from './sessionJobs.ts'
