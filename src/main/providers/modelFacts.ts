@@ -72,7 +72,7 @@ export function resolveModelPricing(record: ProviderRecord, modelId: string): Mo
 }
 
 /** Nothing for what costs nobody anything by itself: a server of one's own, and a plan that is paid by the month. */
-function lookupCatalogPricing(record: ProviderRecord, modelId: string): ModelPrice | undefined {
+export function lookupCatalogPricing(record: ProviderRecord, modelId: string): ModelPrice | undefined {
   const service = nameService(record)
   if (isOwnServer(record) || !costApplies(service)) return undefined
   return findCatalogPrice(modelId, service)

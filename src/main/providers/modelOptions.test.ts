@@ -120,6 +120,31 @@ test('people choose what the pickers show, of models that exist', async () => {
   await invoke('provider:setModelAlias', { id, modelId: 'a', alias: '' })
   const reset = await invoke('provider:setModelContext', { id, modelId: 'a', contextWindow: null })
   expect(reset).toMatchObject({ aliases: {}, contexts: { a: { source: 'unknown' } } })
+
+  const model = { id, modelId: 'a' }
+  await invoke('provider:setModelMaxSubagents', { ...model, maxSubagents: 16 })
+  await invoke('provider:setModelThinking', { ...model, mode: 'optional', effortScale: 'low-high-max' })
+  // Without a scale, the stored one survives.
+  await invoke('provider:setModelThinking', { ...model, mode: 'always' })
+  const declaration = { pricing: { output: 3 } }
+  expect(await invoke('provider:setModelPricing', { ...model, declaration })).toMatchObject({
+    maxSubagents: { a: 16 },
+    thinking: { a: 'always' },
+    effortScales: { a: 'low-high-max' },
+    pricing: { a: { declared: declaration, effective: { output: 3 } } },
+  })
+  expect(await invoke('provider:modelOptions')).toMatchObject([
+    { reasoning: { effortLevels: ['low', 'high', 'max'], canDisableThinking: false } },
+  ])
+  await invoke('provider:setModelMaxSubagents', { ...model, maxSubagents: null })
+  await invoke('provider:setModelThinking', { ...model, mode: 'auto', effortScale: 'none' })
+  const empty = { pricing: {}, windows: [] }
+  expect(await invoke('provider:setModelPricing', { ...model, declaration: empty })).toMatchObject({
+    maxSubagents: {},
+    thinking: {},
+    effortScales: {},
+    pricing: { a: {} },
+  })
   await expect(invoke('provider:setModelContext', { id, modelId: 'a', contextWindow: 0.5 })).rejects.toThrow('positive')
   await expect(invoke('provider:setModelContext', { id, modelId: 'c', contextWindow: 5 })).rejects.toThrow(
     'never reported',

@@ -1,5 +1,12 @@
-import type { ModelOption, ProviderModelCache } from '@loomdesk/ipc/areas/provider'
-import { describePriceAt, resolveModelContext, resolveModelReasoning, valueFor, withoutUltra } from './modelFacts.ts'
+import type { ModelOption, ModelPriceView, ProviderModelCache } from '@loomdesk/ipc/areas/provider'
+import {
+  describePriceAt,
+  lookupCatalogPricing,
+  resolveModelContext,
+  resolveModelReasoning,
+  valueFor,
+  withoutUltra,
+} from './modelFacts.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 
 /** Every model of every provider, in the order of the providers' own lists. */
@@ -27,8 +34,9 @@ export function buildModelOptions(
 }
 
 /** What the settings show of a provider's models. */
-export function describeModelCache(record: ProviderRecord): ProviderModelCache {
+export function describeModelCache(record: ProviderRecord, at = new Date()): ProviderModelCache {
   const { models = [], modelsRefreshedAt, hiddenModels, modelAliases, modelDisplayNames } = record
+  const { modelThinking, modelEffortScales, modelVision, modelMaxSubagents } = record
   const reported = Object.entries(record.reportedModelReasoning ?? {})
   return {
     models,
@@ -38,7 +46,18 @@ export function describeModelCache(record: ProviderRecord): ProviderModelCache {
     displayNames: modelDisplayNames ?? {},
     reported: Object.fromEntries(reported.map(([modelId, support]) => [modelId, withoutUltra(support)])),
     contexts: Object.fromEntries(models.map((modelId) => [modelId, resolveModelContext(record, modelId)])),
+    pricing: Object.fromEntries(models.map((modelId) => [modelId, describePrice(record, modelId, at)])),
+    thinking: modelThinking ?? {},
+    effortScales: modelEffortScales ?? {},
+    vision: modelVision ?? {},
+    maxSubagents: modelMaxSubagents ?? {},
   }
+}
+
+function describePrice(record: ProviderRecord, modelId: string, at: Date): ModelPriceView {
+  const { pricing: effective, peak, pricingChangesAt: changesAt } = describePriceAt(record, modelId, at)
+  const catalog = lookupCatalogPricing(record, modelId)?.pricing
+  return { catalog, declared: valueFor(record.modelPricing, modelId), effective, peak, changesAt }
 }
 
 function nameModel({ modelAliases, modelDisplayNames }: ProviderRecord, modelId: string): string {

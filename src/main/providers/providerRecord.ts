@@ -1,6 +1,7 @@
-import { isRecord, type ModelPricing, type PricingWindow } from '@loomdesk/engine-shared'
+import { isRecord } from '@loomdesk/engine-shared'
 import { setting } from '@loomdesk/ipc'
 import {
+  type ModelPricingDeclaration,
   type ProviderSummary,
   ProviderType,
   type ProviderUpsertInput,
@@ -41,11 +42,6 @@ export interface ProviderRecord extends Omit<ProviderSummary, 'hasApiKey'> {
 
 /** What is saved of a provider: what a person enters, and from where in the catalogue it comes. */
 export type ProviderInput = ProviderUpsertInput & Pick<ProviderRecord, 'catalogId'>
-
-interface ModelPricingDeclaration {
-  pricing?: ModelPricing
-  windows?: PricingWindow[]
-}
 
 type StoredProvider = Omit<ProviderRecord, 'authMode' | 'alias'> & Partial<ProviderRecord>
 

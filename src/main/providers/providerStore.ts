@@ -143,9 +143,6 @@ export class ProviderStore {
     const { providerId: id, modelId } = choice
     const record = this.requireRecord(id)
     const { type, baseUrl, headers } = record
-    const contextWindow = this.resolveContextWindow(choice)
-    const { pricing, pricingWindows } = resolveModelPricing(record, modelId)
-    const isKnown = contextWindow !== undefined || pricing !== undefined
     return {
       providerId: type,
       modelId,
@@ -155,9 +152,7 @@ export class ProviderStore {
       accountId: id,
       // Its server needs no key, but its clients refuse an empty one.
       apiKey: this.getProviderApiKey(id) ?? (type === 'ollama' ? 'ollama' : undefined),
-      knownModels: isKnown
-        ? { [modelId]: { id: modelId, name: modelId, contextWindow, pricing, pricingWindows } }
-        : undefined,
+      knownModels: this.describeModel(choice),
       capabilities: this.resolveModelCapabilities(id, modelId).capabilities,
     }
   }
@@ -171,6 +166,16 @@ export class ProviderStore {
   /** What the model pickers offer. */
   listModelOptions({ includeHidden = false } = {}): ModelOption[] {
     return buildModelOptions(this.listProviders(), { includeHidden, at: new Date() })
+  }
+
+  /** What the engine has to know of a model besides its own tables, by the model's id: its window and its price. */
+  describeModel(choice: ModelChoice): Record<string, ModelInfo> | undefined {
+    const { providerId, modelId } = choice
+    const record = this.getProviderRecord(providerId)
+    const contextWindow = this.resolveContextWindow(choice)
+    const { pricing, pricingWindows } = record ? resolveModelPricing(record, modelId) : {}
+    if (contextWindow === undefined && pricing === undefined) return undefined
+    return { [modelId]: { id: modelId, name: modelId, contextWindow, pricing, pricingWindows } }
   }
 
   /** How many tokens a conversation with the model may have. Nothing when nobody knows. */

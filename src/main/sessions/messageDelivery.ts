@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { ApplicationPrompt, TurnEnd as EngineTurnEnd, TurnInput } from '@loomdesk/engine-core'
 import { formatError, normalizeUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError, type ChannelRequest } from '@loomdesk/ipc'
@@ -182,9 +183,10 @@ export class MessageDelivery {
     if (record.archived) changes.set(record.id, { archived: false })
     if (!engines.isUsable(record.id)) return
     const { id, providerId = '', modelId = '', contextWindow, state } = record
-    const window = providers.resolveContextWindow({ providerId, modelId, contextWindow })
-    // Whatever was wrong with the connection may have been put right since, and more may be known of the model.
-    if (state === 'error' || window !== engines.getContextWindow(id)) await settings.renewConnection(record)
+    const knownModels = providers.describeModel({ providerId, modelId, contextWindow })
+    const isOutdated = !isDeepStrictEqual(knownModels, engines.getKnownModels(id))
+    // Whatever was wrong with the connection may have been put right since, and the model may have another price.
+    if (state === 'error' || isOutdated) await settings.renewConnection(record)
   }
 
   /** The model gets the whole conversation with each request. One image that it refuses would end it for good. */

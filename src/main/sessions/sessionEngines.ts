@@ -1,4 +1,5 @@
 import type { SessionConfig, StartInput } from '@loomdesk/engine-core'
+import type { ModelInfo } from '@loomdesk/engine-shared'
 import type { SessionServices } from './sessionServices.ts'
 import type { EngineRequest } from './surfaces/engineSurfaces.ts'
 
@@ -73,7 +74,7 @@ export class SessionEngines {
 
   /** `revision` is that of the time before the input was prepared. */
   async start(sessionId: string, input: StartInput, revision: number): Promise<void> {
-    const runtime: Runtime = { revision, isUsable: false, contextWindow: windowOf(input.config) }
+    const runtime: Runtime = { revision, isUsable: false, knownModels: input.config.knownModels }
     this.#runtimes.set(sessionId, runtime)
     this.#held.add(sessionId)
     await this.#needs.engine.engine.start(input)
@@ -84,12 +85,12 @@ export class SessionEngines {
   async reconnect(sessionId: string, config: SessionConfig): Promise<void> {
     await this.#needs.engine.engine.updateSessionModel(sessionId, config.modelId, config)
     const runtime = this.#runtimes.get(sessionId)
-    if (runtime) runtime.contextWindow = windowOf(config)
+    if (runtime) runtime.knownModels = config.knownModels
   }
 
-  /** How many tokens the engine believes to fit into the session's next turn. */
-  getContextWindow(sessionId: string): number | undefined {
-    return this.#runtimes.get(sessionId)?.contextWindow
+  /** What the engine was told of the model of the session's next turn. */
+  getKnownModels(sessionId: string): Readonly<Record<string, ModelInfo>> | undefined {
+    return this.#runtimes.get(sessionId)?.knownModels
   }
 
   /**
@@ -160,9 +161,5 @@ interface Runtime {
   isUsable: boolean
   /** Of what it was started with. */
   readonly revision: number
-  contextWindow: number | undefined
-}
-
-function windowOf({ knownModels, modelId }: SessionConfig): number | undefined {
-  return knownModels?.[modelId]?.contextWindow
+  knownModels: SessionConfig['knownModels']
 }

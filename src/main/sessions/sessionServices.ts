@@ -16,6 +16,7 @@ export interface SessionServices extends Pick<
   providers: Pick<
     ProviderStore,
     | 'connect'
+    | 'describeModel'
     | 'getServiceId'
     | 'listModelOptions'
     | 'listProviders'

@@ -1,5 +1,6 @@
-import type { ModelPricing } from '@loomdesk/engine-shared/browser'
+import type { ModelPricing, PricingWindow } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
+import { EFFORT_SCALES, THINKING_MODES } from '../constants/provider.ts'
 import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
 import type { SessionMode } from '../sessionModes.ts'
@@ -94,6 +95,28 @@ export interface ProviderModelCache {
   displayNames: Record<string, string>
   reported: Record<string, ReasoningSupport>
   contexts: Record<string, ModelContextResolution>
+  pricing: Record<string, ModelPriceView>
+  // What the person has said about them.
+  thinking: Record<string, string>
+  effortScales: Record<string, string>
+  vision: Record<string, 'yes' | 'no'>
+  maxSubagents: Record<string, number>
+}
+
+/** What a person says about the price of a model. What they leave open stays as it is known. */
+export interface ModelPricingDeclaration {
+  pricing?: ModelPricing
+  windows?: PricingWindow[]
+}
+
+export interface ModelPriceView {
+  catalog?: ModelPricing
+  declared?: ModelPricingDeclaration
+  /** What holds now. */
+  effective?: ModelPricing
+  peak?: true
+  /** ISO time at which it changes. */
+  changesAt?: string
 }
 
 export interface ModelCapabilities {
@@ -102,6 +125,25 @@ export interface ModelCapabilities {
   contextWindow?: number
   effortLevels?: string[]
   canDisableThinking?: boolean
+}
+
+/** What an agent can do with a provider, whichever of its models is chosen. */
+export interface AdapterCapabilities {
+  /** The engine's id of the provider. */
+  providerId: string
+  /** How the models are reached: by the engine's own agents, or by a program that is an agent itself. */
+  adapter: 'native' | 'subscription-cli' | 'oauth-cli' | 'bridge' | 'unknown'
+  streaming: boolean
+  tools: boolean
+  approvals: boolean
+  cancellation: boolean
+  mcp: boolean
+  subagents: boolean
+  attachments: boolean
+  fastMode: boolean
+  fastModeCost: 'higher' | 'unknown'
+  fastModeLatency: 'lower' | 'unknown'
+  advisor: boolean
 }
 
 const ModelChoice = z.object({ providerId: z.string().min(1), modelId: z.string().min(1) })
@@ -165,6 +207,23 @@ export const modelContextWindow = setting('models.contextWindow', { schema: z.nu
 
 /** Where the public catalogue of models stands, if not where it usually does. */
 export const modelCatalogUrl = setting('models.catalogUrl', { schema: z.url({ protocol: /^https?$/ }) })
+
+const price = z.number().nonnegative().optional()
+const ModelPrices = z.strictObject({ input: price, output: price, cacheRead: price, cacheWrite: price })
+const timeOfDay = z.string().regex(/^(?:[01]\d|2[0-3]):[0-5]\d$/)
+const PricingDeclaration = z.strictObject({
+  pricing: ModelPrices.optional(),
+  windows: z
+    .array(
+      z.strictObject({
+        days: z.array(z.int().min(0).max(6)).optional(),
+        startUtc: timeOfDay,
+        endUtc: timeOfDay,
+        pricing: ModelPrices,
+      }),
+    )
+    .optional(),
+})
 
 const ProviderInput = z.strictObject({ id: z.string().min(1) })
 const ModelInput = ProviderInput.extend({ modelId: z.string().min(1) })
@@ -239,6 +298,10 @@ export const providerChannels = {
     baseUrl?: string
   }>(),
   'provider:refreshModels': channel(changing, ProviderInput).answers<{ models: string[]; refreshedAt: number }>(),
+  'provider:capabilities': channel(
+    reading,
+    z.strictObject({ providerId: z.string().min(1) }),
+  ).answers<AdapterCapabilities>(),
   'provider:cachedModels': channel(reading, ProviderInput).answers<ProviderModelCache>(),
   'provider:modelOptions': channel(reading, z.undefined()).answers<ModelOption[]>(),
   /** Hidden models included. */
@@ -252,6 +315,25 @@ export const providerChannels = {
   'provider:setModelContext': channel(
     changing,
     ModelInput.extend({ contextWindow: z.number().nullable() }),
+  ).answers<ProviderModelCache>(),
+  /** Without a scale, the present one stays. */
+  'provider:setModelThinking': channel(
+    changing,
+    ModelInput.extend({ mode: z.enum(THINKING_MODES), effortScale: z.enum(EFFORT_SCALES).optional() }),
+  ).answers<ProviderModelCache>(),
+  /** The whole declaration. Null and an empty one leave the price to the catalogue. */
+  'provider:setModelPricing': channel(
+    changing,
+    ModelInput.extend({ declaration: PricingDeclaration.nullable() }),
+  ).answers<ProviderModelCache>(),
+  'provider:setModelVision': channel(
+    changing,
+    ModelInput.extend({ mode: z.enum(['auto', 'yes', 'no']) }),
+  ).answers<ProviderModelCache>(),
+  /** Null goes back to the usual number. */
+  'provider:setModelMaxSubagents': channel(
+    changing,
+    ModelInput.extend({ maxSubagents: z.int().min(0).max(32).nullable() }),
   ).answers<ProviderModelCache>(),
 } satisfies ChannelArea<'provider'>
 

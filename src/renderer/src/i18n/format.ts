@@ -45,6 +45,18 @@ function decimalsOf(amount: number): Intl.NumberFormatOptions {
   return { minimumFractionDigits: digits, maximumFractionDigits: digits }
 }
 
+/** What a unit costs in US dollars, with as many digits as it has: "$3", "$0.435". */
+export function formatPrice(price: number): string {
+  const digits = { minimumFractionDigits: 2, maximumFractionDigits: 4, trailingZeroDisplay: 'stripIfInteger' } as const
+  return new Intl.NumberFormat(getLocale(), { style: 'currency', currency: 'USD', ...digits }).format(price)
+}
+
+/** A day of the week in a few letters, from 0 for Sunday to 6 for Saturday. */
+export function formatWeekday(day: number): string {
+  // The first of 2023 was a Sunday.
+  return new Intl.DateTimeFormat(getLocale(), { weekday: 'short', timeZone: 'UTC' }).format(Date.UTC(2023, 0, 1 + day))
+}
+
 /** When something happened: the time of day, with the date when it was not today. */
 export function formatTime(time: number, now = Date.now()): string {
   const isToday = new Date(time).toDateString() === new Date(now).toDateString()

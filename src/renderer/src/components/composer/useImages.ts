@@ -30,9 +30,13 @@ export function useImages(draftId: string, { providerId, modelId }: ComposerSett
   }
 }
 
-/** False as well when it cannot be told, and when another model describes images to this one. */
+/**
+ * Whether neither the model nor another one that describes images to it takes any, or its provider takes nothing but text.
+ * False as well when it cannot be told.
+ */
 async function rejectsImages(modelId: string, providerId: string | undefined): Promise<boolean> {
   try {
+    if (providerId && !(await invoke('provider:capabilities', { providerId })).attachments) return true
     const { known, capabilities } = await invoke('model:capabilities', { modelId, providerId })
     if (!known || capabilities.includes('images')) return false
     return !(await invoke('config:get', { key: 'models.visionAuxiliaryAgent' }))

@@ -1,14 +1,16 @@
+import type { ModelPricing } from '@loomdesk/engine-shared/browser'
 import { RefreshCw } from 'lucide-react'
 import { memo, useDeferredValue, useState } from 'react'
-import { formatDateTime } from '../../i18n/format.ts'
+import { formatDateTime, formatPrice } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { matchesSearch } from '../../i18n/search.ts'
 import { useStore } from '../../store/index.ts'
 import { IconButton, InlineError, SearchInput, Skeleton } from '../ui/index.ts'
+import { own } from './modelFields.ts'
 import { ModelRow } from './ModelRow.tsx'
 import { ProviderModels } from './providerModels.ts'
 
-/** Which of a provider's models the pickers offer, under which names, and how much fits into each. */
+/** Which of a provider's models the pickers offer, under which names, and what each costs. */
 export function ProviderModelList({ providerId }: { providerId: string }) {
   const { t } = useTranslation()
   const [models] = useState(() => new ProviderModels(providerId))
@@ -38,6 +40,9 @@ export function ProviderModelList({ providerId }: { providerId: string }) {
             ? t('settings.refreshing')
             : cache &&
               describeList(t('settings.providerModelsCount', { count: cache.models.length }), cache.refreshedAt)}
+          {cache && Object.values(cache.pricing).some(({ effective }) => effective) && (
+            <span className="float-right max-sm:float-none max-sm:block">{t('settings.modelPricesHint')}</span>
+          )}
         </output>
         {error && <InlineError>{error}</InlineError>}
       </div>
@@ -52,7 +57,7 @@ const ModelRows = memo(function ModelRows({ models, search }: { models: Provider
   const { t } = useTranslation()
   const { cache, hidden } = useStore(models)
   if (!cache) return null
-  const { aliases, displayNames, contexts } = cache
+  const { aliases, displayNames, pricing } = cache
   const matches = cache.models.filter((id) => matchesSearch(search, id, own(aliases, id), own(displayNames, id)))
   if (matches.length === 0) {
     const reason = cache.models.length > 0 ? 'common.nothingFound' : 'settings.noModels'
@@ -68,7 +73,8 @@ const ModelRows = memo(function ModelRows({ models, search }: { models: Provider
           alias={own(aliases, id)}
           reportedName={own(displayNames, id)}
           isHidden={hidden.has(id)}
-          {...own(contexts, id)}
+          price={formatModelPrice(own(pricing, id)?.effective)}
+          peakUntil={own(pricing, id)?.peak && own(pricing, id)?.changesAt}
         />
       ))}
     </ul>
@@ -80,7 +86,8 @@ function describeList(count: string, refreshedAt: number | undefined): string {
   return `${count} · ${formatDateTime(refreshedAt)}`
 }
 
-/** Models are named by others, also "constructor". */
-function own<Value>(record: Readonly<Record<string, Value>> | undefined, id: string): Value | undefined {
-  return record && Object.hasOwn(record, id) ? record[id] : undefined
+/** As "$3 / $15", for prompt and answer. */
+function formatModelPrice({ input, output }: ModelPricing = {}): string | undefined {
+  if (input === undefined && output === undefined) return undefined
+  return [input, output].map((price) => (price === undefined ? '?' : formatPrice(price))).join(' / ')
 }

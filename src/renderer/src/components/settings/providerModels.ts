@@ -1,8 +1,17 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
+import type { ChannelRequest } from '@loomdesk/ipc'
 import type { ProviderModelCache } from '@loomdesk/ipc/areas/provider'
 import { invoke, onEvent } from '../../ipc/index.ts'
 import { SharedReading, Store } from '../../store/index.ts'
 import { reloadModelOptions } from '../providers/index.ts'
+
+type ModelChannel =
+  | 'provider:setModelAlias'
+  | 'provider:setModelContext'
+  | 'provider:setModelThinking'
+  | 'provider:setModelPricing'
+  | 'provider:setModelVision'
+  | 'provider:setModelMaxSubagents'
 
 interface ProviderModelsState {
   /** Undefined until it has been read. */
@@ -46,13 +55,15 @@ export class ProviderModels {
     this.#update()
   }
 
-  /** Answers whether it was stored, as the next one does. */
-  setAlias(modelId: string, alias: string): Promise<boolean> {
-    return this.#store(() => invoke('provider:setModelAlias', { id: this.#id, modelId, alias }))
-  }
-
-  setContext(modelId: string, contextWindow: number | null): Promise<boolean> {
-    return this.#store(() => invoke('provider:setModelContext', { id: this.#id, modelId, contextWindow }))
+  /** Stores one thing that the person says about a model, and answers whether that worked. */
+  change<Channel extends ModelChannel>(
+    channel: Channel,
+    modelId: string,
+    value: Omit<ChannelRequest<Channel>, 'id' | 'modelId'>,
+  ): Promise<boolean> {
+    return this.#store(() =>
+      invoke<ModelChannel>(channel, { id: this.#id, modelId, ...value } as ChannelRequest<Channel>),
+    )
   }
 
   /** The models that it brings are announced by an event. */

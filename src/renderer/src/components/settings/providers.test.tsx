@@ -174,7 +174,7 @@ test('models are hidden, renamed and corrected, and a change that is not stored 
 
   const contexts = () => providers.listProviders()[0]?.manualModelContextWindows
   const edit = async (fields: Record<string, string>) => {
-    await user.click(screen.getByRole('button', { name: /^Edit / }))
+    await user.click(screen.getByRole('button', { name: /^(large|Workhorse)/ }))
     for (const [label, text] of Object.entries(fields)) {
       await user.clear(screen.getByLabelText(label))
       if (text) await user.type(screen.getByLabelText(label), text)
@@ -194,6 +194,19 @@ test('models are hidden, renamed and corrected, and a change that is not stored 
   await waitFor(() => expect(contexts()).toEqual({ large: 4000 }))
   await edit({ [context]: '' })
   await waitFor(() => expect(contexts()).toEqual({}))
+
+  // Who corrects one price leaves the others open, and new hours cost what the others do until somebody says more.
+  await user.click(screen.getByRole('button', { name: /^Workhorse/ }))
+  await user.type(screen.getByLabelText('Answer'), '1.5')
+  await user.click(screen.getByRole('button', { name: 'Hours with another price' }))
+  await user.click(screen.getByRole('button', { name: 'Fri' }))
+  await user.selectOptions(screen.getByLabelText('Sees pictures'), 'Yes')
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  await screen.findByText('? / $1.50')
+  const window = { days: [1, 2, 3, 4], startUtc: '01:00', endUtc: '04:00', pricing: {} }
+  expect(providers.listProviders()).toMatchObject([
+    { modelPricing: { large: { pricing: { output: 1.5 }, windows: [window] } }, modelVision: { large: 'yes' } },
+  ])
 
   bridge.answer({
     'provider:setHiddenModels': () => {

@@ -82,6 +82,18 @@ export default {
         contexts: Object.fromEntries(
           models.map((id) => [id, { contextWindow: 200_000, source: 'provider', editable: true }]),
         ),
+        pricing: Object.fromEntries(
+          models.map((id, index) => [
+            id,
+            index === 1
+              ? { effective: { input: 0.3, output: 1.2 }, peak: true, changesAt: '2027-01-01T10:00:00.000Z' }
+              : { effective: index === 3 ? undefined : { input: 3, output: 15 } },
+          ]),
+        ),
+        thinking: {},
+        effortScales: {},
+        vision: {},
+        maxSubagents: {},
       }
     },
   },
