@@ -13,6 +13,11 @@ export function useRescuedFocus(place: string) {
       const current = area.current?.querySelector<HTMLElement>('button[aria-current]')
       const first = current ?? area.current?.querySelector<HTMLElement>('button')
       first?.focus()
+      // What is still loading may have a better place for it, until the person has pressed something.
+      first?.setAttribute('data-rescued', '')
+      for (const event of ['keydown', 'blur']) {
+        first?.addEventListener(event, () => first.removeAttribute('data-rescued'), { once: true })
+      }
     }, 50)
     return () => clearTimeout(timer)
   }, [place])

@@ -19,7 +19,7 @@ export interface ProviderPickerProps {
   onPick(entry: ProviderCatalogEntry): void
 }
 
-/** The services that can be connected. Up and Down lead through them, also from the search. */
+/** The services that can be connected. Up and Down lead through them, also from the search, where Enter takes the first. */
 export function ProviderPicker({ catalog, onPick }: ProviderPickerProps) {
   const { t } = useTranslation()
   const [search, setSearch] = useState('')
@@ -49,6 +49,9 @@ export function ProviderPicker({ catalog, onPick }: ProviderPickerProps) {
         data-autofocus
         value={search}
         onChange={(event) => setSearch(event.target.value)}
+        onKeyDown={({ key }) => {
+          if (key === 'Enter' && search.trim() && matches[0]) onPick(matches[0])
+        }}
       />
       {matches.length === 0 && services.length > 0 && (
         <output className="text-muted">{t('common.nothingFound')}</output>

@@ -8,7 +8,8 @@ import { isTouch } from '../ui/index.ts'
 export function useFocusOnShow() {
   const view = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    if (document.activeElement !== document.body) return
+    const { activeElement, body } = document
+    if (activeElement !== body && !activeElement?.hasAttribute('data-rescued')) return
     const heading = view.current?.querySelector<HTMLElement>('h2[tabindex]')
     const marked = view.current?.querySelector<HTMLElement>('[data-autofocus]')
     const next = isTouch() ? heading : (marked ?? heading)
