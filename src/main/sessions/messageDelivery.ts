@@ -248,6 +248,7 @@ export class MessageDelivery {
     else if (input && !holdsMessage(start.initialMessages, input.clientMessageId)) messages.push(input)
     if (messages.length === 0) return
     try {
+      stopped.throwIfAborted()
       await engines.start(sessionId, start, revision)
       stopped.throwIfAborted()
       while (messages[0]) {
@@ -258,6 +259,8 @@ export class MessageDelivery {
       for (const { onEnd } of messages) {
         onEnd?.({ finishReason: 'error', text: formatError(error), usage: { inputTokens: 0, outputTokens: 0 } })
       }
+      // Only a session at rest takes back what waits on the disk.
+      await engines.stop(sessionId, 'giving up its start')
       throw error
     }
   }

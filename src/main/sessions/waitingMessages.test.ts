@@ -29,7 +29,7 @@ function useStarts() {
       engine: { engine: { pendingPrompts, readMessages } },
       quitting: new AbortController().signal,
     }
-    const engines = { isUsable: () => state.isRunning }
+    const engines = { isUsable: () => state.isRunning, isStopping: () => false }
     const waiting = new WaitingMessages({ ...needs, engines } as unknown as ConstructorParameters<
       typeof WaitingMessages
     >[0])
@@ -43,7 +43,7 @@ function useStarts() {
       await waiting.restore('s')
       return state.queue.map(({ prompt }) => prompt)
     }
-    return { waiting, report, readRest }
+    return { waiting, report, readRest, endEngine: () => void (state.isRunning = false) }
   }
 }
 
@@ -67,6 +67,21 @@ test('the same while the engine takes the session up anew', async () => {
   await waiting.keep('s', async () => {
     report([])
     report([second], first)
+  })
+  expect(await start().readRest()).toEqual(['first', 'second'])
+})
+
+test('a session that is put away while its engine starts anew keeps what waits', async () => {
+  const start = useStarts()
+  const { report, waiting, endEngine } = start()
+  report([first, second])
+  const starting = Promise.withResolvers<void>()
+  const started = waiting.keep('s', () => starting.promise)
+  await waiting.keep('s', async () => {
+    starting.reject(new Error('It was stopped.'))
+    await expect(started).rejects.toThrow('It was stopped.')
+    report([])
+    endEngine()
   })
   expect(await start().readRest()).toEqual(['first', 'second'])
 })

@@ -16,8 +16,8 @@ interface Needs extends Pick<SessionServices, 'dataDir' | 'engine' | 'log'> {
  */
 export class WaitingMessages {
   readonly #needs: Needs
-  /** Sessions whose file stays as it is, whatever becomes of the engine's queue. */
-  readonly #kept = new Set<string>()
+  /** How many keep each session's file as it is, whatever becomes of the engine's queue. */
+  readonly #keepers = new Map<string, number>()
   /** What the agent has got in the running turn. A crash could still lose it, so the file has it until the turn's end. */
   readonly #delivered = new Map<string, readonly PendingPrompt[]>()
 
@@ -34,7 +34,7 @@ export class WaitingMessages {
     if (delivered?.clientMessageId !== undefined) {
       this.#delivered.set(sessionId, [...(this.#delivered.get(sessionId) ?? []), delivered])
     }
-    if (!this.#needs.quitting.aborted && !this.#kept.has(sessionId)) this.#write(sessionId, prompts)
+    if (!this.#needs.quitting.aborted && !this.#keepers.has(sessionId)) this.#write(sessionId, prompts)
   }
 
   /** The conversation has all that the agent has got. */
@@ -53,22 +53,35 @@ export class WaitingMessages {
     const known = new Set(messages.map(({ metadata }) => metadata?.clientMessageId))
     const waiting = stored.filter(({ clientMessageId: id }) => id === undefined || !known.has(id))
     this.#delivered.delete(sessionId)
-    this.#kept.add(sessionId)
+    const leave = this.#enter(sessionId)
     engine.engine.pendingPrompts.restore({ sessionId, prompts: waiting })
-    this.#kept.delete(sessionId)
+    leave()
   }
 
-  /** Whatever waits still waits after this work, although the engine lets go of the session in it. */
+  /**
+   * Whatever waits still waits after this work, although the engine lets go of the session in it. A session may be put away
+   * while it is being started, so two such works can overlap.
+   */
   async keep<T>(sessionId: string, work: () => Promise<T>): Promise<T> {
-    this.#kept.add(sessionId)
-    const result = await work().finally(() => this.#kept.delete(sessionId))
-    if (this.#isWithEngine(sessionId)) this.#write(sessionId, this.#listPrompts(sessionId))
-    else await this.restore(sessionId)
+    const { engines } = this.#needs
+    const leave = this.#enter(sessionId)
+    const result = await work().finally(leave)
+    if (!engines.isUsable(sessionId)) await this.restore(sessionId)
+    else if (!engines.isStopping(sessionId)) this.#write(sessionId, this.#listPrompts(sessionId))
     return result
   }
 
+  #enter(sessionId: string): () => void {
+    const count = (change: number) => (this.#keepers.get(sessionId) ?? 0) + change
+    this.#keepers.set(sessionId, count(1))
+    return () => {
+      if (count(-1) > 0) this.#keepers.set(sessionId, count(-1))
+      else this.#keepers.delete(sessionId)
+    }
+  }
+
   #isWithEngine(sessionId: string): boolean {
-    return this.#kept.has(sessionId) || this.#needs.engines.isUsable(sessionId)
+    return this.#keepers.has(sessionId) || this.#needs.engines.isUsable(sessionId)
   }
 
   #listPrompts(sessionId: string): PendingPrompt[] {
