@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import { createBuiltinToolsList } from '@loomdesk/engine-core'
 import { describeToolCall, type ToolDeclaration } from '@loomdesk/engine-shared'
 import { SESSION_MODES, type EventEnvelope, type SessionMode } from '@loomdesk/ipc'
-import type { ApprovalAnswer } from '@loomdesk/ipc/areas/approval'
+import type { ApprovalAnswer, PathGrant } from '@loomdesk/ipc/areas/approval'
 import { allowedCommands, deniedCommands, quickScopeName } from '@loomdesk/ipc/areas/permission'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
@@ -110,6 +110,24 @@ test('a file outside the project opens once, or with its folder for the session'
   expect(listCards()).toHaveLength(3)
   await answer('deny')
   expect(await third).toBe('refused: denied by user')
+})
+
+test('an answer opens nothing but what its card shows', async () => {
+  const path = join(root, 'elsewhere', 'a.txt')
+  const reading = read(path)
+  const others: PathGrant[] = [
+    { path: '/', kind: 'read', fileOnly: false },
+    { path, kind: 'write', fileOnly: true },
+  ]
+  for (const grant of others) {
+    await expect(answer('allow_session', { grant })).rejects.toThrow('not about')
+  }
+  await answer('deny')
+  await reading
+  const running = run('ls')
+  await expect(answer('allow_session', { grant: { path, kind: 'read', fileOnly: true } })).rejects.toThrow('not about')
+  await answer('deny')
+  await running
 })
 
 test('a person reads of every outside file that their answer would open', async () => {
@@ -252,6 +270,17 @@ const approve = (toolName: string, input: unknown, requireConfirmation = false) 
   gate.approve({ sessionId: 's1', toolName, input, facts: describeCall(toolName, input, project), requireConfirmation })
 
 const change = (value: string) => approve('loom_config', { value }, true)
+
+test('a change that its tool wants confirmed brings one card, without the secret in it', async () => {
+  const input = { value: 'sk-live' }
+  const call = { sessionId: 's1', toolName: 'loom_config', input, facts: describeCall('loom_config', input) }
+  const engineCall = { agentId: 'a', conversationId: 'c', iteration: 1, toolCallId: 't', policy: {} }
+  expect(await gate.requestToolApproval({ ...engineCall, ...call })).toEqual({ approved: true })
+  const changing = change('sk-live')
+  expect(listCards()).toMatchObject([{ input: { value: '[secret]' } }])
+  await answer('allow')
+  expect(await changing).toEqual({ approved: true })
+})
 
 test.each(['allow_session', 'allow_always'] as const)('"%s" confirms a step as it was shown', async (decision) => {
   const first = change('harmless')

@@ -75,9 +75,14 @@ export class ApprovalGate {
   /** Whether a call would run without anybody being asked. Nobody hears of the question. */
   readonly isToolCallAllowed = (call: ToolCallRequest): boolean => this.approvals.isAllowed(call)
 
-  /** For tools that ask while they run. What the engine let through for that reason is up to the person now. */
-  readonly approve = ({ facts, ...call }: ToolCallRequest): Promise<ToolCallAnswer> =>
-    this.approvals.handleApprovalRequest({ ...call, facts: { ...facts, asks: facts.asks && 'always' } })
+  /**
+   * For tools that ask while they run. What the engine let through for that reason is up to the person now. Where the tool
+   * wants one step confirmed, their answer can hold for the same step in the whole session.
+   */
+  readonly approve = ({ facts, ...call }: ToolCallRequest): Promise<ToolCallAnswer> => {
+    const asks = call.requireConfirmation ? undefined : facts.asks && 'always'
+    return this.approvals.handleApprovalRequest({ ...call, facts: { ...facts, asks } })
+  }
 
   /** For what the person themselves begins, also while no turn runs. They are asked in every mode, and for this once. */
   readonly confirm = ({ sessionId, toolName, input }: Omit<ToolCallRequest, 'facts'>): Promise<ToolCallAnswer> => {

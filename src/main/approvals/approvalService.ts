@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { ToolApprovalDecision, ToolCallFacts } from '@loomdesk/engine-shared'
+import { replaceFields, type ToolApprovalDecision, type ToolCallFacts } from '@loomdesk/engine-shared'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { ApprovalAnswer, ApprovalExplanation, ApprovalRequest, PathGrant } from '@loomdesk/ipc/areas/approval'
 import type { AlwaysAllowEntry } from '@loomdesk/ipc/areas/permission'
@@ -108,7 +108,7 @@ export class ApprovalService {
     approval: ToolCallAnswer,
   ): Promise<ToolCallAnswer> {
     const { toolName, input, facts, following = [] } = call
-    const { owner, commands } = facts
+    const { owner, commands, secretFields = [] } = facts
     const sessionId = findRootSession(call.sessionId)
     const origin = this.#needs.getOrigin(sessionId)
     const toBeAsked = following.filter((next) => this.#judge(sessionId, next).action === 'ask').length
@@ -120,7 +120,7 @@ export class ApprovalService {
         toolName,
         ...(owner !== 'application' && { owner }),
         ...(commands[0] && { command: commands[0].command }),
-        input,
+        input: replaceFields(input, secretFields, () => '[secret]'),
         explanation,
         ...(explanation.choices && { choices: explanation.choices }),
         ...(origin && { origin }),
@@ -153,14 +153,18 @@ export class ApprovalService {
     parked: ParkedCall,
     { decision, grant, selection }: Pick<ApprovalAnswer, 'decision' | 'grant' | 'selection'>,
   ): Promise<void> {
-    if (selection !== undefined && !parked.request.choices?.includes(selection)) {
+    const { choices, explanation } = parked.request
+    if (selection !== undefined && !choices?.includes(selection)) {
       throw new Error(`"${selection}" is not one of the offered choices`)
+    }
+    if (grant && !isOfferedGrant(grant, explanation)) {
+      throw new Error(`The request is not about ${grant.kind} access to ${grant.path}`)
     }
     if (decision === 'deny') {
       this.#answer(parked, { approved: false, reason: 'denied by user', refusedByPerson: true })
       return
     }
-    const { covers } = parked.request.explanation
+    const { covers } = explanation
     // No rule is as narrow as a path or a single step of a tool, so there "always" holds for the session.
     const canBeRule = covers === 'commands' || covers === 'tool'
     if (decision === 'allow_always' && canBeRule) await this.#allowAlways(parked)
@@ -254,6 +258,11 @@ function approvalEnvelope({ sessionId, request }: ParkedCall): RequestEvent {
 
 function alreadyResolvedError(approvalId: string): Error {
   return new Error(`Unknown or already-resolved approvalId: ${approvalId}`)
+}
+
+/** A person opens what the card shows: its path, or the folder that holds it. */
+function isOfferedGrant({ path, kind }: PathGrant, { covers, access, ...shown }: ApprovalExplanation): boolean {
+  return covers === 'path' && kind === access && (path === shown.path || path === shown.directory)
 }
 
 /** Allows a tool or one command of it, or, where the tool wanted a confirmation, the very same input. */

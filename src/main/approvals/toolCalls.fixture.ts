@@ -1,14 +1,18 @@
 import { declareBuiltinTool } from '@loomdesk/engine-core'
 import { describeToolCall, isRecord, type ToolCallFacts, type ToolDeclaration } from '@loomdesk/engine-shared'
 
+const isInspection = (input: unknown) => isRecord(input) && input.action === 'inspect'
+
 /** Tools as other parts of the application, servers and plugins bring them. */
 const declarations = new Map<string, ToolDeclaration>([
   [
     'loom_config',
     {
       owner: 'application',
-      effects: (input) => (isRecord(input) && input.action === 'inspect' ? ['read'] : ['write']),
+      effects: (input) => (isInspection(input) ? ['read'] : ['write']),
       targets: () => [],
+      asks: (input) => (isInspection(input) ? undefined : 'itself'),
+      secretFields: ['value'],
     },
   ],
   ['exit_plan_mode', { owner: 'application', effects: [], asks: 'always' }],

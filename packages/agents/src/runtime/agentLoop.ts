@@ -282,7 +282,9 @@ export class AgentLoop {
    */
   async #takeAnswer(answer: Answer, finish: FinishEvent): Promise<RequestedToolCall[]> {
     const scope = this.#scope
-    const { content, toolCalls } = answer.finish(finish.reason, scope.state.snapshot.messages)
+    const { content, toolCalls } = answer.finish(finish.reason, scope.state.snapshot.messages, (toolCall) =>
+      this.#tools.withholdSecrets(toolCall),
+    )
     this.#lastAnswerText = this.#unfinishedText + answer.text
     this.#unfinishedText = ''
     this.#cutAnswersInARow = finish.reason === 'max-tokens' ? this.#cutAnswersInARow + 1 : 0

@@ -106,7 +106,7 @@ export class AgentRuntime {
     await this.ensureInitialized()
     const execution = new ToolExecution(this.#activeRun ?? new RunScope(this.#agent, this.#state))
     const toolCallId = `external-tool_${crypto.randomUUID()}`
-    const toolCall = { type: 'tool-call', toolCallId, toolName, input } as const
+    const toolCall = execution.withholdSecrets({ type: 'tool-call', toolCallId, toolName, input }, tool)
     const prepared = await execution.prepareToolExecution(toolCall, { implementation: tool })
     const message = await execution.executePreparedTool(prepared)
     const result = message.content.find((part) => part.type === 'tool-result')

@@ -95,11 +95,13 @@ export class Answer {
 
   /**
    * The answer as the conversation keeps it: only what every model API takes back. So a call that will never have a
-   * result is left out, and so is blank text. `earlier` are the messages before it.
+   * result is left out, and so is blank text. `earlier` are the messages before it, and `withholdSecrets` takes out of a
+   * call what only its tool is to get.
    */
   finish(
     reason: FinishReason,
     earlier: readonly AgentMessage[],
+    withholdSecrets: (toolCall: ToolCallPart) => ToolCallPart,
   ): { content: AgentMessagePart[]; toolCalls: RequestedToolCall[] } {
     const isCutShort = reason === 'aborted' || reason === 'error'
     const lastCall = reason === 'max-tokens' ? [...this.#toolCalls.values()].at(-1) : undefined
@@ -112,7 +114,7 @@ export class Answer {
         if (kept.text.trim() !== '' || (kept.type === 'reasoning' && 'metadata' in kept)) content.push(kept)
       } else if (!isCutShort) {
         const { toolCall, refusal } = finishToolCall(part, part === lastCall)
-        const call = { toolCall: withUniqueId(toolCall, earlier), refusal }
+        const call = { toolCall: withholdSecrets(withUniqueId(toolCall, earlier)), refusal }
         content.push(call.toolCall)
         toolCalls.push(call)
       }

@@ -4,6 +4,7 @@ import {
   formatError,
   isRecord,
   normalizeJsonLikeStringsForSchema,
+  replaceFields,
   safeJsonStringify,
   TimeoutError,
   withTimeout,
@@ -18,6 +19,7 @@ import {
 } from '@loomdesk/engine-shared'
 import type { RequestedToolCall } from './answer.ts'
 import type { RunScope } from './runScope.ts'
+import { SecretInputs } from './secretInputs.ts'
 import { createToolMessage, describeUnrunCall, ToolResults } from './toolResults.ts'
 import type { BeforeToolControl } from './types.ts'
 import { createUserMessage } from './userMessage.ts'
@@ -38,6 +40,7 @@ const TIMEOUT_GRACE_MS = 1_000
 /** Checks, approves and runs tool calls. */
 export class ToolExecution {
   readonly #scope: RunScope
+  readonly #secrets = new SecretInputs()
 
   constructor(scope: RunScope) {
     this.#scope = scope
@@ -46,6 +49,17 @@ export class ToolExecution {
   /** The tools that the model may call. */
   getAvailableTools(): AgentTool[] {
     return [...this.#scope.agent.tools.values()].filter((tool) => this.#policyOf(tool.name).enabled !== false)
+  }
+
+  /** The call as everybody may see it. */
+  withholdSecrets(toolCall: ToolCallPart, implementation?: AgentTool): ToolCallPart {
+    const { toolName } = toolCall
+    const { tools, config } = this.#scope.agent
+    const tool = implementation ?? tools.get(toolName) ?? config.findWaitingTool?.(toolName)
+    const fields = secretFieldsOf(tool)
+    if (!tool || fields.length === 0) return toolCall
+    const input = this.#secrets.withhold(readInput(toolCall, tool).input, fields)
+    return { ...toolCall, input: replaceFields(input, ['rawArguments'], () => '[left out, for the secrets in it]') }
   }
 
   /**
@@ -208,8 +222,9 @@ export class ToolExecution {
   }
 
   getUnknownToolErrorMessage(toolName: string): string {
-    const explanation = this.#scope.agent.config.explainMissingTool?.(toolName)
-    if (explanation) return explanation
+    if (this.#scope.agent.config.findWaitingTool?.(toolName)) {
+      return `Tool "${toolName}" is not loaded yet. Load it with tool_search ({"name": "${toolName}", "load": true}), then call it again.`
+    }
     const names = this.getAvailableTools()
       .map((tool) => tool.name)
       .toSorted()
@@ -276,7 +291,7 @@ export class ToolExecution {
     const scope = this.#scope
     const { timeoutMs } = tool
     const timeout = new AbortController()
-    const work = tool.execute(toolCall.input, {
+    const work = tool.execute(this.#secrets.reveal(toolCall.input, secretFieldsOf(tool)), {
       ...this.#getIdentity(),
       runId: scope.state.snapshot.runId,
       toolCallId: toolCall.toolCallId,
@@ -307,6 +322,10 @@ export class ToolExecution {
     // The model chooses the name, and every object has a "constructor".
     return (Object.hasOwn(toolPolicies, toolName) ? toolPolicies[toolName] : toolPolicies['*']) ?? {}
   }
+}
+
+function secretFieldsOf(tool: AgentTool | undefined): readonly string[] {
+  return believe(tool?.declaration).secretFields ?? []
 }
 
 /** Some models write a list or an object as a text. */

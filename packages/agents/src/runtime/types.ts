@@ -45,8 +45,8 @@ export interface AgentRuntimeConfig {
 
   /** Of two tools with one name, the later one counts. */
   tools?: readonly AgentTool[]
-  /** What the model is told when it calls a tool that is not among them. Nothing leaves it to the agent. */
-  explainMissingTool?: (toolName: string) => string | undefined
+  /** Finds a tool that is not among them, but that the model can load. */
+  findWaitingTool?: (toolName: string) => AgentTool | undefined
   toolPolicies?: ToolPolicies
   /** Without it, every call that needs approval is refused. */
   requestToolApproval?: RequestToolApproval

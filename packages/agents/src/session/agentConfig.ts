@@ -58,8 +58,8 @@ export interface AgentConfig extends ConnectionConfig {
   systemPrompt?: string
   /** Their names are unique. */
   tools?: readonly AgentTool[]
-  /** What the agent is told when it calls a tool that it does not have. Nothing leaves it to the engine. */
-  explainMissingTool?: (toolName: string) => string | undefined
+  /** Finds a tool that the agent does not have, but can load. */
+  findWaitingTool?: (toolName: string) => AgentTool | undefined
   toolPolicies?: ToolPolicies
   requestToolApproval?: RequestToolApproval
   /** Facts of the session that every tool can read. */

@@ -11,7 +11,7 @@ export interface AgentRuntimeConfigInput extends Pick<
 }
 
 export function createAgentRuntimeConfig({ agentConfig, ...run }: AgentRuntimeConfigInput): AgentRuntimeConfig {
-  const { sessionId, parentAgentId, role, tools, explainMissingTool, toolPolicies, toolContextMetadata } = agentConfig
+  const { sessionId, parentAgentId, role, tools, findWaitingTool, toolPolicies, toolContextMetadata } = agentConfig
   const { requestToolApproval, completionPolicy, maxIterations, logger, telemetry } = agentConfig
   return {
     ...run,
@@ -22,7 +22,7 @@ export function createAgentRuntimeConfig({ agentConfig, ...run }: AgentRuntimeCo
     messageModelInfo: buildMessageModelInfo(agentConfig),
     modelOptions: buildModelOptions(agentConfig),
     tools,
-    explainMissingTool,
+    findWaitingTool,
     toolPolicies,
     toolContextMetadata,
     requestToolApproval,

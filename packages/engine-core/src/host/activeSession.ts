@@ -409,7 +409,7 @@ export class ActiveSession {
       ...config,
       sessionId,
       tools: this.#tools.list(),
-      explainMissingTool: (name: string) => this.#tools.explainMissing(name),
+      findWaitingTool: (name: string) => this.#tools.findWaiting(name),
       requestToolApproval: capabilities?.requestToolApproval,
       toolContextMetadata: this.#toolContextMetadata,
       userFileContentLoader: loadUserFileContent,

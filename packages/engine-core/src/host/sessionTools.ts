@@ -84,10 +84,9 @@ export class SessionTools {
     for (const name of names) this.#loaded.delete(name)
   }
 
-  /** What to tell an agent that calls a tool which it does not have. */
-  explainMissing(name: string): string | undefined {
-    if (!this.#index.findTool(name)) return undefined
-    return `Tool "${name}" is not loaded yet. Load it with tool_search ({"name": "${name}", "load": true}), then call it again.`
+  /** What the agent could load. */
+  findWaiting(name: string): AgentTool | undefined {
+    return this.#index.findTool(name)
   }
 
   /** Waits until no tool works any more, which takes a stopped command a moment longer than its agent. */

@@ -88,7 +88,7 @@ export interface LoadedTool {
 type HostSetting =
   | 'abortSignal'
   | 'consumePendingUserMessage'
-  | 'explainMissingTool'
+  | 'findWaitingTool'
   | 'onMessagesChanged'
   | 'parentAgentId'
   | 'prepareTurn'

@@ -22,7 +22,7 @@ export interface ApprovalRequest {
   owner?: string
   /** The first command of the call, for tools that run commands. */
   command?: string
-  /** As the model sent it. */
+  /** As the model sent it, but for its secrets. */
   input: unknown
   explanation: ApprovalExplanation
   /** The offered choices, of which an answer names one. */

@@ -1,4 +1,5 @@
 export { createIdempotencyKey, IdempotencyKeyError } from './idempotencyKey.ts'
+export { replaceFields } from './replaceFields.ts'
 export { createTool } from './tool.ts'
 export type { AgentTool } from './tool.ts'
 export type { AgentToolContext, ToolContextMetadata } from './toolContext.ts'

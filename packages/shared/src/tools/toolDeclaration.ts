@@ -19,6 +19,8 @@ export interface ToolCommand {
   args?: string[]
 }
 
+export type ToolAsks = 'always' | 'itself'
+
 /**
  * What a tool is, said once where the tool is defined. Whatever it leaves out counts as the most dangerous: a tool that
  * says nothing is asked about, runs alone, and is never repeated.
@@ -35,10 +37,12 @@ export interface ToolDeclaration {
   /** The commands that a call runs, as they would run. */
   commands?: (input: unknown) => readonly ToolCommand[]
   /**
-   * "always" leaves each call to a person, whose answer counts once. "itself" is for a tool that asks while it runs.
-   * Otherwise the person's rules decide.
+   * "always" leaves each call to a person, whose answer counts once. "itself" is for a call that asks while it runs, which
+   * takes a tool that `waitsForPerson`. Otherwise the person's rules decide.
    */
-  asks?: 'always' | 'itself'
+  asks?: ToolAsks | ((input: unknown) => ToolAsks | undefined)
+  /** The names of input fields, at any depth, that hold secrets. Nobody but the tool gets their values. */
+  secretFields?: readonly string[]
   /** A failed call may be made again, up to the tool's `maxRetries`. */
   repeatable?: boolean
   /** Its calls may run at the same time as other calls of one answer. */
@@ -56,13 +60,15 @@ export interface ToolCallFacts {
   effects?: readonly ToolEffect[]
   targets: readonly ToolTarget[] | 'unknown'
   commands: readonly ToolCommand[]
-  asks?: 'always' | 'itself'
+  asks?: ToolAsks
+  secretFields?: readonly string[]
 }
 
 /** Takes from others' tools only what makes a decision stricter. */
 export function describeToolCall(declaration: ToolDeclaration | undefined, input: unknown): ToolCallFacts {
-  const { owner = 'unknown', asks, commands } = declaration ?? {}
-  const { effects: declared, targets } = believe(declaration)
+  const { owner = 'unknown', asks: declaredAsks, commands } = declaration ?? {}
+  const { effects: declared, targets, secretFields } = believe(declaration)
+  const asks = typeof declaredAsks === 'function' ? declaredAsks(input) : declaredAsks
   const effects = typeof declared === 'function' ? declared(input) : declared
   const mayTouchFiles = effects?.some((effect) => effect === 'read' || effect === 'write')
   return {
@@ -71,6 +77,7 @@ export function describeToolCall(declaration: ToolDeclaration | undefined, input
     targets: targets?.(input) ?? (mayTouchFiles ? 'unknown' : []),
     commands: commands?.(input) ?? [],
     asks: owner === 'application' || asks === 'always' ? asks : undefined,
+    ...(secretFields && { secretFields }),
   }
 }
 
