@@ -9,7 +9,7 @@ import type { ProviderMessage } from '@loomdesk/engine-shared'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { contracts } from '../../test/support/contracts.ts'
-import { type ModelRequest, type Script, startModelServer } from '../../test/support/modelServer/index.ts'
+import { type Answer, type ModelRequest, type Script, startModelServer } from '../../test/support/modelServer/index.ts'
 import { openTestBase } from '../../test/support/serviceBase.ts'
 import { createShop } from '../../test/support/shop.ts'
 import { LOCAL_DEVICE_ID } from './ipc/index.ts'
@@ -176,4 +176,30 @@ test('what an agent was told to remember in a worktree, the next session of the 
   const forgetting = await ask(repository, '/olvidar tabs', editIndex({ old_text: pointer, new_text: '' }))
   expect(forgetting.request).toContain(pointer)
   expect((await ask(repository, 'Hello')).request).toContain('Your MEMORY.md is empty.')
+})
+
+const answerOrSumUp: Answer = ({ body }) => {
+  const texts = JSON.stringify(body.messages)
+  if (texts.includes('You keep the account')) return JSON.stringify({ currentState: 'The shop is open.' })
+  if (!body.tools)
+    return '## 1. Primary Request and Intent\nOpen.\n## 7. Pending Tasks\nNone.\n## 8. Current Work\nDone.'
+  return ['Done.', { usage: { input: 40_000 } }]
+}
+
+test('after a long turn, the account of a session goes before the summary of its conversation', async () => {
+  await using server = await startModelServer()
+  const providers = [{ id: 'a', type: 'ollama', name: 'A', baseUrl: server.url, models: ['pretend-large'] }]
+  const { base, invoke } = await open({ providers })
+  server.play(Array.from({ length: 9 }, () => answerOrSumUp))
+  const created = await invoke('session:create', { projectPath: base.root, environmentId: 'local' })
+  const { id: sessionId } = created as SessionSummary
+  const say = async (text: string, turns: number) => {
+    await invoke('session:send', { sessionId, text })
+    await expect.poll(() => base.events.filter(({ kind }) => kind === 'session-turn').length).toBe(turns)
+  }
+  await say('Open the shop', 1)
+  expect(await invoke('session:compact', { sessionId })).toMatchObject({ compacted: true })
+  await say('What now?', 2)
+  const request = JSON.stringify(server.requests.findLast(({ body }) => body.tools)?.body.messages)
+  expect(request).toMatch(/Historical session continuity .*The shop is open\..*Context summary:.*What now\?/)
 })

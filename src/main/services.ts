@@ -70,7 +70,8 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     getSession: (sessionId) => sessions.manager.store.requireRecord(sessionId),
     listSessions: () => sessions.manager.store.records(),
     readAuxiliaryModel: providers.readAuxiliaryModel,
-    askOnce: providers.askOnce,
+    askOnceDetailed: providers.askOnceDetailed,
+    charge: (sessionId, costUsd) => sessions.manager.changes.charge(sessionId, costUsd),
     renewEngines: () => sessions.manager.engines.listStarted().forEach((id) => sessions.manager.engines.renew(id)),
   })
   const approvals = openApprovals({

@@ -15,6 +15,7 @@ export {
   resolveRealPath,
 } from './access/index.ts'
 export type { AccessAction, AccessKind, PathDecision, PathRule, PathScope, ScopeRoot } from './access/index.ts'
+export { SessionContinuityOrchestrator, SessionContinuityStore } from './extensions/continuity/index.ts'
 export type { ExecutorOptions } from './executors/defaultExecutors.ts'
 export { listExecutionEnvironments, requireAvailableEnvironment, TarvoCore } from './host/index.ts'
 export type {

@@ -1,8 +1,8 @@
 import { memoryChannels, projectMemoryChannels } from '@loomdesk/ipc/areas/memory'
 import { serve } from '../ipc/index.ts'
 import type { MemoryEditor } from './memoryEditor.ts'
-import { type ProjectNotes, toProjectKey } from './projectNotes.ts'
-import type { RememberingSession, SessionMemories } from './sessionMemories.ts'
+import { type ProjectNotes, type RememberingSession, toProjectKey } from './projectNotes.ts'
+import type { SessionMemories } from './sessionMemories.ts'
 
 interface Needs {
   editor: MemoryEditor

@@ -7,7 +7,6 @@ import { expect, onTestFinished, test } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { openMemory } from './openMemory.ts'
-import type { RecallQuestion } from './recallMemories.ts'
 
 const sessionId = 's1'
 const DAY_MS = 24 * 60 * 60_000
@@ -15,7 +14,7 @@ const DAY_MS = 24 * 60 * 60_000
 interface Options {
   settings?: object
   /** Of the model that recalls memories. */
-  answer?: (question: RecallQuestion) => Promise<string>
+  answer?: (question: { userPrompt: string }) => Promise<string>
 }
 
 function open({ settings, answer = async () => '' }: Options = {}) {
@@ -29,7 +28,8 @@ function open({ settings, answer = async () => '' }: Options = {}) {
     listSessions: () => [session],
     renewEngines() {},
     readAuxiliaryModel: () => undefined,
-    askOnce: answer,
+    askOnceDetailed: async (question) => ({ text: await answer(question) }),
+    charge() {},
   })
   onTestFinished(memory.dispose)
 
@@ -42,7 +42,7 @@ function open({ settings, answer = async () => '' }: Options = {}) {
       registerCommand() {},
       registerMessageBuilder: (one: typeof builder) => (builder = one),
     }
-    await config?.extensions?.[0]?.setup?.(api as never, {})
+    for (const extension of config?.extensions ?? []) await extension.setup?.(api as never, {})
     return async (...messages: ProviderMessage[]) => {
       const built = await builder?.build(messages, { phase: 'request' })
       return built?.map(({ content }) =>
@@ -131,7 +131,8 @@ test('a memory that is turned off shows nothing and tells agents nothing', async
   const { invoke, memory } = open({ settings: { 'memory.enabled': false } })
   expect(await invoke('memory:list', { sessionId })).toMatchObject({ enabled: false, entries: [], index: '' })
   expect(await invoke('memory:status', { sessionId, load: true })).toMatchObject({ loaded: false, files: 0 })
-  expect(await memory.sessionModule.extendConfig?.(sessionId, {} as SessionConfig)).toEqual({})
+  const sessionConfig = await memory.sessionModule.extendConfig?.(sessionId, {} as SessionConfig)
+  expect(sessionConfig?.extensions?.map(({ name }) => name)).toEqual(['session-continuity'])
 })
 
 test('older notes become files of the memory once, and are no notes any more', async () => {

@@ -1,3 +1,5 @@
+import { join } from 'node:path'
+import { SessionContinuityOrchestrator, SessionContinuityStore } from '@loomdesk/engine-core'
 import { memoryDirectory, memoryEnabled, memoryRuntime } from '@loomdesk/ipc/areas/memory'
 import { language } from '@loomdesk/ipc/areas/system'
 import type { ServiceBase } from '../service/index.ts'
@@ -6,11 +8,12 @@ import { MemoryEditor } from './memoryEditor.ts'
 import { createMemoryExtension } from './memoryExtension.ts'
 import { MemoryFolders } from './memoryFolders.ts'
 import { buildMemoryHandlers } from './memoryHandlers.ts'
+import { createMemoryModel, type MemoryModelNeeds } from './memoryModel.ts'
 import { resolvePersonalMemoryDir } from './memoryPaths.ts'
-import { ProjectNotes } from './projectNotes.ts'
-import { type RememberingSession, SessionMemories, type SessionMemoriesNeeds } from './sessionMemories.ts'
+import { ProjectNotes, type RememberingSession } from './projectNotes.ts'
+import { SessionMemories } from './sessionMemories.ts'
 
-interface Needs extends ServiceBase, Pick<SessionMemoriesNeeds, 'askOnce' | 'getSession' | 'readAuxiliaryModel'> {
+interface Needs extends ServiceBase, MemoryModelNeeds {
   /** Where the desktop keeps the key that protects the stored ones. */
   appDataDir?: string | undefined
   listProjectFolders: () => readonly string[]
@@ -20,23 +23,40 @@ interface Needs extends ServiceBase, Pick<SessionMemoriesNeeds, 'askOnce' | 'get
   renewEngines: () => void
 }
 
-/** Opens what agents remember from one session to the next. */
+/** Opens what agents remember of a session when its conversation is summed up, and from one session to the next. */
 export function openMemory(needs: Needs) {
-  const { config, homeDir, getSession, listSessions, renewEngines } = needs
+  const { config, dataDir, homeDir, now, getSession, listSessions, renewEngines } = needs
+  const ask = createMemoryModel(needs)
   const folders = new MemoryFolders(needs)
   const notes = new ProjectNotes({ ...needs, folders })
-  const sessions = new SessionMemories({ ...needs, folders, notes })
+  const sessions = new SessionMemories({ ...needs, folders, notes, ask })
+  const continuityStore = new SessionContinuityStore({
+    sessionsDir: join(dataDir, 'sessions'),
+    now: () => new Date(now()).toISOString(),
+  })
+
   const sessionModule: SessionModule = {
     extendConfig(sessionId, sessionConfig) {
-      const memoryDir = folders.resolveSessionMemoryDir(getSession(sessionId).projectPath)
-      if (memoryDir === undefined) return sessionConfig
-      const extension = createMemoryExtension({
-        memoryDir,
-        personalMemoryDir: resolvePersonalMemoryDir(homeDir),
-        getLanguage: () => config.get(language) ?? 'es',
-        messageBuilder: sessions.createMessageBuilder(sessionId),
+      const continuity = new SessionContinuityOrchestrator({
+        sessionId,
+        store: continuityStore,
+        ask: (question) => ask(sessionId, question),
       })
-      return { ...sessionConfig, extensions: [...(sessionConfig.extensions ?? []), extension] }
+      const memoryDir = folders.resolveSessionMemoryDir(getSession(sessionId).projectPath)
+      const memory =
+        memoryDir !== undefined &&
+        createMemoryExtension({
+          memoryDir,
+          personalMemoryDir: resolvePersonalMemoryDir(homeDir),
+          getLanguage: () => config.get(language) ?? 'es',
+          messageBuilder: sessions.createMessageBuilder(sessionId),
+        })
+      const { compaction, extensions = [] } = sessionConfig
+      return {
+        ...sessionConfig,
+        ...(compaction && { compaction: { ...compaction, continuity } }),
+        extensions: [...extensions, continuity, ...(memory ? [memory] : [])],
+      }
     },
     onEngineReleased: (sessionId) => sessions.forget(sessionId),
   }

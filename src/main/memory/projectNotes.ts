@@ -15,6 +15,13 @@ export interface ProjectSession {
   projectId?: string
 }
 
+/** A session, as far as the memory needs to know it. */
+export interface RememberingSession extends ProjectSession {
+  archived: boolean
+  providerId?: string
+  modelId?: string
+}
+
 interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
   folders: MemoryFolders
 }

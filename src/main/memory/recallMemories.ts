@@ -20,7 +20,6 @@ interface Recall extends Pick<MemoryRuntimeSettings, 'maxMemories' | 'latencyBud
 export interface RecallQuestion {
   systemPrompt: string
   userPrompt: string
-  thinking: false
   timeoutMs: number
   signal?: AbortSignal | undefined
 }
@@ -45,7 +44,6 @@ export async function recallMemories({ cache, message, known, ...recall }: Recal
         ...(tools.length > 0 && { tools }),
       })),
     }),
-    thinking: false,
     timeoutMs: latencyBudgetMs,
     signal,
   })

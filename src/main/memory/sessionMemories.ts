@@ -5,26 +5,16 @@ import { memoryRuntime, type MemoryRuntimeStatus } from '@loomdesk/ipc/areas/mem
 import type { ServiceBase } from '../service/index.ts'
 import type { MemoryFolders } from './memoryFolders.ts'
 import { createProjectMemoryMessageBuilder, type MessageMemories, type RecalledMemory } from './messageMemory.ts'
-import type { ProjectNotes, ProjectSession } from './projectNotes.ts'
+import type { AskForSession } from './memoryModel.ts'
+import type { ProjectNotes, RememberingSession } from './projectNotes.ts'
 import { recallMemories, type RecallQuestion } from './recallMemories.ts'
 import { SessionMemoryCache } from './sessionMemoryCache.ts'
 
-interface ModelPair {
-  providerId: string
-  modelId: string
-}
-
-/** A session, as far as the memory needs to know it. */
-export interface RememberingSession extends ProjectSession, Partial<ModelPair> {
-  archived: boolean
-}
-
-export interface SessionMemoriesNeeds extends Pick<ServiceBase, 'broadcast' | 'config' | 'log' | 'now'> {
+interface Needs extends Pick<ServiceBase, 'broadcast' | 'config' | 'log' | 'now'> {
   folders: MemoryFolders
   notes: ProjectNotes
   getSession: (sessionId: string) => RememberingSession
-  readAuxiliaryModel: () => ModelPair | undefined
-  askOnce: (question: RecallQuestion & ModelPair) => Promise<string>
+  ask: AskForSession
 }
 
 interface SessionMemory {
@@ -37,10 +27,10 @@ interface SessionMemory {
 
 /** What the live sessions have of the memories of their projects. */
 export class SessionMemories {
-  readonly #needs: SessionMemoriesNeeds
+  readonly #needs: Needs
   readonly #sessions = new Map<string, SessionMemory>()
 
-  constructor(needs: SessionMemoriesNeeds) {
+  constructor(needs: Needs) {
     this.#needs = needs
   }
 
@@ -74,16 +64,15 @@ export class SessionMemories {
     known: ReadonlySet<string>,
     signal: AbortSignal | undefined,
   ): Promise<readonly RecalledMemory[]> {
-    const { config, log, now, broadcast, getSession, readAuxiliaryModel, askOnce } = this.#needs
+    const { config, log, now, broadcast, ask } = this.#needs
     const { automaticRecall, preloadRam, model, ...limits } = config.get(memoryRuntime)
     const cache = automaticRecall ? this.#resolveCache(sessionId) : undefined
     if (!cache) return []
     const session = this.#require(sessionId)
     try {
       if (preloadRam && !cache.status.loaded) await cache.load()
-      const { providerId = '', modelId = '' } = model ?? readAuxiliaryModel() ?? getSession(sessionId)
-      const ask = (question: RecallQuestion) => askOnce({ ...question, providerId, modelId })
-      const recalled = await recallMemories({ ...limits, cache, message, known, now, signal, ask })
+      const pick = (question: RecallQuestion) => ask(sessionId, question, model)
+      const recalled = await recallMemories({ ...limits, cache, message, known, now, signal, ask: pick })
       session.hasComplained = false
       return recalled
     } catch (error) {

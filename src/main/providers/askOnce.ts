@@ -1,6 +1,7 @@
 import { createHandlerAsync } from '@loomdesk/engine-llms'
-import { formatError, type ProviderConfig } from '@loomdesk/engine-shared'
+import { formatError, type ProviderConfig, type UsageReport } from '@loomdesk/engine-shared'
 import type { ModelConnection, ProviderStore } from './providerStore.ts'
+import { readTurnCost } from './turnCost.ts'
 
 const DEFAULT_TIMEOUT_MS = 90_000
 
@@ -26,17 +27,29 @@ export class AskOnceError extends Error {
   }
 }
 
+interface Answer {
+  text: string
+  /** In US dollars. Absent where nobody knows, or a plan pays. */
+  costUsd?: number | undefined
+}
+
 /** Asks a model one question outside any session. Answers the whole text, never a part of it. */
 export async function askOnce(providers: ProviderStore, question: Question): Promise<string> {
+  const { text } = await askOnceDetailed(providers, question)
+  return text
+}
+
+/** The same, for whoever has to say who pays for it. */
+export async function askOnceDetailed(providers: ProviderStore, question: Question): Promise<Answer> {
   const { thinking, timeoutMs = DEFAULT_TIMEOUT_MS, signal } = question
   const { capabilities: _, ...connection } = connect(providers, question)
   const limit = AbortSignal.timeout(timeoutMs)
   const abortSignal = signal ? AbortSignal.any([signal, limit]) : limit
   try {
-    const answer = await readAnswer({ ...connection, thinking, abortSignal }, question)
+    const { text, usage } = await readAnswer({ ...connection, thinking, abortSignal }, question)
     abortSignal.throwIfAborted()
-    if (answer.trim() === '') throw new Error('The model answered nothing.')
-    return answer
+    if (text.trim() === '') throw new Error('The model answered nothing.')
+    return { text, costUsd: readTurnCost(providers.getServiceId(question.providerId), usage) }
   } catch (error) {
     if (signal?.aborted) throw new AskOnceError('aborted', 'The question was withdrawn.', { cause: error })
     if (limit.aborted) {
@@ -54,15 +67,17 @@ function connect(providers: ProviderStore, { providerId, modelId }: Question): M
   }
 }
 
-async function readAnswer(config: ProviderConfig, { systemPrompt, userPrompt }: Question): Promise<string> {
+async function readAnswer(config: ProviderConfig, { systemPrompt, userPrompt }: Question) {
   const handler = await createHandlerAsync(config)
   try {
-    let answer = ''
+    let text = ''
+    let usage: UsageReport | undefined
     for await (const chunk of handler.createMessage(systemPrompt, [{ role: 'user', content: userPrompt }])) {
-      if (chunk.type === 'text') answer += chunk.text
+      if (chunk.type === 'text') text += chunk.text
+      if (chunk.type === 'usage') usage = chunk
       if (chunk.type === 'done' && !chunk.success) throw new Error(chunk.error)
     }
-    return answer
+    return { text, usage }
   } finally {
     await handler.dispose?.()
   }

@@ -8,7 +8,7 @@ import {
 } from '@loomdesk/ipc/areas/provider'
 import type { SecretStore } from '../secrets/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import { askOnce, type Question } from './askOnce.ts'
+import { askOnce, askOnceDetailed, type Question } from './askOnce.ts'
 import { readAuxiliaryModel } from './auxiliaryModel.ts'
 import { CatalogLoader } from './catalogLoader.ts'
 import { ModelRefresher } from './modelRefresher.ts'
@@ -30,6 +30,7 @@ export function openProviders({ secrets, ...base }: Needs) {
     store,
     refresher,
     askOnce: (question: Question) => askOnce(store, question),
+    askOnceDetailed: (question: Question) => askOnceDetailed(store, question),
     readAuxiliaryModel: () => readAuxiliaryModel(base.config),
     settings: [lastModel, primaryAgent, auxiliaryAgent, olderAuxiliaryAgent, visionAuxiliaryAgent, modelCatalogUrl],
     channels: buildProviderHandlers({ providers: store, refresher, catalog }),

@@ -6,6 +6,7 @@ import {
   leveledLog,
   type ProviderMessage,
 } from '@loomdesk/engine-shared'
+import { attachContinuity, type SessionContinuityOrchestrator } from '../continuity/index.ts'
 import { type CompactionStore, resolveBoundaryIds } from './compactionStore.ts'
 import {
   type CompactionTrigger,
@@ -24,6 +25,8 @@ export interface CompactionSettings extends CompactionTrigger {
   enabled: boolean
   /** Sums up in place of the agent's own model. */
   summarizer?: SummarizerConfig
+  /** Has an account of the session, which goes before the summary. */
+  continuity?: Pick<SessionContinuityOrchestrator, 'loadFresh'>
 }
 
 interface CompactionStepOptions extends Omit<FoldingOptions, 'summarizer'> {
@@ -109,13 +112,16 @@ class CompactionStep {
     const startedAt = performance.now()
     emitStatusNotice('compaction-started', { kind: 'compaction-started' })
     try {
-      const { summarizer } = this.#settings
-      const compacted = await foldMessages(turn, divided, { ...this.#options, summarizer, budgets, tokensBefore })
+      const { summarizer, continuity } = this.#settings
+      const folded = await foldMessages(turn, divided, { ...this.#options, summarizer, budgets, tokensBefore })
+      const account = await continuity?.loadFresh(messages, abortSignal)
+      const fits = account && account.tokenEstimate <= budgets.fileReinjectionTokens
+      const compacted = fits ? attachContinuity(folded, account) : folded
       const tokensAfter = estimateContextTokens({ ...turn, messages: compacted })
       await this.#options.saveTranscript()
       // The same where a compaction is made again, because a crash has come between it and its place in the transcript.
       const id = `through-${divided.folded.at(-1)?.id}`
-      await this.#commit(id, messages, compacted, { tokensBefore, tokensAfter })
+      await this.#commit(id, messages, folded, { tokensBefore, tokensAfter })
       this.#failures = 0
       this.#restsIn = undefined
       emitStatusNotice('compaction-completed', {

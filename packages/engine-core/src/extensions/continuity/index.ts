@@ -1,0 +1,3 @@
+export { attachContinuity } from './continuityMessage.ts'
+export { SessionContinuityOrchestrator } from './sessionContinuity.ts'
+export { SessionContinuityStore } from './sessionContinuityStore.ts'

@@ -1,0 +1,162 @@
+import type { AfterRunContext, ExtensionSetupContext, SessionExtension } from '@loomdesk/engine-agents'
+import {
+  agentMessagesToMessagesWithMetadata,
+  type AgentMessage,
+  type EngineLogger,
+  estimateTokens,
+  formatError,
+  leveledLog,
+  type ProviderMessage,
+  readPromptTokens,
+  TRUNCATE_MARKER_DEFAULT,
+  truncateMiddleByChars,
+} from '@loomdesk/engine-shared'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { isContextMessage } from '../../sessions/index.ts'
+import { renderConversation } from '../context/summaryRequest.ts'
+import { buildContinuityPrompt, parseContinuityAnswer } from './continuityAnswer.ts'
+import { applyContinuityBudgets } from './continuityBudgets.ts'
+import type { ContinuityRecord } from './continuityRecord.ts'
+import type { SessionContinuityStore } from './sessionContinuityStore.ts'
+import { shouldExtractContinuity } from './shouldExtractContinuity.ts'
+
+/** Some auxiliary models have small windows. */
+const MAX_SEGMENT_CHARS = 120_000
+/** How long a compaction waits for an account that is being written. */
+const WAIT_MS = 5000
+
+interface ContinuityOptions {
+  sessionId: string
+  store: SessionContinuityStore
+  /** Has a model answer. */
+  ask: (question: { systemPrompt: string; userPrompt: string; signal: AbortSignal }) => Promise<string>
+  /** Takes what the model would remember beyond the session. */
+  memories?: {
+    /** Says in one sentence what to write down, and how. */
+    instructions: string
+    propose: (memories: readonly unknown[], turnId: string) => Promise<void>
+  }
+}
+
+/**
+ * Keeps an account of a session, which goes before the summary when its conversation is compacted. A model brings it up to
+ * date behind the turns, and nobody waits for that.
+ */
+export class SessionContinuityOrchestrator implements SessionExtension {
+  readonly name = 'session-continuity'
+  readonly hooks = { afterRun: async (run: AfterRunContext) => this.#schedule(run) }
+  readonly #options: ContinuityOptions
+  #logger: EngineLogger | undefined
+  readonly #closing = new AbortController()
+  #extraction: Promise<void> | undefined
+  #lastActivityAt: number | undefined
+  /** What came before has been tried, whatever came of it. */
+  #attemptedMessageId: string | undefined
+
+  constructor(options: ContinuityOptions) {
+    this.#options = options
+  }
+
+  setup(_: unknown, { logger }: ExtensionSetupContext): void {
+    this.#logger = logger
+  }
+
+  /** The account, where it is whole and tells of this conversation. One that is being written is waited for a moment. */
+  async loadFresh(messages: readonly ProviderMessage[], signal: AbortSignal): Promise<ContinuityRecord | undefined> {
+    const { sessionId, store } = this.#options
+    const waiting = new AbortController()
+    const patience = sleep(WAIT_MS, undefined, { signal: AbortSignal.any([signal, waiting.signal]) }).catch(() => {})
+    await Promise.race([this.#extraction, patience])
+    waiting.abort()
+    try {
+      const record = store.get(sessionId)
+      const isFresh = record?.extractionStatus === 'complete' && record.state === 'active'
+      return isFresh && messages.some(({ id }) => id === record.coveredMessageId) ? record : undefined
+    } catch {
+      // A conversation can be summed up without it.
+      return undefined
+    }
+  }
+
+  async dispose(): Promise<void> {
+    this.#closing.abort()
+    await this.#extraction
+  }
+
+  #schedule({ snapshot, result }: AfterRunContext): void {
+    if (snapshot.parentAgentId || result.status !== 'completed') return
+    const now = Date.now()
+    const lastActivityAt = this.#lastActivityAt
+    this.#lastActivityAt = now
+    this.#extraction ??= this.#extract(result.messages, result.runId, { now, lastActivityAt }).finally(() => {
+      this.#extraction = undefined
+    })
+  }
+
+  /** Never fails. */
+  async #extract(
+    messages: readonly AgentMessage[],
+    turnId: string,
+    times: { now: number; lastActivityAt: number | undefined },
+  ): Promise<void> {
+    const { sessionId, store } = this.#options
+    let isPending = false
+    try {
+      const record = store.get(sessionId)
+      const contextTokens = readContextTokens(messages)
+      const untried = selectSegment(messages, this.#attemptedMessageId ?? record?.coveredMessageId)
+      if (!shouldExtractContinuity({ record, segment: untried, contextTokens, ...times })) return
+      this.#attemptedMessageId = untried.at(-1)?.id
+      isPending = true
+      const isThere = await store.markExtraction(sessionId, 'pending')
+      if (!isThere) return
+      await this.#rebuild(record, selectSegment(messages, record?.coveredMessageId), turnId)
+    } catch (error) {
+      if (!this.#closing.signal.aborted) {
+        leveledLog(this.#logger, 'warn', 'The account of a session stays as it was', {
+          sessionId,
+          error: formatError(error),
+        })
+      }
+      if (isPending) await store.markExtraction(sessionId, 'failed').catch(() => {})
+    }
+  }
+
+  async #rebuild(
+    record: ContinuityRecord | undefined,
+    segment: readonly ProviderMessage[],
+    turnId: string,
+  ): Promise<void> {
+    const { sessionId, store, ask, memories } = this.#options
+    const { signal } = this.#closing
+    const conversation = truncateMiddleByChars(renderConversation(segment), MAX_SEGMENT_CHARS, TRUNCATE_MARKER_DEFAULT)
+    signal.throwIfAborted()
+    const answer = await ask({
+      systemPrompt: buildContinuityPrompt(memories?.instructions),
+      userPrompt: JSON.stringify({ previous: record?.sections ?? null, segment: conversation }),
+      signal,
+    })
+    signal.throwIfAborted()
+    const { sections: written, memories: proposed } = parseContinuityAnswer(answer)
+    const sections = applyContinuityBudgets(written)
+    const tokenEstimate = estimateTokens(Object.values(sections).join('').length)
+    await store.rebuild(sessionId, { coveredMessageId: segment.at(-1)?.id ?? '', sections, tokenEstimate })
+    if (proposed.length > 0) await memories?.propose(proposed, turnId)
+  }
+}
+
+/** What people and agents have said since a message, or all where that one has left the conversation. */
+function selectSegment(
+  messages: readonly AgentMessage[],
+  coveredMessageId: string | null | undefined,
+): ProviderMessage[] {
+  const covered = messages.findLastIndex(({ id }) => id === coveredMessageId)
+  return agentMessagesToMessagesWithMetadata(messages.slice(covered + 1)).filter(
+    (message) => !isContextMessage(message) && !message.metadata?.internal,
+  )
+}
+
+function readContextTokens(messages: readonly AgentMessage[]): number {
+  const metrics = messages.findLast(({ metrics: reported }) => (reported?.inputTokens ?? 0) > 0)?.metrics
+  return metrics ? readPromptTokens(metrics) : 0
+}

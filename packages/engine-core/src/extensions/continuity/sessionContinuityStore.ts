@@ -1,0 +1,70 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { assertSafeSessionId } from '@loomdesk/engine-shared'
+import { readJsonFile, withFileLock, writeFileAtomic } from '@loomdesk/engine-shared/storage'
+import {
+  type ContinuityRecord,
+  type ContinuitySections,
+  createContinuityRecord,
+  normalizeContinuityRecord,
+} from './continuityRecord.ts'
+
+/** Keeps what each session has come to beside its transcript, and goes with it. */
+export class SessionContinuityStore {
+  readonly #sessionsDir: string
+  readonly #now: () => string
+
+  constructor({ sessionsDir, now }: { sessionsDir: string; now: () => string }) {
+    this.#sessionsDir = sessionsDir
+    this.#now = now
+  }
+
+  /** Fails for a record that is damaged or belongs to another version. */
+  get(sessionId: string): ContinuityRecord | undefined {
+    const stored = readJsonFile(this.#locate(sessionId).path)
+    return stored === undefined ? undefined : normalizeContinuityRecord(stored)
+  }
+
+  /** Makes the record where there is none. */
+  markExtraction(sessionId: string, extractionStatus: 'pending' | 'failed'): Promise<ContinuityRecord | undefined> {
+    return this.#change(sessionId, (record) => ({ ...record, extractionStatus }))
+  }
+
+  /** Puts a new account in the place of the old one. */
+  rebuild(
+    sessionId: string,
+    input: { coveredMessageId: string; sections: ContinuitySections; tokenEstimate: number },
+  ): Promise<ContinuityRecord | undefined> {
+    return this.#change(sessionId, (record, now) => ({
+      ...record,
+      ...input,
+      timestamps: { createdAt: record.timestamps.createdAt, updatedAt: now, extractedAt: now },
+      extractionStatus: 'complete',
+    }))
+  }
+
+  /** Every change raises the revision by one. Nothing is written for a session that is deleted meanwhile. */
+  async #change(
+    sessionId: string,
+    change: (record: ContinuityRecord, now: string) => ContinuityRecord,
+  ): Promise<ContinuityRecord | undefined> {
+    const { folder, path } = this.#locate(sessionId)
+    if (!existsSync(folder)) return undefined
+    return withFileLock(path, () => {
+      const now = this.#now()
+      const stored = this.get(sessionId)
+      const base = stored
+        ? { ...stored, revision: stored.revision + 1, timestamps: { ...stored.timestamps, updatedAt: now } }
+        : createContinuityRecord(sessionId, now)
+      const record = normalizeContinuityRecord(change(base, now))
+      writeFileAtomic(path, `${JSON.stringify(record, null, 2)}\n`, { mode: 0o600 })
+      return record
+    })
+  }
+
+  #locate(sessionId: string): { folder: string; path: string } {
+    const id = assertSafeSessionId(sessionId)
+    const folder = join(this.#sessionsDir, id)
+    return { folder, path: join(folder, `${id}.continuity.json`) }
+  }
+}

@@ -1,0 +1,42 @@
+import { estimateRequestInputTokens, type ProviderMessage } from '@loomdesk/engine-shared'
+import type { ContinuityRecord } from './continuityRecord.ts'
+
+/** What a conversation has to grow by until it is worth a model's time. */
+const THRESHOLDS = {
+  /** For the first account. */
+  initialContextTokens: 30_000,
+  growthTokens: 20_000,
+  toolsSinceExtraction: 30,
+  naturalPauseMs: 15 * 60_000,
+}
+
+interface ExtractionInput {
+  record: ContinuityRecord | undefined
+  /** What the record does not cover. */
+  segment: readonly ProviderMessage[]
+  contextTokens: number
+  now: number
+  /** When the turn before this one ended. */
+  lastActivityAt: number | undefined
+}
+
+export function shouldExtractContinuity({
+  record,
+  segment,
+  contextTokens,
+  now,
+  lastActivityAt = now,
+}: ExtractionInput): boolean {
+  if (segment.length === 0) return false
+  const { initialContextTokens, growthTokens, toolsSinceExtraction, naturalPauseMs } = THRESHOLDS
+  // Every short chat would pay for a pause.
+  if (record ? now - lastActivityAt >= naturalPauseMs : contextTokens >= initialContextTokens) return true
+  return (
+    segment.filter(holdsToolResult).length >= toolsSinceExtraction ||
+    estimateRequestInputTokens({ messages: segment }) >= growthTokens
+  )
+}
+
+function holdsToolResult({ content }: ProviderMessage): boolean {
+  return typeof content !== 'string' && content.some(({ type }) => type === 'tool_result')
+}

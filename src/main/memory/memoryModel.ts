@@ -1,0 +1,41 @@
+import type { RememberingSession } from './projectNotes.ts'
+
+interface ModelPair {
+  providerId: string
+  modelId: string
+}
+
+interface Question {
+  systemPrompt: string
+  userPrompt: string
+  timeoutMs?: number
+  signal?: AbortSignal | undefined
+}
+
+export interface MemoryModelNeeds {
+  getSession: (sessionId: string) => RememberingSession
+  readAuxiliaryModel: () => ModelPair | undefined
+  askOnceDetailed: (
+    question: Question & ModelPair & { thinking: false },
+  ) => Promise<{ text: string; costUsd?: number | undefined }>
+  /** Adds to what the session has cost. */
+  charge: (sessionId: string, costUsd: number | undefined) => void
+}
+
+/** Has a model answer on behalf of a session, which pays for it. */
+export type AskForSession = (sessionId: string, question: Question, chosen?: ModelPair | null) => Promise<string>
+
+/** Without a chosen model it is the auxiliary one, else the session's own. */
+export function createMemoryModel({
+  getSession,
+  readAuxiliaryModel,
+  askOnceDetailed,
+  charge,
+}: MemoryModelNeeds): AskForSession {
+  return async (sessionId, question, chosen) => {
+    const { providerId = '', modelId = '' } = chosen ?? readAuxiliaryModel() ?? getSession(sessionId)
+    const { text, costUsd } = await askOnceDetailed({ ...question, providerId, modelId, thinking: false })
+    charge(sessionId, costUsd)
+    return text
+  }
+}
