@@ -1,6 +1,13 @@
 // The door of the model gateway.
 export { loadModelCatalog, MODEL_CATALOG_URL } from './catalog/index.ts'
-export { createGateway, createHandlerAsync, setRateLimitSink, toGatewayCapabilities } from './gateway/index.ts'
+export {
+  createGateway,
+  createHandlerAsync,
+  getLatestPromptCacheDiagnostic,
+  getPromptCacheMetrics,
+  setRateLimitSink,
+  toGatewayCapabilities,
+} from './gateway/index.ts'
 export { startLocalOAuthServer } from './oauth/index.ts'
 export {
   BUILTIN_SPECS,

@@ -1,3 +1,4 @@
+import { getLatestPromptCacheDiagnostic, getPromptCacheMetrics } from '@loomdesk/engine-llms'
 import type { EstimatedTotals, MonthTotals, ProviderUsage, UsageOverview, UsageReport } from '@loomdesk/ipc/areas/usage'
 import { sumTokenUsage } from '../../shared/tokenUsage.ts'
 import { costApplies, type ProviderRecord, type ProviderStore } from '../providers/index.ts'
@@ -56,7 +57,12 @@ export class UsageViews {
         monthlyTokenLimit: monthlyTokenLimitB ? monthlyTokenLimitB * 1_000_000_000 : undefined,
       }
     }
-    return { metricsEnabled, month, providers: this.#needs.providers.listProviders().map(describe) }
+    return {
+      metricsEnabled,
+      month,
+      providers: this.#needs.providers.listProviders().map(describe),
+      promptCache: { metrics: getPromptCacheMetrics(), latest: getLatestPromptCacheDiagnostic() },
+    }
   }
 
   async #readMonth() {

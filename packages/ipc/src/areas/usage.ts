@@ -1,4 +1,4 @@
-import type { RateLimitWindow } from '@loomdesk/engine-shared/browser'
+import type { PromptCacheDiagnosis, PromptCacheMetrics, RateLimitWindow } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 import type { TokenUsage } from './metrics.ts'
@@ -77,6 +77,8 @@ export interface UsageReport {
   /** As "2026-10", in UTC. */
   month: string
   providers: ProviderUsage[]
+  /** Since the application has started. */
+  promptCache: { metrics: PromptCacheMetrics; latest?: PromptCacheDiagnosis }
 }
 
 const reading = { permission: LOCAL, remote: 'providers:read' } as const

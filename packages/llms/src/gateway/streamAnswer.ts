@@ -17,6 +17,7 @@ import { CONNECTION_OPTIONS } from './connection.ts'
 import { describeFailure, describeRedirect, readProviderMessage } from './failure.ts'
 import type { ProviderModule } from './modules/index.ts'
 import { normalizeGatewayTelemetryCorrelation } from './telemetry.ts'
+import { diagnosePromptCache } from './promptCacheDiagnosis.ts'
 import { reportRateLimits } from './rateLimits.ts'
 import { repairMalformedToolCall, toAiSdkTools } from './tools.ts'
 import { pricingInEffect, readUsage } from './usage.ts'
@@ -109,6 +110,7 @@ function askModel({ module, request, context }: ModelCall, reader: AnswerReader,
     },
     onReasoningDetails: (details) => reader.addReasoningDetails(details),
   })
+  diagnosePromptCache(request, context)
   const messages = buildRequestMessages(request, context)
   return streamText({
     // Whatever is given as the prompt is checked, part by part. In a long conversation, that takes longer than all else.

@@ -1,5 +1,6 @@
 export { mergeModelOptions } from './mergeModelOptions.ts'
 export type * from './modelHandler.ts'
 export type * from './modelInfo.ts'
+export type * from './promptCache.ts'
 export type * from './providerConfig.ts'
 export type * from './rateLimits.ts'

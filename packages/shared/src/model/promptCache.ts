@@ -1,0 +1,26 @@
+/** Why the beginning of a request is still in the provider's cache, or no longer. */
+export interface PromptCacheDiagnosis {
+  /** The service that was asked, such as "groq". */
+  providerId: string
+  /** "provider-marked" where the request says what to keep, "unknown" where the provider decides. */
+  strategy: 'provider-marked' | 'unknown'
+  /**
+   * "baseline" is the first request of its session. With "reorder" the tools are the same in another order, which costs as
+   * much as a change.
+   */
+  classification: 'baseline' | 'stable' | 'legitimate_change' | 'reorder' | 'not_supported'
+  /** Such as "systemPrompt". */
+  changedSegments: string[]
+  /** The how manieth request of its session it is, from 1. */
+  sequence: number
+}
+
+/** How often each came about since the process has started. */
+export interface PromptCacheMetrics {
+  observations: number
+  baselines: number
+  stable: number
+  legitimateChanges: number
+  reorders: number
+  notSupported: number
+}
