@@ -72,6 +72,16 @@ export function formatDateTime(time: number): string {
   return new Intl.DateTimeFormat(getLocale(), { dateStyle: 'medium', timeStyle: 'short' }).format(time)
 }
 
+/** A month like "2026-10" in words: "October 2026". */
+export function formatMonth(month: string): string {
+  return formatDay(month, { year: 'numeric', month: 'long' })
+}
+
+/** A day like "2026-10-31", as people write it. It is the same wherever they are. */
+export function formatDay(date: string, parts: Intl.DateTimeFormatOptions = { dateStyle: 'medium' }): string {
+  return new Intl.DateTimeFormat(getLocale(), { ...parts, timeZone: 'UTC' }).format(Date.parse(date))
+}
+
 /** The person's own way to write the interface's language, such as "en-GB". */
 function getLocale(): string {
   return navigator.languages.find((candidate) => candidate.startsWith(i18n.language)) ?? i18n.language

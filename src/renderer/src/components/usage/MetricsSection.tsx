@@ -1,0 +1,116 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+import type { MetricBucket } from '@loomdesk/ipc/areas/metrics'
+import { useState } from 'react'
+import { formatDay, formatTokens, formatUsd } from '../../i18n/format.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { useConfigValue, useStore } from '../../store/index.ts'
+import { Field } from '../settings/Field.tsx'
+import { SectionCard } from '../settings/SectionCard.tsx'
+import { Button, cn, InlineError, ScrollArea, Select } from '../ui/index.ts'
+import { downloadFile } from './downloadFile.ts'
+import { summarizeByDay, summarizeByProviderModel } from './summarize.ts'
+import { metricsHistory } from './usageReadings.ts'
+
+const retentions = [30, 90, 365]
+
+/** What was recorded of all days, also of accounts that are gone. */
+export function MetricsSection() {
+  const { t } = useTranslation()
+  const { value: history, error } = useStore(metricsHistory)
+  const [days, setDays] = useConfigValue('metrics.retentionDays')
+  const [actionError, setActionError] = useState<string>()
+  const exportMetrics = async () => {
+    setActionError(undefined)
+    try {
+      const { filename, contentBase64 } = await invoke('metrics:export')
+      downloadFile(filename, contentBase64, 'text/csv')
+    } catch (failure) {
+      setActionError(formatError(failure))
+    }
+  }
+  const kept = [...new Set([...retentions, days ?? 30])].toSorted((a, b) => a - b)
+  return (
+    <SectionCard title={t('usage.history')}>
+      <Field label={t('usage.retention')}>
+        <Select
+          aria-label={t('usage.retention')}
+          options={[
+            { value: '', label: t('usage.retentionAll') },
+            ...kept.map((count) => ({ value: String(count), label: t('usage.retentionDays', { count }) })),
+          ]}
+          value={days ?? ''}
+          onChange={({ target }) => setDays(target.value ? Number(target.value) : undefined)}
+          className="w-full"
+        />
+      </Field>
+      {error && <InlineError>{error}</InlineError>}
+      {history?.buckets.length === 0 && <p className="text-muted">{t('usage.historyEmpty')}</p>}
+      {history && history.buckets.length > 0 && <HistoryTables buckets={history.buckets} />}
+      {history && history.buckets.length > 0 && (
+        <div className="flex flex-col items-start gap-2">
+          <Button variant="secondary" onClick={() => void exportMetrics()}>
+            {t('usage.export')}
+          </Button>
+          {actionError && <InlineError>{actionError}</InlineError>}
+        </div>
+      )}
+    </SectionCard>
+  )
+}
+
+function HistoryTables({ buckets }: { buckets: readonly MetricBucket[] }) {
+  const { t } = useTranslation()
+  const figures = [t('usage.windows.tokens'), t('usage.turns'), t('usage.realCost')]
+  return (
+    <>
+      <HistoryTable
+        columns={[t('usage.day'), ...figures]}
+        rows={summarizeByDay(buckets)
+          .toReversed()
+          .map((row) => [formatDay(row.date), ...describe(row)])}
+      />
+      <HistoryTable
+        columns={[t('usage.model'), ...figures]}
+        rows={summarizeByProviderModel(buckets).map((row) => [`${row.provider} · ${row.model}`, ...describe(row)])}
+      />
+    </>
+  )
+}
+
+function describe({ tokens, turns, costUsd }: { tokens: number; turns: number; costUsd?: number }): string[] {
+  return [formatTokens(tokens), String(turns), costUsd === undefined ? '–' : formatUsd(costUsd)]
+}
+
+/** A long history scrolls by itself. */
+function HistoryTable({ columns, rows }: { columns: readonly string[]; rows: readonly (readonly string[])[] }) {
+  return (
+    <ScrollArea aria-label={columns[0] ?? ''} className="max-h-80">
+      <table className="w-full table-fixed text-left tabular-nums">
+        <thead className="text-secondary text-muted">
+          <tr>
+            {columns.map((column, index) => (
+              <th key={column} scope="col" className={cn('pb-1 font-normal', index === 0 ? 'w-2/5' : 'text-right')}>
+                {column}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map(([name, ...figures]) => (
+            <tr key={name}>
+              <th scope="row" className="truncate py-1 font-normal">
+                {name}
+              </th>
+              {figures.map((figure, index) => (
+                <td key={columns[index + 1]} className="py-1 text-right">
+                  {figure}
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </ScrollArea>
+  )
+}
