@@ -115,6 +115,7 @@ test.each<[string, RequestListener, string]>([
   ['that redirects to a number', moveTo('http://167772161/'), 'link-local address (10.0.0.1)'],
   ['that redirects to a file', moveTo('file:///etc/passwd'), 'Only web addresses'],
   ['that redirects for ever', moveTo('/'), 'again and again'],
+  ['that its scripts would draw', show('<div id="root"></div>'), 'no text'],
   ['that is missing', (_, response) => response.writeHead(404).end(), '404 Not Found'],
   ['that is a picture', show('', { 'content-type': 'image/png' }), 'image/png'],
   ['that unpacks to a flood', show(gzipSync(Buffer.alloc(11e6)), { 'content-encoding': 'gzip' }), 'larger than 10 MB'],

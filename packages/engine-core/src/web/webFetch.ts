@@ -10,6 +10,8 @@ export function createWebFetchExecutor(network: Partial<Network> = {}): WebFetch
   return async (url, prompt, { signal }) => {
     prepareReader()
     const page = await requestPage(new URL(url), signal, { ...ownNetwork, ...network })
-    return readPage({ ...page, prompt }, signal)
+    const text = await readPage({ ...page, prompt }, signal)
+    if (text.trim() === '') throw new Error('The page has no text, or only what its scripts would show.')
+    return text
   }
 }

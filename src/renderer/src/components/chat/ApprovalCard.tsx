@@ -17,7 +17,7 @@ import { DiffBlock } from './DiffBlock.tsx'
 import { showHiddenCharacters } from './hiddenCharacters.ts'
 import { Markdown } from './Markdown.tsx'
 import { editorEdit } from './toolCalls.ts'
-import { getToolPresenter } from './toolPresenter.ts'
+import { getToolPresenter, readableToolName } from './toolPresenter.ts'
 import { useAnswer } from './useAnswer.ts'
 import { listPages } from './webPages.ts'
 
@@ -109,8 +109,9 @@ function buildGrant({ path, access, directory }: ApprovalExplanation, fileOnly: 
 function useTitle({ toolName, owner, command, input, explanation }: ApprovalRequest): string {
   const { t } = useTranslation()
   // It may have the name of a well-known tool, and do something else.
-  if (owner === 'unknown') return t('approval.titles.tool', { tool: toolName })
-  if (owner) return t('approval.titles.toolOf', { tool: toolName, owner: owner.replace(/^\w+:/, '') })
+  const tool = readableToolName(toolName)
+  if (owner === 'unknown') return t('approval.titles.tool', { tool })
+  if (owner) return t('approval.titles.toolOf', { tool, owner: owner.replace(/^\w+:/, '') })
   if (explanation.plan !== undefined) return t('approval.titles.plan')
   if (explanation.commands) return t('approval.titles.commands')
   if (command !== undefined) return t('approval.titles.command')
@@ -118,7 +119,7 @@ function useTitle({ toolName, owner, command, input, explanation }: ApprovalRequ
   if (reason === 'outside_scope' && access) return t(`approval.titles.${access}`)
   if (toolName === 'editor' && isRecord(input)) return t('approval.titles.edit')
   const { question, target } = getToolPresenter(toolName)
-  return question ? t(question, { target: target?.(input) }) : t('approval.titles.tool', { tool: toolName })
+  return question ? t(question, { target: target?.(input) }) : t('approval.titles.tool', { tool })
 }
 
 function useReason({ reason, category, riskCategory, path, closedPaths, plan }: ApprovalExplanation): string {

@@ -23,7 +23,7 @@ import { OpenRowsContext } from './Collapsible.tsx'
 import { findLeftConversation } from './leftConversations.ts'
 import { QueueBar } from './QueueBar.tsx'
 import { rowKey } from './rowKeys.ts'
-import { getToolPresenter } from './toolPresenter.ts'
+import { getToolPresenter, readableToolName } from './toolPresenter.ts'
 import { TurnLine, useLiveAction } from './TurnLine.tsx'
 import { useSessionChat } from './useSessionChat.ts'
 import { useStickToBottom } from './useStickToBottom.ts'
@@ -289,7 +289,9 @@ function WaitingBar({
   const cards = [
     ...run.approvals.slice(0, 1).map(({ approvalId, toolName, command, input }) => ({
       id: `approval-${approvalId}`,
-      label: t('chat.waitingApproval', { tool: command ?? getToolPresenter(toolName).target?.(input) ?? toolName }),
+      label: t('chat.waitingApproval', {
+        tool: command ?? getToolPresenter(toolName).target?.(input) ?? readableToolName(toolName),
+      }),
     })),
     ...run.questions.map(({ questionId }) => ({ id: `question-${questionId}`, label: t('chat.waitingQuestion') })),
   ]

@@ -115,7 +115,7 @@ describe('a tool call', () => {
         { query: 'a.ts', result: '', success: false, error: 'missing' },
         { query: 'b.png', result: [image], success: true },
       ],
-      { state: 'error', command: 'read_files(a.ts, b.png)' },
+      { state: 'error', command: 'read files: a.ts, b.png' },
     ],
     [
       'editor',
@@ -183,9 +183,9 @@ describe('a tool call', () => {
       { commands: ['ls -la docs', { command: 'git', args: ['commit', '-m', 'a b', ''] }] },
       'ls -la docs ; git commit -m "a b" ""',
     ],
-    ['write', { path: 'a.md', text: 'x' }, 'write(a.md)'],
+    ['write', { path: 'a.md', text: 'x' }, 'write: a.md'],
     ['recall', { limit: 3, topic: 'tests' }, 'recall: tests'],
-    ['search_codebase', { queries: ['discount', 'total'] }, 'search_codebase: discount'],
+    ['search_codebase', { queries: ['discount', 'total'] }, 'search codebase: discount'],
     ['wait', { ms: 3 }, 'wait'],
     [
       'fetch_web_content',
