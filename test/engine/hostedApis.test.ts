@@ -18,6 +18,8 @@ const APIS = [
   { api: 'responses', providerId: 'openai-native', modelId: 'gpt-5' },
   { api: 'messages', providerId: 'anthropic', modelId: 'claude-opus-5-5' },
   { api: 'contents', providerId: 'gemini', modelId: 'gemini-3.8-flash' },
+  { api: "Vertex's contents", providerId: 'vertex', modelId: 'gemini-2.5-pro', path: '/v1beta' },
+  { api: "Mistral's chat completions", providerId: 'mistral', modelId: 'mistral-large-latest' },
 ]
 
 /** What somebody or something has put into a conversation once, and every later request carries again. */
@@ -44,9 +46,9 @@ const BLOCKS: {
   },
 ]
 
-test.for(APIS.flatMap((api) => BLOCKS.map((block) => ({ ...api, ...block }))))(
+test.for(APIS.flatMap((api) => BLOCKS.map((block) => ({ path: '/v1', ...api, ...block }))))(
   '$name does not end a session over $api',
-  async ({ providerId, modelId, said = [], toolCallId = 'call_0', called = {}, answered }) => {
+  async ({ providerId, modelId, path, said = [], toolCallId = 'call_0', called = {}, answered }) => {
     await using server = await startModelServer({ strict: true })
     server.play([{ call: 'look' }, { call: 'look' }, 'Hello.'])
     const call = { type: 'tool-call', toolCallId, toolName: 'look', input: called } as const
@@ -60,7 +62,7 @@ test.for(APIS.flatMap((api) => BLOCKS.map((block) => ({ ...api, ...block }))))(
     const messages = [message('user', [{ type: 'text', text: 'Look.' }, ...said]), ...rounds]
     const failures: unknown[] = []
     const gateway = createGateway({
-      providerConfigs: [{ providerId, baseUrl: server.url, apiKey: 'sk-pretend' }],
+      providerConfigs: [{ providerId, baseUrl: server.origin + path, apiKey: 'sk-pretend' }],
       logger: { debug() {}, log: (_, details) => void failures.push(details) },
     })
     const finish = await lastOf(gateway.stream({ providerId, modelId, messages }))

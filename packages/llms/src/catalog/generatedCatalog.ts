@@ -8,6 +8,8 @@ export type ModelMap = Record<string, ModelInfo>
 const PROVIDER_IDS_MAP: readonly { runtimeProviderId: string; generatedProviderId?: string }[] = [
   { runtimeProviderId: 'openai-native', generatedProviderId: 'openai' },
   { runtimeProviderId: 'gemini', generatedProviderId: 'google' },
+  { runtimeProviderId: 'vertex', generatedProviderId: 'google-vertex' },
+  { runtimeProviderId: 'bedrock', generatedProviderId: 'amazon-bedrock' },
   { runtimeProviderId: 'nousResearch', generatedProviderId: 'nousresearch' },
   { runtimeProviderId: 'vercel-ai-gateway', generatedProviderId: 'vercel' },
   // An agent on the command line already has that name.

@@ -32,6 +32,12 @@ export function resolveApiKey({ apiKey, apiKeyEnv = [] }: ProviderSettings): str
   return keys.map((key) => key?.trim()).find(Boolean)
 }
 
+/** An option that only this kind of provider has. */
+export function readStringOption({ options }: ProviderSettings, name: string): string | undefined {
+  const value = options?.[name]
+  return typeof value === 'string' && value.trim() !== '' ? value.trim() : undefined
+}
+
 /** Puts the version at the end of an address that has none. */
 export function withVersion(baseUrl: string, version = 'v1'): string {
   const address = baseUrl.trim().replace(/\/+$/, '')

@@ -1,10 +1,15 @@
 import type { ProviderManifest } from '../../request/index.ts'
 import { normalizeProviderId } from '../providerId.ts'
 import { createAnthropicProvider } from './anthropic.ts'
+import { createBedrockProvider } from './bedrock.ts'
+import { createDifyProvider } from './dify.ts'
 import { createGoogleProvider } from './google.ts'
+import { createMistralProvider } from './mistral.ts'
 import { createOpenAIProvider } from './openAi.ts'
 import { createOpenAICompatibleProvider } from './openAiCompatible.ts'
 import type { ProviderModuleFactory, ProviderSettings } from './providerModule.ts'
+import { createSapAiCoreProvider } from './sapAiCore.ts'
+import { createVertexProvider } from './vertex.ts'
 
 /** How a provider says that it is to be spoken to. */
 export interface ProviderTransport {
@@ -17,8 +22,15 @@ const FACTORIES = new Map<string, ProviderModuleFactory>([
   ['anthropic', createAnthropicProvider],
   ['openai-compatible', createOpenAICompatibleProvider],
   ['gemini', createGoogleProvider],
-  ['vertex', refuseProvider],
-  ['bedrock', refuseProvider],
+  ['vertex', createVertexProvider],
+  ['bedrock', createBedrockProvider],
+])
+
+/** Providers whose kits others keep. */
+const COMMUNITY_FACTORIES = new Map<string, ProviderModuleFactory>([
+  ['mistral', createMistralProvider],
+  ['dify', createDifyProvider],
+  ['sapaicore', createSapAiCoreProvider],
 ])
 
 /** For providers that name no client of these. All others are compatible with OpenAI. */
@@ -42,7 +54,8 @@ const CLIENT_OF_PROVIDER = new Map([
 
 /** Finds out who speaks to a provider. */
 export function resolveFactory(providerId: string, transport?: ProviderTransport): ProviderModuleFactory {
-  return FACTORIES.get(resolveClient(providerId, transport)) ?? refuseProvider
+  const community = COMMUNITY_FACTORIES.get(normalizeProviderId(providerId))
+  return FACTORIES.get(resolveClient(providerId, transport)) ?? community ?? refuseProvider
 }
 
 /** The protocol or the client that a provider names decides, else its id. */

@@ -1,0 +1,82 @@
+import { once } from 'node:events'
+import { createServer, type IncomingHttpHeaders } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { text } from 'node:stream/consumers'
+import type { AgentModelEvent, ProviderConfig } from '@loomdesk/engine-shared'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createHandlerAsync } from './apiHandler.ts'
+
+type Exchange = { path: string; headers: IncomingHttpHeaders; body: string }
+
+async function listen(answer: (exchange: Exchange) => string | undefined) {
+  const requests: Exchange[] = []
+  const server = createServer(async (request, response) => {
+    const exchange = { path: request.url ?? '', headers: request.headers, body: await text(request) }
+    requests.push(exchange)
+    const body = answer(exchange)
+    response.writeHead(body === undefined ? 403 : 200, { 'content-type': 'text/event-stream' }).end(body ?? '{}')
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void server.close())
+  return { requests, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
+}
+
+async function ask(config: ProviderConfig): Promise<AgentModelEvent[]> {
+  const handler = await createHandlerAsync(config)
+  onTestFinished(() => handler.dispose?.())
+  const content = [{ type: 'text' as const, text: 'Hello' }]
+  const messages = [{ id: 'a', role: 'user' as const, content, createdAt: 0 }]
+  const events: AgentModelEvent[] = []
+  for await (const event of handler.stream!({ messages, tools: [] })) events.push(event)
+  return events
+}
+
+test('an application of Dify answers', async () => {
+  const { requests, url } = await listen(() =>
+    [
+      { event: 'message', answer: 'Hi', conversation_id: 'c', message_id: 'm' },
+      { event: 'message_end', conversation_id: 'c', message_id: 'm', metadata: { usage: { prompt_tokens: 1 } } },
+    ]
+      .map((event) => `data: ${JSON.stringify(event)}\n\n`)
+      .join(''),
+  )
+  const events = await ask({ providerId: 'dify', modelId: 'app', baseUrl: url, apiKey: 'app-pretend' })
+  expect(events).toContainEqual({ type: 'text-delta', text: 'Hi' })
+  expect(events.at(-1)).toEqual({ type: 'finish', reason: 'stop' })
+  expect(requests).toMatchObject([{ path: '/chat-messages', headers: { authorization: 'Bearer app-pretend' } }])
+})
+
+test('Bedrock is asked at its address, and with the key that was entered', async () => {
+  vi.stubEnv('AWS_BEARER_TOKEN_BEDROCK', 'of-the-environment')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { requests, url } = await listen(() => undefined)
+  const aws = { accessKey: 'AKIA', secretKey: 'hidden' }
+  const config = { providerId: 'bedrock', modelId: 'anthropic.claude-x', baseUrl: url, region: 'eu-west-1' }
+  await ask({ ...config, apiKey: 'entered' })
+  const [refusal] = (await ask({ ...config, aws })).slice(-1)
+  expect(refusal).toMatchObject({ reason: 'error', status: 403 })
+  expect(requests.map(({ headers }) => headers.authorization)).toEqual([
+    'Bearer entered',
+    expect.stringMatching(/^AWS4-HMAC-SHA256 Credential=AKIA.*eu-west-1/),
+  ])
+})
+
+test('two accounts of SAP AI Core each work with their own sign-in', async () => {
+  const { requests, url } = await listen(({ path, headers }) => {
+    if (path !== '/oauth/token') return undefined
+    const [client] = Buffer.from(String(headers.authorization).replace('Basic ', ''), 'base64').toString().split(':')
+    return JSON.stringify({ access_token: `token-of-${client}`, expires_in: 3600 })
+  })
+  for (const clientId of ['one', 'two', 'one']) {
+    const sap = { clientId, clientSecret: 'hidden', tokenUrl: url, deploymentId: 'd1' }
+    await ask({ providerId: 'sapaicore', modelId: 'gpt', baseUrl: url, sap })
+  }
+  const asked = requests.filter(({ path }) => path !== '/oauth/token')
+  expect(new Set(asked.map(({ headers }) => headers.authorization))).toEqual(
+    new Set(['Bearer token-of-one', 'Bearer token-of-two']),
+  )
+  expect(process.env.AICORE_SERVICE_KEY).toBeUndefined()
+
+  const incomplete = { providerId: 'sapaicore', modelId: 'gpt', baseUrl: url, sap: { clientId: 'one', tokenUrl: url } }
+  await expect(ask(incomplete)).rejects.toThrow('missing required configuration: sap.clientSecret.')
+})
