@@ -1,5 +1,5 @@
 import type { CoreSessionEvent, SessionStreamEvent } from '@loomdesk/engine-shared/browser'
-import type { LiveBlock, LiveToolBlock, LiveTurn, TurnStamp } from '@loomdesk/ipc/areas/session'
+import type { CompactionBoundary, LiveBlock, LiveToolBlock, LiveTurn, TurnStamp } from '@loomdesk/ipc/areas/session'
 
 export function beginLiveTurn(startedAt: number): LiveTurn {
   return { startedAt, tokensIn: 0, tokensOut: 0, blocks: [] }
@@ -42,6 +42,10 @@ function followAgent(turn: LiveTurn, event: SessionStreamEvent, now: number): Li
     return event.contentType === 'text'
       ? write(turn, 'text', (text) => text + event.text, now)
       : write(turn, 'reasoning', (text) => text + event.reasoning, now)
+  }
+  if (event.type === 'notice' && event.metadata?.kind === 'compaction-boundary') {
+    const { id, tokensBefore, tokensAfter } = event.metadata as unknown as CompactionBoundary
+    return withBlock(turn, { kind: 'compaction', id, tokensBefore, tokensAfter })
   }
   if (event.type !== 'content_end') return turn
   if (event.contentType === 'tool') {

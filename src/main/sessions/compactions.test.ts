@@ -138,6 +138,22 @@ test('a turn goes on without a summary, which is tried three times and again wit
   expect((await readTexts(sessionId)).slice(-3)).toEqual(['Two.', 'And then?', 'Three.'])
 })
 
+test('where nothing else helps, people can remove the oldest messages', async () => {
+  const { server, sessions, sessionId, event, events, readTexts } = await fillWindow({ fail: 500 })
+  await sessions.delivery.send({ sessionId, text: 'Go on' })
+  await event(isTurnEnd, 2)
+  await expect(sessions.compactions.pruneHistory(sessionId)).resolves.toEqual({
+    messagesRemoved: 2,
+    remainingMessages: 2,
+  })
+  expect(events.at(-1)).toMatchObject({ kind: 'session-message' })
+  expect((await sessions.readSnapshot(sessionId)).turns.map(({ messageCount }) => messageCount)).toEqual([2])
+  await sessions.delivery.send({ sessionId, text: 'And then?' })
+  await event(isTurnEnd, 3)
+  expect(textOf(server.requests.at(-1)!)).not.toContain('A long story')
+  await expect(readTexts(sessionId)).resolves.toEqual(['Go on', 'Two.', 'And then?', 'Three.'])
+})
+
 test('a file that a person has closed to the agent comes with no summary', async () => {
   const { root, server, project, start } = await prepareWorld()
   const secret = join(root, 'secret.txt')

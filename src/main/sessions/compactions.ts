@@ -2,6 +2,7 @@ import { isCompactionSummary } from '@loomdesk/engine-core'
 import {
   type CoreSessionEvent,
   estimateRequestInputTokens,
+  type ProviderMessage,
   resolveCompactionBudgets,
   resolveEffectiveWindow,
 } from '@loomdesk/engine-shared'
@@ -20,7 +21,9 @@ import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import { transcriptNeedsRepair } from './transcriptSanitize.ts'
 import type { SubjectTools } from './subjectTools.ts'
-import type { Transcripts } from './transcripts.ts'
+import { type Transcripts, withoutContextMessages } from './transcripts.ts'
+import { truncateEngineHistory } from './truncateHistory.ts'
+import type { TurnLog } from './turnLog.ts'
 import type { WaitingMessages } from './waitingMessages.ts'
 
 interface Needs extends SessionServices {
@@ -33,12 +36,13 @@ interface Needs extends SessionServices {
   turns: RunningTurns
   subjectTools: SubjectTools
   transcripts: Transcripts
+  turnLog: TurnLog
   waiting: WaitingMessages
 }
 
 type CompactionResult = ChannelAnswer<'session:compact'>
 
-/** Has conversations summed up that people want shorter. */
+/** Shortens conversations that people, or another model, want shorter. */
 export class Compactions {
   readonly #needs: Needs
   readonly #running = new Map<string, Promise<CompactionResult>>()
@@ -65,8 +69,7 @@ export class Compactions {
       const messages = await engine.engine.readMessages(sessionId)
       const live = messages.slice(Math.max(0, messages.findLastIndex(isCompactionSummary)))
       const tokens = estimateRequestInputTokens({ messages: live })
-      const effectiveWindow = resolveEffectiveWindow({ contextWindow })
-      const { triggerTokens } = resolveCompactionBudgets({ contextWindow, effectiveWindow })
+      const triggerTokens = findTrigger(contextWindow)
       if (tokens < triggerTokens) return
       const facts = { sessionId, tokens, triggerTokens, contextWindow }
       log.info(facts, 'compactando con el modelo saliente antes del cambio')
@@ -76,17 +79,27 @@ export class Compactions {
     }
   }
 
+  /** Removes the oldest messages for good, where a conversation can be shortened in no other way. */
+  async pruneHistory(sessionId: string, targetTokens?: number): Promise<ChannelAnswer<'session:pruneHistory'>> {
+    const { access, broadcast, engine, turnLog } = this.#needs
+    return access.change(sessionId, async () => {
+      const messages = await this.#readAtRest(sessionId)
+      const remaining = truncateEngineHistory(messages, targetTokens ?? this.#chooseTarget(sessionId, messages))
+      const last = remaining.at(-1)
+      const messagesRemoved = messages.length - remaining.length
+      if (last && messagesRemoved > 0) {
+        await engine.engine.replaceMessages(sessionId, remaining)
+        await turnLog.shift(sessionId, countMessages(messages) - countMessages(remaining))
+        broadcast({ kind: 'session-message', sessionId, payload: { message: last } })
+      }
+      return { messagesRemoved, remainingMessages: remaining.length }
+    })
+  }
+
   async #compact(sessionId: string): Promise<CompactionResult> {
-    const { access, engine, changes, providers, store, transcripts, turns } = this.#needs
+    const { access, engine, changes, providers, store } = this.#needs
     return access.change(sessionId, async (stopped) => {
-      if (turns.get(sessionId)) {
-        throw localizedError('The agent is working. Compact the conversation after its turn.', 'sessionRefusal.working')
-      }
-      if (store.requireRecord(sessionId).archived) {
-        throw localizedError('Restore this archived session before compacting it.', 'sessionRefusal.archived')
-      }
-      await transcripts.expand(sessionId)
-      const messages = await engine.engine.readMessages(sessionId)
+      const messages = await this.#readAtRest(sessionId)
       if (messages.length === 0) return { compacted: false, messagesBefore: 0, messagesAfter: 0 }
       try {
         stopped.throwIfAborted()
@@ -101,6 +114,26 @@ export class Compactions {
         throw localizedError(message, 'sessionRefusal.compactionCancelled', undefined, error)
       }
     })
+  }
+
+  async #readAtRest(sessionId: string): Promise<ProviderMessage[]> {
+    const { engine, store, transcripts, turns } = this.#needs
+    if (turns.get(sessionId)) {
+      throw localizedError('The agent is working. Shorten its conversation after the turn.', 'sessionRefusal.working')
+    }
+    if (store.requireRecord(sessionId).archived) {
+      throw localizedError('Restore this archived session before you shorten it.', 'sessionRefusal.archived')
+    }
+    await transcripts.expand(sessionId)
+    return engine.engine.readMessages(sessionId)
+  }
+
+  /** So much that the conversation can go on for a while. */
+  #chooseTarget(sessionId: string, messages: readonly ProviderMessage[]): number {
+    const { providers, store } = this.#needs
+    const { providerId = '', modelId = '', contextWindow: chosen } = store.requireRecord(sessionId)
+    const window = providers.resolveContextWindow({ providerId, modelId, contextWindow: chosen })
+    return (window === undefined ? estimateRequestInputTokens({ messages }) : findTrigger(window)) / 2
   }
 
   /** Lets the engine take the session up without a message. What waits goes on waiting. */
@@ -119,6 +152,16 @@ export class Compactions {
       await engines.start(sessionId, start, revision)
     })
   }
+}
+
+/** From how many tokens on a conversation is summed up. */
+function findTrigger(contextWindow: number): number {
+  const effectiveWindow = resolveEffectiveWindow({ contextWindow })
+  return resolveCompactionBudgets({ contextWindow, effectiveWindow }).triggerTokens
+}
+
+function countMessages(messages: readonly ProviderMessage[]): number {
+  return withoutContextMessages(messages).length
 }
 
 /** Records the compactions of all sessions, and tells the interfaces. */

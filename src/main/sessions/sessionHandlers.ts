@@ -45,6 +45,7 @@ export function buildSessionHandlers(needs: SessionHandlerNeeds) {
     'session:setContextWindow': ({ sessionId, contextWindow }) =>
       sessions.settings.setContextWindow(sessionId, contextWindow),
     'session:compact': ({ sessionId }) => sessions.compactions.compact(sessionId),
+    'session:pruneHistory': ({ sessionId, targetTokens }) => sessions.compactions.pruneHistory(sessionId, targetTokens),
     'session:setSpendLimit': ({ sessionId, spendLimitUsd }) =>
       sessions.settings.setSpendLimit(sessionId, spendLimitUsd),
     'session:queueUpdate': ({ prompt, ...reference }) => sessions.queue.updatePendingPrompt(reference, prompt),

@@ -34,6 +34,15 @@ export class TurnLog {
     })
   }
 
+  /** Moves the stamps along when so many messages have left the beginning of the transcript. */
+  async shift(sessionId: string, removedMessages: number): Promise<void> {
+    const path = this.#pathOf(sessionId)
+    await withFileLock(path, () => {
+      const moved = this.read(sessionId).map((turn) => ({ ...turn, messageCount: turn.messageCount - removedMessages }))
+      writeJsonAtomic(path, { turns: moved.filter(({ messageCount }) => messageCount > 0) })
+    })
+  }
+
   /**
    * The stamps in the order of the transcript. A damaged log is set aside and raises an error once; after that a new one
    * begins.

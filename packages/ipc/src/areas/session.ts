@@ -198,6 +198,12 @@ export type LiveBlock =
   | LiveToolBlock
   /** What the person said in the middle of the turn. */
   | { kind: 'user'; id: string; text: string; images?: string[] }
+  | LiveCompactionBlock
+
+/** The conversation was summed up here for its agent. */
+export interface LiveCompactionBlock extends Pick<CompactionBoundary, 'id' | 'tokensAfter' | 'tokensBefore'> {
+  kind: 'compaction'
+}
 
 export interface LiveToolBlock {
   kind: 'tool'
@@ -297,6 +303,14 @@ export const sessionChannels = {
     messagesBefore: number
     messagesAfter: number
   }>(),
+  /**
+   * Removes the oldest messages for good, for people as well. Without a number, as many as it takes until the model can read
+   * the rest.
+   */
+  'session:pruneHistory': channel(
+    changing,
+    SessionInput.extend({ targetTokens: z.number().positive().optional() }),
+  ).answers<{ messagesRemoved: number; remainingMessages: number }>(),
   /** Without an amount there is no limit. */
   'session:setSpendLimit': channel(
     changing,
@@ -330,6 +344,8 @@ declare module '../contract.ts' {
     'session-state': SessionStateChange
     /** A turn has ended and its stamp is written. */
     'session-turn': TurnStamp
+    /** The oldest messages were removed. This is the last one that is left. */
+    'session-message': { message: ProviderMessage }
     'compaction-boundary': CompactionBoundary
     'compaction-failed': CompactionFailure
     /** A command-line agent has used a tool of its own. */

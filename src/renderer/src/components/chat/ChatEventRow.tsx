@@ -3,6 +3,7 @@ import { memo } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { ApprovalCard } from './ApprovalCard.tsx'
 import { BackgroundNoticeRow } from './BackgroundNoticeRow.tsx'
+import { CompactionFailedRow, CompactionRow } from './compactionRows.tsx'
 import type { ActivityEvent, ChatEvent, ToolEvent } from './chatEvent.ts'
 import { useDisclosure } from './Collapsible.tsx'
 import { ErrorRow } from './ErrorRow.tsx'
@@ -26,6 +27,8 @@ export interface RowHandlers {
   onOpenFile?: (path: string) => void
   onOpenProvider?: () => void
   onNewSession?: (() => void) | undefined
+  /** Removes the oldest messages for good, and rejects when it cannot. */
+  onPrune(): Promise<void>
   /** Rejects when the model cannot be asked again. */
   onRetry(withoutImages: boolean): Promise<void>
   /** Both reject when the answer did not arrive. */
@@ -73,6 +76,10 @@ export function ChatEventRow({ event, handlers }: { event: ChatEvent; handlers: 
       return <RetryingRow {...event} />
     case 'notice':
       return <BackgroundNoticeRow id={event.id} payload={event.payload} />
+    case 'compaction-boundary':
+      return <CompactionRow {...event} />
+    case 'compaction-failed':
+      return <CompactionFailedRow event={event} onPrune={handlers.onPrune} />
     case 'error':
       return <ErrorRow event={event} handlers={handlers} />
   }

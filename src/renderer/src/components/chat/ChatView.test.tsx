@@ -112,7 +112,7 @@ test('a thought that was opened in the agent’s work stays open when the turn e
   const answer = turn!.blocks.map((block): ContentBlock => {
     if (block.kind === 'reasoning') return { type: 'thinking', thinking: block.text }
     if (block.kind === 'tool') return { type: 'tool_use', id: block.id, name: block.toolName, input: {} }
-    return { type: 'text', text: block.text }
+    return { type: 'text', text: 'text' in block ? block.text : '' }
   })
   const stored = [...messages, { role: 'assistant', content: answer } as const]
   bridge.answer({ 'session:snapshot': { ...rest, messages: stored, active: { ...idle, approvals: [] } } })

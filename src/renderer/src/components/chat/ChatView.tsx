@@ -92,6 +92,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
       onOpenProvider,
       onNewSession: onNewSession && (() => onNewSession(projectPath)),
       onRetry: store.retry,
+      onPrune: store.prune,
       onResolveApproval: (answer) => store.resolveApproval(answer).then(keepFocus),
       onResolveQuestion: (questionId, answer) => store.resolveQuestion(questionId, answer).then(keepFocus),
     }

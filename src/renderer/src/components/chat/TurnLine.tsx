@@ -10,7 +10,19 @@ export function TurnLine({ run }: { run: RunRecord }) {
   return (
     <div className="flex h-7 items-center gap-2 text-secondary text-muted tabular-nums">
       {run.turn && <LiveTurnFooter run={run} turn={run.turn} />}
+      {!run.turn && run.compacting && <CompactionFooter />}
     </div>
+  )
+}
+
+/** Between two turns. */
+function CompactionFooter() {
+  const { t } = useTranslation()
+  return (
+    <>
+      <LoomMark size="sm" animated className="text-accent" />
+      <span className="truncate text-fg">{t('chat.compacting')}</span>
+    </>
   )
 }
 
@@ -40,6 +52,7 @@ function LiveTurnFooter({ run, turn }: { run: RunRecord; turn: NonNullable<RunRe
 export function useLiveAction(run: RunRecord): string | undefined {
   const { t } = useTranslation()
   if (isWaitingHumanInteraction(run)) return t('chat.waitingForYou')
+  if (run.compacting) return t('chat.compacting')
   if (run.activity) {
     const { key, values } = describeProviderTool(run.activity.toolName, run.activity.detail)
     return t(key, { tool: '', target: '', ...values })

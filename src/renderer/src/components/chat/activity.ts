@@ -49,7 +49,7 @@ function findInterimNarration(rows: readonly ChatEvent[]): Set<string> {
 }
 
 function isBoundary({ kind }: ChatEvent): boolean {
-  return kind === 'user' || kind === 'turn-cut' || kind === 'error'
+  return kind === 'user' || kind === 'turn-cut' || kind === 'error' || kind === 'compaction-boundary'
 }
 
 function isWork(row: ChatEvent): boolean {

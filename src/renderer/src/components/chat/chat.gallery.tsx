@@ -7,6 +7,7 @@ import { ChatView } from './index.ts'
 const examples = {
   Empty: 'empty',
   Finished: 'finished',
+  'Summed up': 'compacted',
   'Running turn': 'running',
   'Waiting for a decision': 'approval',
   'Waiting for several decisions': 'approvals',

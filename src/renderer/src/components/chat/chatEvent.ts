@@ -1,6 +1,7 @@
 import type { TurnFailure } from '@loomdesk/engine-shared/browser'
 import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
 import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
+import type { CompactionBoundary, CompactionFailure } from '@loomdesk/ipc/areas/session'
 import type { ProviderRetry } from '../sessions/index.ts'
 
 /** "orphaned" is a call whose turn is over and which never got a result. */
@@ -19,6 +20,8 @@ export type ChatEvent =
   | ApprovalEvent
   | ({ kind: 'question'; id: string } & AgentQuestion)
   | ({ kind: 'retrying'; id: string } & ProviderRetry)
+  | CompactionEvent
+  | CompactionFailedEvent
   | ErrorEvent
   | ActivityEvent
   | NoticeEvent
@@ -160,6 +163,19 @@ export interface TurnCutEvent extends TurnStampFacts {
   kind: 'turn-cut'
   id: string
   by: 'stopped' | 'closed'
+}
+
+/** The conversation before it was summed up for its agent. */
+export interface CompactionEvent extends Pick<CompactionBoundary, 'id' | 'tokensAfter' | 'tokensBefore'> {
+  kind: 'compaction-boundary'
+}
+
+/** The agent goes on with the whole conversation, as long as it fits. */
+export interface CompactionFailedEvent extends Pick<CompactionFailure, 'reason'> {
+  kind: 'compaction-failed'
+  id: string
+  /** Nothing else is left to shorten the conversation, and nobody works on it. */
+  canPrune: boolean
 }
 
 /** Why a turn has failed, or why a message was not taken. */

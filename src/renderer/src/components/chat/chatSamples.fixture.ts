@@ -95,6 +95,27 @@ const beginning: ProviderMessage[] = [
 add('empty', [])
 add('finished', beginning)
 
+add('compacted', [
+  ...beginning,
+  { ...user('Does it work for lists as well?'), ts: START + 90_000 },
+  assistant(say('Yes.')),
+])
+chatSamples['compacted']!.compactions = [
+  {
+    id: 'through-1',
+    strategy: 'summary',
+    mode: 'auto',
+    messagesBefore: 120,
+    messagesAfter: 14,
+    messagesRemoved: 106,
+    tokensBefore: 148_212,
+    tokensAfter: 21_020,
+    tokensSaved: 127_192,
+    durationMs: 9_000,
+    createdAt: START + 80_000,
+  },
+]
+
 const followUp = user(
   'Great. Do the same for text that is dropped into a note, and tell me if anything else changes text on its way in.',
 )

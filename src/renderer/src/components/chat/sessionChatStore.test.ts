@@ -1,6 +1,6 @@
 import type { PendingPrompt, ProviderMessage, SessionStreamEvent, SessionStatus } from '@loomdesk/engine-shared/browser'
 import type { EventEnvelope } from '@loomdesk/ipc'
-import type { SessionSnapshot, TurnStamp } from '@loomdesk/ipc/areas/session'
+import type { CompactionBoundary, SessionSnapshot, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { beforeEach, expect, test } from 'vitest'
 import { LiveRunsStore } from '../sessions/liveRuns.ts'
 import type { ChatEvent } from './chatEvent.ts'
@@ -10,6 +10,7 @@ import { SessionChatStore } from './sessionChatStore.ts'
 // The main process of these tests: what it has stored, and how it tells of its work.
 let messages: ProviderMessage[]
 let turns: TurnStamp[]
+let compactions: CompactionBoundary[]
 let active: Partial<SessionSnapshot['active']>
 let refusal: Error | undefined
 let eventNumber: number
@@ -23,6 +24,7 @@ const settle = () => new Promise((resolve) => setTimeout(resolve))
 beforeEach(async () => {
   messages = [{ id: 'old', role: 'assistant', content: 'Earlier' }]
   turns = []
+  compactions = []
   active = {}
   refusal = undefined
   eventNumber = 0
@@ -52,6 +54,7 @@ const snapshot = () => ({
   messages,
   turns,
   notices: [],
+  compactions,
   active: { approvals: [], questions: [], queue: [], eventNumber, ...active },
 })
 
@@ -82,6 +85,29 @@ const deliver = (delivered: PendingPrompt, prompts: PendingPrompt[]) =>
     payload: { type: 'pending_prompts', payload: { sessionId: 's1', prompts, delivered } },
   })
 
+const keys = () => store.getState().timeline.map((_, index, rows) => rowKey(rows, index))
+
+const notice = (kind: string, facts: object = {}) =>
+  agent({ type: 'notice', noticeType: 'status', message: kind, metadata: { kind, ...facts } })
+
+/** Runs a command. */
+const bash = (id: string) => {
+  const call = { contentType: 'tool', toolName: 'bash', toolCallId: id } as const
+  agent({ type: 'content_start', ...call, input: { command: 'ls' } })
+  agent({ type: 'content_end', ...call, output: 'a' })
+}
+
+/** The same as it is stored. */
+const bashMessages = (id: string, ts: number): ProviderMessage[] => [
+  {
+    id: `a${id}`,
+    ts,
+    role: 'assistant',
+    content: [{ type: 'tool_use', id, name: 'bash', input: { command: 'ls' } }],
+  },
+  { id: `r${id}`, ts, role: 'user', content: [{ type: 'tool_result', tool_use_id: id, content: 'a' }] },
+]
+
 test('what was said and streamed is in every picture, and keeps its place when the transcript has it', async () => {
   const message = { clientMessageId: 'c1', text: 'Hi', images: ['data:image/png;base64,AAAA'] }
   await liveRuns.whileSending('s1', message, async () => {})
@@ -92,7 +118,6 @@ test('what was said and streamed is in every picture, and keeps its place when t
   agent({ type: 'content_end', contentType: 'tool', toolName: 'bash', toolCallId: 't1', output: 'a' })
   agent({ type: 'content_start', contentType: 'text', text: 'Done' })
   agent({ type: 'content_end', contentType: 'text', text: 'Done.' })
-  const keys = () => store.getState().timeline.map((_, index, rows) => rowKey(rows, index))
   const liveKeys = keys()
 
   messages = [
@@ -110,6 +135,31 @@ test('what was said and streamed is in every picture, and keeps its place when t
   expect(keys()).toEqual(liveKeys)
   expect(store.getState().timeline.at(-1)).toMatchObject({ id: 'a2-0', turnStamp: { duration: '5s', tokens: '2' } })
   expect([store.eventIndexForMessageId('a2'), store.eventIndexForMessageId('a')]).toEqual([3, -1])
+})
+
+test('a line says where the conversation was summed up, and stays there when the transcript is read', async () => {
+  const sizes = { tokensBefore: 148_000, tokensAfter: 21_000 }
+  const boundary = { id: 'through-r1', strategy: 'summary', mode: 'auto', ...sizes } as CompactionBoundary
+  await liveRuns.whileSending('s1', { clientMessageId: 'c1', text: 'Hi' }, async () => {})
+  status('running')
+  bash('t1')
+  notice('compaction-started')
+  expect(liveRuns.get('s1').compacting).toBe(true)
+  notice('compaction-boundary', boundary)
+  expect(liveRuns.get('s1').compacting).toBe(false)
+  bash('t2')
+  const shown = 'Earlier | > Hi | [tool-bash] | compaction-boundary | [tool-bash]'
+  expect(pictures.at(-1)).toBe(shown)
+  const liveKeys = keys()
+
+  const prompt: ProviderMessage = { id: 'u1', ts: 1, role: 'user', content: 'Hi', metadata: { clientMessageId: 'c1' } }
+  messages = [...messages, prompt, ...bashMessages('t1', 2), ...bashMessages('t2', 4)]
+  compactions = [{ ...boundary, createdAt: 3 }]
+  pictures = []
+  status('idle')
+  await settle()
+  expect(new Set(pictures)).toEqual(new Set([shown]))
+  expect(keys()).toEqual(liveKeys)
 })
 
 test('what waited behind a failed turn stands before the message that set the agent going again', async () => {

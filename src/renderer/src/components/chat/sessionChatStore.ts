@@ -6,7 +6,7 @@ import { Store } from '../../store/index.ts'
 import type { LiveRunsStore, RunRecord } from '../sessions/index.ts'
 import { stabilizeLine, groupTimelineActivity } from './activity.ts'
 import type { ChatEvent } from './chatEvent.ts'
-import { projectRun, withNotices, withTurnStamps } from './timeline.ts'
+import { projectRun, withCompactions, withNotices, withTurnStamps } from './timeline.ts'
 import { normalizeTranscript } from './transcript.ts'
 import { wasAnswered } from './wasAnswered.ts'
 
@@ -89,6 +89,12 @@ export class SessionChatStore {
     await invoke('session:retry', { sessionId, withoutImages })
   }
 
+  /** Removes the oldest messages until the conversation fits its model again. */
+  readonly prune = async (): Promise<void> => {
+    const { invoke, sessionId } = this.#needs
+    await invoke('session:pruneHistory', { sessionId })
+  }
+
   /** Takes a message out of the queue, and answers it unless the agent had it already. */
   readonly removeQueued = async (promptId: string, expectedPrompt: string) => {
     const { invoke, sessionId } = this.#needs
@@ -133,10 +139,13 @@ export class SessionChatStore {
     this.#needs.liveRuns.answered(this.#needs.sessionId, id)
   }
 
-  #takeSnapshot({ messages, turns, notices, active }: SessionSnapshot): void {
+  #takeSnapshot({ messages, turns, notices, compactions, active }: SessionSnapshot): void {
     const stored = active.turn ? messages.slice(0, active.turn.answerStart) : messages
     const projection = normalizeTranscript(stored)
-    this.#stored = withTurnStamps(projection, turns)
+    // The running turn tells of its own.
+    const ended = compactions.filter(({ createdAt }) => createdAt < (active.turn?.startedAt ?? Infinity))
+    const times = new Map(projection.rows.map((row, index) => [row, stored[projection.sourceIndex[index] ?? 0]?.ts]))
+    this.#stored = withCompactions(withTurnStamps(projection, turns), ended, (row) => times.get(row) ?? 0)
     this.#knownMessages = new Set(this.#stored.map((row) => (row.kind === 'user' ? row.clientMessageId : undefined)))
     this.#firstRows = new Map()
     for (const [index, { id }] of projection.rows.entries()) {
@@ -162,12 +171,13 @@ export class SessionChatStore {
   #followRun(): void {
     const run = this.#needs.liveRuns.get(this.#needs.sessionId)
     // The transcript tells of the failure as well, once it is read.
-    const isToldOfFailure = this.#stored.at(-1)?.kind === 'error'
+    const isToldOfFailure = this.#stored.findLast(isOfTurn)?.kind === 'error'
     const live = projectRun(isToldOfFailure ? { ...run, turnError: null } : run, this.#knownMessages)
     const notices = run.backgroundJobNotices.filter(({ at }) => at >= this.#lastPromptAt)
     const changing = groupTimelineActivity(withNotices([...this.#lastRows, ...live], notices), run.turn !== null)
-    const last = changing.at(-1)
-    if (last?.kind === 'error' && !run.turn) changing[changing.length - 1] = { ...last, isLast: true }
+    const end = changing.findLastIndex(isOfTurn)
+    const last = changing[end]
+    if (last?.kind === 'error' && !run.turn) changing[end] = { ...last, isLast: true }
     this.#update({
       run,
       events: [...this.#stored, ...live],
@@ -179,4 +189,9 @@ export class SessionChatStore {
   #update(change: Partial<SessionChat>): void {
     this.#state.set({ ...this.getState(), ...change })
   }
+}
+
+/** A turn that failed can still be tried again when its conversation has been summed up since. */
+function isOfTurn({ kind }: ChatEvent): boolean {
+  return kind !== 'compaction-boundary' && kind !== 'compaction-failed'
 }

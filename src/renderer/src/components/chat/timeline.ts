@@ -1,5 +1,5 @@
 import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
-import type { LiveBlock, LiveTurn, TurnStamp } from '@loomdesk/ipc/areas/session'
+import type { CompactionBoundary, LiveBlock, LiveTurn, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { measureWork } from '../../../../shared/liveTurn.ts'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import type { RunRecord } from '../sessions/index.ts'
@@ -50,6 +50,29 @@ function noticeRow({ eventId: id, message: payload }: SessionNotice): ChatEvent 
   return { kind: 'notice', id, payload }
 }
 
+/** Puts a line where the conversation was summed up: before the first message that is younger. */
+export function withCompactions(
+  rows: readonly ChatEvent[],
+  compactions: readonly CompactionBoundary[],
+  timeOf: (row: ChatEvent) => number,
+): ChatEvent[] {
+  const all: ChatEvent[] = []
+  let placed = 0
+  const placeBefore = (time: number) => {
+    for (let next = compactions[placed]; next && next.createdAt < time; next = compactions[placed]) {
+      const { id, tokensBefore, tokensAfter } = next
+      all.push({ kind: 'compaction-boundary', id, tokensBefore, tokensAfter })
+      placed += 1
+    }
+  }
+  for (const row of rows) {
+    placeBefore(timeOf(row))
+    all.push(row)
+  }
+  placeBefore(Infinity)
+  return all
+}
+
 function stampOf(turn: TurnStamp, count: number): TurnStampEvent | TurnCutEvent | ErrorEvent {
   const { end, failure, endedAt, tokensIn, tokensOut } = turn
   const id = `turn-${endedAt}-${count}`
@@ -98,8 +121,15 @@ export function projectRun(run: RunRecord, known: ReadonlySet<string | undefined
       ...question,
     })),
     ...(run.retrying ? [{ kind: 'retrying', id: 'retrying', ...run.retrying } as const] : []),
+    ...projectCompactionFailure(run),
     ...(run.turnError === null ? [] : [{ kind: 'error', id: 'turn-error', failure: run.turnError } as const]),
   ]
+}
+
+function projectCompactionFailure({ compactionFailure, turn }: RunRecord): ChatEvent[] {
+  if (!compactionFailure) return []
+  const { reason, givingUp } = compactionFailure
+  return [{ kind: 'compaction-failed', id: 'compaction-failed', reason, canPrune: givingUp && turn === null }]
 }
 
 function endText(row: ChatEvent): ChatEvent {
@@ -135,6 +165,8 @@ function projectBlock(id: string, block: LiveBlock): ChatEvent {
       }
     case 'user':
       return userRow(block.id, block.text, block.images)
+    case 'compaction':
+      return { ...block, kind: 'compaction-boundary' }
     case 'tool':
       break
   }

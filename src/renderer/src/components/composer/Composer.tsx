@@ -46,6 +46,8 @@ export interface ComposerProps {
   isWaiting?: boolean
   /** Runs "/clear". Where it is absent there is nothing to leave behind. */
   onClear?(): void
+  /** Runs "/compact". Where it is absent there is no conversation yet. */
+  onCompact?(): void
   /** Gets what has just left the draft. */
   onSubmit(prompt: Prompt, delivery: Delivery | undefined): void
   /** What went wrong with it. */
@@ -71,6 +73,7 @@ export function Composer({
   isStopping = false,
   isWaiting = false,
   onClear,
+  onCompact,
   onSubmit,
   error,
 }: ComposerProps) {
@@ -109,6 +112,7 @@ export function Composer({
   const run = (command: NonNullable<ReturnType<typeof matchSlashCommand>>) => {
     prompt.write('', 0)
     if (command === '/clear') onClear?.()
+    else if (command === '/compact') onCompact?.()
     else setHelpOpen(true)
   }
 

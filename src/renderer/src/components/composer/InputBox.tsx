@@ -1,8 +1,9 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import { memo, useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
-import { isWaitingHumanInteraction, useLiveRun, useSession } from '../sessions/index.ts'
+import { isWaitingHumanInteraction, liveRuns, useLiveRun, useSession } from '../sessions/index.ts'
 import { useHasTerminals } from '../terminal/index.ts'
 import { answerQuestion } from './answerQuestion.ts'
 import { Composer } from './Composer.tsx'
@@ -33,6 +34,7 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings }: InputBo
   const settings = useSessionTurnSettings(sessionId)
   const isBusy = useLiveRun(sessionId, ({ busy }) => busy)
   const hasTerminals = useHasTerminals(sessionId)
+  const isCompacting = useLiveRun(sessionId, ({ compacting }) => compacting)
   const isWaiting = useLiveRun(sessionId, isWaitingHumanInteraction)
   const questions = useLiveRun(sessionId, (run) => run.questions)
   const hasImages = useStore(draftOf(sessionId), ({ images }) => images.length > 0)
@@ -40,7 +42,7 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings }: InputBo
   // An answer is a text.
   const question = hasImages ? undefined : open
   const [isStopping, setStopping] = useState(false)
-  const [stopError, setStopError] = useState<string | null>(null)
+  const [commandError, setCommandError] = useState<string | null>(null)
   const recipient = { id: sessionId, title: session?.title ?? '' }
 
   const resume = useEffectEvent(() => resumeSending(recipient))
@@ -52,13 +54,24 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings }: InputBo
 
   const stop = async () => {
     setStopping(true)
-    setStopError(null)
+    setCommandError(null)
     try {
       await stopTurn(sessionId)
     } catch (failure) {
-      setStopError(formatError(failure))
+      setCommandError(formatError(failure))
     }
     setStopping(false)
+  }
+
+  const compact = async () => {
+    setCommandError(null)
+    try {
+      const { compacted } = await invoke('session:compact', { sessionId })
+      // The conversation tells of a failure.
+      if (!compacted && !liveRuns.get(sessionId).compactionFailure) setCommandError(t('composer.nothingToCompact'))
+    } catch (failure) {
+      setCommandError(formatError(failure))
+    }
   }
 
   const choosePlaceholder = () => {
@@ -79,18 +92,19 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings }: InputBo
       settings={settings}
       onOpenSettings={onOpenSettings}
       onSubmit={(prompt, delivery) => {
-        setStopError(null)
+        setCommandError(null)
         onSend?.()
         // Who lets a message wait for the end of the turn does not mean the question.
         if (question && delivery !== 'queue') void answerQuestion(sessionId, question.questionId, prompt)
         else void sendMessage(recipient, { ...prompt, delivery })
       }}
-      onStop={isBusy ? () => void stop() : undefined}
+      onStop={isBusy || isCompacting ? () => void stop() : undefined}
       hasTerminals={hasTerminals}
       isStopping={isStopping}
       isWaiting={isWaiting}
       onClear={() => onClear(session?.projectPath)}
-      error={stopError}
+      onCompact={() => void compact()}
+      error={commandError}
     />
   )
 }

@@ -13,6 +13,7 @@ const en = {
     stop: 'Stop',
     stopWithTerminals: 'Stop, and close the terminals',
     viewAlerts: 'View alerts',
+    nothingToCompact: 'There is nothing to sum up yet.',
 
     images: 'Images',
     removeImage: 'Remove image {{number}}',
@@ -47,6 +48,7 @@ const en = {
     commandList: 'Commands',
     commands: {
       clear: 'Begin a new session in this folder',
+      compact: 'Sum up the conversation for the agent, so that it has room again',
       help: 'Show commands and shortcuts',
       remember: 'Have the agent save something for later sessions',
       forget: 'Have the agent delete what it saved',
@@ -112,6 +114,7 @@ const es: typeof en = {
     stop: 'Detener',
     stopWithTerminals: 'Detener, y cerrar las terminales',
     viewAlerts: 'Ver avisos',
+    nothingToCompact: 'Todavía no hay nada que resumir.',
 
     images: 'Imágenes',
     removeImage: 'Quitar la imagen {{number}}',
@@ -146,6 +149,7 @@ const es: typeof en = {
     commandList: 'Comandos',
     commands: {
       clear: 'Empezar una sesión nueva en esta carpeta',
+      compact: 'Resumir la conversación para el agente, para que vuelva a tener sitio',
       help: 'Ver comandos y atajos',
       remember: 'Que el agente guarde algo para otras sesiones',
       forget: 'Que el agente borre lo que guardó',

@@ -1,6 +1,7 @@
 /** What the composer does itself instead of sending it. */
 const OWN_COMMANDS = [
   { command: '/clear', descriptionKey: 'composer.commands.clear' },
+  { command: '/compact', descriptionKey: 'composer.commands.compact' },
   { command: '/help', descriptionKey: 'composer.commands.help' },
 ] as const
 

@@ -78,6 +78,7 @@ export class LiveRunsStore {
       turn: beginLiveTurn(this.#needs.now()),
       opening,
       turnError: null,
+      compactionFailure: null,
     })
   }
 
@@ -136,6 +137,7 @@ export class LiveRunsStore {
       pausedAt: null,
       activity: null,
       retrying: null,
+      compacting: false,
       revision: revision + 1,
     })
   }
@@ -173,7 +175,7 @@ export class LiveRunsStore {
     try {
       const snapshot = await read()
       hydrations.delete(missed)
-      const { state, turn, approvals, questions, queue, recovery, eventNumber } = snapshot.active
+      const { state, turn, approvals, questions, queue, recovery, compacting, eventNumber } = snapshot.active
       const run = this.get(sessionId)
       const hasSentMeanwhile = this.#sending.has(sessionId) || this.#sent.get(sessionId) !== sentBefore
       const isOlder = run.turn !== null || (this.#lastEventNumbers.get(sessionId) ?? 0) > eventNumber
@@ -198,6 +200,7 @@ export class LiveRunsStore {
         turn: turn ?? null,
         opening: turn && run.turn ? run.opening : null,
         activity: findActivity(turn),
+        compacting,
         // The window that saw the turn fail may have been another one.
         turnError: run.turnError ?? (state === 'error' && recovery?.message ? { message: recovery.message } : null),
       })
@@ -272,6 +275,20 @@ export class LiveRunsStore {
       const { source: _, ...notice } = event.payload
       const { backgroundJobNotices } = this.get(sessionId)
       this.patch(sessionId, { backgroundJobNotices: withItem(backgroundJobNotices, notice, ({ eventId }) => eventId) })
+    } else if (event.kind === 'compaction-boundary') {
+      const { turn, revision } = this.get(sessionId)
+      // A running turn tells of it by itself.
+      const isStored = turn === null
+      this.patch(sessionId, {
+        compactionFailure: null,
+        contextTokens: null,
+        ...(isStored && { revision: revision + 1 }),
+      })
+    } else if (event.kind === 'session-message') {
+      const { revision } = this.get(sessionId)
+      this.patch(sessionId, { compactionFailure: null, contextTokens: null, revision: revision + 1 })
+    } else if (event.kind === 'compaction-failed') {
+      this.patch(sessionId, { compactionFailure: event.payload })
     } else if (event.kind === 'provider-tool') {
       const { toolName, detail } = event.payload
       this.patch(sessionId, { activity: { toolName, detail } })
@@ -368,6 +385,10 @@ export class LiveRunsStore {
       const { attempt, maxAttempts, delayMs } = event.metadata
       const at = this.#needs.now() + Number(delayMs)
       this.patch(sessionId, { retrying: { attempt: Number(attempt) + 1, maxAttempts: Number(maxAttempts), at } })
+    } else if (event.type === 'notice' && String(event.metadata?.kind).startsWith('compaction-')) {
+      this.patch(sessionId, { compacting: event.metadata?.kind === 'compaction-started' })
+    } else if (event.type === 'usage' && event.contextTokens !== undefined) {
+      this.patch(sessionId, { contextTokens: event.contextTokens }, { batched: true })
     } else if (event.type === 'error') {
       if (!event.recoverable) this.patch(sessionId, { busy: false, turnError: event.error })
     } else if (event.type === 'content_start' && activity) {

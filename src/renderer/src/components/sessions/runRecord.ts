@@ -2,7 +2,7 @@ import type { TurnFailure } from '@loomdesk/engine-shared/browser'
 import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
 import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
 import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
-import type { LiveTurn, QueuedPrompt } from '@loomdesk/ipc/areas/session'
+import type { CompactionFailure, LiveTurn, QueuedPrompt } from '@loomdesk/ipc/areas/session'
 
 /** What is known of a session's work beyond its transcript. A record is replaced, never changed. */
 export interface RunRecord {
@@ -30,6 +30,12 @@ export interface RunRecord {
   retrying: ProviderRetry | null
   /** What has ended outside of any turn, oldest first. */
   backgroundJobNotices: readonly SessionNotice[]
+  /** The conversation is being summed up for its agent. */
+  compacting: boolean
+  /** Why that did not work the last time. */
+  compactionFailure: CompactionFailure | null
+  /** How many tokens the last request had, as far as its provider has said since the page opened. */
+  contextTokens: number | null
   /** Rises when the transcript has to be read again. */
   revision: number
 }
@@ -62,6 +68,9 @@ export const IDLE_RUN: RunRecord = Object.freeze({
   activity: null,
   retrying: null,
   backgroundJobNotices: [],
+  compacting: false,
+  compactionFailure: null,
+  contextTokens: null,
   revision: 0,
 })
 

@@ -1,0 +1,30 @@
+import { isCompactionSummary } from '@loomdesk/engine-core'
+import { estimateRequestInputTokens, type ProviderMessage } from '@loomdesk/engine-shared'
+
+/**
+ * Leaves out the oldest messages until the rest fits. It begins with what a person has said, behind the last summary where
+ * there is one.
+ */
+export function truncateEngineHistory(messages: readonly ProviderMessage[], targetTokens: number): ProviderMessage[] {
+  const summary = messages.findLastIndex(isCompactionSummary)
+  const head = summary === -1 ? [] : messages.slice(summary, summary + 1)
+  let start = summary + 1
+  let tokens = estimateRequestInputTokens({ messages: [...head, ...messages.slice(start)] })
+  while (start < messages.length - 1 && (tokens > targetTokens || !isFromPerson(messages[start]))) {
+    tokens -= estimateRequestInputTokens({ messages: messages.slice(start, start + 1) })
+    start += 1
+  }
+  const first = messages[start]
+  if (first && holdsToolResult(first)) {
+    throw new Error('Cannot truncate history without breaking a tool call/result pair.')
+  }
+  return [...head, ...messages.slice(start)]
+}
+
+function isFromPerson(message: ProviderMessage | undefined): boolean {
+  return message?.role === 'user' && !holdsToolResult(message)
+}
+
+function holdsToolResult({ content }: ProviderMessage): boolean {
+  return typeof content !== 'string' && content.some(({ type }) => type === 'tool_result')
+}
