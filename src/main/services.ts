@@ -1,6 +1,7 @@
 import type { EncryptionService } from '@loomdesk/desktop-shell'
 import { openAccount } from './account/index.ts'
 import { openApprovals } from './approvals/index.ts'
+import { openAttachments } from './attachments/index.ts'
 import { openConfig } from './config/index.ts'
 import { openFiles } from './files/index.ts'
 import { openFolders } from './folders/index.ts'
@@ -74,6 +75,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     charge: (sessionId, costUsd) => sessions.manager.changes.charge(sessionId, costUsd),
     renewEngines: () => sessions.manager.engines.listStarted().forEach((id) => sessions.manager.engines.renew(id)),
   })
+  const attachments = openAttachments({ ...base, listSecrets: () => providers.store.listApiKeys() })
   const approvals = openApprovals({
     ...base,
     appDataDir,
@@ -116,6 +118,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     sessions,
     approvals,
     memory,
+    attachments,
     folders,
     files,
     terminal,

@@ -1,5 +1,6 @@
 import { closeSync, fstatSync, openSync, readdirSync, readSync, renameSync, rmSync, writeSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { findTextEnd, findTextStart } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { BackgroundJobLog } from '@loomdesk/ipc/areas/backgroundJob'
 
@@ -130,26 +131,4 @@ function readRange(pieces: readonly LogPiece[], from: number, to: number): Buffe
     return part.subarray(0, part.length === 0 ? 0 : readSync(fd, part, 0, part.length, begin - start))
   })
   return Buffer.concat(parts)
-}
-
-const LINE_FEED = 10
-const isContinuation = (byte = 0) => (byte & 0xc0) === 0x80
-
-/** Behind the first line break, else at the first whole character. */
-function findTextStart(bytes: Buffer): number {
-  const lineStart = bytes.indexOf(LINE_FEED) + 1
-  if (lineStart > 0 && lineStart < bytes.length) return lineStart
-  const start = bytes.findIndex((byte) => !isContinuation(byte))
-  return Math.max(0, start)
-}
-
-/** Behind the last line break, else behind the last whole character. */
-function findTextEnd(bytes: Buffer, begin: number): number {
-  const lineEnd = bytes.lastIndexOf(LINE_FEED) + 1
-  if (lineEnd > begin) return lineEnd
-  let lead = bytes.length - 1
-  while (lead > begin && isContinuation(bytes[lead])) lead -= 1
-  const first = bytes[lead] ?? 0
-  const length = first >= 0xf0 ? 4 : first >= 0xe0 ? 3 : first >= 0xc0 ? 2 : 1
-  return lead > begin && lead + length > bytes.length ? lead : bytes.length
 }

@@ -9,6 +9,7 @@ import {
 import { CommandExitError, CommandTimeoutError, type ShellCommand, type ShellExecutor } from './command.ts'
 import { formatRunCommandQueryPreview } from './commandQuery.ts'
 import { coalesceAdjacentStringHeredocs } from './heredoc.ts'
+import { numberToolCall } from './truncateOutput.ts'
 
 /** How long after its time limit a command may still be busy ending. Whoever waits for commands waits longer than that. */
 export const COMMAND_ENDING_MS = 5_000
@@ -47,9 +48,7 @@ async function executeCommand(
 ): Promise<ShellCommandResult> {
   const query = formatRunCommandQueryPreview(command)
   const startedAt = Date.now()
-  const { toolCallId } = context
-  // Long outputs are kept by the id of their call, and each command may have one.
-  const ownContext = index > 0 && toolCallId ? { ...context, toolCallId: `${toolCallId}:${index + 1}` } : context
+  const ownContext = numberToolCall(context, index)
   try {
     const message = `Command timed out after ${timeoutMs}ms`
     // The executor keeps the limit and ends the command. This is for one that does not.

@@ -31,6 +31,12 @@ export interface TruncatedOutput {
   artifactId?: string
 }
 
+/** Long outputs are kept by the id of their call, and of a call that does several things, each may have one. */
+export function numberToolCall(context: AgentToolContext, index: number): AgentToolContext {
+  const { toolCallId } = context
+  return index > 0 && toolCallId ? { ...context, toolCallId: `${toolCallId}:${index + 1}` } : context
+}
+
 /** What a model is shown of a tool's output. The store, if there is one, keeps the whole of a text that is too long. */
 export async function shortenOutput(
   text: string,

@@ -2,7 +2,7 @@ import { createTool, isRecord, type AgentTool } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import { findFolderTarget } from '../access/index.ts'
 import type { GlobExecutor, SearchExecutor } from '../search/index.ts'
-import { COMMAND_OUTPUT_LIMIT } from '../shell/index.ts'
+import { COMMAND_OUTPUT_LIMIT, numberToolCall } from '../shell/index.ts'
 import { readOnlyDeclaration, type DeclareTool, type ToolConfiguration } from './toolConfiguration.ts'
 import { checkInput, withoutNulls } from './toolInput.ts'
 import { reportOperation, runWithin } from './toolOperation.ts'
@@ -28,8 +28,9 @@ export function createSearchTool(
     execute: async (input, context) => {
       const given = isRecord(input) ? input.queries : input
       const { queries } = checkInput(searchInputSchema, { queries: typeof given === 'string' ? [given] : given })
-      const runs = queries.map((query) => {
-        const work = runWithin('Search', searchTimeoutMs, context, (bounded) => search(query, cwd, bounded))
+      const runs = queries.map((query, index) => {
+        const ownContext = numberToolCall(context, index)
+        const work = runWithin('Search', searchTimeoutMs, ownContext, (bounded) => search(query, cwd, bounded))
         return reportOperation(query, 'Search failed', work)
       })
       return Promise.all(runs)

@@ -1,0 +1,106 @@
+import { createReadStream, type ReadStream } from 'node:fs'
+import { lstat, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { assertSafeSessionId } from '@loomdesk/engine-shared'
+import { createDurableDirectory, hasErrorCode, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import type { z } from 'zod'
+
+/** What the manifest of every file says. The file stands beside it. */
+export interface FileManifest {
+  sessionId: string
+  mimeType: string
+  sizeBytes: number
+  contentFile: string
+}
+
+/** The files that sessions keep, each session in a folder of its own. A file is there once it has its manifest. */
+export class SessionFiles {
+  readonly #sessionsDir: string
+
+  constructor(sessionsDir: string) {
+    this.#sessionsDir = sessionsDir
+  }
+
+  toolArtifactsDir(sessionId: string): string {
+    return join(this.#sessionsDir, assertSafeSessionId(sessionId), 'tool-artifacts')
+  }
+
+  /** Nobody else changes the files of the session meanwhile. */
+  change<Result>(sessionId: string, work: () => Promise<Result>): Promise<Result> {
+    return withFileLock(this.toolArtifactsDir(sessionId), work)
+  }
+
+  async add(id: string, manifest: FileManifest, content: string | Uint8Array): Promise<void> {
+    const path = this.#locate(id, manifest)
+    createDurableDirectory(this.toolArtifactsDir(manifest.sessionId))
+    await writeFile(path, content, { flag: 'wx', mode: 0o600, flush: true })
+    try {
+      this.writeManifest(id, manifest)
+    } catch (error) {
+      await rm(path, { force: true })
+      throw error
+    }
+  }
+
+  writeManifest(id: string, manifest: FileManifest): void {
+    writeJsonAtomic(this.#manifestPath(manifest.sessionId, id), manifest, undefined, { mode: 0o600 })
+  }
+
+  /** Answers nothing when there is no such file. */
+  async readManifest<Manifest extends FileManifest>(
+    sessionId: string,
+    id: string,
+    schema: z.ZodType<Manifest>,
+  ): Promise<Manifest | undefined> {
+    try {
+      return schema.parse(JSON.parse(await readFile(this.#manifestPath(sessionId, id), 'utf8')))
+    } catch (error) {
+      if (hasErrorCode(error, 'ENOENT')) return undefined
+      throw error
+    }
+  }
+
+  /** By their ids. One that is damaged hides none of the others. */
+  async listManifests<Manifest extends FileManifest>(
+    sessionId: string,
+    idForm: RegExp,
+    schema: z.ZodType<Manifest>,
+  ): Promise<Map<string, Manifest>> {
+    const names = await readdir(this.toolArtifactsDir(sessionId)).catch((error: unknown) => {
+      if (hasErrorCode(error, 'ENOENT')) return []
+      throw error
+    })
+    const ids = names.filter((name) => name.endsWith('.json')).map((name) => name.slice(0, -'.json'.length))
+    const found = ids
+      .filter((id) => idForm.test(id))
+      .map(async (id) => [id, await this.readManifest(sessionId, id, schema).catch(() => undefined)] as const)
+    return new Map((await Promise.all(found)).flatMap(([id, manifest]) => (manifest ? [[id, manifest] as const] : [])))
+  }
+
+  /** Where the content of a file lies. A link would lead out of the session. */
+  async locateContent(id: string, manifest: FileManifest): Promise<string> {
+    const path = this.#locate(id, manifest)
+    if (!(await lstat(path)).isFile()) throw new Error(`The content of ${id} is not a regular file.`)
+    return path
+  }
+
+  async openContent(id: string, manifest: FileManifest): Promise<ReadStream> {
+    return createReadStream(await this.locateContent(id, manifest))
+  }
+
+  async remove(id: string, manifest: FileManifest): Promise<void> {
+    await rm(this.#locate(id, manifest), { force: true })
+    await rm(this.#manifestPath(manifest.sessionId, id), { force: true })
+  }
+
+  #manifestPath(sessionId: string, id: string): string {
+    return join(this.toolArtifactsDir(sessionId), `${id}.json`)
+  }
+
+  #locate(id: string, { sessionId, contentFile }: FileManifest): string {
+    if (!contentFile.startsWith(`${id}.`) || !/^[\w.-]+$/.test(contentFile)) {
+      throw new Error('Invalid artifact content filename')
+    }
+    return join(this.toolArtifactsDir(sessionId), contentFile)
+  }
+}

@@ -1,0 +1,1 @@
+export { openAttachments } from './openAttachments.ts'

@@ -1,0 +1,13 @@
+import { Paperclip } from 'lucide-react'
+import { contribute } from '../../contributions/index.ts'
+
+contribute('attachments', {
+  tools: {
+    attachment: {
+      names: /^read_attachment$/,
+      icon: Paperclip,
+      action: 'attachments.actionRead',
+      done: 'attachments.read',
+    },
+  },
+})
