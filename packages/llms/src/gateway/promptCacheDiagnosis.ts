@@ -48,9 +48,12 @@ export const getLatestPromptCacheDiagnostic = (): PromptCacheDiagnosis | undefin
  * Compares a request with the one before it in its session, and notes why the provider's prompt cache held or broke. A
  * question that belongs to no session has none to be compared with.
  */
-export function diagnosePromptCache(request: GatewayRequest, context: ProviderCallContext): void {
+export function diagnosePromptCache(
+  request: GatewayRequest,
+  context: ProviderCallContext,
+): PromptCacheDiagnosis | undefined {
   const session = request.metadata?.sessionId
-  if (typeof session !== 'string') return
+  if (typeof session !== 'string') return undefined
   const before = previous.get(session)
   const now = { prefix: digestPrefix(request, context), sequence: (before?.sequence ?? 0) + 1 }
   remember(session, now)
@@ -68,6 +71,7 @@ export function diagnosePromptCache(request: GatewayRequest, context: ProviderCa
     changedSegments,
     sequence: now.sequence,
   }
+  return latest
 }
 
 function classify(

@@ -19,6 +19,7 @@ import type { ProviderModule } from './modules/index.ts'
 import { normalizeGatewayTelemetryCorrelation } from './telemetry.ts'
 import { diagnosePromptCache } from './promptCacheDiagnosis.ts'
 import { reportRateLimits } from './rateLimits.ts'
+import { recordProviderRequestCapture, wrapFetchForProviderRequestCapture } from './requestCapture.ts'
 import { repairMalformedToolCall, toAiSdkTools } from './tools.ts'
 import { pricingInEffect, readUsage } from './usage.ts'
 
@@ -94,9 +95,10 @@ function reportAnswer({ reason, status }: FinishEvent, durationMs: number, { req
   })
 }
 
-function askModel({ module, request, context }: ModelCall, reader: AnswerReader, connection: AbortSignal) {
+function askModel({ module, request, context, secrets }: ModelCall, reader: AnswerReader, connection: AbortSignal) {
   const { accountId, routingProviderId = request.providerId } = context.config
-  const send = wrapFetchForStickySession(context.config.fetch, request, context) ?? fetch
+  const connected = wrapFetchForProviderRequestCapture(context.config.fetch ?? fetch, request, secrets)
+  const send = wrapFetchForStickySession(connected, request, context) ?? connected
   const model = module.model(request.modelId, {
     async fetch(input, init) {
       const response = await send(input, { ...init, ...CONNECTION_OPTIONS })
@@ -110,17 +112,22 @@ function askModel({ module, request, context }: ModelCall, reader: AnswerReader,
     },
     onReasoningDetails: (details) => reader.addReasoningDetails(details),
   })
-  diagnosePromptCache(request, context)
+  const promptCache = diagnosePromptCache(request, context)
   const messages = buildRequestMessages(request, context)
+  const settings = {
+    tools: toAiSdkTools(request),
+    maxOutputTokens: request.maxTokens,
+    temperature: request.temperature,
+    providerOptions: composeAiSdkProviderOptions(request, context),
+  }
+  const payload = { messages, ...settings }
+  recordProviderRequestCapture({ stage: 'ai_sdk_prompt', request, payload, promptCache, secrets })
   return streamText({
     // Whatever is given as the prompt is checked, part by part. In a long conversation, that takes longer than all else.
     prompt: '',
     prepareStep: () => ({ messages }),
     model: request.responseFormat === 'json' ? wrapLanguageModel({ model, middleware: jsonAnswer }) : model,
-    tools: toAiSdkTools(request),
-    maxOutputTokens: request.maxTokens,
-    temperature: request.temperature,
-    providerOptions: composeAiSdkProviderOptions(request, context),
+    ...settings,
     abortSignal: request.signal ? AbortSignal.any([request.signal, connection]) : connection,
     // Whoever uses the gateway decides about further attempts.
     maxRetries: 0,
