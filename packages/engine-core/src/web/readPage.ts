@@ -44,6 +44,10 @@ function startReader(): Worker {
   const resourceLimits = { maxOldGenerationSizeMb: MAX_MEMORY_MB }
   const reader = new Worker(locateProgram('pageText', import.meta.url), { resourceLimits })
   reader.unref()
+  // While it is idle, nobody else listens. The next page gets a new one.
+  reader.on('error', () => {
+    if (idle === reader) idle = undefined
+  })
   return reader
 }
 
