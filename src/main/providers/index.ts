@@ -1,3 +1,4 @@
+export { fetchJson } from './fetchJson.ts'
 export { getDefaultBaseUrl, isLocalEndpoint } from './modelServices.ts'
 export { openProviders } from './openProviders.ts'
 export type { ProviderRecord } from './providerRecord.ts'

@@ -5,9 +5,12 @@ import { serve } from '../ipc/index.ts'
 import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
+import { refreshDeepSeekBalance } from './deepSeekBalance.ts'
 import { MetricsStore } from './metricsStore.ts'
 import { UsageLimits } from './usageLimits.ts'
 import { UsageViews } from './usageViews.ts'
+
+const PROBE_INTERVAL_MS = 60_000
 
 interface Needs extends ServiceBase {
   providers: ProviderStore
@@ -22,6 +25,9 @@ export function openUsage({ providers, getSessionAccount, ...base }: Needs) {
   const views = new UsageViews({ ...base, metrics, limits, providers })
   const sessionModule: SessionModule = { onTurnEnd: (_, turn) => metrics.recordTurn(turn) }
   setRateLimitSink((snapshot) => limits.capture(snapshot))
+  const stopping = new AbortController()
+  let probing: NodeJS.Timeout | undefined
+  const probe = () => void refreshDeepSeekBalance({ ...base, providers, limits }, stopping.signal)
   return {
     settings: [metricsEnabled, metricsRetentionDays],
     sessionModule,
@@ -36,7 +42,13 @@ export function openUsage({ providers, getSessionAccount, ...base }: Needs) {
         'usage:report': () => views.readProviderUsageReport(),
       }),
     },
+    start() {
+      probe()
+      probing = setInterval(probe, PROBE_INTERVAL_MS).unref()
+    },
     dispose() {
+      stopping.abort()
+      clearInterval(probing)
       setRateLimitSink(undefined)
       limits.dispose()
     },
