@@ -3,7 +3,8 @@ import { createAnthropic } from '@ai-sdk/anthropic'
 import { createOpenAI } from '@ai-sdk/openai'
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
 import { SessionRuntime } from '@loomdesk/engine-agents'
-import { createHandlerAsync } from '@loomdesk/engine-llms'
+import { createHandlerAsync, setRateLimitSink } from '@loomdesk/engine-llms'
+import type { ModelHandler } from '@loomdesk/engine-shared'
 import { type LanguageModel, streamText } from 'ai'
 import { type ModelServer, startModelServer } from '../test/support/modelServer/index.ts'
 import { type Measurement, timeByTurns } from './measure.ts'
@@ -11,6 +12,8 @@ import { type Measurement, timeByTurns } from './measure.ts'
 const TOKENS = 20_000
 const ROUNDS = 7
 const MESSAGES = 10_000
+const TOOLS = 200
+const WORDS_OF_AN_ANSWER = 200
 
 export const title = 'The model gateway'
 
@@ -31,6 +34,7 @@ export async function bench(): Promise<Measurement[]> {
       createAnthropic({ baseURL, apiKey, fetch }).languageModel('claude-sonnet-4-5'),
     ),
     await measureLongConversation(server),
+    await measureNotes(server),
   ]
 }
 
@@ -66,6 +70,62 @@ async function measureLongConversation(server: ModelServer): Promise<Measurement
     unit: 'ms',
     baseline: { name: 'the library alone', value: bare },
     goal: { underTimes: 1.5 },
+  }
+}
+
+/** What it costs to note the limits of the account, and whether the provider's cache holds. */
+async function measureNotes(server: ModelServer): Promise<Measurement> {
+  server.play(['word '.repeat(WORDS_OF_AN_ANSWER)])
+  const { replay, record } = createReplay()
+  const limits = ['limit', 'remaining'].flatMap((field) =>
+    ['requests', 'tokens'].map((id): [string, string] => [`x-ratelimit-${field}-${id}`, '1000']),
+  )
+  const withLimits: typeof fetch = async (...request) => {
+    const { body } = await replay(...request)
+    return new Response(body, { headers: limits })
+  }
+  const tools = Array.from({ length: TOOLS }, (_, index) => ({
+    name: `tool_${index}`,
+    description: 'What it does, and when it is of use. '.repeat(10),
+    inputSchema: {
+      type: 'object',
+      properties: Object.fromEntries(
+        Array.from({ length: 10 }, (_unused, field) => [`field_${field}`, { type: 'string', description: 'A text.' }]),
+      ),
+    },
+  }))
+  const connect = (client: typeof fetch, cacheScopeId?: string) =>
+    createHandlerAsync({
+      providerId: 'openai-compatible',
+      modelId: 'pretend',
+      baseUrl: server.url,
+      cacheScopeId,
+      fetch: client,
+    })
+  const ask = async (handler: ModelHandler) => {
+    for await (const _ of handler.createMessage('You help.'.repeat(2_000), [{ role: 'user', content: 'Go' }], tools));
+  }
+  await ask(await connect(record))
+  const [plain, noting] = [await connect(replay), await connect(withLimits, 'session')]
+  let noted = 0
+  const { without, with: withNotes } = await timeByTurns(ROUNDS * 15, {
+    async without() {
+      setRateLimitSink(undefined)
+      await ask(plain)
+    },
+    async with() {
+      setRateLimitSink(() => (noted += 1))
+      await ask(noting)
+    },
+  })
+  setRateLimitSink(undefined)
+  if (noted !== ROUNDS * 15) throw new Error(`${noted} answers told their limits.`)
+  return {
+    name: `an answer with ${TOOLS} tools, limits and cache noted`,
+    value: withNotes,
+    unit: 'ms',
+    baseline: { name: 'without the notes', value: without },
+    goal: { underTimes: 1.05 },
   }
 }
 

@@ -1,1 +1,2 @@
+export { MetricsStore } from './metricsStore.ts'
 export { openUsage } from './openUsage.ts'

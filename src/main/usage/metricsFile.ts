@@ -21,6 +21,7 @@ interface CurrentFile {
 
 const HEAD = '{"version":2,"buckets":{'
 const TAIL = '\n}}\n'
+const COMMA = 0x2c
 
 /**
  * What all turns took, in `metrics.json`. Each bucket has a line of its own, so that a turn changes one line and years of others
@@ -42,7 +43,7 @@ export class MetricsFile {
 
   async add(turn: StoredBucket): Promise<void> {
     await withFileLock(this.#path, () => {
-      const changed = addToLine(this.#readText(), turn)
+      const changed = addToLine(this.#readBytes(), turn)
       if (changed === undefined) this.#write([...this.#readToChange(), turn])
       else writeFileAtomic(this.#path, changed)
     })
@@ -77,11 +78,11 @@ export class MetricsFile {
     })
   }
 
-  #readText(): string {
+  #readBytes(): Buffer {
     try {
-      return readFileSync(this.#path, 'utf8')
+      return readFileSync(this.#path)
     } catch (error) {
-      if (hasErrorCode(error, 'ENOENT')) return ''
+      if (hasErrorCode(error, 'ENOENT')) return Buffer.alloc(0)
       throw error
     }
   }
@@ -92,17 +93,28 @@ export class MetricsFile {
   }
 }
 
-/** The file's text with one more turn, or nothing when it is not laid out in lines. */
-function addToLine(text: string, turn: StoredBucket): string | undefined {
-  if (!text.startsWith(`${HEAD}\n"`) || !text.endsWith(TAIL)) return undefined
+/**
+ * The file with one more turn, or nothing when it is not laid out in lines. It stays in bytes, since most of the time would go
+ * into reading years of text.
+ */
+function addToLine(file: Buffer, turn: StoredBucket): Buffer | undefined {
+  const firstLine = `${HEAD}\n"`
+  const tail = file.length - TAIL.length
+  if (file.toString('utf8', 0, firstLine.length) !== firstLine || file.toString('utf8', tail) !== TAIL) return undefined
   const lineStart = formatLineStart(turn)
   // The days follow one another, so today's turns are at the end.
-  const start = text.lastIndexOf(lineStart)
-  if (start === -1) return `${text.slice(0, -TAIL.length)},${formatLine(turn)}${TAIL}`
-  const nextLine = text.indexOf('\n', start + 1)
-  const end = text[nextLine - 1] === ',' ? nextLine - 1 : nextLine
-  const bucket = parseJson(text.slice(start + lineStart.length, end)) as StoredBucket | undefined
-  return bucket && text.slice(0, start) + formatLine(merge([bucket, turn])) + text.slice(end)
+  const start = file.lastIndexOf(lineStart)
+  if (start === -1) return splice(file, tail, tail, `,${formatLine(turn)}`)
+  const nextLine = file.indexOf('\n', start + 1)
+  const end = file[nextLine - 1] === COMMA ? nextLine - 1 : nextLine
+  const bucket = parseJson(file.toString('utf8', start + Buffer.byteLength(lineStart), end))
+  return isRecord(bucket)
+    ? splice(file, start, end, formatLine(merge([bucket as unknown as StoredBucket, turn])))
+    : undefined
+}
+
+function splice(file: Buffer, start: number, end: number, text: string): Buffer {
+  return Buffer.concat([file.subarray(0, start), Buffer.from(text), file.subarray(end)])
 }
 
 function formatLine(bucket: StoredBucket): string {

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { metricsRetentionDays } from '@loomdesk/ipc/areas/metrics'
 import { expect, test } from 'vitest'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { MetricsStore } from './metricsStore.ts'
@@ -105,11 +106,17 @@ test('what cannot be read does not pass for an empty history', async () => {
 })
 
 test('days go when they are older than the person wants to keep them', async () => {
-  const { store, record, path } = open({ 'metrics.enabled': true, 'metrics.retentionDays': 30.5 })
+  const { config, store, record, path } = open({ 'metrics.enabled': true, 'metrics.retentionDays': 30.5 })
   for (const day of ['2026-01-01', '2026-07-28', '2026-07-29', '2026-08-20']) await record({ endedAt: Date.parse(day) })
   const { buckets } = await store.readMetrics()
   expect(buckets.map(({ date }) => date)).toEqual(['2026-07-29', '2026-08-20'])
   expect(readFileSync(path, 'utf8')).not.toContain('2026-07-28')
+
+  await config.set(metricsRetentionDays, 1)
+  expect(await store.readMetrics()).toMatchObject({ buckets: [] })
+  await record({})
+  await record({})
+  expect(await store.readMetrics()).toMatchObject({ totalTurns: 2 })
 })
 
 test('a spreadsheet gets numbers as they are, and no formula', async () => {
