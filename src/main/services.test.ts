@@ -178,9 +178,14 @@ test('what an agent was told to remember in a worktree, the next session of the 
   expect((await ask(repository, 'Hello')).request).toContain('Your MEMORY.md is empty.')
 })
 
+const ACCOUNT = {
+  currentState: 'The shop is open.',
+  memories: [{ name: 'hours', description: 'The shop opens at nine', type: 'project', text: 'Ben has the key.' }],
+}
+
 const answerOrSumUp: Answer = ({ body }) => {
   const texts = JSON.stringify(body.messages)
-  if (texts.includes('You keep the account')) return JSON.stringify({ currentState: 'The shop is open.' })
+  if (texts.includes('You keep the account')) return JSON.stringify(ACCOUNT)
   if (!body.tools)
     return '## 1. Primary Request and Intent\nOpen.\n## 7. Pending Tasks\nNone.\n## 8. Current Work\nDone.'
   return ['Done.', { usage: { input: 40_000 } }]
@@ -199,6 +204,7 @@ test('after a long turn, the account of a session goes before the summary of its
   }
   await say('Open the shop', 1)
   expect(await invoke('session:compact', { sessionId })).toMatchObject({ compacted: true })
+  expect(await invoke('memory:proposals', { sessionId })).toMatchObject([{ description: 'The shop opens at nine' }])
   await say('What now?', 2)
   const request = JSON.stringify(server.requests.findLast(({ body }) => body.tools)?.body.messages)
   expect(request).toMatch(/Historical session continuity .*The shop is open\..*Context summary:.*What now\?/)

@@ -70,6 +70,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     listProjectFolders,
     getSession: (sessionId) => sessions.manager.store.requireRecord(sessionId),
     listSessions: () => sessions.manager.store.records(),
+    getPerson: () => account.auth.status().user?.id ?? 'local',
     readAuxiliaryModel: providers.readAuxiliaryModel,
     askOnceDetailed: providers.askOnceDetailed,
     charge: (sessionId, costUsd) => sessions.manager.changes.charge(sessionId, costUsd),

@@ -6,6 +6,7 @@ import { buildMemoryPrompt } from './memoryPrompt.ts'
 interface ExtensionOptions {
   memoryDir: string
   personalMemoryDir: string
+  teamMemoryDir: string | undefined
   getLanguage: () => 'en' | 'es'
   /** Adds to a person's messages what has to do with them. */
   messageBuilder: MessageBuilderContribution
@@ -15,6 +16,7 @@ interface ExtensionOptions {
 export function createMemoryExtension({
   memoryDir,
   personalMemoryDir,
+  teamMemoryDir,
   getLanguage,
   messageBuilder,
 }: ExtensionOptions): SessionExtension {
@@ -23,7 +25,10 @@ export function createMemoryExtension({
     async setup(api) {
       await ensureMemoryDir(memoryDir)
       // It stays as it is for as long as the engine holds the session, or each memory would cost the provider's cache.
-      api.registerRule({ id: 'memory', content: await buildMemoryPrompt({ memoryDir, personalMemoryDir }) })
+      api.registerRule({
+        id: 'memory',
+        content: await buildMemoryPrompt({ memoryDir, personalMemoryDir, teamMemoryDir }),
+      })
       for (const command of createMemoryCommands({ memoryDir, getLanguage })) api.registerCommand(command)
       api.registerMessageBuilder(messageBuilder)
     },

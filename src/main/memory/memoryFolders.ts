@@ -1,6 +1,8 @@
 import { dirname } from 'node:path'
-import { memoryDirectory, memoryEnabled } from '@loomdesk/ipc/areas/memory'
+import { memoryDirectory, memoryEnabled, teamMemoryEnabled } from '@loomdesk/ipc/areas/memory'
 import type { ServiceBase } from '../service/index.ts'
+import { readEnvFlag } from './readEnvFlag.ts'
+import { resolveActiveTeamDir } from './teamMemoryStore.ts'
 import { MemoryPathError, resolveDefaultMemoryDir, resolveProjectMemoryDir } from './memoryPaths.ts'
 
 /** Turned on, agents remember nothing, and turned off, they do, whatever the settings say. */
@@ -26,6 +28,12 @@ export class MemoryFolders {
   resolveSessionMemoryDir(projectPath: string): string | undefined {
     if (!this.#resolved.has(projectPath)) this.#resolved.set(projectPath, this.#resolve(projectPath))
     return this.#resolved.get(projectPath)
+  }
+
+  /** Nothing while agents remember nothing of the team. */
+  resolveTeamDir(projectPath: string): string | undefined {
+    const hasMemory = this.resolveSessionMemoryDir(projectPath) !== undefined
+    return hasMemory ? resolveActiveTeamDir(projectPath, this.#needs.config.get(teamMemoryEnabled)) : undefined
   }
 
   /** Where it lies unless the person has chosen another folder. */
@@ -59,11 +67,4 @@ export class MemoryFolders {
 
 function isMemoryEnabled(setting: boolean): boolean {
   return !(readEnvFlag(MEMORY_DISABLE_ENV_VAR) ?? !setting)
-}
-
-/** Nothing for a variable that is unset, or says neither yes nor no. */
-function readEnvFlag(name: string): boolean | undefined {
-  const value = process.env[name]?.trim().toLowerCase() ?? ''
-  if (['1', 'true', 'yes', 'on'].includes(value)) return true
-  return ['0', 'false', 'no', 'off'].includes(value) ? false : undefined
 }

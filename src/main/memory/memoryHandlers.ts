@@ -1,17 +1,22 @@
-import { memoryChannels, projectMemoryChannels } from '@loomdesk/ipc/areas/memory'
+import { memoryChannels, projectMemoryChannels, teamMemoryChannels } from '@loomdesk/ipc/areas/memory'
 import { serve } from '../ipc/index.ts'
 import type { MemoryEditor } from './memoryEditor.ts'
+import type { MemoryFolders } from './memoryFolders.ts'
+import type { MemoryProposals } from './memoryProposals.ts'
 import { type ProjectNotes, type RememberingSession, toProjectKey } from './projectNotes.ts'
 import type { SessionMemories } from './sessionMemories.ts'
+import { teamMemoryOverview, teamMemoryPerson, teamMemoryTopic } from './teamMemoryStore.ts'
 
 interface Needs {
+  folders: MemoryFolders
   editor: MemoryEditor
+  proposals: MemoryProposals
   notes: ProjectNotes
   sessions: SessionMemories
   getSession: (sessionId: string) => RememberingSession
 }
 
-export function buildMemoryHandlers({ editor, notes, sessions, getSession }: Needs) {
+export function buildMemoryHandlers({ folders, editor, proposals, notes, sessions, getSession }: Needs) {
   const pathOf = (sessionId: string) => getSession(sessionId).projectPath
   const keyOf = (sessionId: string) => toProjectKey(getSession(sessionId))
   return {
@@ -22,7 +27,16 @@ export function buildMemoryHandlers({ editor, notes, sessions, getSession }: Nee
       'memory:delete': async ({ sessionId, fileName }) => ({
         ok: await editor.deleteMemoryFile(pathOf(sessionId), fileName),
       }),
+      'memory:proposals': ({ sessionId }) => proposals.list(sessionId),
+      'memory:acceptProposal': ({ sessionId, id, ...answer }) => proposals.accept(sessionId, id, answer),
+      'memory:rejectProposal': ({ sessionId, id }) => proposals.reject(sessionId, id),
       'memory:status': ({ sessionId, load }) => sessions.readStatus(sessionId, load),
+    }),
+    ...serve(teamMemoryChannels, {
+      'teamMemory:overview': async ({ sessionId }) =>
+        folders.resolveTeamDir(pathOf(sessionId)) ? teamMemoryOverview(pathOf(sessionId)) : null,
+      'teamMemory:topic': ({ sessionId, topic }) => teamMemoryTopic(pathOf(sessionId), topic),
+      'teamMemory:person': ({ sessionId, subject }) => teamMemoryPerson(pathOf(sessionId), subject),
     }),
     ...serve(projectMemoryChannels, {
       'projectMemory:list': ({ sessionId }) => notes.list(getSession(sessionId)),

@@ -30,6 +30,7 @@ function open({ settings, answer = async () => '' }: Options = {}) {
     readAuxiliaryModel: () => undefined,
     askOnceDetailed: async (question) => ({ text: await answer(question) }),
     charge() {},
+    getPerson: () => 'ana',
   })
   onTestFinished(memory.dispose)
 

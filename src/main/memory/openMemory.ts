@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { SessionContinuityOrchestrator, SessionContinuityStore } from '@loomdesk/engine-core'
-import { memoryDirectory, memoryEnabled, memoryRuntime } from '@loomdesk/ipc/areas/memory'
+import { memoryDirectory, memoryEnabled, memoryRuntime, teamMemoryEnabled } from '@loomdesk/ipc/areas/memory'
 import { language } from '@loomdesk/ipc/areas/system'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
@@ -9,6 +9,7 @@ import { createMemoryExtension } from './memoryExtension.ts'
 import { MemoryFolders } from './memoryFolders.ts'
 import { buildMemoryHandlers } from './memoryHandlers.ts'
 import { createMemoryModel, type MemoryModelNeeds } from './memoryModel.ts'
+import { MemoryProposals } from './memoryProposals.ts'
 import { resolvePersonalMemoryDir } from './memoryPaths.ts'
 import { ProjectNotes, type RememberingSession } from './projectNotes.ts'
 import { SessionMemories } from './sessionMemories.ts'
@@ -19,6 +20,8 @@ interface Needs extends ServiceBase, MemoryModelNeeds {
   listProjectFolders: () => readonly string[]
   /** The newest last. */
   listSessions: () => readonly RememberingSession[]
+  /** Who says yes to what agents would remember. */
+  getPerson: () => string
   /** Lets live sessions start anew before their next turn. */
   renewEngines: () => void
 }
@@ -29,6 +32,7 @@ export function openMemory(needs: Needs) {
   const ask = createMemoryModel(needs)
   const folders = new MemoryFolders(needs)
   const notes = new ProjectNotes({ ...needs, folders })
+  const proposals = new MemoryProposals({ ...needs, folders })
   const sessions = new SessionMemories({ ...needs, folders, notes, ask })
   const continuityStore = new SessionContinuityStore({
     sessionsDir: join(dataDir, 'sessions'),
@@ -37,17 +41,25 @@ export function openMemory(needs: Needs) {
 
   const sessionModule: SessionModule = {
     extendConfig(sessionId, sessionConfig) {
+      const session = getSession(sessionId)
+      const memoryDir = folders.resolveSessionMemoryDir(session.projectPath)
       const continuity = new SessionContinuityOrchestrator({
         sessionId,
         store: continuityStore,
         ask: (question) => ask(sessionId, question),
+        ...(memoryDir !== undefined && {
+          memories: {
+            instructions: proposals.describeFor(session),
+            propose: (memories, turnId) => proposals.propose(sessionId, turnId, memories),
+          },
+        }),
       })
-      const memoryDir = folders.resolveSessionMemoryDir(getSession(sessionId).projectPath)
       const memory =
         memoryDir !== undefined &&
         createMemoryExtension({
           memoryDir,
           personalMemoryDir: resolvePersonalMemoryDir(homeDir),
+          teamMemoryDir: folders.resolveTeamDir(session.projectPath),
           getLanguage: () => config.get(language) ?? 'es',
           messageBuilder: sessions.createMessageBuilder(sessionId),
         })
@@ -62,12 +74,19 @@ export function openMemory(needs: Needs) {
   }
   return {
     folders,
-    settings: [memoryEnabled, memoryDirectory, memoryRuntime],
-    channels: buildMemoryHandlers({ editor: new MemoryEditor({ ...needs, folders }), notes, sessions, getSession }),
+    settings: [memoryEnabled, memoryDirectory, teamMemoryEnabled, memoryRuntime],
+    channels: buildMemoryHandlers({
+      folders,
+      editor: new MemoryEditor({ ...needs, folders }),
+      proposals,
+      notes,
+      sessions,
+      getSession,
+    }),
     sessionModule,
     start: () => notes.migrateLegacyProjectMemory(listSessions()),
     dispose: config.onChange((keys) => {
-      if (!keys.some((key) => key === memoryEnabled.key || key === memoryDirectory.key)) return
+      if (![memoryEnabled, memoryDirectory, teamMemoryEnabled].some(({ key }) => keys.includes(key))) return
       folders.clearMemoryDirCache()
       renewEngines()
     }),

@@ -94,8 +94,10 @@ export class ProjectMemoryStore {
 }
 
 function readStore(path: string): StoredEntry[] {
-  return readJsonFile<StoreFile>(path, { fallback: { version: STORE_VERSION, entries: [] }, validate: isStoreFile })
-    .entries
+  const file = readJsonFile(path, { fallback: { version: STORE_VERSION, entries: [] } })
+  // It would be lost for the version that has written it.
+  if (!isStoreFile(file)) throw new Error(`The notes in ${path} belong to another version of LoomDesk.`)
+  return file.entries
 }
 
 function isStoreFile(value: unknown): value is StoreFile {

@@ -9,6 +9,7 @@ import type { AskForSession } from './memoryModel.ts'
 import type { ProjectNotes, RememberingSession } from './projectNotes.ts'
 import { recallMemories, type RecallQuestion } from './recallMemories.ts'
 import { SessionMemoryCache } from './sessionMemoryCache.ts'
+import { findClash } from './teamMemoryStore.ts'
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'config' | 'log' | 'now'> {
   folders: MemoryFolders
@@ -57,8 +58,20 @@ export class SessionMemories {
     this.#sessions.delete(sessionId)
   }
 
-  /** A message never fails for its memories. It goes without them. */
   async #recall(
+    sessionId: string,
+    message: string,
+    known: ReadonlySet<string>,
+    signal: AbortSignal | undefined,
+  ): Promise<readonly RecalledMemory[]> {
+    const teamDir = this.#needs.folders.resolveTeamDir(this.#needs.getSession(sessionId).projectPath)
+    const clash = teamDir && (await findClash(teamDir, message).catch(() => undefined))
+    const recalled = await this.#recallMemories(sessionId, message, known, signal)
+    return clash && !known.has(clash.fileName) ? [clash, ...recalled] : recalled
+  }
+
+  /** A message never fails for its memories. It goes without them. */
+  async #recallMemories(
     sessionId: string,
     message: string,
     known: ReadonlySet<string>,

@@ -65,10 +65,49 @@ export const DEFAULT_MEMORY_RUNTIME_SETTINGS: MemoryRuntimeSettings = {
   model: null,
 }
 
+/** Whether agents remember who in a team has said what. Without a choice they do where the repository has such a memory. */
+export const teamMemoryEnabled = setting('memory.teamEnabled', { schema: z.boolean() })
+
 export const memoryRuntime = setting('memory.runtime', {
   schema: MemoryRuntimeSettings,
   default: DEFAULT_MEMORY_RUNTIME_SETTINGS,
 })
+
+/** What an agent would like to remember. It waits for the person's yes. */
+export interface MemoryProposalSummary {
+  id: string
+  /** "team" goes into the repository, for everybody who works with it. */
+  scope: 'individual' | 'team'
+  /** In one sentence. Absent for a team's. */
+  description?: string
+  /** Whose word it is, in a team. */
+  subject?: string
+  /** Empty where it looked like a secret, and was not kept. */
+  text: string
+  createdAt: number
+}
+
+/** What somebody of the team holds or has promised. */
+export interface TeamVoice {
+  /** Null for the agent's own reading. */
+  subject: string | null
+  role?: string
+  /** As 2027-01-31. */
+  date: string
+  kind: string
+  body: string
+}
+
+export interface TeamMemoryOverview {
+  directory: string
+  /** The names of their files. */
+  people: string[]
+  topics: string[]
+  active: number
+  superseded: number
+  /** Where people of the team hold different things. */
+  conflicts: TeamVoice[][]
+}
 
 /** What a session has had of its project's memory. */
 export interface MemoryRuntimeStatus {
@@ -100,7 +139,30 @@ export const memoryChannels = {
   /** `load` loads the memories first, where the settings want them loaded. */
   'memory:status': channel(inWindow, SessionInput.extend({ load: z.boolean() })).answers<MemoryRuntimeStatus>(),
   'memory:delete': channel(inWindow, FileInput).answers<{ ok: boolean }>(),
+  'memory:proposals': channel(inWindow, SessionInput).answers<MemoryProposalSummary[]>(),
+  /** Takes it as the person has changed it. */
+  'memory:acceptProposal': channel(
+    inWindow,
+    EntryInput.extend({
+      description: z.string().trim().optional(),
+      subject: z.string().trim().optional(),
+      text: z.string().trim().min(1),
+      /** Also where it looks like a secret. */
+      confirmSensitive: z.boolean().optional(),
+    }),
+  ).answers<void>(),
+  'memory:rejectProposal': channel(inWindow, EntryInput).answers<void>(),
 } satisfies ChannelArea<'memory'>
+
+export const teamMemoryChannels = {
+  /** Null while agents have no memory of the team. */
+  'teamMemory:overview': channel(inWindow, SessionInput).answers<TeamMemoryOverview | null>(),
+  'teamMemory:topic': channel(inWindow, SessionInput.extend({ topic: z.string().min(1) })).answers<{
+    topic: string
+    content: string
+  }>(),
+  'teamMemory:person': channel(inWindow, SessionInput.extend({ subject: z.string().min(1) })).answers<string>(),
+} satisfies ChannelArea<'teamMemory'>
 
 export const projectMemoryChannels = {
   'projectMemory:list': channel(inWindow, SessionInput).answers<ProjectMemoryEntry[]>(),
@@ -111,10 +173,16 @@ export const projectMemoryChannels = {
 } satisfies ChannelArea<'projectMemory'>
 
 declare module '../contract.ts' {
-  interface ChannelContracts extends Contracts<typeof memoryChannels & typeof projectMemoryChannels> {}
+  interface ChannelContracts extends Contracts<
+    typeof memoryChannels & typeof projectMemoryChannels & typeof teamMemoryChannels
+  > {}
   interface SessionEventPayloads {
+    /** An agent would like to remember something, or the person has decided about it. */
+    'memory-proposals-changed': Record<string, never>
     /** A message went to the model without what the memory knows of it. */
     'memory-not-recalled': { reason: 'too-slow' | 'failed' }
   }
-  interface Settings extends SettingValues<typeof memoryEnabled | typeof memoryDirectory | typeof memoryRuntime> {}
+  interface Settings extends SettingValues<
+    typeof memoryEnabled | typeof memoryDirectory | typeof memoryRuntime | typeof teamMemoryEnabled
+  > {}
 }

@@ -1,4 +1,4 @@
-import type { MemoryListing, ProjectMemoryEntry } from '@loomdesk/ipc/areas/memory'
+import type { MemoryListing, MemoryProposalSummary, ProjectMemoryEntry } from '@loomdesk/ipc/areas/memory'
 import { render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
@@ -10,10 +10,12 @@ import './memory.contribution.ts'
 
 let notes: ProjectMemoryEntry[]
 let files: MemoryListing
+let proposals: MemoryProposalSummary[]
 let config: Record<string, unknown>
 
 beforeEach(() => {
   notes = [{ id: 'a', kind: 'convention', text: 'We use tabs.', createdAt: 0, updatedAt: Date.now() }]
+  proposals = []
   const entries = [{ fileName: 'ana.md', description: 'Ana leads', ageDays: 3 }]
   files = { enabled: true, entries, index: '', indexTruncated: false, customDirectory: false, oversized: [] }
   config = {
@@ -25,6 +27,12 @@ beforeEach(() => {
     'config:get': ({ key }: { key: string }) => config[key],
     'config:set': ({ key, value }) => void (config[key] = value),
     'provider:allModelOptions': [],
+    'memory:proposals': () => proposals,
+    'memory:acceptProposal': ({ confirmSensitive }) => {
+      if (!confirmSensitive) throw new Error('Sensible ⟦i18n:memoryRefusal.explicit-confirmation-required⟧')
+      proposals = []
+    },
+    'teamMemory:overview': null,
     'projectMemory:list': () => notes,
     'projectMemory:create': ({ kind, text }) => {
       if (text.includes('sk-')) throw new Error('This looks like a secret.')
@@ -80,6 +88,16 @@ test('what an agent has saved shows its sentence, and the text behind it when th
   await user.type(sentence, ' the shop')
   await user.click(screen.getByRole('button', { name: 'Save' }))
   await screen.findByRole('button', { name: /Ana leads the shop/ })
+})
+
+test('what an agent proposes is kept after a yes, and what looks like a secret after a second one', async () => {
+  proposals = [{ id: 'p', scope: 'individual', description: 'Staging', text: 'The password: x', createdAt: Date.now() }]
+  const user = await show()
+  await user.click(screen.getByRole('button', { name: /Staging/ }))
+  await user.click(screen.getByRole('button', { name: 'Remember' }))
+  await screen.findByText(/looks like a secret/)
+  await user.click(screen.getByRole('button', { name: 'Remember' }))
+  await waitFor(() => expect(screen.queryByText('Agents would like to remember')).toBeNull())
 })
 
 test('all notes go only after a question that counts them', async () => {

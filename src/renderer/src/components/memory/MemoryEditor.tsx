@@ -1,3 +1,4 @@
+import type { MemoryProposalSummary } from '@loomdesk/ipc/areas/memory'
 import { MEMORY_ENTRY_KINDS } from '@loomdesk/ipc/constants/memory'
 import { Plus } from 'lucide-react'
 import { useState } from 'react'
@@ -8,6 +9,7 @@ import { Button, ConfirmModal, Icon, InlineError, Skeleton, tellFailure } from '
 import { MemoryFileEditor } from './MemoryFileEditor.tsx'
 import { MemoryRow } from './MemoryRow.tsx'
 import { NoteEditor } from './NoteEditor.tsx'
+import { ProposalEditor } from './ProposalEditor.tsx'
 import { followProjectMemory, writeMemoryText } from './projectMemory.ts'
 import { saveTextFile } from './saveTextFile.ts'
 
@@ -22,10 +24,11 @@ export function MemoryEditor({ sessionId, project }: { sessionId: string; projec
   const [isClearing, setClearing] = useState(false)
   if (!value) return error === null ? <Skeleton className="h-24" /> : <InlineError>{error}</InlineError>
 
-  const { notes, files } = value
+  const { proposals, notes, files } = value
   if (!files.enabled) return <p className="text-pretty text-muted">{t('memory.off')}</p>
   const onChange = () => memory.reload()
-  const describeAge = (days: number) => (days === 0 ? t('memory.today') : t('memory.days', { count: days }))
+  const describeProposal = ({ description, subject, text }: MemoryProposalSummary) =>
+    subject === undefined ? description || t('memory.omitted') : `${subject}: ${text}`
   const clear = async () => {
     await invoke('projectMemory:clear', { sessionId })
     await onChange()
@@ -33,6 +36,24 @@ export function MemoryEditor({ sessionId, project }: { sessionId: string; projec
   const save = async () => saveTextFile(`${project}-memory.md`, await writeMemoryText(sessionId, value))
   return (
     <>
+      {proposals.length > 0 && (
+        <div>
+          <h3 className="font-medium">{t('memory.proposed')}</h3>
+          <p className="text-secondary text-pretty text-muted">{t('memory.proposedHint')}</p>
+          <ul className="mt-2">
+            {proposals.map((proposal) => (
+              <MemoryRow
+                key={proposal.id}
+                text={describeProposal(proposal)}
+                ageDays={countDays(proposal.createdAt)}
+                renderEditor={(close) => (
+                  <ProposalEditor sessionId={sessionId} proposal={proposal} onClose={close} onChange={onChange} />
+                )}
+              />
+            ))}
+          </ul>
+        </div>
+      )}
       <div>
         <h3 className="font-medium">{t('memory.notes')}</h3>
         <p className="text-secondary text-pretty text-muted">{t('memory.notesHint')}</p>
@@ -47,7 +68,7 @@ export function MemoryEditor({ sessionId, project }: { sessionId: string; projec
                   <MemoryRow
                     key={note.id}
                     text={note.text}
-                    age={describeAge(Math.floor((Date.now() - note.updatedAt) / DAY_MS))}
+                    ageDays={countDays(note.updatedAt)}
                     renderEditor={(close) => (
                       <NoteEditor sessionId={sessionId} note={note} onClose={close} onChange={onChange} />
                     )}
@@ -79,7 +100,7 @@ export function MemoryEditor({ sessionId, project }: { sessionId: string; projec
               <MemoryRow
                 key={fileName}
                 text={description ?? fileName}
-                age={describeAge(ageDays)}
+                ageDays={ageDays}
                 renderEditor={(close) => (
                   <MemoryFileEditor sessionId={sessionId} fileName={fileName} onClose={close} onChange={onChange} />
                 )}
@@ -113,4 +134,8 @@ export function MemoryEditor({ sessionId, project }: { sessionId: string; projec
       />
     </>
   )
+}
+
+function countDays(since: number): number {
+  return Math.floor((Date.now() - since) / DAY_MS)
 }

@@ -4,7 +4,9 @@ import { useTranslation } from '../../i18n/index.ts'
 import { Button, InlineError } from '../ui/index.ts'
 
 interface MemoryFormProps {
+  saveLabel?: string
   onSave(): Promise<unknown>
+  deleteLabel?: string
   /** Only for what is there already. */
   onDelete?(): Promise<unknown>
   onClose(): void
@@ -12,7 +14,7 @@ interface MemoryFormProps {
 }
 
 /** Fields of something remembered. The person's text stays until it is saved. */
-export function MemoryForm({ onSave, onDelete, onClose, children }: MemoryFormProps) {
+export function MemoryForm({ saveLabel, onSave, deleteLabel, onDelete, onClose, children }: MemoryFormProps) {
   const { t } = useTranslation()
   const [error, setError] = useState<string>()
   const run = async (work: () => Promise<unknown>) => {
@@ -41,14 +43,14 @@ export function MemoryForm({ onSave, onDelete, onClose, children }: MemoryFormPr
       {error !== undefined && <InlineError>{error}</InlineError>}
       <div className="flex gap-2">
         <Button type="submit" size="sm">
-          {t('common.save')}
+          {saveLabel ?? t('common.save')}
         </Button>
         <Button variant="ghost" size="sm" onClick={onClose}>
           {t('common.cancel')}
         </Button>
         {onDelete && (
           <Button variant="ghost" size="sm" className="ml-auto text-error" onClick={() => void run(onDelete)}>
-            {t('memory.delete')}
+            {deleteLabel ?? t('memory.delete')}
           </Button>
         )}
       </div>

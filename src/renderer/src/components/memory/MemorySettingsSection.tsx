@@ -19,10 +19,29 @@ export function MemorySettingsSection() {
       <Field label={t('memory.enabled')} hint={t('memory.enabledHint')}>
         <Switch aria-label={t('memory.enabled')} checked={isEnabled} onCheckedChange={setEnabled} />
       </Field>
+      {isEnabled && <TeamField />}
       {isEnabled && recall && (
         <RecallFields settings={recall} onChange={(fields) => setRecall({ ...recall, ...fields })} />
       )}
     </SectionCard>
+  )
+}
+
+function TeamField() {
+  const { t } = useTranslation()
+  const [isEnabled, setEnabled] = useConfigValue('memory.teamEnabled')
+  const choices = { auto: undefined, on: true, off: false }
+  const names = Object.keys(choices) as (keyof typeof choices)[]
+  return (
+    <Field label={t('memory.team')} hint={t('memory.teamSettingHint')}>
+      <Select
+        aria-label={t('memory.team')}
+        options={names.map((value) => ({ value, label: t(`memory.teamChoices.${value}`) }))}
+        value={names.find((name) => choices[name] === isEnabled)}
+        onChange={(event) => setEnabled(choices[event.target.value as keyof typeof choices])}
+        className="w-full"
+      />
+    </Field>
   )
 }
 

@@ -15,6 +15,11 @@ contribute('memory', {
       windowOnly: true,
       Card: lazyPiece(async () => (await import('./AgentMemorySection.tsx')).AgentMemorySection),
     },
+    {
+      section: 'memory',
+      windowOnly: true,
+      Card: lazyPiece(async () => (await import('./TeamMemorySection.tsx')).TeamMemorySection),
+    },
   ],
 })
 

@@ -25,6 +25,25 @@ const en = {
       failed: 'The model that looks for them did not answer. You can choose another in the settings, under Memory.',
     },
 
+    proposed: 'Agents would like to remember',
+    proposedHint: 'Nothing of it is kept until you say yes.',
+    proposalText: 'What to remember',
+    omitted: 'Something that looked like a secret. Only you can say what it was.',
+    remember: 'Remember',
+    reject: 'Turn down',
+    subject: 'Who says so',
+
+    team: 'Memory of the team',
+    teamSettingHint: 'Who has decided and promised what. It lies in the repository, for everybody who works with it.',
+    teamChoices: { auto: 'Where a repository has one', on: 'In every repository', off: 'Off' },
+    teamHint: 'This goes into the repository, and with it to everybody in the team.',
+    teamSaid: 'What the team has said',
+    teamNothing: 'Nothing yet. Agents propose what people of the team have decided, and you say yes.',
+    people: 'People',
+    topics: 'Topics',
+    conflicts: 'Held by several people, perhaps against each other',
+    agent: 'The agent',
+
     of: 'What agents know of {{project}}',
     selectSession: 'Open a session to see what agents know of its project.',
     off: 'Agents remember nothing here: the memory is turned off, or its folder cannot be used.',
@@ -58,6 +77,9 @@ const en = {
     full: 'A project has at most {{count}} notes. Delete one that you no longer need.',
     long: 'A note has at most {{count}} characters.',
     secret: 'This looks like a secret. Agents send what they remember to models, so it is not saved.',
+    shared: 'This looks like a secret. What the team remembers goes into the repository, so it is not saved.',
+    'explicit-confirmation-required': 'This looks like a secret. “Remember” once more keeps it all the same.',
+    'not-pending': 'This has been decided already.',
   },
 }
 
@@ -86,6 +108,25 @@ const es: typeof en = {
       'too-slow': 'Buscarlos tardó demasiado. Puedes cambiar la espera en los ajustes, en Memoria.',
       failed: 'El modelo que los busca no respondió. Puedes elegir otro en los ajustes, en Memoria.',
     },
+
+    proposed: 'Los agentes querrían recordar',
+    proposedHint: 'Nada de esto se guarda hasta que digas que sí.',
+    proposalText: 'Qué recordar',
+    omitted: 'Algo que parecía un secreto. Solo tú puedes decir qué era.',
+    remember: 'Recordar',
+    reject: 'Rechazar',
+    subject: 'Quién lo dice',
+
+    team: 'Memoria del equipo',
+    teamSettingHint: 'Quién ha decidido y prometido qué. Está en el repositorio, para todos los que trabajan en él.',
+    teamChoices: { auto: 'Donde un repositorio la tenga', on: 'En todos los repositorios', off: 'Apagada' },
+    teamHint: 'Esto va al repositorio y, con él, a todo el equipo.',
+    teamSaid: 'Lo que ha dicho el equipo',
+    teamNothing: 'Nada todavía. Los agentes proponen lo que ha decidido la gente del equipo, y tú dices que sí.',
+    people: 'Personas',
+    topics: 'Temas',
+    conflicts: 'Lo sostienen varias personas, quizá en contra unas de otras',
+    agent: 'El agente',
 
     of: 'Lo que los agentes saben de {{project}}',
     selectSession: 'Abre una sesión para ver qué saben los agentes de su proyecto.',
@@ -127,6 +168,9 @@ const es: typeof en = {
     full: 'Un proyecto tiene como máximo {{count}} notas. Borra una que ya no necesites.',
     long: 'Una nota tiene como máximo {{count}} caracteres.',
     secret: 'Esto parece un secreto. Los agentes envían lo que recuerdan a modelos, así que no se guarda.',
+    shared: 'Esto parece un secreto. Lo que recuerda el equipo va al repositorio, así que no se guarda.',
+    'explicit-confirmation-required': 'Esto parece un secreto. Con «Recordar» otra vez se guarda de todos modos.',
+    'not-pending': 'Esto ya está decidido.',
   },
 }
 

@@ -1,8 +1,9 @@
-import type { MemoryListing, ProjectMemoryEntry } from '@loomdesk/ipc/areas/memory'
+import type { MemoryListing, MemoryProposalSummary, ProjectMemoryEntry } from '@loomdesk/ipc/areas/memory'
 import { invoke, onEvent } from '../../ipc/index.ts'
 import { SharedReading } from '../../store/index.ts'
 
 interface ProjectMemory {
+  proposals: MemoryProposalSummary[]
   notes: ProjectMemoryEntry[]
   files: MemoryListing
 }
@@ -11,17 +12,18 @@ interface ProjectMemory {
 export function followProjectMemory(sessionId: string): SharedReading<ProjectMemory> {
   return new SharedReading({
     async read() {
-      const [notes, files] = await Promise.all([
+      const [proposals, notes, files] = await Promise.all([
+        invoke('memory:proposals', { sessionId }),
         invoke('projectMemory:list', { sessionId }),
         invoke('memory:list', { sessionId }),
       ])
-      return { notes, files }
+      return { proposals, notes, files }
     },
     follow: (onChange) =>
       onEvent((event) => {
         const isOfMemory =
           event.kind === 'config-changed' && event.payload.keys.some((key) => key.startsWith('memory.'))
-        if (event.kind === 'session-turn' || isOfMemory) onChange()
+        if (event.kind === 'session-turn' || event.kind === 'memory-proposals-changed' || isOfMemory) onChange()
       }),
   })
 }

@@ -1,0 +1,139 @@
+import { formatError } from '@loomdesk/engine-shared'
+import type { MemoryProposalSummary } from '@loomdesk/ipc/areas/memory'
+import { z } from 'zod'
+import type { ServiceBase } from '../service/index.ts'
+import type { MemoryFolders } from './memoryFolders.ts'
+import {
+  type MemoryPayload,
+  type MemoryPlaces,
+  type MemoryProposal,
+  MemoryProposalStore,
+} from './memoryProposalStore.ts'
+import { type RememberingSession, toProjectKey } from './projectNotes.ts'
+import { MEMORY_TYPES } from './saveMemory.ts'
+import { toSlug } from './slug.ts'
+import { TEAM_ENTRY_KINDS } from './teamEntries.ts'
+import { resolveTeamMemoryDir } from './teamFiles.ts'
+
+const text = z.string().trim().min(1)
+
+/** As a model writes what it would remember. */
+const ProposedMemory = z.union([
+  z.object({ team: z.enum(TEAM_ENTRY_KINDS), subject: text, topic: z.string().trim().optional(), text }),
+  z.object({ name: z.string(), description: text, type: z.enum(MEMORY_TYPES).catch('project'), text }),
+])
+
+const INSTRUCTIONS = `a list, mostly empty, of at most 2 things that will still matter in other sessions of this project and that neither its files nor the account tell, each {"name": "<short-kebab-case-slug>", "description": "<one sentence>", "type": "user" | "feedback" | "project" | "reference", "text": "<the fact, and why it is so>"}`
+
+const TEAM_INSTRUCTIONS = `. What a person has decided or promised to the whole team is written {"team": ${TEAM_ENTRY_KINDS.map((kind) => `"${kind}"`).join(' | ')}, "subject": "<that person's name>", "topic": "<its subject in one or two words>", "text": "<what they said>"}; leave it out when you do not know the name`
+
+interface Needs extends Pick<ServiceBase, 'broadcast' | 'dataDir' | 'log' | 'now'> {
+  folders: MemoryFolders
+  getSession: (sessionId: string) => RememberingSession
+  /** Who says yes. */
+  getPerson: () => string
+}
+
+interface Answer {
+  description?: string | undefined
+  subject?: string | undefined
+  text: string
+  confirmSensitive?: boolean | undefined
+}
+
+/** Takes what agents would like to remember, and asks the person. */
+export class MemoryProposals {
+  readonly #needs: Needs
+  readonly #store: MemoryProposalStore
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+    this.#store = new MemoryProposalStore(needs)
+  }
+
+  /** Tells a model what to propose, and how. */
+  describeFor({ projectPath }: RememberingSession): string {
+    return this.#needs.folders.resolveTeamDir(projectPath) ? INSTRUCTIONS + TEAM_INSTRUCTIONS : INSTRUCTIONS
+  }
+
+  /** What cannot be proposed is left out. The log says why, and nothing of it. */
+  async propose(sessionId: string, turnId: string, memories: readonly unknown[]): Promise<void> {
+    const { folders, log, getPerson } = this.#needs
+    const session = this.#needs.getSession(sessionId)
+    const draft = { owner: getPerson(), sessionId, turnId, projectId: toProjectKey(session) }
+    const hasTeam = folders.resolveTeamDir(session.projectPath) !== undefined
+    let count = 0
+    for (const memory of memories) {
+      const { data } = ProposedMemory.safeParse(memory)
+      if (!data || ('team' in data && !hasTeam)) continue
+      try {
+        // Each sees what the one before it has left.
+        // oxlint-disable-next-line no-await-in-loop
+        await this.#store.create({ ...draft, payload: this.#toPayload(data) }, this.#locate(session))
+        count += 1
+      } catch (error) {
+        log.info({ sessionId, reason: formatError(error) }, 'A memory was not proposed')
+      }
+    }
+    if (count > 0) this.#announce(sessionId)
+  }
+
+  list(sessionId: string): MemoryProposalSummary[] {
+    return this.#store.listPending(toProjectKey(this.#needs.getSession(sessionId))).map(summarize)
+  }
+
+  async accept(sessionId: string, id: string, { confirmSensitive, ...answer }: Answer): Promise<void> {
+    const session = this.#needs.getSession(sessionId)
+    const proposal = this.#store.listPending(toProjectKey(session)).find((pending) => pending.id === id)
+    await this.#store.accept(id, this.#locate(session), {
+      payload: proposal && applyAnswer(proposal, answer),
+      confirmSensitive,
+      confirmedBy: this.#needs.getPerson(),
+    })
+    this.#announce(sessionId)
+  }
+
+  async reject(sessionId: string, id: string): Promise<void> {
+    await this.#store.reject(id)
+    this.#announce(sessionId)
+  }
+
+  #announce(sessionId: string): void {
+    this.#needs.broadcast({ kind: 'memory-proposals-changed', sessionId, payload: {} })
+  }
+
+  #toPayload(memory: z.infer<typeof ProposedMemory>): MemoryPayload {
+    if (!('team' in memory))
+      return { scope: 'individual', memory: { ...memory, name: toSlug(memory.name) || 'memory' } }
+    const { team: kind, subject, topic, text: body } = memory
+    const date = new Date(this.#needs.now()).toISOString().slice(0, 10)
+    return { scope: 'team', entry: { subject, date, kind, body }, ...(topic && { topic }) }
+  }
+
+  #locate({ projectPath }: RememberingSession): MemoryPlaces {
+    const { folders } = this.#needs
+    const memoryDir = folders.resolveSessionMemoryDir(projectPath)
+    if (memoryDir === undefined) throw new Error('The memory of this project is turned off.')
+    return { memoryDir, teamDir: resolveTeamMemoryDir(projectPath) }
+  }
+}
+
+function summarize({ id, scope, payload, createdAt }: MemoryProposal): MemoryProposalSummary {
+  if (!payload) return { id, scope, description: '', text: '', createdAt }
+  if (payload.scope === 'individual') {
+    const { description, text: body } = payload.memory
+    return { id, scope, description, text: body, createdAt }
+  }
+  const { subject, body } = payload.entry
+  return { id, scope, subject, text: body, createdAt }
+}
+
+function applyAnswer(
+  { payload }: MemoryProposal,
+  { description = '', subject = '', text: body }: Answer,
+): MemoryPayload {
+  if (payload?.scope === 'team') return { ...payload, entry: { ...payload.entry, subject, body } }
+  // What looked like a secret was not kept, so that only the person's own words are there.
+  const memory = payload?.memory ?? { name: toSlug(description.slice(0, 40)) || 'memory', type: 'project' }
+  return { scope: 'individual', memory: { ...memory, description, text: body } }
+}

@@ -1,0 +1,6 @@
+/** Nothing for a variable that is unset, or says neither yes nor no. */
+export function readEnvFlag(name: string): boolean | undefined {
+  const value = process.env[name]?.trim().toLowerCase() ?? ''
+  if (['1', 'true', 'yes', 'on'].includes(value)) return true
+  return ['0', 'false', 'no', 'off'].includes(value) ? false : undefined
+}

@@ -1,0 +1,155 @@
+import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join, sep } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
+import { findDisagreements, parseEntries, renderEntry, type TeamEntry } from './teamEntries.ts'
+import { appendEntry, readAllEntries, upsertTopicPointer } from './teamFiles.ts'
+import { findClash, resolveActiveTeamDir, teamMemoryOverview, teamMemoryTopic } from './teamMemoryStore.ts'
+
+const prices: TeamEntry = {
+  subject: 'Ana Díaz',
+  role: 'lead',
+  date: '2027-01-05',
+  kind: 'decision',
+  body: 'Prices are kept in cents.\nNever in euros.',
+}
+
+function useTeam() {
+  const project = useFolder()
+  mkdirSync(join(project, '.git'))
+  mkdirSync(join(project, 'src'))
+  const teamDir = join(project, '.tarvo', 'team-memory') + sep
+  const read = (name: string) => readFileSync(join(teamDir, name), 'utf8')
+  return { project, teamDir, read, edit: (name: string, text: string) => appendFileSync(join(teamDir, name), text) }
+}
+
+test('a newer word of a person takes the place of the older one, and what people wrote by hand stays', async () => {
+  const { teamDir, read, edit } = useTeam()
+  await appendEntry(teamDir, prices)
+  edit('personas/ana-diaz.md', '\nSee the wiki.\n\n### Lunch\n\nAt one.\n')
+  await appendEntry(teamDir, { ...prices, kind: 'compromiso', date: '2027-01-06', body: 'I review the cart.' })
+  await appendEntry(teamDir, {
+    ...prices,
+    subject: ' ana díaz ',
+    date: '2027-02-01',
+    body: 'Prices are kept in mills.',
+  })
+
+  expect(read('personas/ana-diaz.md')).toBe(`# Ana Díaz
+
+### 2027-01-05 · decision · Ana Díaz (lead)
+
+Prices are kept in cents.
+Never in euros.
+
+See the wiki.
+
+_Superada el 2027-02-01 por otra entrada de la misma persona. Se conserva como historia._
+
+### Lunch
+
+At one.
+
+### 2027-01-06 · compromiso · Ana Díaz (lead)
+
+I review the cart.
+
+### 2027-02-01 · decision · ana díaz (lead)
+
+Prices are kept in mills.
+`)
+  expect((await readAllEntries(teamDir)).map(({ supersededOn }) => supersededOn)).toEqual([
+    '2027-02-01',
+    undefined,
+    undefined,
+  ])
+})
+
+test('an entry reads back as it was written, whatever stands in its text', () => {
+  const entry = {
+    ...prices,
+    body: 'As agreed:\n### not a heading\n\\### nor this\n_Superada el 2020-01-01 is no mark._',
+  }
+  expect(parseEntries(renderEntry(entry))).toEqual([entry])
+  const corrected = `${renderEntry(prices)}\n\n_Superada el 2027-02-01 por otra._\n\n_Corregida por Ben el 2027-02-02. Antes decía:_\n\n> Prices\n> vary.\n`
+  expect(parseEntries(`# Ana\n\n${corrected}`)).toEqual([
+    {
+      ...prices,
+      supersededOn: '2027-02-01',
+      correction: { by: 'Ben', on: '2027-02-02', previousBody: 'Prices\nvary.' },
+    },
+  ])
+})
+
+test.each([
+  [{ subject: ' ' }, 'necesita saber de quién es la postura'],
+  [{ body: '\n' }, 'sin texto no se guarda'],
+  [{ date: '2027-1-5' }, 'La fecha "2027-1-5" no es una fecha absoluta'],
+  [{ kind: 'rumour' }, 'Tipo de entrada desconocido: "rumour".'],
+])('an entry with %j is refused', (fields, message) => {
+  expect(() => renderEntry({ ...prices, ...fields } as TeamEntry)).toThrow(message)
+})
+
+test('a topic has one line for each person, below what people wrote there', async () => {
+  const { project, teamDir, read, edit } = useTeam()
+  await upsertTopicPointer(teamDir, 'Qué / precios', prices)
+  expect(read('temas/que-precios.md')).toBe(`# Qué / precios
+
+Quién ha dicho qué sobre esto. El texto entero está en cada persona.
+
+- [Ana Díaz](../personas/ana-diaz.md) (lead) · 2027-01-05 — Prices are kept in cents.
+`)
+  edit('temas/que-precios.md', '\nSee the wiki, too.\n')
+  await upsertTopicPointer(teamDir, 'que precios', { ...prices, date: '2027-02-01', body: 'In mills.' })
+  await upsertTopicPointer(teamDir, 'que precios', { ...prices, subject: '李雷', body: 'In yuan.' })
+  const { content } = await teamMemoryTopic(project, 'Qué / precios')
+  expect(content).toMatch(
+    /^# Qué \/ precios\n\n- \[Ana Díaz\].* — In mills\.\n\nSee the wiki, too\.\n- \[李雷\]\(\.\.\/personas\/[0-9a-f]{12}\.md\).*\n$/,
+  )
+})
+
+test('people who hold different things are told apart from the agent and from what is past', () => {
+  const ben = { ...prices, subject: 'Ben' }
+  const past = { ...ben, supersededOn: '2027-02-01' }
+  const agent = { ...ben, subject: 'agent' }
+  expect(findDisagreements([prices, past, agent, { ...ben, kind: 'compromiso' }])).toEqual([])
+  expect(findDisagreements([prices, agent, ben, past])).toEqual([[prices, ben]])
+})
+
+test('an intent meets the newest decision about the same thing', async () => {
+  const { project, teamDir } = useTeam()
+  await appendEntry(teamDir, { ...prices, body: 'Checkout totals are rounded before discounts.' })
+  await appendEntry(teamDir, {
+    ...prices,
+    subject: 'Ben',
+    date: '2027-03-01',
+    body: 'Checkout discounts and totals: cents only.',
+  })
+  await appendEntry(teamDir, {
+    ...prices,
+    subject: 'Eva',
+    date: '2027-04-01',
+    kind: 'duda',
+    body: 'Checkout totals, discounts?',
+  })
+  const intent = 'Show the totals of the checkout without discounts'
+  expect((await findClash(teamDir, intent))?.text).toMatch(/· Ben \(lead\)\n\nCheckout discounts and totals/)
+  expect(await findClash(teamDir, 'Would those totals ever change, please?')).toBeUndefined()
+  expect(await teamMemoryOverview(join(project, 'src'))).toMatchObject({
+    directory: teamDir,
+    people: ['ana-diaz', 'ben', 'eva'],
+    active: 3,
+    conflicts: [[{ subject: 'Ana Díaz' }, { subject: 'Ben' }]],
+  })
+})
+
+test('agents remember their team where the repository does, unless somebody chose otherwise', () => {
+  const { project, teamDir } = useTeam()
+  expect([undefined, true].map((setting) => resolveActiveTeamDir(project, setting))).toEqual([undefined, teamDir])
+  mkdirSync(teamDir, { recursive: true })
+  writeFileSync(join(teamDir, 'CATEGORIAS.md'), '')
+  expect([undefined, false].map((setting) => resolveActiveTeamDir(project, setting))).toEqual([teamDir, undefined])
+  vi.stubEnv('LOOMDESK_DISABLE_TEAM_MEMORY', ' YES ')
+  expect(resolveActiveTeamDir(project, true)).toBeUndefined()
+  vi.unstubAllEnvs()
+})

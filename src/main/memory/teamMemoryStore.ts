@@ -1,0 +1,87 @@
+import { existsSync } from 'node:fs'
+import type { TeamMemoryOverview, TeamVoice } from '@loomdesk/ipc/areas/memory'
+import type { RecalledMemory } from './messageMemory.ts'
+import { readEnvFlag } from './readEnvFlag.ts'
+import { readMemoryText } from './readMemoryText.ts'
+import { findDisagreements, isActive, isAgentEntry, renderEntry, type TeamEntry } from './teamEntries.ts'
+import { listPeople, listTopics, personPath, readAllEntries, resolveTeamMemoryDir, topicPath } from './teamFiles.ts'
+
+/** What a person or the agent needs in common of a decision's sentence, for it to be about the same thing. */
+const MIN_TERMS_TO_INTERRUPT = 3
+/** Shorter words say little of what a text is about, and neither do these. */
+const MIN_TERM_LENGTH = 5
+const COMMON_WORDS = new Set(
+  (
+    'about after again because before being between could doing every first going might never other please should ' +
+    'since still their there these thing things think those under until using where which while would write ' +
+    'antes aunque cuando desde despues donde entre estas estos hacer hasta mientras mismo mucho porque puede quiero ' +
+    'siempre sobre tambien tiene todas todos'
+  ).split(' '),
+)
+
+export async function teamMemoryOverview(projectPath: string): Promise<TeamMemoryOverview> {
+  const directory = resolveTeamMemoryDir(projectPath)
+  const entries = await readAllEntries(directory)
+  const active = entries.filter(isActive).length
+  return {
+    directory,
+    people: await listPeople(directory),
+    topics: await listTopics(directory),
+    active,
+    superseded: entries.length - active,
+    conflicts: findDisagreements(entries).map((group) => group.map(toVoice)),
+  }
+}
+
+/** Empty for a topic of which nobody has spoken. */
+export async function teamMemoryTopic(projectPath: string, topic: string): Promise<{ topic: string; content: string }> {
+  const path = topicPath(resolveTeamMemoryDir(projectPath), topic)
+  return { topic, content: await readMemoryText(path).catch(() => '') }
+}
+
+export async function teamMemoryPerson(projectPath: string, subject: string): Promise<string> {
+  return readMemoryText(personPath(resolveTeamMemoryDir(projectPath), subject))
+}
+
+/** Turned on, agents remember nothing of the team, whatever the settings say. */
+const TEAM_MEMORY_DISABLE_ENV_VAR = 'LOOMDESK_DISABLE_TEAM_MEMORY'
+
+/** Nothing while agents remember nothing of the team. Without a choice they do where the repository has such a memory. */
+export function resolveActiveTeamDir(projectPath: string, setting: boolean | undefined): string | undefined {
+  const teamDir = resolveTeamMemoryDir(projectPath)
+  const isEnabled = !readEnvFlag(TEAM_MEMORY_DISABLE_ENV_VAR) && (setting ?? existsSync(teamDir))
+  return isEnabled ? teamDir : undefined
+}
+
+/** The newest decision or promise of the team that seems to be about the same as a text, so that nobody acts against it. */
+export async function findClash(teamDir: string, intent: string): Promise<RecalledMemory | undefined> {
+  const terms = tokenize(intent)
+  if (terms.size < MIN_TERMS_TO_INTERRUPT) return undefined
+  const binding = (await readAllEntries(teamDir)).filter(
+    (entry) => isActive(entry) && (entry.kind === 'decision' || entry.kind === 'compromiso'),
+  )
+  const related = binding.filter(({ body }) => countMatchingTerms(body, terms) >= MIN_TERMS_TO_INTERRUPT)
+  const [clash] = related.toSorted((a, b) => b.date.localeCompare(a.date))
+  return (
+    clash && { fileName: `${personPath(teamDir, clash.subject)}#${clash.date}-${clash.kind}`, text: renderEntry(clash) }
+  )
+}
+
+function countMatchingTerms(text: string, terms: ReadonlySet<string>): number {
+  return [...tokenize(text)].filter((term) => terms.has(term)).length
+}
+
+function tokenize(text: string): Set<string> {
+  const words =
+    text
+      .toLowerCase()
+      .normalize('NFD')
+      .replaceAll(/\p{M}/gu, '')
+      .match(/[\p{L}\p{N}_]+/gu) ?? []
+  return new Set(words.filter((word) => word.length >= MIN_TERM_LENGTH && !COMMON_WORDS.has(word)))
+}
+
+function toVoice(entry: TeamEntry): TeamVoice {
+  const { subject, role, date, kind, body } = entry
+  return { subject: isAgentEntry(entry) ? null : subject, ...(role && { role }), date, kind, body }
+}
