@@ -127,6 +127,26 @@ test('who comes back to a session finds the place where they were reading', asyn
   await expect.poll(findPlaces).toEqual(left)
 })
 
+test('a session whose agent waits for an answer opens at its end', async () => {
+  const page = await browser.open([prompt])
+  const places = await page.evaluate(
+    async (messages) => {
+      const explanation = { category: 'command', reason: 'not_always_allowed', scope: 'run_commands' } as const
+      const distances = []
+      for (let session = 0; session < 10; session++) {
+        const request = { approvalId: `p${session}`, toolName: 'run_commands', command: 'ls', input: {}, explanation }
+        await conversationPage.open(messages, true, `waiting-${session}`, [request])
+        await new Promise((settled) => setTimeout(settled, 500))
+        const { scrollHeight, scrollTop, clientHeight } = document.querySelector('[role=log]')!
+        distances.push(Math.round(scrollHeight - scrollTop - clientHeight))
+      }
+      return distances
+    },
+    talk.slice(0, 4).concat({ id: 'long', role: 'assistant', content: 'It goes on for long.\n\n'.repeat(60) }),
+  )
+  expect(places).toEqual(places.map(() => 0))
+})
+
 test('a card that arrives while somebody types takes neither the focus nor the Enter', async () => {
   const page = await browser.open([prompt], true)
   const message = page.getByLabel('Message')

@@ -18,10 +18,10 @@ const keys: number[] = []
 const page: ConversationPage = {
   bridge,
 
-  async open(messages, isRunning, again) {
+  async open(messages, isRunning, again, approvals = []) {
     sessionId = again ?? `s${++sessions}`
     const turn = { startedAt: Date.now(), tokensIn: 0, tokensOut: 0, blocks: [], answerStart: messages.length }
-    const active = { approvals: [], questions: [], queue: [], eventNumber: 0, ...(isRunning && { turn }) }
+    const active = { approvals, questions: [], queue: [], eventNumber: 0, ...(isRunning && { turn }) }
     bridge.answer({
       'team:activeOrganization': { ok: true, activeOrganizationId: 'personal', organizations: [], permissions: [] },
       'session:list': [],

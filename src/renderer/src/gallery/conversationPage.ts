@@ -1,4 +1,5 @@
 import type { ProviderMessage } from '@loomdesk/engine-shared/browser'
+import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
 import type { bridge } from '../../../../test/support/bridge.ts'
 
 /** What tests and benchmarks do with a conversation that fills the window. Its sessions are called "s1", "s2" and so on. */
@@ -6,7 +7,7 @@ export interface ConversationPage {
   /** The main process, of which the page shows what it is told. */
   bridge: typeof bridge
   /** Opens another session, or that one again, and answers how many milliseconds it takes until its first rows are in a picture. */
-  open(messages: ProviderMessage[], isRunning: boolean, again?: string): Promise<number>
+  open(messages: ProviderMessage[], isRunning: boolean, again?: string, approvals?: ApprovalRequest[]): Promise<number>
   /** Lets a reply grow, and begins to measure. */
   stream(piecesPerSecond: number): void
   report(): StreamReport

@@ -148,6 +148,8 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
               itemContent={renderRow}
               components={listParts}
               defaultItemHeight={80}
+              // Else it learns of sizes a picture too late, and takes the end for a place beyond its rows.
+              skipAnimationFrameInResizeObserver
               increaseViewportBy={isInPicture ? nearbyRows : 0}
               initialTopMostItemIndex={
                 place && place.key === rowKey(timeline, place.index)
