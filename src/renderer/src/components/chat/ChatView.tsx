@@ -1,6 +1,6 @@
 import { ArrowDown, CornerRightUp } from 'lucide-react'
-import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
-import { Virtuoso } from 'react-virtuoso'
+import { memo, useCallback, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
+import { Virtuoso, type IndexLocationWithAlign } from 'react-virtuoso'
 import { Part } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
@@ -20,11 +20,12 @@ import { usePublishChatActions } from './chatActions.ts'
 import type { ChatEvent, UserEvent } from './chatEvent.ts'
 import { ChatEventRow, type RowHandlers } from './ChatEventRow.tsx'
 import { OpenRowsContext } from './Collapsible.tsx'
-import { findLeftConversation } from './leftConversations.ts'
+import { findLeftConversation, type ReadingPlace } from './leftConversations.ts'
 import { QueueBar } from './QueueBar.tsx'
 import { rowKey } from './rowKeys.ts'
 import { getToolPresenter, readableToolName } from './toolPresenter.ts'
 import { TurnLine, useLiveAction } from './TurnLine.tsx'
+import { useFirstPicture } from './useFirstPicture.ts'
 import { useSessionChat } from './useSessionChat.ts'
 import { useStickToBottom } from './useStickToBottom.ts'
 import { useVisibleRows } from './useVisibleRows.ts'
@@ -61,7 +62,6 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
   const [place] = useState(left.place)
   const notSent = useStore(draftOf(sessionId), ({ notSent }) => notSent)
   const [isSummaryOpen, setSummaryOpen] = useState(false)
-  const isInPicture = useFirstPicture(chat.hydrated)
   const { list, scroller, setScroller, isAtEnd, handleHeightChange, scrollToBottom, scrollToRow, findTopRow } =
     useStickToBottom({ beginsAtEnd: !place })
   useLayoutEffect(
@@ -79,6 +79,10 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
       { kind: 'error', id: 'composer-send-error', failure: { message: notSent }, notSent: true },
     ]
   }, [chat.timeline, notSent])
+
+  const frame = useRef<HTMLDivElement>(null)
+  const isReady = chat.hydrated || chat.readError !== null
+  const { rows, firstRow, isDrawn } = useFirstPicture({ timeline, isReady, beginsAtEnd: !place, frame })
 
   const projectPath = useSession(sessionId)?.projectPath
   const handlers = useMemo((): RowHandlers => {
@@ -129,33 +133,32 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
       <div className="@container flex h-full min-h-0 min-w-0 flex-1 flex-col">
         <Notices sessionId={sessionId} />
         {isSummaryOpen && <Summary events={events} />}
-        <div className="relative min-h-0 flex-1">
+        <div ref={frame} className="relative min-h-0 flex-1">
           {lastPrompt && !isVisible(lastPrompt.id) && (
             <LastPromptStrip text={lastPrompt.text} onClick={() => jumpTo(lastPrompt.id)} />
           )}
-          {timeline.length > 0 && (!place || chat.hydrated || chat.readError !== null) && (
+          {isReady && timeline.length > 0 && (
             <Virtuoso
               ref={list}
               scrollerRef={setScroller}
               role="log"
               aria-live="off"
               aria-label={t('chat.conversationLog')}
-              // The list hides its rows until it is sure of their place, which takes half a second while an agent writes.
               // The scrollbar must not push the rows away from the composer's column.
-              className="focus-ring h-full [scrollbar-gutter:stable_both-edges] [&_[data-testid=virtuoso-item-list]]:visible!"
-              data={timeline}
+              className={cn(
+                'focus-ring h-full [scrollbar-gutter:stable_both-edges]',
+                place ? neverHidden : !isDrawn && withoutRest,
+              )}
+              data={rows}
+              firstItemIndex={firstRow}
+              {...(place ? { initialTopMostItemIndex: findPlace(timeline, place) } : { initialItemCount: rows.length })}
               computeItemKey={(index) => rowKey(timeline, index)}
               itemContent={renderRow}
               components={listParts}
               defaultItemHeight={80}
               // Else it learns of sizes a picture too late, and takes the end for a place beyond its rows.
               skipAnimationFrameInResizeObserver
-              increaseViewportBy={isInPicture ? nearbyRows : 0}
-              initialTopMostItemIndex={
-                place && place.key === rowKey(timeline, place.index)
-                  ? { ...place, align: 'start' }
-                  : { index: 'LAST', align: 'end' }
-              }
+              increaseViewportBy={isDrawn ? nearbyRows : place ? 0 : 1e9}
               totalListHeightChanged={handleHeightChange}
             />
           )}
@@ -194,23 +197,22 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
   )
 }
 
-/** Whether what was ready has been drawn. What is out of sight can wait until then. */
-function useFirstPicture(isReady: boolean): boolean {
-  const [isDrawn, setDrawn] = useState(false)
-  useEffect(() => {
-    if (!isReady) return undefined
-    const timer = setTimeout(() => setDrawn(true), 100)
-    return () => clearTimeout(timer)
-  }, [isReady])
-  return isDrawn
-}
-
 function isCard({ kind }: ChatEvent): boolean {
   return kind === 'approval' || kind === 'question'
 }
 
 /** In pixels beyond the edges. */
 const nearbyRows = { top: 800, bottom: 400 }
+
+/** The list hides its rows until it is sure of their place, which takes half a second while an agent writes. */
+const neverHidden = '[&_[data-testid=virtuoso-item-list]]:visible!'
+/** It also keeps room for rows that it has not measured, although they are there. */
+const withoutRest = '[&_[data-testid=virtuoso-item-list]]:pb-0!'
+
+function findPlace(timeline: readonly ChatEvent[], place: ReadingPlace): IndexLocationWithAlign {
+  const isThere = place.key === rowKey(timeline, place.index)
+  return isThere ? { ...place, align: 'start' } : { index: 'LAST', align: 'end' }
+}
 
 const listParts = { Footer: () => <div className="h-6" /> }
 

@@ -6,7 +6,7 @@ interface LeftConversation {
   place?: ReadingPlace
 }
 
-interface ReadingPlace {
+export interface ReadingPlace {
   /** Of the row at the upper edge, with its name: another one may stand there by now. */
   index: number
   key: string
