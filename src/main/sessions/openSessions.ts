@@ -1,6 +1,6 @@
 import { endProcessTree, listExecutionEnvironments } from '@loomdesk/engine-core'
 import { executionEnvironmentChannels } from '@loomdesk/ipc/areas/executionEnvironment'
-import { modelContextWindow } from '@loomdesk/ipc/areas/provider'
+import { contextTiers, modelContextWindow } from '@loomdesk/ipc/areas/provider'
 import { defaultMode, effortPreference } from '@loomdesk/ipc/areas/session'
 import type { ApprovalGate } from '../approvals/index.ts'
 import type { FolderStore } from '../folders/index.ts'
@@ -34,7 +34,7 @@ export function openSessions(needs: Needs) {
   return {
     manager,
     ptySurfaces: surfaces.ptys,
-    settings: [defaultMode, effortPreference, modelContextWindow],
+    settings: [defaultMode, effortPreference, modelContextWindow, contextTiers],
     channels: {
       ...buildSessionHandlers({ ...needs, sessions: manager }),
       ...serve(executionEnvironmentChannels, { 'executionEnvironment:list': () => listExecutionEnvironments() }),

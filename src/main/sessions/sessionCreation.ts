@@ -40,7 +40,7 @@ export class SessionCreation {
    */
   draft(input: CreateInput & { startedBy?: SessionStarter }): SessionRecord {
     const { config, now } = this.#needs
-    const { projectPath, kind, environmentId, title, spendLimitUsd } = input
+    const { projectPath, kind, environmentId, title, spendLimitUsd, contextWindow } = input
     // A relative path would mean another folder each time the application is started.
     if (!isAbsolute(projectPath))
       throw new Error(`The folder of a session needs an absolute path, not "${projectPath}".`)
@@ -63,6 +63,7 @@ export class SessionCreation {
       mode: input.mode ?? readProviderMode(model) ?? config.get(defaultMode),
       ...this.#inheritedEffort(model),
       spendLimitUsd,
+      contextWindow,
       spentUsd: 0,
       state: 'idle',
       pendingApproval: false,

@@ -225,6 +225,15 @@ const PricingDeclaration = z.strictObject({
     .optional(),
 })
 
+const tokens = z.number().positive()
+
+/** How much of a model's window the sizes offer that people can choose for a session, by model id. */
+export const contextTiers = setting('models.contextTiers', {
+  schema: z.record(z.string(), z.object({ low: tokens, medium: tokens, high: tokens })),
+  default: {},
+  travels: 'value',
+})
+
 const ProviderInput = z.strictObject({ id: z.string().min(1) })
 const ModelInput = ProviderInput.extend({ modelId: z.string().min(1) })
 
@@ -358,6 +367,7 @@ declare module '../contract.ts' {
     | typeof olderAuxiliaryAgent
     | typeof visionAuxiliaryAgent
     | typeof modelContextWindow
+    | typeof contextTiers
     | typeof modelCatalogUrl
   > {}
 }

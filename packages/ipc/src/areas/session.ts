@@ -229,6 +229,7 @@ export const SessionCreateInput = z.strictObject({
   modelId: z.string().min(1).optional(),
   title: z.string().trim().min(1).optional(),
   spendLimitUsd: z.number().positive().optional(),
+  contextWindow: z.int().positive().optional(),
 })
 
 export const SessionSendInput = z.strictObject({

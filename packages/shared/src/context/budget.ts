@@ -1,6 +1,7 @@
 /** The largest context size that a usage report may claim and still be believed. */
 export const MAX_PLAUSIBLE_CONTEXT_TOKENS = 10_000_000
-const CHARS_PER_TOKEN = 4
+/** Of prose. Code has fewer. */
+export const CHARS_PER_TOKEN = 4
 
 /** Room for the model's answer. The longest summary fits into it, so that a full context can always be compacted. */
 const SUMMARY_OUTPUT_RESERVE_CAP_TOKENS = 20_000

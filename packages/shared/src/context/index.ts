@@ -1,4 +1,5 @@
 export {
+  CHARS_PER_TOKEN,
   estimateTokens,
   isPlausibleContextMeasurement,
   MAX_PLAUSIBLE_CONTEXT_TOKENS,

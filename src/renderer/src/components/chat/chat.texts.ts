@@ -39,6 +39,7 @@ const en = {
     footnotes: 'Footnotes',
     imageOfMessage: 'Image {{number}} of the message',
     imageOfReply: 'Image of the reply',
+    invalidTierNumber: 'Enter three numbers above 0.',
     jumpToEnd: 'Jump to the end',
     linkOpenFailedBody: '{{url}} could not be opened in your browser.',
     linkOpenFailedTitle: 'The link did not open',
@@ -72,6 +73,7 @@ const en = {
     transcriptLastPrompt: 'Last message',
     transcriptSummaryCounts:
       'Messages: {{users}} · Replies: {{assistants}} · Tool calls: {{tools}} · Errors: {{errors}}',
+    tierMustBeIncreasing: 'Each size has to be larger than the one before, and smaller than {{window}}.',
     turnCut: {
       closed: 'Stopped when LoomDesk was closed',
       stopped: 'The agent was stopped here',
@@ -290,6 +292,7 @@ const es: typeof en = {
     footnotes: 'Notas',
     imageOfMessage: 'Imagen {{number}} del mensaje',
     imageOfReply: 'Imagen de la respuesta',
+    invalidTierNumber: 'Escribe tres números mayores que 0.',
     jumpToEnd: 'Ir al final',
     linkOpenFailedBody: '{{url}} no se ha podido abrir en tu navegador.',
     linkOpenFailedTitle: 'El enlace no se ha abierto',
@@ -323,6 +326,7 @@ const es: typeof en = {
     transcriptLastPrompt: 'Último mensaje',
     transcriptSummaryCounts:
       'Mensajes: {{users}} · Respuestas: {{assistants}} · Usos de herramientas: {{tools}} · Errores: {{errors}}',
+    tierMustBeIncreasing: 'Cada tamaño tiene que ser mayor que el anterior y menor que {{window}}.',
     turnCut: {
       closed: 'Se detuvo al cerrar LoomDesk',
       stopped: 'El agente se detuvo aquí',

@@ -12,6 +12,7 @@ const models: ModelOption[] = [
     ...work,
     modelId: 'atlas-5',
     label: 'Atlas 5',
+    contextWindow: 200_000,
     reasoning: { effortLevels: ['low', 'medium', 'high', 'max'], canDisableThinking: true },
   },
   { ...work, modelId: 'atlas-5-mini', label: 'Atlas 5 mini' },
@@ -68,6 +69,7 @@ function Example(props: Partial<ComposerProps> & { draftId: string }) {
           setModel: (providerId, modelId) => change({ ...settings, providerId, modelId }),
           setEffort: (effort) => change({ ...settings, effort }),
           setSpendLimit: (spendLimitUsd) => change({ ...settings, spendLimitUsd }),
+          setContextWindow: (contextWindow) => change({ ...settings, contextWindow }),
         }}
         onOpenSettings={() => {}}
         onSubmit={() => {}}

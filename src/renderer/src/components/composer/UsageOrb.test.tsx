@@ -1,8 +1,9 @@
 import type { LimitEntry, UsageOverview } from '@loomdesk/ipc/areas/usage'
-import { render, screen } from '@testing-library/react'
+import { act, render, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
+import { liveRuns } from '../sessions/index.ts'
 import { UsageOrb } from './UsageOrb.tsx'
 import type { ComposerSettings } from './turnSettings.ts'
 
@@ -34,6 +35,7 @@ function show(changed: Partial<ComposerSettings> = {}) {
     setModel: ignore,
     setEffort: ignore,
     setSpendLimit: ignore,
+    setContextWindow: ignore,
   }
   const { rerender } = render(<UsageOrb settings={{ ...settings, ...changed }} />)
   return (more: Partial<ComposerSettings>) => rerender(<UsageOrb settings={{ ...settings, ...changed, ...more }} />)
@@ -70,4 +72,37 @@ test('the panel tells what the session took, and takes an amount as the limit wh
   await userEvent.click(orb)
   await userEvent.type(screen.getByRole('textbox', { name: 'Spend limit' }), '1,5{Escape}')
   expect(limits).toEqual([1.5])
+})
+
+test('the panel tells how full the context is, and lets people limit it to sizes of their own', async () => {
+  const limits: (number | undefined)[] = []
+  const option = { providerId: 'work', providerName: 'Work', alias: 'W', modelId: 'atlas', label: 'Atlas' }
+  const overrides: unknown[] = []
+  bridge.answer({
+    'usage:overview': nothing,
+    'session:readTurns': [],
+    'provider:allModelOptions': [{ ...option, contextWindow: 200_000 }],
+    'config:get': {},
+    'config:set': ({ value }) => void overrides.push(value),
+  })
+  act(() => liveRuns.patch('s1', { contextTokens: 25_000 }))
+  show({ modelId: 'atlas', contextWindow: 100_000, setContextWindow: (tokens) => void limits.push(tokens) })
+  const orb = screen.getByRole('button', { name: 'Usage' })
+  await userEvent.click(orb)
+  await screen.findByText('25.0k / 100.0k (25%)')
+  const sizes = screen.getByRole('combobox')
+  await userEvent.selectOptions(sizes, 'Low: 50.0k tokens')
+  await userEvent.selectOptions(sizes, 'All: 200.0k tokens')
+  expect(limits).toEqual([50_000, undefined])
+
+  await userEvent.selectOptions(sizes, 'Change the sizes…')
+  const medium = screen.getByRole('textbox', { name: 'Medium' })
+  await userEvent.clear(medium)
+  await userEvent.type(medium, '40000{Enter}')
+  screen.getByText(/larger than the one before/)
+  await userEvent.clear(medium)
+  await userEvent.type(medium, '80000{Enter}')
+  expect(screen.queryByRole('dialog')).toBeNull()
+  expect(limits.at(-1)).toBe(80_000)
+  await vi.waitFor(() => expect(overrides).toEqual([{ atlas: { low: 50_000, medium: 80_000, high: 150_000 } }]))
 })

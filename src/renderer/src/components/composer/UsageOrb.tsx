@@ -1,8 +1,9 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { orbLevel, readSessionLimits } from '../usage/index.ts'
 import { Button, cn, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
+import { ContextTiersModal } from './ContextTiersModal.tsx'
 import type { ComposerSettings } from './turnSettings.ts'
 import { UsagePanel } from './UsagePanel.tsx'
 
@@ -20,26 +21,44 @@ function AccountOrb({ settings }: { settings: ComposerSettings }) {
   // The main process may still have to hear of another choice.
   const overview = accountId === providerId ? value : undefined
   const percent = overview?.maxUsedPercent
+  const [isOpen, setOpen] = useState(false)
+  const [isCustomizing, setCustomizing] = useState(false)
   const label = percent === undefined ? t('usage.open') : t('usage.openAt', { percent: Math.round(percent) })
   return (
-    <Popover onOpenChange={(isOpen) => isOpen && void reading.reload()}>
-      <PopoverTrigger asChild>
-        <Button variant="ghost" size="sm" aria-label={label} className="w-control-sm px-0">
-          <Ring percent={percent} />
-        </Button>
-      </PopoverTrigger>
-      <PopoverContent
-        aria-label={t('usage.open')}
-        className="flex flex-col gap-4 outline-none"
-        // Its field would call a phone's keyboard, and most people only want to look.
-        onOpenAutoFocus={(event) => {
-          event.preventDefault()
-          if (event.target instanceof HTMLElement) event.target.focus()
+    <>
+      <Popover
+        open={isOpen}
+        onOpenChange={(willBeOpen) => {
+          setOpen(willBeOpen)
+          if (willBeOpen) void reading.reload()
         }}
       >
-        <UsagePanel limits={overview?.limits[0]} settings={settings} />
-      </PopoverContent>
-    </Popover>
+        <PopoverTrigger asChild>
+          <Button variant="ghost" size="sm" aria-label={label} className="w-control-sm px-0">
+            <Ring percent={percent} />
+          </Button>
+        </PopoverTrigger>
+        <PopoverContent
+          aria-label={t('usage.open')}
+          className="flex flex-col gap-4 outline-none"
+          // Its field would call a phone's keyboard, and most people only want to look.
+          onOpenAutoFocus={(event) => {
+            event.preventDefault()
+            if (event.target instanceof HTMLElement) event.target.focus()
+          }}
+        >
+          <UsagePanel
+            limits={overview?.limits[0]}
+            settings={settings}
+            onCustomizeTiers={() => {
+              setOpen(false)
+              setCustomizing(true)
+            }}
+          />
+        </PopoverContent>
+      </Popover>
+      {isCustomizing && <ContextTiersModal settings={settings} onClose={() => setCustomizing(false)} />}
+    </>
   )
 }
 

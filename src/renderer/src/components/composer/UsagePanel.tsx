@@ -5,27 +5,32 @@ import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { Field, Input } from '../ui/index.ts'
 import { LimitDetails, readSessionTurns } from '../usage/index.ts'
+import { ContextUse } from './ContextUse.tsx'
 import type { ComposerSettings } from './turnSettings.ts'
 
 interface UsagePanelProps {
   limits: LimitEntry | undefined
   settings: ComposerSettings
+  onCustomizeTiers(): void
 }
 
 /** What the account of the next turn has left, and what the session has taken. */
-export function UsagePanel({ limits, settings }: UsagePanelProps) {
+export function UsagePanel({ limits, settings, onCustomizeTiers }: UsagePanelProps) {
   const { t } = useTranslation()
   return (
     <>
       {settings.sessionId !== undefined && (
-        <>
-          <Block title={t(limits?.planQuota ? 'usage.plan' : 'usage.limits')}>
-            {limits ? <LimitDetails limits={limits} /> : <p className="text-muted">{t('usage.notAvailable')}</p>}
-          </Block>
-          <Block title={t('usage.session')}>
-            <SessionUse sessionId={settings.sessionId} settings={settings} />
-          </Block>
-        </>
+        <Block title={t(limits?.planQuota ? 'usage.plan' : 'usage.limits')}>
+          {limits ? <LimitDetails limits={limits} /> : <p className="text-muted">{t('usage.notAvailable')}</p>}
+        </Block>
+      )}
+      <Block title={t('context.title')}>
+        <ContextUse settings={settings} onCustomize={onCustomizeTiers} />
+      </Block>
+      {settings.sessionId !== undefined && (
+        <Block title={t('usage.session')}>
+          <SessionUse sessionId={settings.sessionId} settings={settings} />
+        </Block>
       )}
       <SpendLimit settings={settings} />
     </>

@@ -19,6 +19,8 @@ export interface ComposerSettings {
   effort: EffortSelection
   /** In US dollars. Without an amount there is no limit. */
   spendLimitUsd?: number
+  /** In tokens. Without a number, as much as the model takes. */
+  contextWindow?: number
   /** Absent for a session that does not exist yet, as the next two. */
   sessionId?: string
   /** The provider that the main process knows of, also while another choice is on its way there. */
@@ -30,9 +32,10 @@ export interface ComposerSettings {
   setModel(providerId: string, modelId: string): void
   setEffort(effort: EffortSelection): void
   setSpendLimit(usd: number | undefined): void
+  setContextWindow(tokens: number | undefined): void
 }
 
-type Values = Pick<ComposerSettings, 'mode' | 'providerId' | 'modelId' | 'effort' | 'spendLimitUsd'>
+type Values = Pick<ComposerSettings, 'mode' | 'providerId' | 'modelId' | 'effort' | 'spendLimitUsd' | 'contextWindow'>
 
 const none: Partial<Values> = {}
 
@@ -62,6 +65,7 @@ export function useSessionTurnSettings(sessionId: string): ComposerSettings {
     modelId,
     effort: { thinking, reasoningEffort },
     spendLimitUsd: session?.spendLimitUsd,
+    contextWindow: session?.contextWindow,
     ...changed,
     error,
     setMode: (mode) => void apply({ mode }, invoke('session:setMode', { sessionId, mode })),
@@ -70,6 +74,8 @@ export function useSessionTurnSettings(sessionId: string): ComposerSettings {
     setEffort: (effort) => void apply({ effort }, invoke('session:setEffort', { sessionId, ...effort })),
     setSpendLimit: (spendLimitUsd) =>
       void apply({ spendLimitUsd }, invoke('session:setSpendLimit', { sessionId, spendLimitUsd })),
+    setContextWindow: (contextWindow) =>
+      void apply({ contextWindow }, invoke('session:setContextWindow', { sessionId, contextWindow })),
   }
 }
 
@@ -86,6 +92,7 @@ export function useDraftTurnSettings() {
   const [chosenMode, setChosenMode] = useState<SessionMode>()
   const [chosenEffort, setChosenEffort] = useState<EffortSelection>()
   const [spendLimitUsd, setSpendLimit] = useState<number>()
+  const [contextWindow, setContextWindow] = useState<number>()
 
   const { providerId, modelId } = chosenModel ?? automatic.value ?? {}
   const option = findModel(options, providerId, modelId)
@@ -96,6 +103,7 @@ export function useDraftTurnSettings() {
     providerId,
     modelId,
     spendLimitUsd,
+    contextWindow,
     effort: chosenEffort ?? (usualEffort && option?.reasoning && clampSelection(usualEffort, option.reasoning)) ?? {},
     error: chosenModel ? null : automatic.error,
     setMode: setChosenMode,
@@ -103,6 +111,7 @@ export function useDraftTurnSettings() {
       setChosenModel({ providerId, modelId })
       // The mode of the new model, or the usual one, holds again.
       setChosenMode(undefined)
+      setContextWindow(undefined)
       const support = findModel(options, providerId, modelId)?.reasoning
       if (chosenEffort && support) setChosenEffort(clampSelection(chosenEffort, support))
       // Only a suggestion for the next time, which a phone may not change.
@@ -110,11 +119,12 @@ export function useDraftTurnSettings() {
     },
     setEffort: setChosenEffort,
     setSpendLimit,
+    setContextWindow,
   }
   return {
     settings,
     effortToSet: option?.reasoning && chosenEffort,
-    createFields: { mode, providerId, modelId, spendLimitUsd },
+    createFields: { mode, providerId, modelId, spendLimitUsd, contextWindow },
   }
 }
 

@@ -1,3 +1,5 @@
+export { estimateContextUsage } from './contextEstimate.ts'
 export { LimitDetails } from './LimitDetails.tsx'
+export { UsageBar } from './UsageBar.tsx'
 export { orbLevel } from './usageLevel.ts'
 export { readSessionLimits, readSessionTurns } from './usageReadings.ts'
