@@ -1,5 +1,5 @@
 import { SessionRuntime } from '@loomdesk/engine-agents'
-import { createGateway, createHandlerAsync } from '@loomdesk/engine-llms'
+import { createGateway, createHandlerAsync, loadModelCatalog, registerCatalogModels } from '@loomdesk/engine-llms'
 import { type AgentMessage, type AgentMessagePart, createTool, type ToolResultPart } from '@loomdesk/engine-shared'
 import { expect, onTestFinished, test } from 'vitest'
 import { openTestProviders } from '../../src/main/providers/testProviders.fixture.ts'
@@ -223,6 +223,28 @@ test('a conversation full of code fills the whole context window', async () => {
   const [first, last] = [server.requests[0], server.requests.at(-1)].map((request) => Number(request?.body.max_tokens))
   expect(first).toBe(64_000)
   expect(last).toBeGreaterThan(1000)
+})
+
+test('a model whose answers may fill its window has room for a long conversation, too', async () => {
+  const contextWindow = 131_072
+  const server = await startModelServer({ strict: true, contextWindow, charactersPerToken: 2.9 })
+  const limit = { context: contextWindow, output: contextWindow }
+  const catalog = { groq: { models: { verbose: { tool_call: true, limit } } } }
+  registerCatalogModels(await loadModelCatalog('http://catalog', { fetch: async () => Response.json(catalog) }))
+  const { providers } = openTestProviders()
+  const account = { type: 'openai-compatible', catalogId: 'groq', name: 'Groq', baseUrl: server.url } as const
+  const { id: providerId } = await providers.upsertProvider({ ...account, apiKey: 'sk-pretend' })
+  const { capabilities: _, ...connection } = providers.connect({ providerId, modelId: 'verbose' })
+  expect(connection.knownModels).toMatchObject({ verbose: { contextWindow } })
+  const session = new SessionRuntime(connection, { createHandler: createHandlerAsync })
+  onTestFinished(async () => {
+    await session.shutdown()
+    await server.close()
+  })
+  server.play(['Done.'])
+  const code = 'const one = 1;\n'.repeat(19_300)
+  await expect(session.continue(`What does this do?\n${code}`)).resolves.toMatchObject({ text: 'Done.' })
+  expect(server.requests.at(-1)?.body).not.toHaveProperty('max_tokens')
 })
 
 function message(role: AgentMessage['role'], content: AgentMessagePart[]): AgentMessage {

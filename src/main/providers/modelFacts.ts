@@ -73,10 +73,17 @@ export function resolveModelPricing(record: ProviderRecord, modelId: string): Mo
 
 /** Nothing for what costs nobody anything by itself: a server of one's own, and a plan that is paid by the month. */
 export function lookupCatalogPricing(record: ProviderRecord, modelId: string): ModelPrice | undefined {
-  const service = nameService(record)
-  if (isOwnServer(record) || !costApplies(service)) return undefined
-  return findCatalogPrice(modelId, service)
+  let service = payingServices.get(record)
+  if (service === undefined) {
+    const name = nameService(record)
+    service = isOwnServer(record) || !costApplies(name) ? '' : name
+    payingServices.set(record, service)
+  }
+  return service === '' ? undefined : findCatalogPrice(modelId, service)
 }
+
+/** Who charges for a record's models, or an empty text. A record never changes, and may have thousands. */
+const payingServices = new WeakMap<ProviderRecord, string>()
 
 /** What a model can do. What its provider reports counts before the catalogue, and what the person says before both. */
 export function resolveModelCapabilities(record: ProviderRecord | undefined, modelId: string): ModelCapabilities {

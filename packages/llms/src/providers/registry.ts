@@ -70,11 +70,15 @@ export async function getModelsForProvider(providerId: string): Promise<Readonly
 
 /** The models of every provider, built-in and custom. The same object as long as nothing has changed. */
 export function getKnownModels(): Readonly<Record<string, Readonly<ModelMap>>> {
+  knownModels ??= joinModels()
+  return knownModels
+}
+
+function joinModels() {
   const providerIds = new Set([...registry.keys(), ...CUSTOM_MODELS.keys()])
-  knownModels ??= Object.fromEntries(
+  return Object.fromEntries(
     [...providerIds].map((id) => [id, { ...registry.get(id)?.models, ...CUSTOM_MODELS.get(id) }]),
   )
-  return knownModels
 }
 
 export function findProviderModel(providerId: string, modelId: string): ModelInfo | undefined {
