@@ -1,7 +1,6 @@
-import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { executableCandidates } from '../sandbox/index.ts'
+import { runGit } from '../git/index.ts'
 
 /** A new project has no ignore file yet, and what it installs would bury its own files. */
 const withoutInstalledPackages = '--glob=!{node_modules,.venv,venv}'
@@ -30,13 +29,10 @@ function isInRepository(folder: string): boolean {
   return existsSync(join(folder, '.git')) || (dirname(folder) !== folder && isInRepository(dirname(folder)))
 }
 
-function isIgnored(folder: string): Promise<boolean> {
-  // By its path, since Windows would look in the current folder first.
-  const git = executableCandidates('git', process.platform, process.env).find((path) => existsSync(path))
-  if (git === undefined) return Promise.resolve(false)
-  // Agents can make a bare repository of any folder, whose settings are theirs.
-  const args = ['-C', folder, '-c', 'safe.bareRepository=explicit', 'check-ignore', '--quiet', '--no-index', '.']
-  return new Promise((resolve) => {
-    execFile(git, args, { windowsHide: true }, (error) => resolve(error === null))
-  })
+async function isIgnored(folder: string): Promise<boolean> {
+  // Its exit code tells. Without git, nothing is ignored.
+  return runGit(folder, ['check-ignore', '--quiet', '--no-index', '.']).then(
+    () => true,
+    () => false,
+  )
 }

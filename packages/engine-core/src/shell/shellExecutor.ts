@@ -1,5 +1,6 @@
 import { getDefaultShell, getShellArgs } from '@loomdesk/engine-shared'
 import { decidePathAccess, explainDecision, resolveScope, type ScopeProvider } from '../access/index.ts'
+import { addGitSettings, onlyRealRepositories } from '../git/index.ts'
 import { getUserEnvironment, type SandboxBackend, type SandboxMode } from '../sandbox/index.ts'
 import { structuredCommandSchema, type ShellCommand, type ShellExecutor } from './command.ts'
 import { resolvePowerShellRuntime } from './powerShell.ts'
@@ -63,24 +64,10 @@ export function prepareCommand(
   command: ShellCommand,
   { shell = findShell({}), env }: Pick<ShellExecutorOptions, 'env' | 'shell'> = {},
 ): Required<Pick<ProcessRequest, 'args' | 'env' | 'executable'>> {
-  const environment = withoutBareRepositories({ ...getUserEnvironment(), ...unattended, ...env })
+  const environment = addGitSettings({ ...getUserEnvironment(), ...unattended, ...env }, [onlyRealRepositories])
   if (typeof command === 'string') return { executable: shell, args: getShellArgs(shell, command), env: environment }
   const { command: executable, args } = structuredCommandSchema.parse(command)
   return { executable, args, env: environment }
-}
-
-/**
- * Git runs programs that the settings of a repository name, and takes any folder with the right files for a bare one. Agents
- * write such files unasked, but no ".git", so git goes by that alone. The person may have given it settings in the same way.
- */
-function withoutBareRepositories(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const count = Number(env.GIT_CONFIG_COUNT ?? 0)
-  return {
-    ...env,
-    GIT_CONFIG_COUNT: String(count + 1),
-    [`GIT_CONFIG_KEY_${count}`]: 'safe.bareRepository',
-    [`GIT_CONFIG_VALUE_${count}`]: 'explicit',
-  }
 }
 
 function findShell({ shell, env }: ShellExecutorOptions): string {

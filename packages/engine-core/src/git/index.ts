@@ -1,0 +1,2 @@
+export { addGitSettings, onlyRealRepositories } from './gitSettings.ts'
+export { runGit } from './runGit.ts'

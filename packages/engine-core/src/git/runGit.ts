@@ -1,0 +1,91 @@
+import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { executableCandidates, getUserEnvironment } from '../sandbox/index.ts'
+import { addGitSettings, type GitSetting, onlyRealRepositories } from './gitSettings.ts'
+
+const MAX_OUTPUT_BYTES = 50 * 1024 * 1024
+
+/** Commands that neither read nor write the files of a working folder, so that no filter could run. */
+const withoutFilters = new Set(['check-ignore', 'config'])
+
+export interface GitRun {
+  /** Works with this index file instead of the repository's own. */
+  index?: string
+  /** For its standard input. */
+  input?: string
+  /** Count more than those of the repository. */
+  settings?: readonly GitSetting[]
+  signal?: AbortSignal
+}
+
+/** Its message is what git says, in English. */
+class GitError extends Error {
+  override name = 'GitError'
+  /** Nothing when git did not run or was ended. */
+  readonly exitCode: number | undefined
+
+  constructor(message: string, exitCode: number | undefined, cause: unknown) {
+    super(message, { cause })
+    this.exitCode = exitCode
+  }
+}
+
+/**
+ * Runs git in a folder, without what the settings of its repository would start: hooks, file monitors and filters. Those that
+ * the person has set up for all repositories stay. Add `--no-ext-diff --no-textconv` to show what has changed in files.
+ */
+export async function runGit(
+  cwd: string,
+  args: readonly string[],
+  options: GitRun = {},
+): Promise<{ stdout: string; stderr: string }> {
+  if (withoutFilters.has(args[0] ?? '')) return execute(cwd, args, options)
+  const filters = await replaceRepositoryFilters(cwd, options.signal)
+  return execute(cwd, args, { ...options, settings: [...filters, ...(options.settings ?? [])] })
+}
+
+function execute(cwd: string, args: readonly string[], { index, input = '', settings = [], signal }: GitRun) {
+  const own: GitSetting[] = [onlyRealRepositories, ['core.fsmonitor', 'false'], ['core.hooksPath', '/dev/null']]
+  const env: NodeJS.ProcessEnv = {
+    ...addGitSettings(getUserEnvironment(), [...own, ...settings]),
+    LC_ALL: 'C',
+    GIT_OPTIONAL_LOCKS: '0',
+    ...(index !== undefined && { GIT_INDEX_FILE: index }),
+  }
+  // By its path, since Windows would look in the current folder first.
+  const program = executableCandidates('git', process.platform, env).find((path) => existsSync(path)) ?? 'git'
+  return new Promise<{ stdout: string; stderr: string }>((resolve, reject) => {
+    const options = { env, signal, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true }
+    const child = execFile(program, ['-C', cwd, ...args], options, (error, stdout, stderr) => {
+      if (!error) {
+        resolve({ stdout, stderr: stderr.trim() })
+        return
+      }
+      const exitCode = typeof error.code === 'number' ? error.code : undefined
+      reject(signal?.aborted ? signal.reason : new GitError(stderr.trim() || error.message, exitCode, error))
+    })
+    // A git that ends before it has read everything breaks the pipe. Its exit code says more.
+    child.stdin?.on('error', () => {})
+    child.stdin?.end(input)
+  })
+}
+
+/** Answers the settings that put the person's own filters, or none, in the place of those that the repository brings. */
+async function replaceRepositoryFilters(cwd: string, signal: AbortSignal | undefined): Promise<GitSetting[]> {
+  const pattern = String.raw`^filter\..*\.(clean|smudge|process|required)$`
+  const list = ['config', '--null', '--show-scope', '--get-regexp', pattern]
+  const { stdout } = await execute(cwd, list, { signal }).catch((error: unknown) => {
+    // There are none.
+    if (error instanceof GitError && error.exitCode === 1) return { stdout: '' }
+    throw error
+  })
+  const fields = stdout.split('\0')
+  const own = new Map<string, string>()
+  const foreign = new Set<string>()
+  for (let at = 0; at + 1 < fields.length; at += 2) {
+    const [name = '', ...value] = (fields[at + 1] ?? '').split('\n')
+    if (fields[at] === 'local' || fields[at] === 'worktree') foreign.add(name)
+    else own.set(name, value.join('\n'))
+  }
+  return [...foreign].map((name) => [name, own.get(name) ?? (name.endsWith('.required') ? 'false' : '')])
+}
