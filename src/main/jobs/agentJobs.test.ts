@@ -15,7 +15,15 @@ import { openJobs } from './index.ts'
 /** Sessions whose agents have jobs, with a pretend model. */
 async function openWorld(settings: object = {}) {
   const server = await startModelServer({ strict: true })
-  const account = { id: 'a', type: 'openai-compatible', name: 'A', baseUrl: server.url, models: ['pretend-large'] }
+  const account = {
+    id: 'a',
+    type: 'openai-compatible',
+    name: 'A',
+    baseUrl: server.url,
+    models: ['pretend-large'],
+    // Each turn costs something, which changes its session once more.
+    modelPricing: { 'pretend-large': { pricing: { input: 1, output: 1 } } },
+  }
   const base = openTestBase({ settings: { providers: [account], ...settings } })
   const project = join(base.root, 'project')
   mkdirSync(project)
@@ -151,11 +159,10 @@ test('a turn with a result that fails is begun again after longer and longer wai
       },
       { interval: 20 },
     )
-    .toBe(6)
+    .toBe(5)
   const waits = times.slice(3).map((time, index) => time - (times[index + 2] ?? 0))
   expect(waits[0]).toBeGreaterThan(900)
   expect(waits[1]).toBeGreaterThan(1_900)
-  expect(waits[2]).toBeGreaterThan(3_900)
   server.play([start('true'), 'Started.', 'I have seen it.'])
   await expect.poll(() => readTexts(sessionId)).toContain('I have seen it.')
   expect(countResults(asked().at(-1)?.body)).toBe(1)

@@ -187,7 +187,7 @@ export class BackgroundJobService {
   #keepChecking(): void {
     if (this.#followed.size === 0) return
     this.#timer ??= setInterval(() => {
-      for (const jobId of this.#followed.keys()) void this.#check(jobId)
+      for (const jobId of this.#followed.keys()) if (!this.#local.isAtWork(jobId)) void this.#check(jobId)
     }, CHECK_MS).unref()
   }
 

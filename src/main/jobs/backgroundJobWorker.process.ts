@@ -4,11 +4,11 @@ import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { runProcess } from '@loomdesk/engine-core/processes'
 import { LONGEST_DELAY_MS } from '@loomdesk/engine-shared'
 import { getProcessStartIdentity, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
-import { type Heartbeat, jobFiles, type JobResult, type JobSpec } from './jobDirectory.ts'
+import { CANCELLED, type Heartbeat, jobFiles, type JobResult, type JobSpec } from './jobDirectory.ts'
 import { JobLogWriter } from './jobLog.ts'
 
-const HEARTBEAT_MS = 10_000
-const CANCEL_POLL_MS = 250
+/** Ten jobs at rest should not be felt, and on some machines it is the waking up that takes time. */
+const HEARTBEAT_MS = 20_000
 
 const LEFT_PROCESSES_NOTICE =
   '\n[The command left processes running in the background. They were stopped: a job lasts as long as its command.]\n'
@@ -25,14 +25,15 @@ async function runLocalJobWorker(jobDir: string): Promise<JobResult> {
   }
   beat()
   const stop = new AbortController()
-  const stopWith = (end: JobResult) => () => stop.abort(end)
-  const cancel = stopWith({ status: 'cancelled', error: 'cancelled by user' })
-  const expire = stopWith({ status: 'timeout', error: `stopped after ${timeoutMs}ms` })
+  const expire = () => stop.abort({ status: 'timeout', error: `stopped after ${timeoutMs}ms` })
   const timers = [
     setInterval(() => attempt(beat), HEARTBEAT_MS),
-    setInterval(() => existsSync(files.cancel) && cancel(), CANCEL_POLL_MS),
     timeoutMs === undefined ? undefined : setTimeout(expire, Math.min(timeoutMs, LONGEST_DELAY_MS)),
   ]
+  process.once('SIGTERM', () => {
+    const isCancelled = existsSync(files.cancel)
+    stop.abort(isCancelled ? CANCELLED : { status: 'failed', error: 'terminated by SIGTERM' })
+  })
   const log = new JobLogWriter(files.log)
   try {
     const request = { ...program, env: process.env, isolation: { mode: 'off' } } as const

@@ -82,6 +82,14 @@ test.each(['while the application runs', 'while it is closed'])(
   },
 )
 
+test('a job that is stopped before it has begun never begins', async () => {
+  const { open, run, root } = openWorld()
+  const jobs = open()
+  const { jobId } = run(jobs, 'touch begun; sleep 1000')
+  expect(await jobs.cancelForSession(jobId, 'chat')).toMatchObject({ status: 'cancelled' })
+  expect(existsSync(join(root, 'begun'))).toBe(false)
+})
+
 test('a job keeps its time limit, and one key starts one job', async () => {
   const { open, run } = openWorld()
   const jobs = open()

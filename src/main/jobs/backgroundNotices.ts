@@ -55,7 +55,7 @@ export class BackgroundNotices {
       const isChange = event.kind === 'session-state' && event.payload.previous === event.payload.state
       if (isChange) void this.#wake(event.sessionId)
     })
-    for (const { id } of sessions.store.records()) void this.#wake(id)
+    for (const { id } of sessions.store.records()) void this.#wake(id, true)
   }
 
   /** Takes the news over. It is safe on the disk when this returns. */
@@ -115,13 +115,14 @@ export class BackgroundNotices {
     return this.#listDue(sessionId).length > 0 ? continuation : undefined
   }
 
-  /** Gives the agent a turn with the news, if it may have one. */
-  async #wake(sessionId: string): Promise<void> {
+  /** Gives the agent a turn with the news, if it may have one. `wasCut` says that an earlier turn with them did not end well. */
+  async #wake(sessionId: string, wasCut = false): Promise<void> {
     const { delivery, store } = this.#needs.sessions
     const due = this.#listDue(sessionId)
-    if (due.length === 0 || this.#retries.get(sessionId)?.timer) return
+    const isNew = due.some(({ isSent }) => !isSent)
+    if (due.length === 0 || !(isNew || wasCut) || this.#retries.get(sessionId)?.timer) return
     try {
-      if (due.some(({ isSent }) => !isSent)) await delivery.startTurn(sessionId, continuation)
+      if (isNew) await delivery.startTurn(sessionId, continuation)
       else if (store.requireRecord(sessionId).state === 'error') await delivery.retry({ sessionId })
       else await delivery.startTurn(sessionId, { ...continuation, prompt: WAS_CUT })
     } catch (error) {
@@ -135,7 +136,7 @@ export class BackgroundNotices {
     const retry = { waitMs: Math.min(2 * waitMs, LONGEST_DELAY_MS), timer: undefined as NodeJS.Timeout | undefined }
     retry.timer = setTimeout(() => {
       retry.timer = undefined
-      void this.#wake(sessionId)
+      void this.#wake(sessionId, true)
     }, waitMs).unref()
     this.#retries.set(sessionId, retry)
   }

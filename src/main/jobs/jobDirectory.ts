@@ -32,3 +32,5 @@ export interface Heartbeat {
 export interface JobResult extends JobEnd {
   status: Exclude<JobEnd['status'], 'unknown'>
 }
+
+export const CANCELLED: JobResult = { status: 'cancelled', error: 'cancelled by user' }

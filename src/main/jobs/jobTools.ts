@@ -8,6 +8,8 @@ import type { BackgroundJobService } from './backgroundJobService.ts'
 
 const LONGEST_WAIT_MS = 5 * 60_000
 
+const JobInput = z.strictObject({ jobId: z.string().min(1) })
+
 interface Needs {
   jobs: BackgroundJobService
   startJob(sessionId: string, job: z.output<typeof BackgroundJobProcess>): BackgroundJobRecord
@@ -44,11 +46,13 @@ export function createJobTools({ jobs, startJob, onEndRead, ...needs }: Needs, s
       createBackgroundActionTool({
         name: 'get_background_job_status',
         description: 'Tell how a background job stands, with the end of its output once it has ended.',
+        inputSchema: JobInput,
         run: ({ jobId }, context) => report(jobs.getForSession(jobId, ownerOf(context))),
       }),
       createBackgroundActionTool({
         name: 'cancel_background_job',
         description: 'End a background job with all that it has started.',
+        inputSchema: JobInput,
         effect: 'write',
         run: async ({ jobId }, context) => report(await jobs.cancelForSession(jobId, ownerOf(context))),
       }),
@@ -56,7 +60,9 @@ export function createJobTools({ jobs, startJob, onEndRead, ...needs }: Needs, s
         name: 'wait_background_job',
         description:
           'Wait until a background job has ended, for at most five minutes. It may then still run: call again, or go on with other work.',
-        input: { timeoutMs: z.number().int().positive().max(LONGEST_WAIT_MS).default(LONGEST_WAIT_MS) },
+        inputSchema: JobInput.extend({
+          timeoutMs: z.number().int().positive().max(LONGEST_WAIT_MS).default(LONGEST_WAIT_MS),
+        }),
         timeoutMs: LONGEST_WAIT_MS + 30_000,
         run: async ({ jobId, timeoutMs }, context) =>
           report(await jobs.waitForSession(jobId, ownerOf(context), timeoutMs, context.signal)),
@@ -65,7 +71,10 @@ export function createJobTools({ jobs, startJob, onEndRead, ...needs }: Needs, s
         name: 'read_background_job_log',
         description:
           'Read the output of a background job, running or ended. Go on at the `nextOffset` of the answer; a negative offset counts from the end. Of a very long output only the newest part is kept.',
-        input: { offset: z.number().int().optional(), limit: z.number().int().positive().optional() },
+        inputSchema: JobInput.extend({
+          offset: z.number().int().optional(),
+          limit: z.number().int().positive().optional(),
+        }),
         run: ({ jobId, offset, limit }, context) => ({
           query: jobId,
           result: jobs.readLogForSession(jobId, ownerOf(context), offset, limit),
@@ -103,25 +112,22 @@ function ownerOf({ sessionId }: AgentToolContext): string {
   return findRootSession(sessionId)
 }
 
-interface BackgroundAction<Input extends z.ZodRawShape> {
+interface BackgroundAction<Input extends z.ZodType> {
   name: string
   description: string
-  input?: Input
+  inputSchema: Input
   effect?: 'read' | 'write'
   timeoutMs?: number
-  run(input: z.output<z.ZodObject<Input & { jobId: z.ZodString }>>, context: AgentToolContext): unknown
+  run(input: z.output<Input>, context: AgentToolContext): unknown
 }
 
-function createBackgroundActionTool<Input extends z.ZodRawShape = {}>({
-  input,
+function createBackgroundActionTool<Input extends z.ZodType>({
   effect = 'read',
   run,
   ...tool
 }: BackgroundAction<Input>): AgentTool {
-  const inputSchema = z.strictObject({ jobId: z.string().min(1), ...input })
   return createTool({
     ...tool,
-    inputSchema,
     declaration: {
       owner: 'application',
       effects: [effect],
@@ -130,6 +136,6 @@ function createBackgroundActionTool<Input extends z.ZodRawShape = {}>({
       waitsForWork: effect === 'read',
     },
     maxRetries: 0,
-    execute: async (given, context) => run(inputSchema.parse(given) as never, context),
+    execute: async (input, context) => run(tool.inputSchema.parse(input), context),
   })
 }

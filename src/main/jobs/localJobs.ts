@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
@@ -14,10 +14,10 @@ import {
 } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 import type { BackgroundJobRecord, JobEnd } from './backgroundJob.ts'
-import { type Heartbeat, jobFiles, type JobResult, type JobSpec } from './jobDirectory.ts'
+import { CANCELLED, type Heartbeat, jobFiles, type JobResult, type JobSpec } from './jobDirectory.ts'
 
-/** How often in a row a worker may look the same. Counted in looks, since no time passes for a computer that sleeps. */
-const STALE_AFTER_CHECKS = 60
+/** How often a worker may look the same. Counted in looks, since none are taken while the computer sleeps. */
+const STALE_AFTER_LOOKS = 60
 
 /** How long a worker may take to end its job. */
 const CANCEL_WAIT_MS = 5_000
@@ -34,8 +34,8 @@ const ResultFile: z.ZodType<JobResult> = z.object({
 /** The jobs of this machine. Each has a worker of its own, which tells by files how it stands. */
 export class LocalJobs {
   readonly #jobsDir: string
-  /** What was last seen of each worker, and how often it has been the same since. */
-  readonly #seen = new Map<string, { at: number | undefined; count: number }>()
+  /** The last known sign of life of each worker, and how often somebody has looked since. */
+  readonly #seen = new Map<string, { pid?: number; at?: number; looks: number }>()
   /** How workers have ended that this process has started. */
   readonly #exits = new Map<string, JobEnd>()
 
@@ -78,26 +78,34 @@ export class LocalJobs {
     return worker.pid
   }
 
-  /** Call it about once a second. Answers how the job has ended, as soon as nothing of it runs any more. */
+  /** Call it once a second. It takes next to no time, and is right but for workers that no longer do anything. */
+  isAtWork(jobId: string): boolean {
+    const seen = this.#seen.get(jobId)
+    if (!seen) return false
+    seen.looks += 1
+    return seen.pid !== undefined && seen.looks < STALE_AFTER_LOOKS && processExists(seen.pid)
+  }
+
+  /** Call it when the job may no longer be at work. Answers how it has ended, as soon as nothing of it runs any more. */
   async check(job: BackgroundJobRecord): Promise<JobEnd | undefined> {
     const { jobId, pid } = job
     const heartbeat = this.#readHeartbeat(jobId)
     const exit = this.#exits.get(jobId)
-    const seen = this.#seen.get(jobId)
-    const isFirst = seen === undefined
-    const count = seen && seen.at === heartbeat?.at ? seen.count + 1 : 0
-    this.#seen.set(jobId, { at: heartbeat?.at, count })
-
     const worker = heartbeat?.worker ?? (pid === undefined ? undefined : { pid })
-    // Some systems start a program to tell one run from another, so that is asked once.
-    const isAlive = worker && (isFirst ? isProcessOwnerAlive(worker) : processExists(worker.pid))
+    const seen = this.#seen.get(jobId)
+    const isSame = seen !== undefined && seen.at === heartbeat?.at
+    if (!isSame) this.#seen.set(jobId, { pid: worker?.pid, at: heartbeat?.at, looks: 0 })
+
+    const isAlive = worker && isProcessOwnerAlive(worker)
     const isWaiting = worker ? isAlive : exit === undefined
-    if (isWaiting && count < STALE_AFTER_CHECKS) return undefined
+    if (isWaiting && !(isSame && seen.looks >= STALE_AFTER_LOOKS)) return undefined
 
     const end = this.#readEnd(jobId)
     if (!end) await endRuns([worker, heartbeat?.job])
     this.forget(jobId)
-    if (end ?? exit) return end ?? exit
+    if (end) return end
+    if (existsSync(jobFiles(this.getFolder(jobId)).cancel)) return CANCELLED
+    if (exit) return exit
     if (!isAlive) return { status: 'unknown', error: 'background worker is no longer running' }
     const reason = `(pid ${worker.pid} is live but was recycled, or the worker wedged)`
     return { status: 'unknown', error: `background worker heartbeat is stale ${reason}` }
@@ -108,16 +116,15 @@ export class LocalJobs {
     try {
       writeFileSync(jobFiles(this.getFolder(jobId)).cancel, String(Date.now()), { mode: 0o600 })
     } catch {
-      // Without a word from here, the worker is ended below.
+      // Without a word from here, the worker takes it for the end of the computer's work.
     }
+    const worker = this.#readHeartbeat(jobId)?.worker ?? { pid }
+    if (worker.pid > 1 && !isReused(worker)) sendSignal(worker.pid)
     for (let waitedMs = 0; waitedMs < CANCEL_WAIT_MS && processExists(pid); waitedMs += POLL_MS) await delay(POLL_MS)
     const end = this.#readEnd(jobId)
-    if (!end) {
-      const heartbeat = this.#readHeartbeat(jobId)
-      await endRuns([heartbeat?.worker ?? { pid }, heartbeat?.job])
-    }
+    if (!end) await endRuns([worker, this.#readHeartbeat(jobId)?.job])
     this.forget(jobId)
-    return end ?? { status: 'cancelled', error: 'cancelled by user' }
+    return end ?? CANCELLED
   }
 
   forget(jobId: string): void {
@@ -158,6 +165,14 @@ async function endRuns(runs: readonly (ProcessOwner | undefined)[]): Promise<voi
   await Promise.all(groups.map((pid) => endProcessTree(pid, 1_000)))
   const survivor = groups.flatMap((pid) => listProcessTree(pid))[0]
   if (survivor) throw new Error(`Process ${survivor.pid} of a background job does not end.`)
+}
+
+function sendSignal(pid: number): void {
+  try {
+    process.kill(pid, 'SIGTERM')
+  } catch (error) {
+    if (!hasErrorCode(error, 'ESRCH')) throw error
+  }
 }
 
 /** While anything of a group runs, its id belongs to it, also when the first process has ended. */

@@ -20,6 +20,9 @@ const OLD_FOLDER_MS = 60_000
 let leftoversRemoved: Promise<void> | undefined
 let prepared: Promise<PipeEnds | undefined> | undefined
 
+/** As much as such a pipe holds. */
+const READ_BYTES = 64 * 1024
+
 /** For a process, which keeps the end that it writes to. */
 export interface OutputPipe {
   reader: Socket
@@ -29,13 +32,21 @@ export interface OutputPipe {
 /**
  * One pipe for both outputs of a process, as a terminal has. Node.js gives a process two sockets: what it writes to
  * them arrives out of order, and scripts cannot open /dev/stderr. Answers nothing where the system has no such pipes.
+ *
+ * What `onOutput` gets is good for the length of the call: new memory for each piece would take longer than the reading.
  */
-export async function takeOutputPipe(): Promise<OutputPipe | undefined> {
+export async function takeOutputPipe(onOutput: (output: Buffer) => void): Promise<OutputPipe | undefined> {
   const taken = prepared ?? openPipe()
   prepared = undefined
   const ends = await taken
   if (!ends) return undefined
-  return { reader: new Socket({ fd: ends.readFd, readable: true, writable: false }), writeFd: ends.writeFd }
+  const buffer = Buffer.allocUnsafeSlow(READ_BYTES)
+  const callback = (size: number) => {
+    onOutput(buffer.subarray(0, size))
+    return true
+  }
+  const reader = new Socket({ fd: ends.readFd, readable: true, writable: false, onread: { buffer, callback } })
+  return { reader: reader.resume(), writeFd: ends.writeFd }
 }
 
 /** Spares the next command the wait. */

@@ -46,13 +46,13 @@ export async function runProcess(
   signal: AbortSignal,
   onStart?: (pid: number) => void,
 ): Promise<ProcessEnd> {
-  const pipe = stdout === stderr ? await takeOutputPipe() : undefined
+  const pipe = stdout === stderr ? await takeOutputPipe((output) => stdout.append(output)) : undefined
   prepareCommandGuard()
   const child = startProcess(request, pipe, signal)
+  if (!pipe) collect(child.stdout, stdout)
+  if (!pipe) collect(child.stderr, stderr)
   const outputs = pipe ? [pipe.reader] : [child.stdout, child.stderr].filter((stream) => stream !== null)
-  // Of two streams, each decodes for itself: a character may arrive in two pieces, with the other's output between them.
-  if (!pipe) for (const stream of outputs) stream.setEncoding('utf8')
-  const outputEnded = Promise.all(outputs.map((stream) => collect(stream, stream === child.stderr ? stderr : stdout)))
+  const outputEnded = Promise.all(outputs.map(hasClosed))
   const { pid } = child
   if (pid === undefined) throw await explainFailedStart(child, request.cwd)
 
@@ -90,8 +90,12 @@ function startProcess(request: ProcessRequest, pipe: OutputPipe | undefined, sig
   }
 }
 
-function collect(stream: Readable, sink: OutputSink): Promise<unknown> {
-  stream.on('data', (output: string | Buffer) => sink.append(output))
+/** Each stream decodes for itself: a character may arrive in two pieces, with the other stream's output between them. */
+function collect(stream: Readable | null, sink: OutputSink): void {
+  stream?.setEncoding('utf8').on('data', (output: string) => sink.append(output))
+}
+
+function hasClosed(stream: Readable): Promise<unknown> {
   return new Promise((resolve) => {
     stream.on('error', () => {}).once('close', resolve)
   })

@@ -25,7 +25,7 @@ const jobs: BackgroundJobSummary[] = [
 ]
 
 export default {
-  title: 'Background jobs',
+  title: 'What runs outside of turns',
   examples: {
     'In every state': (
       <div className="max-w-110 border border-border">

@@ -1,0 +1,76 @@
+import { spawnSync } from 'node:child_process'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { runProcess } from '@loomdesk/engine-core/processes'
+import { BackgroundJobService } from '../src/main/jobs/backgroundJobService.ts'
+import { JobLogWriter } from '../src/main/jobs/jobLog.ts'
+import { makeFolderOnDisk, type Measurement, timeByTurns } from './measure.ts'
+
+const FLOOD = 'yes "A line of a build that says a lot about little." | head -c 100000000'
+const JOBS = 10
+const REST_MS = 20_000
+
+export const title = 'Background jobs'
+
+/** Compares the log of a job with a shell's, and adds up what jobs take that do nothing. */
+export async function bench(): Promise<Measurement[]> {
+  const folder = makeFolderOnDisk()
+  try {
+    const { logged, redirected } = await timeByTurns(7, {
+      redirected: (round) => spawnSync('/bin/sh', ['-c', `${FLOOD} > ${join(folder, `redirected-${round}`)}`]),
+      logged: (round) => logFlood(join(folder, `${round}.log`)),
+    })
+    return [
+      {
+        name: '100 MB of output until they are logged',
+        value: logged,
+        unit: 'ms',
+        baseline: { name: "a shell's redirection", value: redirected },
+        goal: { underTimes: 1.5 },
+        detail: 'Through a pipe: a script that writes to /dev/stderr would empty the file behind a redirection.',
+      },
+      {
+        name: `${JOBS} jobs at rest, in one second`,
+        value: await measureRest(folder),
+        unit: 'ms',
+        goal: { under: 10 },
+        detail: 'Of a processor core, with the application that looks after them.',
+      },
+    ]
+  } finally {
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+async function logFlood(path: string): Promise<void> {
+  const log = new JobLogWriter(path)
+  const program = { executable: '/bin/sh', args: ['-c', FLOOD], isolation: { mode: 'off' } } as const
+  await runProcess(program, { stdout: log, stderr: log }, new AbortController().signal)
+}
+
+async function measureRest(dataDir: string): Promise<number> {
+  const log = { debug() {}, info() {}, warn() {}, error() {}, isLevelEnabled: () => false }
+  const jobs = new BackgroundJobService({ dataDir, log, now: Date.now, listSecrets: () => [], emit() {} })
+  const cwd = join(dataDir, 'project')
+  mkdirSync(cwd)
+  const start = () => jobs.start({ sessionId: 'chat', name: 'Rest', process: { command: 'sleep 1000' }, cwd })
+  const workers = Array.from({ length: JOBS }, start).flatMap(({ pid }) => pid ?? [])
+  try {
+    // A program that has just started is not at rest yet.
+    await sleep(30_000)
+    const before = readProcessorTime(workers)
+    await sleep(REST_MS)
+    return ((readProcessorTime(workers) - before) / REST_MS) * 1000
+  } finally {
+    await jobs.cancelAll('chat')
+    jobs.close()
+  }
+}
+
+/** Of this process and the workers, in milliseconds. */
+function readProcessorTime(workers: readonly number[]): number {
+  const { user, system } = process.cpuUsage()
+  const times = workers.map((pid) => Number.parseInt(readFileSync(`/proc/${pid}/schedstat`, 'utf8'), 10) / 1e6)
+  return times.reduce((sum, time) => sum + time, (user + system) / 1000)
+}
