@@ -22,7 +22,7 @@ beforeEach(() => {
   }
   folders = { projectPath: join(root, 'project'), workspaceRoot: join(root, 'project') }
   const memoryDir = join(root, 'data', 'memory')
-  const memory = { resolveSessionMemoryDir: () => memoryDir, resolveDefaultMemoryDir: () => memoryDir }
+  const memory = { listMemoryDirs: () => [memoryDir], listDefaultMemoryDirs: () => [memoryDir] }
   scopes = new AccessScopes({ ...base, memory })
 })
 

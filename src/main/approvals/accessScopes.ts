@@ -16,12 +16,12 @@ import { areProjectRulesTrusted } from './projectRules.ts'
 import { resolveSessionScope, type SessionGrant } from './resolveSessionScope.ts'
 import { describeAccess, toScopeSnapshot } from './scopeSnapshot.ts'
 
-/** Where a project's memory lies, which agents may always read and write. */
+/** Where the memories of a project and of its person lie, which agents may always read and write. */
 export interface MemoryFolders {
-  /** Nothing while the memory is off. */
-  resolveSessionMemoryDir: (projectPath: string) => string | undefined
-  /** Where it lies unless the person has chosen another folder. */
-  resolveDefaultMemoryDir: (projectPath: string) => string | undefined
+  /** None while the memory is off. */
+  listMemoryDirs: (projectPath: string) => readonly string[]
+  /** Where they lie unless the person has chosen another folder. */
+  listDefaultMemoryDirs: (projectPath: string) => readonly string[]
 }
 
 interface Needs extends Pick<ServiceBase, 'config' | 'now'> {
@@ -74,9 +74,9 @@ export class AccessScopes {
   /** What the settings show of a session. */
   scopeSnapshotFor(sessionId: string, folders: SessionFolders): ScopeSnapshot {
     const { scope, errors, projectRules } = this.#resolve(folders, this.#grants.get(sessionId))
-    const defaultMemoryDir = this.#needs.memory?.resolveDefaultMemoryDir(folders.projectPath)
+    const defaultMemoryDirs = this.#needs.memory?.listDefaultMemoryDirs(folders.projectPath)
     return {
-      ...toScopeSnapshot(scope, folders.workspaceRoot, errors, defaultMemoryDir),
+      ...toScopeSnapshot(scope, folders.workspaceRoot, errors, defaultMemoryDirs),
       ...(projectRules && { projectRules }),
     }
   }
@@ -85,7 +85,7 @@ export class AccessScopes {
     const { config, memory } = this.#needs
     const { scope, errors, sha256 } = resolveSessionScope({
       projectPath: workspaceRoot,
-      memoryDir: memory?.resolveSessionMemoryDir(projectPath),
+      memoryDirs: memory?.listMemoryDirs(projectPath),
       quickScope: config.get(quickScopeName),
       userRules: config.get(pathRules),
       grants,

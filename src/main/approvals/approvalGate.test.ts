@@ -32,7 +32,7 @@ beforeEach(() => {
   const approvals = openApprovals({
     ...base,
     appDataDir: join(root, 'appData'),
-    memory: { resolveSessionMemoryDir: () => memoryDir, resolveDefaultMemoryDir: () => memoryDir },
+    memory: { listMemoryDirs: () => [memoryDir], listDefaultMemoryDirs: () => [memoryDir] },
     sessions: {
       getSession: (sessionId) => (sessionId === 's1' ? session : undefined),
       setPendingApproval: (_sessionId, pending) => void (session.isWaiting = pending),
@@ -134,7 +134,7 @@ test('a person reads of every outside file that their answer would open', async 
   const files = ['a.txt', 'b.txt'].map((name) => join(root, 'elsewhere', name))
   const reading = read(...files)
   expect(listCards()[0]?.explanation.closedPaths).toEqual(
-    files.map((path) => ({ path, access: 'read', reason: 'outside', openFolders: [project, memoryDir] })),
+    files.map((path) => ({ path, access: 'read', reason: 'outside', openFolders: [project] })),
   )
   await answer('deny')
   await reading

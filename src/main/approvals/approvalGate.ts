@@ -139,7 +139,7 @@ export class ApprovalGate {
         allow: config.get(allowedCommands),
         deny: config.get(deniedCommands),
       },
-      memoryDir: memory?.resolveSessionMemoryDir(projectPath),
+      memoryDirs: memory?.listMemoryDirs(projectPath) ?? [],
       buildScopes: () => {
         const scope = this.#scopes.buildSessionScope(sessionId, session)
         return [scope, guardRules(session, this.#ownFolders, scope)]

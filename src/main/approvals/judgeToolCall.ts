@@ -20,7 +20,7 @@ import { explainApproval } from './toolRisk.ts'
 export interface ApprovalPolicy {
   mode: SessionMode
   commandRules: CommandRules
-  memoryDir: string | undefined
+  memoryDirs: readonly string[]
   /** A call must stay within all of them. They cost the most to find out, so they are made when they are needed. */
   buildScopes: () => readonly PathScope[]
   /** Whether the person lets the tool, or this very command of it, run in the project. */
@@ -99,7 +99,7 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
   const isAllowed =
     subjects.every(isStanding) ||
     isGranted ||
-    isMemoryToolCall(facts, policy.memoryDir) ||
+    isMemoryToolCall(facts, policy.memoryDirs) ||
     isToolAutoApproved(mode, facts)
   return isAllowed ? allow : ask()
 }

@@ -13,7 +13,7 @@ export interface SessionGrant {
 
 interface ScopeInput {
   projectPath: string
-  memoryDir?: string | undefined
+  memoryDirs?: readonly string[] | undefined
   quickScope?: string | undefined
   /** Texts of path rules. */
   userRules?: readonly string[]
@@ -30,13 +30,13 @@ interface ResolvedScope {
 /** Joins what the preset, the project's rules file, the person and the session's grants say. The file counts as written. */
 export function resolveSessionScope({
   projectPath,
-  memoryDir,
+  memoryDirs = [],
   quickScope: quickScopeName = 'normal',
   userRules = [],
   grants = [],
 }: ScopeInput): ResolvedScope {
   const preset = quickScope(quickScopeName, projectPath)
-  const memoryRoots: ScopeRoot[] = memoryDir ? [{ path: memoryDir, origin: 'system' }] : []
+  const memoryRoots = memoryDirs.map((path): ScopeRoot => ({ path, origin: 'system' }))
   const project = readProjectRules(projectPath)
   const ofProject = parsePathRules(project.rules, 'project')
   const ofUser = parsePathRules(userRules, 'user')

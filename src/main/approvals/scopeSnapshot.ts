@@ -7,10 +7,10 @@ export function toScopeSnapshot(
   scope: PathScope,
   projectPath: string,
   errors: ScopeError[],
-  defaultMemoryDir?: string,
+  defaultMemoryDirs: readonly string[] = [],
 ): ScopeSnapshot {
-  // This root is always there, so it does not make a preset look tuned by hand.
-  const isChosen = ({ path, origin }: ScopeRoot) => origin !== 'system' || path !== defaultMemoryDir
+  // These roots are always there, so they do not make a preset look tuned by hand.
+  const isChosen = ({ path, origin }: ScopeRoot) => origin !== 'system' || !defaultMemoryDirs.includes(path)
   const quick = describeQuickScope(
     { ...scope, readRoots: scope.readRoots.filter(isChosen), writeRoots: scope.writeRoots.filter(isChosen) },
     projectPath,

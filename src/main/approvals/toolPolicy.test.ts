@@ -53,8 +53,8 @@ test.each([
   ['run_commands', { path: memory }, false],
 ])('%s with %j stays in the memory: %s', (toolName, input, isMemory) => {
   const facts = describeCall(toolName, input, project)
-  expect(isMemoryToolCall(facts, memory)).toBe(isMemory)
-  expect(isMemoryToolCall(facts, undefined)).toBe(false)
+  expect(isMemoryToolCall(facts, ['/other', memory])).toBe(isMemory)
+  expect(isMemoryToolCall(facts, [])).toBe(false)
 })
 
 test.each([

@@ -42,12 +42,13 @@ function writesOnlyMarkdown(facts: ToolCallFacts): boolean {
   )
 }
 
-/** Whether a file tool stays within the project's memory, judged by the text of its paths: links are not followed. */
-export function isMemoryToolCall(facts: ToolCallFacts, memoryDir: string | undefined): boolean {
+/** Whether a file tool stays within the memories, judged by the text of its paths: links are not followed. */
+export function isMemoryToolCall(facts: ToolCallFacts, memoryDirs: readonly string[]): boolean {
   const { targets } = facts
-  if (!memoryDir || !onlyDoes(facts, 'read', 'write') || targets === 'unknown') return false
-  // A relative path belongs to the session's folder, which is never the memory.
-  return targets.length > 0 && targets.every(({ path }) => isAbsolute(path) && isPathInside(resolve(memoryDir), path))
+  if (!onlyDoes(facts, 'read', 'write') || targets === 'unknown') return false
+  // A relative path belongs to the session's folder, which is never a memory.
+  const isInMemory = (path: string) => isAbsolute(path) && memoryDirs.some((dir) => isPathInside(resolve(dir), path))
+  return targets.length > 0 && targets.every(({ path }) => isInMemory(path))
 }
 
 export interface PathVerdict {
@@ -92,7 +93,9 @@ function describeClosedPath(decision: PathDecision, scope: PathScope): ClosedPat
   }
   if (decision.reason === 'narrower_read') return { path, access, reason: 'unreadable' }
   const roots = access === 'read' ? scope.readRoots : scope.writeRoots
-  return { path, access, reason: 'outside', openFolders: roots.map((root) => root.path) }
+  // Those that the application opens for itself would tell the person nothing.
+  const openFolders = roots.filter(({ origin }) => origin !== 'system').map((root) => root.path)
+  return { path, access, reason: 'outside', openFolders }
 }
 
 const OWN_MCP_PREFIX = 'mcp__loomdesk__'

@@ -23,7 +23,7 @@ export function createMemoryExtension({
   return {
     name: 'memory',
     async setup(api) {
-      await ensureMemoryDir(memoryDir)
+      await Promise.all([memoryDir, personalMemoryDir].map(ensureMemoryDir))
       // It stays as it is for as long as the engine holds the session, or each memory would cost the provider's cache.
       api.registerRule({
         id: 'memory',

@@ -3,7 +3,12 @@ import { memoryDirectory, memoryEnabled, teamMemoryEnabled } from '@loomdesk/ipc
 import type { ServiceBase } from '../service/index.ts'
 import { readEnvFlag } from './readEnvFlag.ts'
 import { resolveActiveTeamDir } from './teamMemoryStore.ts'
-import { MemoryPathError, resolveDefaultMemoryDir, resolveProjectMemoryDir } from './memoryPaths.ts'
+import {
+  MemoryPathError,
+  resolveDefaultMemoryDir,
+  resolvePersonalMemoryDir,
+  resolveProjectMemoryDir,
+} from './memoryPaths.ts'
 
 /** Turned on, agents remember nothing, and turned off, they do, whatever the settings say. */
 const MEMORY_DISABLE_ENV_VAR = 'LOOMDESK_DISABLE_MEMORY'
@@ -28,6 +33,21 @@ export class MemoryFolders {
   resolveSessionMemoryDir(projectPath: string): string | undefined {
     if (!this.#resolved.has(projectPath)) this.#resolved.set(projectPath, this.#resolve(projectPath))
     return this.#resolved.get(projectPath)
+  }
+
+  /** What agents remember in all projects. */
+  get personalMemoryDir(): string {
+    return resolvePersonalMemoryDir(this.#needs.homeDir)
+  }
+
+  /** For the approvals: agents may always read and write there. */
+  listMemoryDirs(projectPath: string): string[] {
+    const memoryDir = this.resolveSessionMemoryDir(projectPath)
+    return memoryDir === undefined ? [] : [memoryDir, this.personalMemoryDir]
+  }
+
+  listDefaultMemoryDirs(projectPath: string): string[] {
+    return [this.resolveDefaultMemoryDir(projectPath), this.personalMemoryDir]
   }
 
   /** Nothing while agents remember nothing of the team. */

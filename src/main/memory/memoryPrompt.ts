@@ -28,7 +28,7 @@ export async function buildMemoryPrompt(folders: MemoryFolders): Promise<string>
     '',
     'Build it up over time so that future conversations start with a real picture of who the user is, how they want to work, and the context behind what they ask for. If they tell you to remember something, save it right away; if they tell you to forget something, find it and remove it.',
     '',
-    TYPES_SECTION,
+    typesSection(personalMemoryDir),
     '',
     WHAT_NOT_TO_SAVE_SECTION,
     '',
@@ -89,12 +89,16 @@ async function renderCategoriesBlock(title: string, memoryDir: string | undefine
   return [`### ${title}`, '', ...entries, '']
 }
 
-const TYPES_SECTION = `## What to remember
+function typesSection(personalMemoryDir: string): string {
+  return `## What to remember
 
 - \`user\`: who the user is, what they know and what they are responsible for.
 - \`feedback\`: how they want you to work: what they corrected, and what they confirmed. Say why, so that you can tell when it applies.
 - \`project\`: what is going on here that the files do not tell: decisions, deadlines, reasons. Write dates in full.
-- \`reference\`: where to find what lies outside the project, such as boards, documents and dashboards.`
+- \`reference\`: where to find what lies outside the project, such as boards, documents and dashboards.
+
+What is true of the user in every project goes into their personal memory at \`${personalMemoryDir}\`, by category: all their sessions see its \`CATEGORIAS.md\`.`
+}
 
 const WHAT_NOT_TO_SAVE_SECTION = `## What not to save
 

@@ -1,4 +1,4 @@
-import type { MessageBuilderContribution } from '@loomdesk/engine-core'
+import { isContextMessage, type MessageBuilderContribution } from '@loomdesk/engine-core'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 
 const PROJECT_MEMORY_MESSAGE_BUILDER_NAME = 'project-memory'
@@ -34,38 +34,54 @@ interface BuilderOptions {
  */
 export function createProjectMemoryMessageBuilder(options: BuilderOptions): MessageBuilderContribution {
   const { memories, getEntries, recall } = options
+  /** What has not changed stays the same object, by which the engine knows it again. */
+  const written = new WeakMap<ProviderMessage, { reminder: string; message: ProviderMessage }>()
+  const write = (message: ProviderMessage, reminder: string) => {
+    const earlier = written.get(message)
+    if (earlier?.reminder === reminder) return earlier.message
+    const changed = withReminder(message, reminder)
+    written.set(message, { reminder, message: changed })
+    return changed
+  }
   return {
     name: PROJECT_MEMORY_MESSAGE_BUILDER_NAME,
     async build(messages, { signal }) {
       const newest = messages.findLast(isFromPerson)
-      if (!newest?.id) return messages
-      if (!memories.has(newest.id)) {
-        const known = new Set(messages.flatMap(({ id = '' }) => memories.get(id)?.recalled ?? []).map(nameOf))
+      if (!newest) return messages
+      if (!memories.has(idOf(newest))) {
+        const known = new Set(messages.flatMap((message) => memories.get(idOf(message))?.recalled ?? []).map(nameOf))
         const recalled = await recall(textOf(newest), known, signal)
         // A stopped turn that goes on asks again.
         if (signal?.aborted) return messages
-        memories.set(newest.id, { entries: await getEntries(), recalled })
+        memories.set(idOf(newest), { entries: await getEntries(), recalled })
       }
-      return addMemories(messages, memories)
+      return addMemories(messages, memories, write)
     },
   }
 }
 
 /** The same notes are there once, with the first message that has them. */
-function addMemories(messages: readonly ProviderMessage[], memories: MessageMemories): ProviderMessage[] {
+function addMemories(
+  messages: readonly ProviderMessage[],
+  memories: MessageMemories,
+  write: (message: ProviderMessage, reminder: string) => ProviderMessage,
+): ProviderMessage[] {
   let known = ''
   return messages.map((message) => {
-    const memory = memories.get(message.id ?? '')
+    const memory = memories.get(idOf(message))
     if (!memory) return message
     const { entries, recalled } = memory
     const parts = [...(entries === known ? [] : [entries]), ...recalled.map(({ text }) => text)]
     known = entries
     const reminder = formatProjectMemory(parts.join('\n\n'))
-    if (reminder === '') return message
-    const { content } = message
-    const written = typeof content === 'string' ? [{ type: 'text', text: content } as const] : content
-    return { ...message, content: [{ type: 'text', text: reminder }, ...written] }
+    return reminder === '' ? message : write(message, reminder)
   })
+}
+
+function withReminder(message: ProviderMessage, reminder: string): ProviderMessage {
+  const { content } = message
+  const written = typeof content === 'string' ? [{ type: 'text', text: content } as const] : content
+  return { ...message, content: [{ type: 'text', text: reminder }, ...written] }
 }
 
 /** Empty where there is nothing to say. */
@@ -78,12 +94,21 @@ ${notes.trim()}
 </system-reminder>`
 }
 
-/** Results of tools, reminders of the loop and summaries are written for the model, too, but answer nobody. */
-function isFromPerson({ role, content, metadata }: ProviderMessage): boolean {
+/** Results of tools, reminders of the loop and summaries are written for the model, too, but ask for nothing. */
+function isFromPerson(message: ProviderMessage): boolean {
+  const { role, content, metadata } = message
   const hasWords = typeof content === 'string' || content.some(({ type }) => type !== 'tool_result')
-  const isWritten =
-    metadata?.internal || metadata?.kind === 'compaction_summary' || metadata?.kind === 'session_continuity'
+  const isWritten = metadata?.internal || (isContextMessage(message) && !isCopy(message))
   return role === 'user' && hasWords && !isWritten
+}
+
+/** A compaction keeps a copy of what the person asked for. */
+function isCopy({ metadata }: ProviderMessage): boolean {
+  return typeof metadata?.copyOf === 'string'
+}
+
+function idOf(message: ProviderMessage): string {
+  return String(isCopy(message) ? message.metadata?.copyOf : message.id)
 }
 
 function textOf({ content }: ProviderMessage): string {

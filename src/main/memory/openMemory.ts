@@ -10,7 +10,6 @@ import { MemoryFolders } from './memoryFolders.ts'
 import { buildMemoryHandlers } from './memoryHandlers.ts'
 import { createMemoryModel, type MemoryModelNeeds } from './memoryModel.ts'
 import { MemoryProposals } from './memoryProposals.ts'
-import { resolvePersonalMemoryDir } from './memoryPaths.ts'
 import { ProjectNotes, type RememberingSession } from './projectNotes.ts'
 import { SessionMemories } from './sessionMemories.ts'
 
@@ -28,7 +27,7 @@ interface Needs extends ServiceBase, MemoryModelNeeds {
 
 /** Opens what agents remember of a session when its conversation is summed up, and from one session to the next. */
 export function openMemory(needs: Needs) {
-  const { config, dataDir, homeDir, now, getSession, listSessions, renewEngines } = needs
+  const { config, dataDir, now, getSession, listSessions, renewEngines } = needs
   const ask = createMemoryModel(needs)
   const folders = new MemoryFolders(needs)
   const notes = new ProjectNotes({ ...needs, folders })
@@ -58,7 +57,7 @@ export function openMemory(needs: Needs) {
         memoryDir !== undefined &&
         createMemoryExtension({
           memoryDir,
-          personalMemoryDir: resolvePersonalMemoryDir(homeDir),
+          personalMemoryDir: folders.personalMemoryDir,
           teamMemoryDir: folders.resolveTeamDir(session.projectPath),
           getLanguage: () => config.get(language) ?? 'es',
           messageBuilder: sessions.createMessageBuilder(sessionId),

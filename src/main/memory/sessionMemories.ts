@@ -37,10 +37,14 @@ export class SessionMemories {
 
   /** Gives the session's messages what is known of the project. */
   createMessageBuilder(sessionId: string): MessageBuilderContribution {
-    const { notes, getSession } = this.#needs
+    const { notes, getSession, log } = this.#needs
     return createProjectMemoryMessageBuilder({
       memories: this.#require(sessionId).messages,
-      getEntries: () => notes.readEntries(getSession(sessionId)),
+      getEntries: () =>
+        notes.readEntries(getSession(sessionId)).catch((error: unknown) => {
+          log.error({ err: error, sessionId }, 'The notes of a project could not be read')
+          return ''
+        }),
       recall: (message, known, signal) => this.#recall(sessionId, message, known, signal),
     })
   }
