@@ -57,7 +57,9 @@ export function withCompactions(
   timeOf: (row: ChatEvent) => number,
 ): ChatEvent[] {
   const all: ChatEvent[] = []
-  let placed = 0
+  // Of those whose messages were removed, the last one says with what the conversation begins.
+  const begin = rows[0] && timeOf(rows[0])
+  let placed = Math.max(0, compactions.filter(({ createdAt }) => createdAt < (begin ?? 0)).length - 1)
   const placeBefore = (time: number) => {
     for (let next = compactions[placed]; next && next.createdAt < time; next = compactions[placed]) {
       const { id, tokensBefore, tokensAfter } = next
