@@ -5,13 +5,16 @@ import { type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
 import { createTool, type ProviderMessage } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import { startModelServer } from '../test/support/modelServer/index.ts'
-import { makeFolderOnDisk, type Measurement, time, timeByTurns } from './measure.ts'
+import { makeFolderOnDisk, type Measurement, median, time, timeByTurns } from './measure.ts'
 
 const LONG = 10_000
 const ROUNDS = 15
 const IDLE_SESSIONS = 50
 const IDLE_MESSAGES = 100
 const WAITING_TOOLS = 1200
+
+/** Good enough for a summary. */
+const ANSWER = 'All of it was about one long conversation, in which people asked for nothing else than to go on.'
 
 export const title = 'Sessions in the engine'
 
@@ -23,6 +26,7 @@ export async function bench(): Promise<Measurement[]> {
     const config = await configure(folder)
     return [
       ...(await measureTurns(core, config)),
+      ...(await measureCompaction(core, config)),
       await measureWaitingTools(core, config),
       await measureIdleSessions(core, config),
     ]
@@ -49,6 +53,51 @@ async function measureTurns(core: TarvoCore, config: SessionConfig): Promise<Mea
       value: turns.long,
       unit: 'ms',
       baseline: { name: 'one of a new session', value: turns.short },
+    },
+  ]
+}
+
+/** What it costs to look before each request whether the conversation still fits, and to make it fit. */
+async function measureCompaction(core: TarvoCore, config: SessionConfig): Promise<Measurement[]> {
+  const { modelId, providerConfig } = config
+  const knownModels = { [modelId]: { id: modelId, contextWindow: 4_000_000 } }
+  let askedAt = 0
+  const watched = {
+    ...providerConfig!,
+    fetch: async () => {
+      askedAt = performance.now()
+      return providerConfig!.fetch!('')
+    },
+  }
+  const times: Record<string, number[]> = { unchecked: [], checked: [] }
+  for (const sessionId of Object.keys(times)) {
+    await core.replaceMessages(sessionId, createConversation(LONG))
+    const compaction = { enabled: sessionId === 'checked' }
+    const sessionConfig = { ...config, sessionId, knownModels, compaction, providerConfig: watched }
+    await core.start({ config: sessionConfig, interactive: true })
+  }
+  for (let round = 0; round < ROUNDS; round += 1) {
+    for (const [sessionId, measured] of Object.entries(times)) {
+      const start = performance.now()
+      await core.send({ sessionId, prompt: 'Go on.' })
+      measured.push(askedAt - start)
+    }
+  }
+  const compacting = await time(() => core.compact('checked', new AbortController().signal))
+  await Promise.all(Object.keys(times).map((sessionId) => core.stop(sessionId)))
+  return [
+    {
+      name: `from a message to its request after ${LONG} others, with a look at their size`,
+      value: median(times['checked']!),
+      unit: 'ms',
+      baseline: { name: 'without it', value: median(times['unchecked']!) },
+      goal: { underTimes: 1.1 },
+    },
+    {
+      name: `to sum ${LONG} messages up, without the model’s time`,
+      value: compacting,
+      unit: 'ms',
+      goal: { under: 300 },
     },
   ]
 }
@@ -96,7 +145,7 @@ async function measureIdleSessions(core: TarvoCore, config: SessionConfig): Prom
 /** The model's answer comes from memory, so that only the engine is measured. */
 async function configure(cwd: string): Promise<SessionConfig> {
   await using server = await startModelServer()
-  server.play(['Fine.'])
+  server.play([ANSWER])
   const request = { model: 'pretend-large', stream: true, messages: [{ role: 'user', content: 'Go on.' }] }
   const response = await fetch(`${server.url}/chat/completions`, { method: 'POST', body: JSON.stringify(request) })
   const answer = await response.text()
