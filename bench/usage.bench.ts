@@ -23,7 +23,6 @@ export async function bench(): Promise<Measurement[]> {
     const metrics = new MetricsStore({ dataDir, log, config, now: Date.now })
     const record = () =>
       metrics.recordTurn({
-        endedAt: Date.now(),
         provider: 'groq',
         model: 'model-1',
         account: 'work',

@@ -73,7 +73,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     getPerson: () => account.auth.status().user?.id ?? 'local',
     readAuxiliaryModel: providers.readAuxiliaryModel,
     askOnceDetailed: providers.askOnceDetailed,
-    charge: (sessionId, costUsd) => sessions.manager.changes.charge(sessionId, costUsd),
+    charge: (sessionId, use) => sessions.manager.changes.charge(sessionId, use),
     renewEngines: () => sessions.manager.engines.listStarted().forEach((id) => sessions.manager.engines.renew(id)),
   })
   const attachments = openAttachments({ ...base, listSecrets: () => providers.store.listApiKeys() })

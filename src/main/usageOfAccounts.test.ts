@@ -6,6 +6,12 @@ import { LOCAL_DEVICE_ID } from './ipc/index.ts'
 import { openServices } from './services.ts'
 
 const modelId = 'pretend-large'
+const SUMMARY = `## 1. Primary Request and Intent
+A greeting.
+## 7. Pending Tasks
+None that anybody knows of.
+## 8. Current Work
+The greeting was said.`
 
 /** Two accounts of the same service, which tells them apart by a header. */
 async function open() {
@@ -74,16 +80,19 @@ test('each session shows the limits of its own account, also after a restart', a
   expect(await readPercents((await start()).ask)).toEqual(percents)
 })
 
-test('the month of each account is what its sessions have cost, also of a turn that was stopped', async () => {
+test('the month of each account is what its sessions have cost, with stopped turns and summaries', async () => {
   const { base, server, ask, work, hasEnded } = await open()
   server.play({
     greet: ['Hello.'],
+    '*': [SUMMARY],
     wait: [{ call: 'run_commands', input: { commands: ['true'] } }, ['Well', { wait: Infinity }]],
   })
   const [greeted, stopped] = [await work('work', 'greet'), await work('home', 'wait')]
   await expect.poll(() => base.events.some((event) => JSON.stringify(event).includes('Well'))).toBe(true)
   await ask('session:stop', { sessionId: stopped })
   for (const sessionId of [greeted, stopped]) await hasEnded(sessionId)
+  const { compacted } = await ask('session:compact', { sessionId: greeted })
+  expect(compacted).toBe(true)
 
   const { providers } = await ask('usage:report')
   expect(providers).toMatchObject([
@@ -91,15 +100,9 @@ test('the month of each account is what its sessions have cost, also of a turn t
     { id: 'home', billing: 'local', monthlyTokenLimit: undefined, models: [{ model: modelId, turns: 1 }] },
   ])
   for (const [index, sessionId] of [greeted, stopped].entries()) {
-    const [turn] = await ask('session:readTurns', { sessionId })
     const session = await ask('session:get', { sessionId })
-    const { tokensIn, tokensOut, costUsd } = providers[index]!.totals
-    expect({ tokensIn, tokensOut, costUsd }).toEqual({
-      tokensIn: turn?.tokensIn,
-      tokensOut: turn?.tokensOut,
-      costUsd: session?.spentUsd,
-    })
-    expect(costUsd).toBeGreaterThan(0)
+    expect(session?.spentUsd).toBeGreaterThan(0)
+    expect(providers[index]?.totals.costUsd).toBeCloseTo(session?.spentUsd ?? 0, 12)
   }
   const overview = await ask('usage:overview', { sessionId: greeted })
   expect(overview).toMatchObject({

@@ -1,3 +1,4 @@
+import type { TokenUse } from '../providers/index.ts'
 import type { RememberingSession } from './projectNotes.ts'
 
 interface ModelPair {
@@ -15,11 +16,9 @@ interface Question {
 export interface MemoryModelNeeds {
   getSession: (sessionId: string) => RememberingSession
   readAuxiliaryModel: () => ModelPair | undefined
-  askOnceDetailed: (
-    question: Question & ModelPair & { thinking: false },
-  ) => Promise<{ text: string; costUsd?: number | undefined }>
+  askOnceDetailed: (question: Question & ModelPair & { thinking: false }) => Promise<{ text: string; use: TokenUse }>
   /** Adds to what the session has cost. */
-  charge: (sessionId: string, costUsd: number | undefined) => void
+  charge: (sessionId: string, use: TokenUse) => Promise<void>
 }
 
 /** Has a model answer on behalf of a session, which pays for it. */
@@ -34,8 +33,8 @@ export function createMemoryModel({
 }: MemoryModelNeeds): AskForSession {
   return async (sessionId, question, chosen) => {
     const { providerId = '', modelId = '' } = chosen ?? readAuxiliaryModel() ?? getSession(sessionId)
-    const { text, costUsd } = await askOnceDetailed({ ...question, providerId, modelId, thinking: false })
-    charge(sessionId, costUsd)
+    const { text, use } = await askOnceDetailed({ ...question, providerId, modelId, thinking: false })
+    await charge(sessionId, use)
     return text
   }
 }

@@ -10,6 +10,7 @@ import { openMemory } from './openMemory.ts'
 
 const sessionId = 's1'
 const DAY_MS = 24 * 60 * 60_000
+const use = { provider: 'groq', model: 'own', tokensIn: 1, tokensOut: 1 }
 
 interface Options {
   settings?: object
@@ -28,8 +29,8 @@ function open({ settings, answer = async () => '' }: Options = {}) {
     listSessions: () => [session],
     renewEngines() {},
     readAuxiliaryModel: () => undefined,
-    askOnceDetailed: async (question) => ({ text: await answer(question) }),
-    charge() {},
+    askOnceDetailed: async (question) => ({ text: await answer(question), use }),
+    charge: async () => {},
     getPerson: () => 'ana',
   })
   onTestFinished(memory.dispose)

@@ -1,7 +1,7 @@
 import { createHandlerAsync } from '@loomdesk/engine-llms'
 import { formatError, type ProviderConfig, type UsageReport } from '@loomdesk/engine-shared'
 import type { ModelConnection, ProviderStore } from './providerStore.ts'
-import { readTurnCost } from './turnCost.ts'
+import { describeUse, type TokenUse } from './turnCost.ts'
 
 const DEFAULT_TIMEOUT_MS = 90_000
 
@@ -29,8 +29,7 @@ export class AskOnceError extends Error {
 
 interface Answer {
   text: string
-  /** In US dollars. Absent where nobody knows, or a plan pays. */
-  costUsd?: number | undefined
+  use: TokenUse
 }
 
 /** Asks a model one question outside any session. Answers the whole text, never a part of it. */
@@ -49,7 +48,7 @@ export async function askOnceDetailed(providers: ProviderStore, question: Questi
     const { text, usage } = await readAnswer({ ...connection, thinking, abortSignal }, question)
     abortSignal.throwIfAborted()
     if (text.trim() === '') throw new Error('The model answered nothing.')
-    return { text, costUsd: readTurnCost(providers.getServiceId(question.providerId), usage) }
+    return { text, use: describeUse(providers, question, usage ?? {}) }
   } catch (error) {
     if (signal?.aborted) throw new AskOnceError('aborted', 'The question was withdrawn.', { cause: error })
     if (limit.aborted) {

@@ -8,7 +8,7 @@ import {
 } from '@loomdesk/engine-shared'
 import { localizedError, type ChannelAnswer } from '@loomdesk/ipc'
 import { CompactionBoundary, type CompactionFailure } from '@loomdesk/ipc/areas/session'
-import { readTurnCost } from '../providers/index.ts'
+import { describeUse } from '../providers/index.ts'
 import type { SessionAccess } from './access/sessionAccess.ts'
 import type { CompactionStore } from './compactionStore.ts'
 import { prepareStart } from './engineStart.ts'
@@ -105,8 +105,7 @@ export class Compactions {
         stopped.throwIfAborted()
         await this.#load(sessionId, stopped, transcriptNeedsRepair(messages))
         const { usage, ...result } = await engine.engine.compact(sessionId, stopped)
-        const provider = providers.getServiceId(store.requireRecord(sessionId).providerId ?? '')
-        changes.charge(sessionId, readTurnCost(provider, usage))
+        await changes.charge(sessionId, describeUse(providers, store.requireRecord(sessionId), usage))
         return result
       } catch (error) {
         if (!stopped.aborted) throw error

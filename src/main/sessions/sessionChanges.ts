@@ -1,11 +1,12 @@
 import type { SessionMode } from '@loomdesk/ipc'
 import type { SessionState } from '@loomdesk/ipc/areas/session'
+import type { TokenUse } from '../providers/index.ts'
 import type { RunningTurns } from './runningTurns.ts'
 import { type SessionRecord, toSummary } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionFields, SessionStore } from './sessionStore.ts'
 
-interface Needs extends Pick<SessionServices, 'broadcast' | 'now'> {
+interface Needs extends Pick<SessionServices, 'broadcast' | 'modules' | 'now'> {
   store: SessionStore
   turns: RunningTurns
   quitting: AbortSignal
@@ -47,9 +48,11 @@ export class SessionChanges {
     if (previous) this.#announce(record, previous)
   }
 
-  /** Adds to what the session has cost, in US dollars. Nothing is free or has no known price. */
-  charge(sessionId: string, costUsd: number | undefined): void {
+  /** Adds to what the session has cost: for a turn, or for what models have done beside the turns. */
+  async charge(sessionId: string, use: TokenUse, turns: 0 | 1 = 0): Promise<void> {
+    const { costUsd } = use
     if (costUsd) this.update(sessionId, ({ spentUsd }) => ({ spentUsd: spentUsd + costUsd }))
+    for (const module of this.#needs.modules) await module.onUse?.(sessionId, use, turns)
   }
 
   rename(sessionId: string, title: string): void {

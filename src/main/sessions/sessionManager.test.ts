@@ -3,8 +3,8 @@ import { once } from 'node:events'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import { describe, expect, test } from 'vitest'
+import type { TokenUse } from '../providers/index.ts'
 import { HARMLESS_COMMAND, isTurnEnd } from './openSessions.fixture.ts'
 import { prepareWorld } from './prepareWorld.fixture.ts'
 
@@ -117,12 +117,12 @@ test('a session whose process was killed at work is listed as interrupted, and a
   child.kill('SIGKILL')
   await once(child, 'exit')
 
-  const ended: TurnStamp[] = []
-  const run = await start({ modules: [{ onTurnEnd: (_, turn) => void ended.push(turn) }] })
+  const used: TokenUse[] = []
+  const run = await start({ modules: [{ onUse: (_, use) => void used.push(use) }] })
   const [session] = run.sessions.store.list()
-  expect(ended).toMatchObject([{ end: 'closed', account: 'account', costUsd: expect.any(Number) }])
-  expect(session).toMatchObject({ title: 'Wait.', state: 'interrupted', spentUsd: ended[0]?.costUsd })
-  expect(run.sessions.turnLog.read(session?.id ?? '')).toEqual(ended)
+  expect(used).toMatchObject([{ account: 'account', costUsd: expect.any(Number) }])
+  expect(session).toMatchObject({ title: 'Wait.', state: 'interrupted', spentUsd: used[0]?.costUsd })
+  expect(run.sessions.turnLog.read(session?.id ?? '')).toMatchObject([{ ...used[0], end: 'closed' }])
   await run.sessions.delivery.send({ sessionId: session?.id ?? '', text: 'Are you there?' })
   await run.event(isTurnEnd)
   await expect(run.readTexts(session?.id ?? '')).resolves.toStrictEqual(['Wait.', 'Are you there?', 'Yes.'])

@@ -4,6 +4,7 @@ import type { ChannelRequest } from '@loomdesk/ipc'
 import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import type { RequestEvent, StandInAnswer } from '../approvals/index.ts'
+import type { TokenUse } from '../providers/index.ts'
 import type { SessionRecord } from './sessionRecord.ts'
 
 /**
@@ -38,8 +39,11 @@ export interface SessionModule {
    * the turn. The first module with a promise is the one that is waited for.
    */
   keepTurnOpen?(sessionId: string, signal: AbortSignal): Promise<ApplicationPrompt | undefined> | undefined
-  /** Told of every turn once it is over, also of one whose process has died meanwhile. */
-  onTurnEnd?(sessionId: string, turn: TurnStamp): void | Promise<void>
+  /**
+   * Told of all that a session is charged for: each turn once it is over, also one whose process has died meanwhile, and what
+   * models have done beside the turns.
+   */
+  onUse?(sessionId: string, use: TokenUse, turns: 0 | 1): void | Promise<void>
   /**
    * The session rests after this turn. The answer begins the next one, unless a person has stopped the session, and the
    * modules behind are asked after that.

@@ -1,6 +1,6 @@
 import type { ProviderMetrics } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
-import { readTurnCost } from '../providers/index.ts'
+import { describeUse, type TokenUse } from '../providers/index.ts'
 import type { MessageDelivery } from './messageDelivery.ts'
 import { measureWait, type RunningTurn, type RunningTurns } from './runningTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
@@ -33,12 +33,18 @@ export class TurnRest {
     const { engine, broadcast, turnLog } = this.#needs
     const endedAt = this.#needs.now()
     const transcript = engine.engine.readMessages(sessionId)
-    const provider = this.#needs.providers.getServiceId(turn.providerId ?? '')
-    const costUsd = readTurnCost(provider, turn.usage)
+    const { totalInputTokens, totalOutputTokens, totalCacheReadTokens, totalCacheWriteTokens, totalCost } =
+      turn.usage ?? {}
+    const use = describeUse(this.#needs.providers, turn, {
+      inputTokens: totalInputTokens,
+      outputTokens: totalOutputTokens,
+      cacheReadTokens: totalCacheReadTokens,
+      cacheWriteTokens: totalCacheWriteTokens,
+      totalCost,
+    })
     const stamping = this.#attempt(sessionId, 'Failed to log the finished turn', async () => {
       const stamp = describeTurn(turn, {
-        provider,
-        costUsd,
+        ...use,
         endedAt,
         messageCount: withoutContextMessages(await transcript).length,
       })
@@ -49,8 +55,7 @@ export class TurnRest {
     this.#stamping.set(sessionId, stamping)
     const stamp = await stamping
     if (this.#stamping.get(sessionId) === stamping) this.#stamping.delete(sessionId)
-    await this.#charge(sessionId, costUsd)
-    if (stamp) await this.#tellModules(sessionId, stamp)
+    await this.#charge(sessionId, use)
     if (this.#needs.quitting.aborted) return
     await this.#attempt(sessionId, 'A session could not go on after a turn', () => this.#goOn(sessionId, turn, stamp))
   }
@@ -62,30 +67,28 @@ export class TurnRest {
       const messages = withoutContextMessages(await engine.engine.readMessages(sessionId))
       const cut = messages.slice(turnLog.read(sessionId).at(-1)?.messageCount ?? 0)
       if (cut.length === 0) return
-      const { providerId = '', modelId = 'unknown', updatedAt } = store.requireRecord(sessionId)
+      const { updatedAt } = store.requireRecord(sessionId)
       const startedAt = cut[0]?.ts ?? updatedAt
       const endedAt = Math.max(startedAt, cut.at(-1)?.ts ?? startedAt)
       const sum = (field: keyof ProviderMetrics) =>
         cut.reduce((total, { metrics }) => total + (metrics?.[field] ?? 0), 0)
-      const provider = providers.getServiceId(providerId)
+      const use = describeUse(providers, store.requireRecord(sessionId), {
+        inputTokens: sum('inputTokens'),
+        outputTokens: sum('outputTokens'),
+        cacheReadTokens: sum('cacheReadTokens'),
+        cacheWriteTokens: sum('cacheWriteTokens'),
+        totalCost: sum('cost') || undefined,
+      })
       const stamp: TurnStamp = {
+        ...use,
         end: 'closed',
         startedAt,
         endedAt,
         durationMs: endedAt - startedAt,
-        tokensIn: sum('inputTokens'),
-        tokensOut: sum('outputTokens'),
-        cacheReadTokens: sum('cacheReadTokens'),
-        cacheWriteTokens: sum('cacheWriteTokens'),
-        costUsd: readTurnCost(provider, { totalCost: sum('cost') || undefined }),
-        provider,
-        model: modelId,
-        account: providerId || undefined,
         messageCount: messages.length,
       }
       await turnLog.append(sessionId, stamp)
-      await this.#charge(sessionId, stamp.costUsd)
-      await this.#tellModules(sessionId, stamp)
+      await this.#charge(sessionId, use)
     })
   }
 
@@ -94,17 +97,10 @@ export class TurnRest {
     await this.#stamping.get(sessionId)
   }
 
-  async #charge(sessionId: string, costUsd: number | undefined): Promise<void> {
+  async #charge(sessionId: string, use: TokenUse): Promise<void> {
     await this.#attempt(sessionId, 'Failed to add up what a session has cost', () =>
-      this.#needs.changes.charge(sessionId, costUsd),
+      this.#needs.changes.charge(sessionId, use, 1),
     )
-  }
-
-  async #tellModules(sessionId: string, stamp: TurnStamp): Promise<void> {
-    for (const module of this.#needs.modules) {
-      const failure = 'A session module failed at the end of a turn'
-      await this.#attempt(sessionId, failure, () => module.onTurnEnd?.(sessionId, stamp))
-    }
   }
 
   async #goOn(sessionId: string, { end }: RunningTurn, stamp: TurnStamp | undefined): Promise<void> {
@@ -136,9 +132,9 @@ export class TurnRest {
 
 function describeTurn(
   turn: RunningTurn,
-  { provider, costUsd, endedAt, messageCount }: Pick<TurnStamp, 'provider' | 'costUsd' | 'endedAt' | 'messageCount'>,
+  { endedAt, ...rest }: TokenUse & Pick<TurnStamp, 'endedAt' | 'messageCount'>,
 ): TurnStamp {
-  const { end, failure, startedAt, usage, providerId: account, modelId: model = 'unknown' } = turn
+  const { end, failure, startedAt } = turn
   return {
     end,
     failure: end === 'failed' ? failure : undefined,
@@ -146,14 +142,6 @@ function describeTurn(
     endedAt,
     durationMs: Math.max(0, endedAt - startedAt),
     waitedMs: measureWait(turn, endedAt) || undefined,
-    tokensIn: usage?.totalInputTokens ?? 0,
-    tokensOut: usage?.totalOutputTokens ?? 0,
-    cacheReadTokens: usage?.totalCacheReadTokens,
-    cacheWriteTokens: usage?.totalCacheWriteTokens,
-    costUsd,
-    provider,
-    model,
-    account,
-    messageCount,
+    ...rest,
   }
 }

@@ -8,7 +8,8 @@ import { MetricsStore } from './metricsStore.ts'
 const AUGUST = Date.parse('2026-08-28T00:00:00Z')
 
 function open(settings: object = { 'metrics.enabled': true }, content?: unknown) {
-  const base = openTestBase({ settings, now: () => AUGUST })
+  let now = AUGUST
+  const base = openTestBase({ settings, now: () => now })
   const path = join(base.dataDir, 'metrics.json')
   if (content !== undefined) writeFileSync(path, typeof content === 'string' ? content : JSON.stringify(content))
   const store = new MetricsStore(base)
@@ -16,15 +17,9 @@ function open(settings: object = { 'metrics.enabled': true }, content?: unknown)
     ...base,
     path,
     store,
-    record: (turn: object) =>
-      store.recordTurn({
-        endedAt: AUGUST,
-        provider: 'anthropic',
-        model: 'sonnet',
-        tokensIn: 10,
-        tokensOut: 5,
-        ...turn,
-      }),
+    record: (use: object) =>
+      store.recordTurn({ provider: 'anthropic', model: 'sonnet', tokensIn: 10, tokensOut: 5, ...use }),
+    goTo: (time: number) => void (now = time),
     async readCsv() {
       const { filename, contentBase64 } = await store.exportMetricsCsv()
       return { filename, lines: Buffer.from(contentBase64, 'base64').toString().split('\n') }
@@ -33,12 +28,14 @@ function open(settings: object = { 'metrics.enabled': true }, content?: unknown)
 }
 
 test('turns add up by day, service, model and account, also when many end at once', async () => {
-  const { store, record } = open()
+  const { store, record, goTo } = open()
+  goTo(AUGUST - 1)
+  await record({ provider: 'claude-code', costUsd: 9 })
+  goTo(AUGUST)
   await record({ account: 'a', tokensIn: 100, cacheReadTokens: 10, cacheWriteTokens: 5, costUsd: 0.5 })
   await record({ account: 'b' })
   await record({ account: 'a', model: 'opus', costUsd: 1 })
   await record({ account: 'a', tokensIn: 200, cacheReadTokens: 20, costUsd: 0.75 })
-  await record({ endedAt: AUGUST - 1, provider: 'claude-code', costUsd: 9 })
   await record({ tokensIn: 0, tokensOut: 0 })
   await Promise.all(Array.from({ length: 10 }, () => record({ account: 'b' })))
 
@@ -106,13 +103,17 @@ test('what cannot be read does not pass for an empty history', async () => {
 })
 
 test('days go when they are older than the person wants to keep them', async () => {
-  const { config, store, record, path } = open({ 'metrics.enabled': true, 'metrics.retentionDays': 30.5 })
-  for (const day of ['2026-01-01', '2026-07-28', '2026-07-29', '2026-08-20']) await record({ endedAt: Date.parse(day) })
+  const { config, store, record, path, goTo } = open({ 'metrics.enabled': true, 'metrics.retentionDays': 30.5 })
+  for (const day of ['2026-01-01', '2026-07-28', '2026-07-29', '2026-08-20', '2026-08-28']) {
+    goTo(Date.parse(day))
+    await record({})
+  }
   const { buckets } = await store.readMetrics()
-  expect(buckets.map(({ date }) => date)).toEqual(['2026-07-29', '2026-08-20'])
+  expect(buckets.map(({ date }) => date)).toEqual(['2026-07-29', '2026-08-20', '2026-08-28'])
   expect(readFileSync(path, 'utf8')).not.toContain('2026-07-28')
 
   await config.set(metricsRetentionDays, 1)
+  goTo(AUGUST + 7 * 86_400_000)
   expect(await store.readMetrics()).toMatchObject({ buckets: [] })
   await record({})
   await record({})

@@ -6,27 +6,13 @@ import {
   type MetricsSummary,
 } from '@loomdesk/ipc/areas/metrics'
 import { dataHandling } from '@loomdesk/ipc/areas/organizationPolicy'
-import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import { sumTokenUsage } from '../../shared/tokenUsage.ts'
-import { costApplies } from '../providers/index.ts'
+import { costApplies, type TokenUse } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { formatCsv } from './formatCsv.ts'
 import { MetricsFile, UNKNOWN_DIMENSION } from './metricsFile.ts'
 
 const DAY_MS = 86_400_000
-
-type RecordedTurn = Pick<
-  TurnStamp,
-  | 'endedAt'
-  | 'provider'
-  | 'model'
-  | 'account'
-  | 'tokensIn'
-  | 'tokensOut'
-  | 'cacheReadTokens'
-  | 'cacheWriteTokens'
-  | 'costUsd'
->
 
 /** How many tokens went where, day by day, for people who want to know. It holds no word of what they were used for. */
 export class MetricsStore {
@@ -43,12 +29,13 @@ export class MetricsStore {
     return config.get(metricsEnabled) && config.get(dataHandling)?.mode !== 'zdr'
   }
 
-  async recordTurn(turn: RecordedTurn): Promise<void> {
-    const { endedAt, provider, model, account, tokensIn, tokensOut, costUsd } = turn
-    const { cacheReadTokens = 0, cacheWriteTokens = 0 } = turn
+  /** Without a turn, for what models have done beside the turns. */
+  async recordTurn(use: TokenUse, turns: 0 | 1 = 1): Promise<void> {
+    const { provider, model, account, tokensIn, tokensOut, costUsd } = use
+    const { cacheReadTokens = 0, cacheWriteTokens = 0 } = use
     if (!this.isEnabled || [tokensIn, tokensOut, cacheReadTokens, cacheWriteTokens].every((count) => count <= 0)) return
     await this.#file.add({
-      date: toDate(endedAt),
+      date: toDate(this.#base.now()),
       provider: provider || UNKNOWN_DIMENSION,
       account: account || undefined,
       model: model || UNKNOWN_DIMENSION,
@@ -56,7 +43,7 @@ export class MetricsStore {
       tokensOut,
       cacheReadTokens,
       cacheWriteTokens,
-      turns: 1,
+      turns,
       costUsd,
     })
   }

@@ -23,7 +23,7 @@ export function openUsage({ providers, getSessionAccount, ...base }: Needs) {
   const metrics = new MetricsStore(base)
   const limits = new UsageLimits(base)
   const views = new UsageViews({ ...base, metrics, limits, providers })
-  const sessionModule: SessionModule = { onTurnEnd: (_, turn) => metrics.recordTurn(turn) }
+  const sessionModule: SessionModule = { onUse: (_, use, turns) => metrics.recordTurn(use, turns) }
   setRateLimitSink((snapshot) => limits.capture(snapshot))
   const stopping = new AbortController()
   let probing: NodeJS.Timeout | undefined

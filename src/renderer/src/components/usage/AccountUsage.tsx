@@ -14,6 +14,7 @@ interface AccountUsageProps {
 export function AccountUsage({ provider, isRecorded }: AccountUsageProps) {
   const { t } = useTranslation()
   const { name, billing, limits, totals, models, monthlyTokenLimit } = provider
+  const tokens = totals.tokensIn + totals.tokensOut
   return (
     <section className="flex flex-col gap-3">
       <div className="flex items-baseline justify-between gap-2">
@@ -22,10 +23,10 @@ export function AccountUsage({ provider, isRecorded }: AccountUsageProps) {
       </div>
       {billing === 'local' && <p className="text-muted">{t('usage.local')}</p>}
       {billing !== 'local' && limits && <LimitDetails limits={limits} />}
-      {isRecorded && totals.turns === 0 && <p className="text-muted">{t('usage.unused')}</p>}
-      {isRecorded && totals.turns > 0 && (
+      {isRecorded && tokens === 0 && <p className="text-muted">{t('usage.unused')}</p>}
+      {isRecorded && tokens > 0 && (
         <>
-          {monthlyTokenLimit && <TokenCap used={totals.tokensIn + totals.tokensOut} cap={monthlyTokenLimit} />}
+          {monthlyTokenLimit && <TokenCap used={tokens} cap={monthlyTokenLimit} />}
           <UsageSummary totals={totals} />
           {models.length > 1 && <ModelLines models={models} />}
         </>
