@@ -66,6 +66,7 @@ test('a second grant for a path only ever widens the first, until the session en
     { path, origin: 'grant', access: 'read' },
     { path, origin: 'grant', access: 'write' },
   ])
+  expect(look().quick).toBe('normal')
   scopes.clearSessionGrants('s1')
   expect(decide('read', 'private/key')).toBe('ask')
 })

@@ -50,6 +50,19 @@ export class AccessScopes {
     if (!fileOnly) delete known.fileOnly
   }
 
+  listSessionGrants(sessionId: string): PathGrant[] {
+    const grants = this.#grants.get(sessionId) ?? []
+    return grants.map(({ path, kind, fileOnly = false }) => ({ path, kind, fileOnly }))
+  }
+
+  revokeSessionGrant(sessionId: string, { path }: PathGrant): void {
+    const grants = this.#grants.get(sessionId) ?? []
+    this.#grants.set(
+      sessionId,
+      grants.filter((grant) => grant.path !== path),
+    )
+  }
+
   clearSessionGrants(sessionId: string): void {
     this.#grants.delete(sessionId)
   }

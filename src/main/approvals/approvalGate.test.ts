@@ -397,6 +397,53 @@ test('"always" holds for the commands as they were shown, in the project and its
   await again
 })
 
+test('what was allowed for the session is listed, without what it was about, and can be taken back', async () => {
+  const outside = join(root, 'elsewhere', 'a.txt')
+  const grant: PathGrant = { path: outside, kind: 'read', fileOnly: true }
+  const calls: [() => Promise<unknown>, Partial<ApprovalAnswer>?][] = [
+    [() => run('git --version')],
+    [() => change('one')],
+    [() => change('two')],
+    [() => read(outside), { grant }],
+  ]
+  const askAll = async () => {
+    for (const [call, extras] of calls) {
+      const calling = call()
+      if (session.isWaiting) await answer('allow_session', extras)
+      await calling
+    }
+    return listCards().length
+  }
+  expect([await askAll(), await askAll()]).toEqual([4, 4])
+  const allowed = await invoke('permission:sessionAllowedList', { sessionId: 's1' })
+  expect(allowed).toEqual([
+    grant,
+    { toolName: 'run_commands', commandPattern: 'git --version' },
+    { toolName: 'loom_config', isStep: true },
+  ])
+  for (const allowance of allowed) await invoke('permission:sessionAllowedRevoke', { sessionId: 's1', allowance })
+  expect(await invoke('permission:sessionAllowedList', { sessionId: 's1' })).toEqual([])
+  expect(await askAll()).toBe(8)
+})
+
+test('another mode decides about what is open, but not in place of a person who has to be asked', async () => {
+  const edit = write('a.txt')
+  const command = run('ls')
+  const confirmed = gate.confirm({ sessionId: 's1', toolName: 'run_hook', input: {} })
+  session.mode = 'auto'
+  gate.followMode('s1')
+  expect(await edit).toContain('a.txt')
+  expect(gate.requests.list('s1')).toHaveLength(2)
+
+  await config.set(deniedCommands, ['ls'])
+  session.mode = 'yolo'
+  gate.followMode('s1')
+  expect(await command).toBe('refused: denied by denylist')
+  expect(gate.requests.list('s1')).toHaveLength(1)
+  await answer('allow')
+  expect(await confirmed).toEqual({ approved: true })
+})
+
 test('a rule that cannot be stored leaves the call to be answered again', async () => {
   const running = run('echo one')
   writeFileSync(join(root, 'data', 'config.json'), '{"__loomdeskConfigVersion": 99999}')

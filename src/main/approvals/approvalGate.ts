@@ -1,7 +1,12 @@
 import type { AskQuestionExecutor, AskQuestionsExecutor, PathScope } from '@loomdesk/engine-core'
 import { describeToolCall, type RequestToolApproval } from '@loomdesk/engine-shared'
 import type { SessionMode } from '@loomdesk/ipc'
-import { allowedCommands, deniedCommands, type ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
+import {
+  allowedCommands,
+  deniedCommands,
+  type ScopeSnapshot,
+  type SessionAllowance,
+} from '@loomdesk/ipc/areas/permission'
 import type { SessionOrigin } from '@loomdesk/ipc/areas/session'
 import type { ServiceBase } from '../service/index.ts'
 import { addAlwaysAllow, isAlwaysAllowed } from './alwaysAllow.ts'
@@ -95,6 +100,22 @@ export class ApprovalGate {
 
   readonly askQuestions: AskQuestionsExecutor = (questions, { sessionId, signal }) =>
     this.questions.askMany(sessionId, questions, signal)
+
+  /** For a session whose mode was changed: decides what is open as that mode does. */
+  followMode(sessionId: string): void {
+    this.approvals.followMode(sessionId)
+  }
+
+  /** What the person has allowed for the rest of the session. */
+  listSessionAllowed(sessionId: string): SessionAllowance[] {
+    return [...this.#scopes.listSessionGrants(sessionId), ...this.approvals.listGrants(sessionId)]
+  }
+
+  revokeSessionAllowed(sessionId: string, allowance: SessionAllowance): void {
+    if ('path' in allowance) this.#scopes.revokeSessionGrant(sessionId, allowance)
+    else this.approvals.revokeGrant(sessionId, allowance)
+    this.#needs.broadcast({ kind: 'session-allowance-revoked', sessionId, payload: allowance })
+  }
 
   /**
    * For sessions that are stopped, archived or deleted: refuses what they wait for and forgets what they were granted.

@@ -17,6 +17,8 @@ export function buildApprovalHandlers({ config, gate }: { config: ConfigStore; g
       'permission:alwaysAllowList': ({ projectPath }) => listAlwaysAllowed(config, projectPath),
       'permission:alwaysAllowRevoke': ({ projectPath, toolName, owner, command }) =>
         removeAlwaysAllow(config, projectPath, { toolName, owner, commandPattern: command }),
+      'permission:sessionAllowedList': ({ sessionId }) => gate.listSessionAllowed(sessionId),
+      'permission:sessionAllowedRevoke': ({ sessionId, allowance }) => gate.revokeSessionAllowed(sessionId, allowance),
       'permission:trustProjectRules': ({ projectPath, sha256, trusted }) =>
         trustProjectRules(config, projectPath, sha256, trusted),
     },

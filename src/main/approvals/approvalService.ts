@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
 import { replaceFields, type ToolApprovalDecision, type ToolCallFacts } from '@loomdesk/engine-shared'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { ApprovalAnswer, ApprovalExplanation, ApprovalRequest, PathGrant } from '@loomdesk/ipc/areas/approval'
-import type { AlwaysAllowEntry } from '@loomdesk/ipc/areas/permission'
+import type { AlwaysAllowEntry, SessionAllowance } from '@loomdesk/ipc/areas/permission'
 import type { SessionOrigin } from '@loomdesk/ipc/areas/session'
 import { findRootSession } from './findRootSession.ts'
 import {
@@ -55,6 +56,8 @@ interface Needs {
   auditDecision: (audit: ApprovalAudit) => void
 }
 
+type CallAllowance = Exclude<SessionAllowance, PathGrant>
+
 interface ParkedCall {
   /** The chat that shows the request. The call's own session is the same, or that of a delegated agent. */
   sessionId: string
@@ -65,6 +68,8 @@ interface ParkedCall {
   /** What the tool is told when a person allows the call. */
   approval: ToolCallAnswer
   answer: PromiseWithResolvers<ToolCallAnswer>
+  /** The person is asked in every mode. */
+  isUpToPerson: boolean
   /** A person has answered, and the rule that they wished for is being stored. */
   isAnswered: boolean
 }
@@ -73,8 +78,8 @@ interface ParkedCall {
 export class ApprovalService {
   readonly #needs: Needs
   readonly #parked = new Map<string, ParkedCall>()
-  /** What a person allowed for the rest of a session. */
-  readonly #grants = new Map<string, Set<string>>()
+  /** What a person allowed for the rest of a session, by `grantKey`. */
+  readonly #grants = new Map<string, Map<string, CallAllowance>>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -86,11 +91,19 @@ export class ApprovalService {
     const sessionId = findRootSession(call.sessionId)
     const verdict = this.#judge(sessionId, call)
     const { action, explanation } = verdict
-    if (action !== 'ask') this.#needs.auditDecision({ sessionId, toolName, decision: action, explanation })
-    if (action === 'deny') return { approved: false, reason: verdict.reason }
-    const { approvedPaths } = verdict
-    const approval = { approved: true, ...(approvedPaths && { approvedPaths }) }
-    return action === 'allow' ? approval : this.#ask(call, explanation, approval)
+    if (action === 'ask') return this.#ask(call, explanation, toAnswer(verdict))
+    this.#needs.auditDecision({ sessionId, toolName, decision: action, explanation })
+    return toAnswer(verdict)
+  }
+
+  /** Decides what is open as the session's mode does now. */
+  followMode(sessionId: string): void {
+    for (const parked of this.#parked.values()) {
+      const { call, request, isUpToPerson, isAnswered } = parked
+      if (parked.sessionId !== sessionId || isUpToPerson || isAnswered || request.choices) continue
+      const verdict = this.#judge(sessionId, call)
+      if (verdict.action !== 'ask') this.#answer(parked, toAnswer(verdict))
+    }
   }
 
   isAllowed(call: ToolCallRequest): boolean {
@@ -99,13 +112,14 @@ export class ApprovalService {
 
   /** Asks a person whatever the mode, and whatever they have answered before. */
   confirm(call: ToolCallRequest): Promise<ToolCallAnswer> {
-    return this.#ask(call, explainApproval(call.toolName, call.facts), { approved: true })
+    return this.#ask(call, explainApproval(call.toolName, call.facts), { approved: true }, true)
   }
 
   async #ask(
     call: ToolCallRequest,
     explanation: ApprovalExplanation,
     approval: ToolCallAnswer,
+    isUpToPerson = false,
   ): Promise<ToolCallAnswer> {
     const { toolName, input, facts, following = [] } = call
     const { owner, commands, secretFields = [] } = facts
@@ -129,6 +143,7 @@ export class ApprovalService {
       subjects: listSubjects(commands),
       approval,
       answer: Promise.withResolvers(),
+      isUpToPerson,
       isAnswered: false,
     }
     const given = this.#needs.requests.answerInstead(approvalEnvelope(parked))
@@ -171,6 +186,17 @@ export class ApprovalService {
     else if (decision !== 'allow') this.#allowForSession(parked)
     if (decision !== 'allow' && grant) this.#needs.grantScope(parked.sessionId, grant)
     this.#answer(parked, { ...parked.approval, ...(selection !== undefined && { selection }) })
+  }
+
+  listGrants(sessionId: string): CallAllowance[] {
+    const allowances = [...(this.#grants.get(sessionId)?.values() ?? [])]
+    // Nothing tells the single steps of a tool apart without their input.
+    return allowances.filter((one, index) => allowances.findIndex((other) => isDeepStrictEqual(one, other)) === index)
+  }
+
+  revokeGrant(sessionId: string, revoked: CallAllowance): void {
+    const grants = this.#grants.get(sessionId)
+    for (const [key, allowance] of grants ?? []) if (isDeepStrictEqual(allowance, revoked)) grants?.delete(key)
   }
 
   /** For sessions that can no longer run. */
@@ -230,9 +256,15 @@ export class ApprovalService {
   #allowForSession({ sessionId, call, request, subjects }: ParkedCall): void {
     const { covers } = request.explanation
     if (!covers || covers === 'path') return
-    const grants = this.#grants.get(sessionId) ?? new Set()
+    const grants = this.#grants.get(sessionId) ?? new Map<string, CallAllowance>()
     this.#grants.set(sessionId, grants)
-    for (const command of subjects) grants.add(grantKey(call, command))
+    for (const command of subjects) {
+      const allowance = {
+        ...toAlwaysAllowEntry(call, command),
+        ...(call.requireConfirmation && { isStep: true as const }),
+      }
+      grants.set(grantKey(call, command), allowance)
+    }
   }
 
   /** The rules are stored before the tool may run, so that the next call already finds them. */
@@ -249,6 +281,13 @@ export class ApprovalService {
     // The session was stopped meanwhile.
     if (!this.#parked.has(request.approvalId)) throw alreadyResolvedError(request.approvalId)
   }
+}
+
+/** What a verdict means for the call, or what the person's yes would. */
+function toAnswer(verdict: CallVerdict): ToolCallAnswer {
+  if (verdict.action === 'deny') return { approved: false, reason: verdict.reason }
+  const { approvedPaths } = verdict
+  return { approved: true, ...(approvedPaths && { approvedPaths }) }
 }
 
 /** Every interface gets the same, whether it was there at the time or comes back later. */

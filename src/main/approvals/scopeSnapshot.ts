@@ -9,8 +9,9 @@ export function toScopeSnapshot(
   errors: ScopeError[],
   defaultMemoryDirs: readonly string[] = [],
 ): ScopeSnapshot {
-  // These roots are always there, so they do not make a preset look tuned by hand.
-  const isChosen = ({ path, origin }: ScopeRoot) => origin !== 'system' || !defaultMemoryDirs.includes(path)
+  // The memories are always there, and what was opened to the session has a list of its own: neither tunes a preset.
+  const isChosen = ({ path, origin }: ScopeRoot) =>
+    origin !== 'grant' && (origin !== 'system' || !defaultMemoryDirs.includes(path))
   const quick = describeQuickScope(
     { ...scope, readRoots: scope.readRoots.filter(isChosen), writeRoots: scope.writeRoots.filter(isChosen) },
     projectPath,

@@ -6,7 +6,7 @@ import { type SessionRecord, toSummary } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionFields, SessionStore } from './sessionStore.ts'
 
-interface Needs extends Pick<SessionServices, 'broadcast' | 'modules' | 'now'> {
+interface Needs extends Pick<SessionServices, 'approvals' | 'broadcast' | 'modules' | 'now'> {
   store: SessionStore
   turns: RunningTurns
   quitting: AbortSignal
@@ -59,9 +59,10 @@ export class SessionChanges {
     this.set(sessionId, { title, titleIsDefault: false })
   }
 
-  /** Counts for the next tool call of a running turn. */
+  /** Counts for the next tool call of a running turn, and for what waits for the person. */
   setMode(sessionId: string, mode: SessionMode): void {
     this.set(sessionId, { mode })
+    this.#needs.approvals.followMode(sessionId)
   }
 
   /** For the approvals: the session waits for a person, or no longer does. */

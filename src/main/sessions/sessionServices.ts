@@ -27,7 +27,7 @@ export interface SessionServices extends Pick<
   /** Gives sessions their titles. Without it they are named after their first message. */
   askOnce?(question: TitleQuestion): Promise<string>
 
-  approvals: Pick<ApprovalGate, 'buildSessionScope' | 'invalidatePendingApprovals' | 'requests'>
+  approvals: Pick<ApprovalGate, 'buildSessionScope' | 'followMode' | 'invalidatePendingApprovals' | 'requests'>
 
   /** All that take part in the life of the sessions. */
   modules: readonly SessionModule[]

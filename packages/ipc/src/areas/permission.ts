@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues, textList } from '../setting.ts'
+import { PathGrant } from './approval.ts'
 
 /** A tool that may run unasked in a project. With a pattern, only that very command. */
 export interface AlwaysAllowEntry {
@@ -9,6 +10,21 @@ export interface AlwaysAllowEntry {
   owner?: string
   commandPattern?: string
 }
+
+/**
+ * What a person has answered with "This session": a tool, one command of it, single steps that it wanted to be sure of, or
+ * a path.
+ */
+export const SessionAllowance = z.union([
+  PathGrant,
+  z.strictObject({
+    toolName: z.string().min(1),
+    owner: z.string().optional(),
+    commandPattern: z.string().optional(),
+    isStep: z.literal(true).optional(),
+  }),
+])
+export type SessionAllowance = z.infer<typeof SessionAllowance>
 
 /** What may be touched, and what is asked about or refused. */
 interface AccessDescription {
@@ -56,12 +72,14 @@ export const pathRules = setting('permissions.pathRules', { schema: textList, de
 
 const ProjectInput = z.strictObject({ projectPath: z.string().min(1) })
 
+const SessionInput = z.strictObject({ sessionId: z.string().min(1) })
+
 const inWindow = { permission: LOCAL, remote: 'local-only' } as const
 
 export const permissionChannels = {
   'permission:scopeGet': channel(
     { permission: LOCAL, remote: ofSession('read') },
-    z.strictObject({ sessionId: z.string().min(1) }),
+    SessionInput,
   ).answers<ScopeSnapshot>(),
   'permission:alwaysAllowList': channel(inWindow, ProjectInput).answers<AlwaysAllowEntry[]>(),
   /** Answers whether there was such an entry. */
@@ -73,6 +91,12 @@ export const permissionChannels = {
       command: z.string().optional(),
     }),
   ).answers<boolean>(),
+  'permission:sessionAllowedList': channel(inWindow, SessionInput).answers<SessionAllowance[]>(),
+  /** Counts from the next call on. */
+  'permission:sessionAllowedRevoke': channel(
+    inWindow,
+    SessionInput.extend({ allowance: SessionAllowance }),
+  ).answers<void>(),
   'permission:trustProjectRules': channel(
     inWindow,
     ProjectInput.extend({ sha256: z.string().regex(/^[0-9a-f]{64}$/), trusted: z.boolean() }),
@@ -81,6 +105,9 @@ export const permissionChannels = {
 
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof permissionChannels> {}
+  interface SessionEventPayloads {
+    'session-allowance-revoked': SessionAllowance
+  }
   interface Settings extends SettingValues<
     typeof allowedCommands | typeof deniedCommands | typeof quickScopeName | typeof pathRules
   > {}

@@ -4,6 +4,7 @@ import { SectionCard } from '../settings/SectionCard.tsx'
 import { AllowedTools } from './AllowedTools.tsx'
 import { CommandPatternList } from './CommandPatternList.tsx'
 import { FileAccess } from './FileAccess.tsx'
+import { SessionAllowed } from './SessionAllowed.tsx'
 
 /** What agents may do without asking: in every session, in the open session's project, and in that session alone. */
 export function PermissionsSection() {
@@ -14,6 +15,7 @@ export function PermissionsSection() {
       {session ? (
         <>
           <FileAccess key={session.id} session={session} />
+          <SessionAllowed key={`allowed-${session.id}`} sessionId={session.id} />
           <AllowedTools key={session.projectPath} projectPath={session.projectPath} />
         </>
       ) : (

@@ -34,6 +34,11 @@ export default {
         rules: [],
       },
     },
+    'permission:sessionAllowedList': [
+      { path: '/home/ana/mail/export/2026-12.mbox', kind: 'read', fileOnly: true },
+      { toolName: 'read_files' },
+      { toolName: 'run_commands', commandPattern: 'git log --oneline' },
+    ],
     'permission:alwaysAllowList': [
       { toolName: 'editor' },
       { toolName: 'deploy', owner: 'plugin:ops' },

@@ -1,4 +1,4 @@
-import type { AlwaysAllowEntry, ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
+import type { AlwaysAllowEntry, ScopeSnapshot, SessionAllowance } from '@loomdesk/ipc/areas/permission'
 import { render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
@@ -11,6 +11,7 @@ import './permissions.contribution.ts'
 
 let config: Record<string, unknown>
 let allowed: AlwaysAllowEntry[]
+let allowedInSession: SessionAllowance[]
 let scope: ScopeSnapshot
 let scopeReads: number
 let isDiskFull: boolean
@@ -18,6 +19,7 @@ let isDiskFull: boolean
 beforeEach(() => {
   config = { 'permissions.bashAllow': ['npm test'], 'permissions.bashDeny': ['git push'] }
   allowed = [{ toolName: 'editor' }, { toolName: 'run_commands', commandPattern: 'npm run build' }]
+  allowedInSession = []
   scopeReads = 0
   isDiskFull = false
   scope = {
@@ -43,6 +45,7 @@ beforeEach(() => {
       return scope
     },
     'permission:alwaysAllowList': () => allowed,
+    'permission:sessionAllowedList': () => allowedInSession,
   })
 })
 
@@ -106,7 +109,7 @@ test('what was allowed for good can be taken back, and a project’s rules count
   await user.keyboard('{Enter}')
   await waitFor(() => expect(hasFocus('Take back: npm run build')).toBe(true))
   await user.keyboard('{Enter}')
-  await screen.findByText(/Nothing yet/)
+  await screen.findByText(/answer with “Always”/)
   expect(hasFocus('Always allowed in work')).toBe(true)
   expect(revoked).toEqual([
     { projectPath: '/work', toolName: 'editor' },
@@ -116,6 +119,21 @@ test('what was allowed for good can be taken back, and a project’s rules count
   await user.click(screen.getByRole('button', { name: 'Trust these rules' }))
   await user.click(await screen.findByRole('button', { name: 'Stop trusting them' }))
   await screen.findByRole('button', { name: 'Trust these rules' })
+})
+
+test('what was allowed for the session is named, and goes when it is taken back', async () => {
+  const file: SessionAllowance = { path: '/etc/hosts', kind: 'read', fileOnly: true }
+  allowedInSession = [file, { toolName: 'deploy', owner: 'plugin:ops', isStep: true }]
+  bridge.answer({
+    'permission:sessionAllowedRevoke': ({ allowance, sessionId }) => {
+      allowedInSession = allowedInSession.slice(1)
+      bridge.play({ kind: 'session-allowance-revoked', sessionId, payload: allowance })
+    },
+  })
+  const user = await show()
+  await user.click(await screen.findByRole('button', { name: 'Take back: reading /etc/hosts' }))
+  await waitFor(() => expect(screen.queryByText('reading /etc/hosts')).toBeNull())
+  expect(screen.getByText('steps of deploy that you have confirmed')).toBeTruthy()
 })
 
 test('rules for commands are added once, without blanks around them, and removed', async () => {

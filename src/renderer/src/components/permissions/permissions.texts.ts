@@ -24,6 +24,10 @@ const en = {
 
     allowed: 'Always allowed in {{project}}',
     allowedNothing: 'Nothing yet. What you answer with “Always” is listed here.',
+    allowedInSession: 'Allowed in this session',
+    allowedNothingInSession:
+      'Nothing yet. What you answer with “This session” is listed here, until you stop the agent or close LoomDesk.',
+    steps: 'steps of {{tool}} that you have confirmed',
     revoke: 'Take back',
     revokeOf: 'Take back: {{what}}',
     revokeFailed: 'It is still allowed',
@@ -67,6 +71,10 @@ const es: typeof en = {
 
     allowed: 'Siempre permitido en {{project}}',
     allowedNothing: 'Nada todavía. Lo que respondas con «Siempre» aparece aquí.',
+    allowedInSession: 'Permitido en esta sesión',
+    allowedNothingInSession:
+      'Nada todavía. Lo que respondas con «Esta sesión» aparece aquí, hasta que detengas al agente o cierres LoomDesk.',
+    steps: 'los pasos de {{tool}} que has confirmado',
     revoke: 'Retirar',
     revokeOf: 'Retirar: {{what}}',
     revokeFailed: 'Sigue permitido',

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { onEvent } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 
-/** Reads what agents may do, and again with each change of these settings. `read` is that of the first picture. */
+/** Reads what agents may do, and again with each change of it. `read` is that of the first picture. */
 export function usePermissionReading<Value>(read: () => Promise<Value>) {
   const [reading] = useState(() => new SharedReading<Value>({ read, follow: followPermissions }))
   return useStore(reading)
@@ -10,6 +10,8 @@ export function usePermissionReading<Value>(read: () => Promise<Value>) {
 
 function followPermissions(onChange: () => void): () => void {
   return onEvent((event) => {
-    if (event.kind === 'config-changed' && event.payload.keys.some((key) => key.startsWith('permissions.'))) onChange()
+    const isSetting =
+      event.kind === 'config-changed' && event.payload.keys.some((key) => key.startsWith('permissions.'))
+    if (isSetting || event.kind === 'approval-resolved' || event.kind === 'session-allowance-revoked') onChange()
   })
 }

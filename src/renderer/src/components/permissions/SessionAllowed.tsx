@@ -1,0 +1,19 @@
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { AllowanceCard } from './AllowanceCard.tsx'
+import { usePermissionReading } from './usePermissionReading.ts'
+
+/** The same for what the person has answered with "This session". */
+export function SessionAllowed({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation()
+  const { value, error } = usePermissionReading(() => invoke('permission:sessionAllowedList', { sessionId }))
+  return (
+    <AllowanceCard
+      title={t('permissions.allowedInSession')}
+      emptyNote={t('permissions.allowedNothingInSession')}
+      allowances={value}
+      error={error}
+      onRevoke={(allowance) => invoke('permission:sessionAllowedRevoke', { sessionId, allowance })}
+    />
+  )
+}
