@@ -1,5 +1,5 @@
 import { modelContextWindow, type ProviderSummary } from '@loomdesk/ipc/areas/provider'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createMemorySecretStore } from '../secrets/index.ts'
 import { catalogEntryToUpsert } from './providerCatalog.ts'
 import { storedProviders } from './providerRecord.ts'
@@ -70,6 +70,19 @@ test('Google calls a wrong key a malformed request, and the person hears what it
   const { invoke } = openTestProviders()
   const { id } = await invoke('provider:upsert', { catalogId: 'gemini', baseUrl: server.origin, apiKey: KEY })
   await expect(invoke('provider:test', { id })).rejects.toThrow('does not accept the API key')
+})
+
+test('a known service that lists no models gets those of the catalogue', async () => {
+  const { providers, refresher } = openTestProviders()
+  const { id } = await providers.upsertProvider(catalogEntryToUpsert({ catalogId: 'deepseek', apiKey: KEY }))
+  const asked = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response('', { status: 404 }))
+  onTestFinished(() => asked.mockRestore())
+  const { models } = await refresher.refreshProviderModels(id)
+  expect(models).toContain('deepseek-flash')
+  // Elsewhere the address may be wrong.
+  const elsewhere = { ...compatible, catalogId: 'deepseek', name: 'Proxy' }
+  const { id: proxy } = await providers.upsertProvider(elsewhere)
+  await expect(refresher.refreshProviderModels(proxy)).rejects.toThrow('Cannot reach')
 })
 
 test('an address without the "/v1" at its end is corrected', async () => {

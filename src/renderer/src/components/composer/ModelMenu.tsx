@@ -4,7 +4,7 @@ import { Check, ChevronDown } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { matchesSearch } from '../../i18n/search.ts'
-import { nameProvider, useModelOptions } from '../providers/index.ts'
+import { formatModelPrice, nameProvider, reloadModelOptions, useModelOptions } from '../providers/index.ts'
 import { Button, cn, Icon, optionLook, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
 import { findModel, type ComposerSettings } from './turnSettings.ts'
 
@@ -21,7 +21,14 @@ export function ModelMenu({ settings, onOpenProviders }: ModelMenuProps) {
   const current = findModel(options, providerId, modelId)
   const name = current?.label ?? modelId
   return (
-    <Popover open={open} onOpenChange={setOpen}>
+    <Popover
+      open={open}
+      onOpenChange={(next) => {
+        setOpen(next)
+        const isOutdated = options.some(({ pricingChangesAt = '' }) => Date.parse(pricingChangesAt) <= Date.now())
+        if (next && isOutdated) void reloadModelOptions()
+      }}
+    >
       <PopoverTrigger asChild>
         <Button
           variant="ghost"
@@ -94,6 +101,9 @@ function ModelPicker({ options, current, onPick }: ModelPickerProps) {
                 className={optionLook}
               >
                 <span className="min-w-0 flex-1 truncate">{option.label}</span>
+                <span title={t('settings.modelPricesHint')} className="text-secondary text-muted tabular-nums">
+                  {formatModelPrice(option.pricing)}
+                </span>
                 {option === current && <Icon icon={Check} className="text-accent" />}
               </Command.Item>
             ))}

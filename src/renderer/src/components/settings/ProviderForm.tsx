@@ -164,6 +164,9 @@ export function ProviderForm({ provider, entry, onSave, onTest, onStartSession }
                   className="w-full"
                 />
               </Field>
+              <Field label={t('settings.monthlyTokens')} hint={t('settings.monthlyTokensHint')}>
+                <Input inputMode="decimal" {...inputOf('monthlyTokenLimitB')} />
+              </Field>
             </>
           )}
         </div>

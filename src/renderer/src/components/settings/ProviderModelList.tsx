@@ -1,10 +1,10 @@
-import type { ModelPricing } from '@loomdesk/engine-shared/browser'
 import { RefreshCw } from 'lucide-react'
 import { memo, useDeferredValue, useState } from 'react'
-import { formatDateTime, formatPrice } from '../../i18n/format.ts'
+import { formatDateTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { matchesSearch } from '../../i18n/search.ts'
 import { useStore } from '../../store/index.ts'
+import { formatModelPrice } from '../providers/index.ts'
 import { IconButton, InlineError, SearchInput, Skeleton } from '../ui/index.ts'
 import { own } from './modelFields.ts'
 import { ModelRow } from './ModelRow.tsx'
@@ -84,10 +84,4 @@ const ModelRows = memo(function ModelRows({ models, search }: { models: Provider
 function describeList(count: string, refreshedAt: number | undefined): string {
   if (refreshedAt === undefined) return count
   return `${count} · ${formatDateTime(refreshedAt)}`
-}
-
-/** As "$3 / $15", for prompt and answer. */
-function formatModelPrice({ input, output }: ModelPricing = {}): string | undefined {
-  if (input === undefined && output === undefined) return undefined
-  return [input, output].map((price) => (price === undefined ? '?' : formatPrice(price))).join(' / ')
 }

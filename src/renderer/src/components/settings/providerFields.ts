@@ -10,6 +10,8 @@ export interface ProviderFields {
   name: string
   alias: string
   defaultMode: SessionMode | ''
+  /** In billions. Empty for none. */
+  monthlyTokenLimitB: string
 }
 
 /** Of what the fields are: a service from which a provider shall be made, or a provider with the service behind it. */
@@ -25,6 +27,7 @@ export function readFields({ provider, entry }: ProviderSubject): ProviderFields
     name: (provider ?? entry)?.name ?? '',
     alias: provider?.alias ?? '',
     defaultMode: provider?.defaultMode ?? '',
+    monthlyTokenLimitB: String(provider?.monthlyTokenLimitB || ''),
   }
 }
 
@@ -39,7 +42,9 @@ export function buildProviderInput(
   if (!provider) return { catalogId: entry?.id ?? 'openai-compatible', name, baseUrl, apiKey }
   const { id, type, authMode } = provider
   const alias = fields.alias.trim() || undefined
-  return { id, type, authMode, name: name || type, alias, baseUrl, apiKey, defaultMode: fields.defaultMode }
+  const monthlyTokenLimitB = Math.max(0, Number(fields.monthlyTokenLimitB.replace(',', '.')) || 0)
+  const { defaultMode } = fields
+  return { id, type, authMode, name: name || type, alias, baseUrl, apiKey, defaultMode, monthlyTokenLimitB }
 }
 
 export type FieldProblem = { field: 'baseUrl'; problem: 'addressInvalid' } | { field: 'apiKey'; problem: 'keyMissing' }

@@ -152,9 +152,11 @@ test('a server of one’s own needs only its address, and keeps it when it gets 
 
   const name = screen.getByLabelText('Name')
   await user.clear(name)
+  await user.type(screen.getByLabelText('Tokens a month, in billions'), '0.5')
   await user.type(name, 'Cellar{Enter}')
   await screen.findByRole('heading', { name: 'Cellar' })
-  expect(providers.listProviders()).toMatchObject([{ type: 'ollama', name: 'Cellar', baseUrl: server.url }])
+  const saved = { type: 'ollama', name: 'Cellar', baseUrl: server.url, monthlyTokenLimitB: 0.5 }
+  expect(providers.listProviders()).toMatchObject([saved])
 
   await user.click(screen.getByRole('button', { name: 'Remove' }))
   await user.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Remove' }))
