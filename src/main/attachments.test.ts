@@ -11,7 +11,8 @@ import { openServices } from './services.ts'
 async function openWorld() {
   const server = await startModelServer({ strict: true })
   const account = { id: 'a', type: 'openai-compatible', name: 'A', baseUrl: server.url, models: ['pretend-large'] }
-  const base = openTestBase({ settings: { providers: [account] } })
+  const providers = [{ ...account, apiKey: 'sk-pretend', modelVision: { 'pretend-large': 'yes' } }]
+  const base = openTestBase({ settings: { providers } })
   const { dispatch, disposers } = await openServices({
     base,
     version: '0',
@@ -24,15 +25,30 @@ async function openWorld() {
   })
   const invoke = <C extends ChannelName>(channel: C, ...[input]: ChannelArguments<C>) =>
     dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID }) as Promise<ChannelAnswer<C>>
+  /** What the window does with a small file before it is sent. */
+  const stage = async (sessionId: string, name: string, content: Buffer | string) => {
+    const contentBase64 = Buffer.from(content).toString('base64')
+    const { attachmentId } = await invoke('attachment:stage', { sessionId, deviceId: 'w', name, contentBase64 })
+    const [attachment] = await invoke('attachment:promote', { sessionId, deviceId: 'w', attachmentIds: [attachmentId] })
+    return attachment!
+  }
   const project = join(base.root, 'project')
   mkdirSync(project)
   return {
     ...base,
     server,
     invoke,
+    stage,
     project,
     create: async () =>
       (await invoke('session:create', { projectPath: project, environmentId: 'local', mode: 'yolo' })).id,
+    /** What people and the agent have said. */
+    readTexts: async (sessionId: string) =>
+      (await invoke('session:readMessages', { sessionId })).flatMap(({ content }) =>
+        typeof content === 'string'
+          ? [content]
+          : content.flatMap((block) => (block.type === 'text' ? [block.text] : [])),
+      ),
     /** What the model has been told at its last request. */
     readLast: () => JSON.stringify(server.requests.findLast(({ body }) => body.tools)?.body),
   }
@@ -63,4 +79,59 @@ test('an agent finds the one error in a log of 5 MB that was cut for it', async 
   await invoke('session:send', { sessionId, text: 'Why?' })
   await expect.poll(readLast).toContain(`ERROR: the cause\\\\n50001 all is well`)
   expect(readLast()).toContain(`{\\"offset\\":${offset},\\"text\\":\\"ERROR: the cause\\"}`)
+})
+
+const picture = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+)
+
+/** Calls the tool for the attachment of that name. */
+const readNamed =
+  (name: string) =>
+  ({ body }: ModelRequest): AnswerPart => {
+    const [, id] = new RegExp(`"(att_[\\w-]+)\\\\",\\\\"name\\\\":\\\\"${name}`).exec(JSON.stringify(body)) ?? []
+    return { call: 'read_attachment', input: { id } }
+  }
+
+const SUMMARY = `## 1. Primary Request and Intent
+Look at the picture.
+## 7. Pending Tasks
+None that anybody knows of.
+## 8. Current Work
+Looking.`
+
+test('an agent sees the pictures of a message at once, and finds all of it when its conversation was summed up', async () => {
+  const { server, invoke, create, readLast, readTexts, stage } = await openWorld()
+  server.play({
+    Look: ['I see.'],
+    'Look again': [readNamed('a.png'), readNamed('notes.txt'), 'Found.'],
+    '*': [SUMMARY],
+  })
+  const sessionId = await create()
+  const attachments = [await stage(sessionId, 'a.png', picture), await stage(sessionId, 'notes.txt', 'My notes')]
+  const images = [`data:image/png;base64,${picture.toString('base64')}`]
+  await invoke('session:send', { sessionId, text: 'Look', images, attachments })
+  await expect.poll(() => readTexts(sessionId)).toContain('I see.')
+  expect(readLast().match(/"image_url":/g)).toHaveLength(2)
+
+  expect(await invoke('session:compact', { sessionId })).toMatchObject({ compacted: true })
+  await invoke('session:send', { sessionId, text: 'Look again' })
+  await expect.poll(() => readTexts(sessionId)).toContain('Found.')
+  expect(readLast()).toContain('My notes')
+  expect(readLast().match(/"image_url":/g)).toHaveLength(1)
+})
+
+test('a model that refuses an attached picture goes on without it', async () => {
+  const { server, invoke, create, readLast, readTexts, stage } = await openWorld()
+  const refusal = { fail: 400, message: 'Images are not supported.' }
+  server.play([({ body }) => (JSON.stringify(body).includes('image_url') ? refusal : 'I see none.')])
+  const sessionId = await create()
+  const attachments = [await stage(sessionId, 'a.png', picture), await stage(sessionId, 'notes.txt', 'x')]
+  await invoke('session:send', { sessionId, text: 'Look', attachments })
+  await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('error')
+  await invoke('session:retry', { sessionId, withoutImages: true })
+  await expect.poll(() => readTexts(sessionId)).toContain('I see none.')
+  expect(readLast()).toContain('notes.txt')
+  expect(readLast()).not.toContain('a.png')
 })

@@ -76,7 +76,11 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     charge: (sessionId, use) => sessions.manager.changes.charge(sessionId, use),
     renewEngines: () => sessions.manager.engines.listStarted().forEach((id) => sessions.manager.engines.renew(id)),
   })
-  const attachments = openAttachments({ ...base, listSecrets: () => providers.store.listApiKeys() })
+  const attachments = openAttachments({
+    ...base,
+    listSecrets: () => providers.store.listApiKeys(),
+    getSessions: () => sessions.manager,
+  })
   const approvals = openApprovals({
     ...base,
     appDataDir,
@@ -93,6 +97,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     folders: folders.store,
     providers: providers.store,
     askOnce: providers.askOnce,
+    attachments: attachments.ofMessages,
   })
   const usage = openUsage({
     ...base,

@@ -23,6 +23,7 @@ export function followTurn(turn: LiveTurn, event: CoreSessionEvent, now: number)
       id: delivered.clientMessageId ?? delivered.id,
       text: delivered.prompt,
       images: delivered.images,
+      attachments: delivered.attachments,
     })
   }
   if (event.type !== 'agent_event' || event.payload.squadAgentId || event.payload.event.parentAgentId) return turn

@@ -16,7 +16,15 @@ export {
 } from './access/index.ts'
 export type { AccessAction, AccessKind, PathDecision, PathRule, PathScope, ScopeRoot } from './access/index.ts'
 export { SessionContinuityOrchestrator, SessionContinuityStore } from './extensions/continuity/index.ts'
-export { isText, readTextSlice, searchText, SessionFiles, ToolArtifactStore } from './artifacts/index.ts'
+export {
+  AttachmentStore,
+  AttachmentUploads,
+  isText,
+  readTextSlice,
+  searchText,
+  SessionFiles,
+  ToolArtifactStore,
+} from './artifacts/index.ts'
 export type { ExecutorOptions } from './executors/defaultExecutors.ts'
 export { listExecutionEnvironments, requireAvailableEnvironment, TarvoCore } from './host/index.ts'
 export type {

@@ -1,1 +1,2 @@
+export type { MessageAttachments } from './messageAttachments.ts'
 export { openAttachments } from './openAttachments.ts'

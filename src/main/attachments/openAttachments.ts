@@ -1,26 +1,112 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { SessionFiles, ToolArtifactStore } from '@loomdesk/engine-core'
+import { AttachmentStore, AttachmentUploads, SessionFiles, ToolArtifactStore } from '@loomdesk/engine-core'
+import { attachmentChannels } from '@loomdesk/ipc/areas/attachment'
+import {
+  ATTACHMENT_CHUNK_BYTES,
+  DRAFT_LIFETIME_MS,
+  MAX_ATTACHED_PICTURE_BYTES,
+  MAX_ATTACHMENT_BYTES,
+} from '@loomdesk/ipc/constants/attachment'
+import { LOCAL_DEVICE_ID, type RequestContext, serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionModule } from '../sessions/index.ts'
+import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import { createMessageAttachments } from './messageAttachments.ts'
 import { createReadAttachmentTool } from './readAttachmentTool.ts'
 
+const CLEANUP_MS = 24 * 60 * 60_000
+
+const limits = {
+  maxBytes: MAX_ATTACHMENT_BYTES,
+  maxImageBytes: MAX_ATTACHED_PICTURE_BYTES,
+  temporaryTtlMs: DRAFT_LIFETIME_MS,
+  maxChunkBytes: ATTACHMENT_CHUNK_BYTES,
+  maxActiveUploadsPerOwner: 100,
+  maxPendingUploadBytesPerOwner: 20 * MAX_ATTACHMENT_BYTES,
+}
+
 interface Needs extends ServiceBase {
-  /** What must not stand in kept texts. */
+  /** What must not stand in texts that agents read. */
   listSecrets(): readonly string[]
+  getSessions(): Pick<SessionManager, 'access' | 'store'>
 }
 
 /** Opens what sessions keep beside their conversation. It lies in their folders, and goes with these. */
-export function openAttachments({ dataDir, listSecrets, now }: Needs) {
+export function openAttachments({ getSessions, ...needs }: Needs) {
+  const { dataDir, log } = needs
   const files = new SessionFiles(join(dataDir, 'sessions'))
-  const artifactStore = new ToolArtifactStore({ files, listSecrets, now })
+  const artifactStore = new ToolArtifactStore({ ...needs, files })
+  const store = new AttachmentStore({ ...needs, files, limits })
+  const uploads = new AttachmentUploads({ ...needs, files, limits, attachments: store })
+
+  const write = <Result>({ sessionId }: { sessionId: string }, work: () => Promise<Result>) =>
+    getSessions().access.write(sessionId, work)
+  const channels = serve(attachmentChannels, {
+    'attachment:stage': ({ contentBase64, ...attachment }, context) =>
+      write(attachment, () => {
+        const deviceId = resolveOwner(attachment, context)
+        return store.stage({ ...attachment, deviceId, content: decode(contentBase64) })
+      }),
+    'attachment:uploadStart': (upload, { deviceId }) => write(upload, () => uploads.start({ ...upload, deviceId })),
+    'attachment:uploadChunk': ({ contentBase64, ...chunk }, { deviceId }) =>
+      write(chunk, () => uploads.append({ ...chunk, deviceId, content: decode(contentBase64) })),
+    'attachment:uploadComplete': (upload, { deviceId }) =>
+      write(upload, () => uploads.complete({ ...upload, deviceId })),
+    'attachment:uploadAbort': (upload, { deviceId }) => write(upload, () => uploads.abort({ ...upload, deviceId })),
+    'attachment:uploadStatus': (upload, { deviceId }) => uploads.readStatus({ ...upload, deviceId }),
+    'attachment:promote': (request, context) =>
+      write(request, () => store.promote(request.sessionId, resolveOwner(request, context), request.attachmentIds)),
+    'attachment:delete': (request, context) =>
+      write(request, () => store.remove(request.sessionId, resolveOwner(request, context), request.attachmentId)),
+  })
+
+  const cleanUp = async () => {
+    const sessions = getSessions()
+    for (const { id: sessionId } of sessions.store.records()) {
+      if (!existsSync(files.toolArtifactsDir(sessionId))) continue
+      try {
+        await sessions.access.write(sessionId, async () => {
+          await store.cleanupExpired(sessionId)
+          await uploads.cleanupIdle(sessionId)
+        })
+      } catch (error) {
+        log.warn({ err: error, sessionId }, 'What was never sent could not be removed')
+      }
+    }
+  }
+  let cleaning: NodeJS.Timeout | undefined
+
   const sessionModule: SessionModule = {
     extendConfig: (_, config) => ({ ...config, executorOptions: { ...config.executorOptions, artifactStore } }),
     tools: () => ({
       identity: 'attachments',
       category: 'workspace',
       isAlwaysLoaded: true,
-      tools: [createReadAttachmentTool(artifactStore)],
+      tools: [createReadAttachmentTool({ artifactStore, store })],
     }),
   }
-  return { artifactStore, sessionModule }
+  return {
+    artifactStore,
+    /** For the sessions. */
+    ofMessages: createMessageAttachments(store),
+    channels,
+    sessionModule,
+    async start(): Promise<void> {
+      cleaning = setInterval(() => void cleanUp(), CLEANUP_MS).unref()
+      await cleanUp()
+    },
+    dispose: () => clearInterval(cleaning),
+  }
+}
+
+/** The window keeps the attachments of every device, such as a phone from which a message was taken back. */
+function resolveOwner(request: { deviceId: string }, { deviceId }: RequestContext): string {
+  return deviceId === LOCAL_DEVICE_ID ? request.deviceId : deviceId
+}
+
+/** What is no base64 would be left out without a word. */
+function decode(base64: string): Buffer {
+  const bytes = Buffer.from(base64, 'base64')
+  if (Math.ceil(bytes.length / 3) * 4 !== base64.length) throw new Error('The content is not valid base64.')
+  return bytes
 }

@@ -1,16 +1,17 @@
 import { readFile } from 'node:fs/promises'
-import { isText, readTextSlice, searchText, type ToolArtifactStore } from '@loomdesk/engine-core'
+import { type AttachmentStore, isText, readTextSlice, searchText, type ToolArtifactStore } from '@loomdesk/engine-core'
 import {
   type AgentTool,
   createTool,
   type ImageBlock,
+  isPicture,
   type TextBlock,
   type ToolContextMetadata,
 } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 
 const inputSchema = z.strictObject({
-  id: z.string().min(1).describe('As the notice or the list names it.'),
+  id: z.string().min(1).describe('The attachmentId, or the id of the tool artifact.'),
   offset: z
     .number()
     .int()
@@ -19,21 +20,33 @@ const inputSchema = z.strictObject({
   search: z.string().min(1).optional().describe('Answer only the lines with these words, in any letter case.'),
 })
 
+interface Needs {
+  artifactStore: ToolArtifactStore
+  store: AttachmentStore
+}
+
 /** With it, an agent reads what its conversation only names. */
-export function createReadAttachmentTool(artifacts: ToolArtifactStore): AgentTool {
+export function createReadAttachmentTool({ artifactStore, store }: Needs): AgentTool {
+  const locate = async (sessionId: string, id: string) => {
+    if (!id.startsWith('att_')) {
+      const { preview, path } = await artifactStore.locate(sessionId, id)
+      return { path, mimeType: preview.mimeType }
+    }
+    const { ref, path } = await store.locate(sessionId, id)
+    return { path, mimeType: ref.mimeType }
+  }
   return createTool({
     name: 'read_attachment',
     description:
-      'Read what is kept for this conversation, by its id: the whole of an output that was truncated (art_...). Text comes in slices, each with the offset to go on at; a negative offset counts from the end. To find something in a long text, search for words first.',
+      'Read what is kept for this conversation, by its id: files that the user has attached (att_...), and the whole of outputs that were truncated (art_...). Text comes in slices, each with the offset to go on at; a negative offset counts from the end. To find something in a long text, search for words first. Pictures come as pictures. Of any other file you get the path, for commands that can read it.',
     inputSchema,
     declaration: { owner: 'application', effects: ['read'], targets: () => [], repeatable: true, parallel: true },
     async execute(input, { sessionId, signal, metadata }) {
       const { id, offset, search } = inputSchema.parse(input)
-      const { preview, path } = await artifacts.locate(sessionId, id)
+      const { path, mimeType } = await locate(sessionId, id)
       const read = async () => {
-        if (preview.mimeType.startsWith('image/') && !isText(preview.mimeType))
-          return readPicture(path, preview.mimeType, metadata)
-        if (!isText(preview.mimeType)) throw new Error(`${id} is neither text nor a picture: ${preview.mimeType}.`)
+        if (isPicture({ mimeType })) return readPicture(path, mimeType, metadata)
+        if (!isText(mimeType)) return { path, mimeType }
         return search === undefined ? readTextSlice(path, offset) : searchText(path, search, signal)
       }
       return { query: search ?? id, result: await read(), success: true }

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import type { SentAttachment } from '@loomdesk/ipc/areas/attachment'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 
@@ -12,6 +13,7 @@ export interface ClientMessage {
   sessionId: string
   text: string
   images?: readonly string[]
+  attachments?: readonly SentAttachment[]
   /** Without one, each message counts as new. */
   clientMessageId?: string
 }
@@ -62,6 +64,7 @@ export class ClientMessages {
 }
 
 /** Tells messages apart without keeping them: they may hold images and secrets. */
-function contentOf({ text, images = [] }: ClientMessage): string {
-  return createHash('sha256').update(JSON.stringify({ text, images })).digest('hex')
+function contentOf({ text, images = [], attachments = [] }: ClientMessage): string {
+  const content = attachments.length > 0 ? { text, images, attachments } : { text, images }
+  return createHash('sha256').update(JSON.stringify(content)).digest('hex')
 }

@@ -153,16 +153,23 @@ export class MessageDelivery {
     stopped: AbortSignal,
     watch?: Pick<TurnInput, 'onEnd' | 'signal'>,
   ): Promise<void> {
-    const { sessionId, text, images, clientMessageId, label, delivery = 'queue' } = message
-    const { store, engine, titles, subjectTools } = this.#needs
+    const { sessionId, text, clientMessageId, label, delivery = 'queue' } = message
+    const { store, engine, titles, subjectTools, attachments } = this.#needs
     stopped.throwIfAborted()
-    await this.#prepare(message)
+    const pasted = message.images?.filter((url) => !url.startsWith('data:image/svg+xml;')) ?? []
+    if (message.attachments?.length && !attachments) throw new Error('attachment store is not wired')
+    const attached = await attachments?.read(message)
+    const images = [...pasted, ...(attached?.pictures ?? [])]
+    await this.#prepare({ ...message, images })
+    const kept = await attachments?.keepPasted(sessionId, pasted)
+    const refs = [...(attached?.refs ?? []), ...(kept ?? [])]
     if (label === undefined) titles.nameAfter(store.requireRecord(sessionId), text)
     const input: TurnInput = {
       ...watch,
       prompt: text,
       label,
-      userImages: images?.filter((url) => !url.startsWith('data:image/svg+xml;')),
+      ...(images.length > 0 && { userImages: images }),
+      ...(refs.length > 0 && { attachments: refs }),
       clientMessageId,
     }
     if (!(await this.#canGoOn(message))) {

@@ -13,7 +13,7 @@ import type { SessionModule } from './sessionModule.ts'
 import type { SessionServices } from './sessionServices.ts'
 import { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
 
-interface Needs extends ServiceBase, Pick<SessionServices, 'askOnce' | 'providers'> {
+interface Needs extends ServiceBase, Pick<SessionServices, 'askOnce' | 'attachments' | 'providers'> {
   approvals: ApprovalGate
   folders: FolderStore
 }

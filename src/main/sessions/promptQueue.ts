@@ -1,4 +1,4 @@
-import type { PendingPrompt } from '@loomdesk/engine-shared'
+import { isPicture, type PendingPrompt } from '@loomdesk/engine-shared'
 import { localizedError, type ChannelAnswer, type ChannelRequest } from '@loomdesk/ipc'
 import type { QueuedPrompt } from '@loomdesk/ipc/areas/session'
 import type { SessionAccess } from './access/sessionAccess.ts'
@@ -39,8 +39,10 @@ export class PromptQueue {
       if (!found) return
       this.#requireUnchangedPendingPrompt(reference)
       this.#prompts.delete(reference)
-      const { id, prompt, images } = found
-      removed = { id, prompt, ...(images && { images }) }
+      const { id, prompt, images, attachments = [] } = found
+      // The pictures among them are in the images.
+      const files = attachments.filter((attachment) => !isPicture(attachment))
+      removed = { id, prompt, ...(images && { images }), ...(files.length > 0 && { attachments: files }) }
     })
     return { queue, removed }
   }

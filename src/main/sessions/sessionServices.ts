@@ -1,4 +1,5 @@
 import type { ApprovalGate } from '../approvals/index.ts'
+import type { MessageAttachments } from '../attachments/index.ts'
 import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { EnginePort } from './engine.ts'
@@ -26,6 +27,9 @@ export interface SessionServices extends Pick<
   >
   /** Gives sessions their titles. Without it they are named after their first message. */
   askOnce?(question: TitleQuestion): Promise<string>
+
+  /** Without them, messages take no files along, and the agent cannot find a pasted picture again. */
+  attachments?: MessageAttachments
 
   approvals: Pick<ApprovalGate, 'buildSessionScope' | 'followMode' | 'invalidatePendingApprovals' | 'requests'>
 

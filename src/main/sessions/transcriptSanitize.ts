@@ -4,6 +4,7 @@ import {
   type ProviderMessage,
   type ToolResultBlock,
   type ToolUseBlock,
+  withoutAttachedPictures,
 } from '@loomdesk/engine-shared'
 
 /** The ids of the tool calls that nothing in the conversation answers, in their order. */
@@ -57,9 +58,14 @@ export function hasImageAttachments(messages: readonly ProviderMessage[]): boole
 export function stripImageAttachments(messages: readonly ProviderMessage[]): ProviderMessage[] {
   return messages.flatMap((message) => {
     if (!hasImageAttachments([message])) return [message]
-    const content = withoutImages(message.content) as ContentBlock[]
+    const content = (withoutImages(message.content) as ContentBlock[]).map(dropFromList)
     return content.length > 0 ? [{ ...message, content }] : []
   })
+}
+
+/** The agent would read the picture again, from where it is kept. */
+function dropFromList(block: ContentBlock): ContentBlock {
+  return block.type === 'text' ? { ...block, text: withoutAttachedPictures(block.text) } : block
 }
 
 function blocksOf({ content }: ProviderMessage): readonly ContentBlock[] {

@@ -1,6 +1,11 @@
 import { join } from 'node:path'
 import { isContextMessage } from '@loomdesk/engine-core'
-import { formatDisplayUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
+import {
+  formatAttachmentContext,
+  formatDisplayUserInput,
+  parseAttachmentContext,
+  type ProviderMessage,
+} from '@loomdesk/engine-shared'
 import { stripInternalUserNotes } from '../../shared/internalUserNotes.ts'
 import type { SessionAccess } from './access/sessionAccess.ts'
 import { decompressTranscript, isCompressed } from './sessionFolders.ts'
@@ -50,7 +55,11 @@ export function withoutContextMessages(messages: readonly ProviderMessage[]): Pr
 function stripUserInputWrapper(message: ProviderMessage): ProviderMessage {
   const { role, content, metadata } = message
   if (role !== 'user') return message
-  const toText = (text: string) => metadata?.typedText ?? toDisplayText(text)
+  const toText = (text: string) => {
+    const shown = toDisplayText(text)
+    if (metadata?.typedText === undefined) return shown
+    return metadata.typedText + formatAttachmentContext(parseAttachmentContext(shown)?.attachments)
+  }
   if (typeof content === 'string') return { ...message, content: toText(content) }
   return {
     ...message,

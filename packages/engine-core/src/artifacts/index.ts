@@ -1,3 +1,5 @@
+export { AttachmentStore } from './attachmentStore.ts'
+export { AttachmentUploads } from './attachmentUploads.ts'
 export { isText } from './mediaTypes.ts'
 export { SessionFiles } from './sessionFiles.ts'
 export { readTextSlice, searchText } from './storedText.ts'

@@ -6,6 +6,8 @@ const extensions: ReadonlyMap<string, string> = new Map([
   ['text/markdown', 'md'],
   ['application/json', 'json'],
   ['application/pdf', 'pdf'],
+  ['application/zip', 'zip'],
+  ['application/octet-stream', 'bin'],
   ['image/png', 'png'],
   ['image/jpeg', 'jpg'],
   ['image/gif', 'gif'],

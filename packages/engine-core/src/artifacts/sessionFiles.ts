@@ -30,7 +30,7 @@ export class SessionFiles {
     return withFileLock(this.toolArtifactsDir(sessionId), work)
   }
 
-  async add(id: string, manifest: FileManifest, content: string | Uint8Array): Promise<void> {
+  async add(id: string, manifest: FileManifest, content: Uint8Array | AsyncIterable<Uint8Array>): Promise<void> {
     const path = this.#locate(id, manifest)
     createDurableDirectory(this.toolArtifactsDir(manifest.sessionId))
     await writeFile(path, content, { flag: 'wx', mode: 0o600, flush: true })
@@ -42,12 +42,12 @@ export class SessionFiles {
     }
   }
 
-  writeManifest(id: string, manifest: FileManifest): void {
+  writeManifest(id: string, manifest: Pick<FileManifest, 'sessionId'>): void {
     writeJsonAtomic(this.#manifestPath(manifest.sessionId, id), manifest, undefined, { mode: 0o600 })
   }
 
   /** Answers nothing when there is no such file. */
-  async readManifest<Manifest extends FileManifest>(
+  async readManifest<Manifest>(
     sessionId: string,
     id: string,
     schema: z.ZodType<Manifest>,
@@ -61,7 +61,7 @@ export class SessionFiles {
   }
 
   /** By their ids. One that is damaged hides none of the others. */
-  async listManifests<Manifest extends FileManifest>(
+  async listManifests<Manifest>(
     sessionId: string,
     idForm: RegExp,
     schema: z.ZodType<Manifest>,
@@ -90,7 +90,11 @@ export class SessionFiles {
 
   async remove(id: string, manifest: FileManifest): Promise<void> {
     await rm(this.#locate(id, manifest), { force: true })
-    await rm(this.#manifestPath(manifest.sessionId, id), { force: true })
+    await this.removeManifest(manifest.sessionId, id)
+  }
+
+  async removeManifest(sessionId: string, id: string): Promise<void> {
+    await rm(this.#manifestPath(sessionId, id), { force: true })
   }
 
   #manifestPath(sessionId: string, id: string): string {

@@ -51,17 +51,24 @@ export async function searchText(
   const pattern = new RegExp(words.replaceAll(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`), 'gi')
   const matches: TextMatch[] = []
   let offset = 0
+  for await (const piece of readPieces(path, signal)) {
+    matches.push(...listMatches(piece.toString(), pattern, offset))
+    if (matches.length > MAX_MATCHES) return { matches: matches.slice(0, MAX_MATCHES), hasMore: true }
+    offset += piece.length
+  }
+  return { matches, hasMore: false }
+}
+
+/** Reads a file of any size without holding it whole. A text is parted between its lines, where there are any. */
+export async function* readPieces(path: string, signal?: AbortSignal): AsyncGenerator<Buffer, void, void> {
   let rest: Buffer = Buffer.alloc(0)
   for await (const chunk of createReadStream(path, { highWaterMark: 1024 * 1024, signal })) {
     const bytes: Buffer = Buffer.concat([rest, chunk])
     const end = findTextEnd(bytes, 0)
-    matches.push(...listMatches(bytes.toString('utf8', 0, end), pattern, offset))
-    if (matches.length > MAX_MATCHES) return { matches: matches.slice(0, MAX_MATCHES), hasMore: true }
-    offset += end
+    yield bytes.subarray(0, end)
     rest = bytes.subarray(end)
   }
-  matches.push(...listMatches(rest.toString(), pattern, offset))
-  return { matches: matches.slice(0, MAX_MATCHES), hasMore: matches.length > MAX_MATCHES }
+  if (rest.length > 0) yield rest
 }
 
 function listMatches(text: string, pattern: RegExp, offset: number): TextMatch[] {

@@ -169,12 +169,20 @@ function endUnbegun({ onEnd }: WaitingPrompt): void {
   onEnd?.({ finishReason: 'aborted', text: '', usage: { inputTokens: 0, outputTokens: 0 } })
 }
 
-function describePrompt({ id, prompt, delivery, userImages, clientMessageId }: WaitingPrompt): PendingPrompt {
+function describePrompt({
+  id,
+  prompt,
+  delivery,
+  userImages,
+  attachments,
+  clientMessageId,
+}: WaitingPrompt): PendingPrompt {
   return {
     id,
     prompt,
     delivery,
     ...(userImages && { images: [...userImages] }),
+    ...(attachments && { attachments: [...attachments] }),
     ...(clientMessageId && { clientMessageId }),
   }
 }

@@ -3,6 +3,7 @@ import { resolve } from 'node:path'
 import type { HumanTurn } from '@loomdesk/engine-agents'
 import {
   buildInitialUserContent,
+  formatAttachmentContext,
   formatModePrompt,
   type MessageMetadata,
   normalizeUserInput,
@@ -24,7 +25,7 @@ export async function prepareTurnInput(
   notes = '',
 ): Promise<HumanTurn> {
   const workspacePath = resolveWorkspacePath(config)
-  const prompt = requirePrompt(notes + input.prompt)
+  const prompt = requirePrompt(notes + input.prompt) + formatAttachmentContext(input.attachments)
   const { matchedFiles } = await raceWithAbort(enrichPromptWithMentions(input.prompt, workspacePath), signal).catch(
     (error: unknown) => {
       if (!signal.aborted) throw error
@@ -44,8 +45,8 @@ export async function prepareTurnInput(
 
 /** The message that reaches an agent at work. */
 export async function buildSteeringMessage(config: SessionConfig, input: TurnInput): Promise<ProviderMessage> {
-  const { prompt, userImages } = input
-  const text = formatForMode(prompt, config, input)
+  const { prompt, userImages, attachments } = input
+  const text = formatForMode(prompt + formatAttachmentContext(attachments), config, input)
   const content = await buildInitialUserContent(text, userImages, resolveUserFiles(config, input), loadUserFileContent)
   return { role: 'user', content, metadata: describeMessage(input) }
 }

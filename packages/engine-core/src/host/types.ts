@@ -2,6 +2,7 @@ import type { AgentConfig, AgentResult } from '@loomdesk/engine-agents'
 import type {
   AccumulatedUsage,
   AgentTool,
+  AttachmentRef,
   EngineLogger,
   PromptDelivery,
   ProviderMessage,
@@ -109,6 +110,8 @@ export interface TurnInput {
   mode?: string
   /** Data URLs or bare base64. */
   userImages?: readonly string[]
+  /** The agent is told of them and reads them when it needs them. The pictures among them are in `userImages` as well. */
+  attachments?: readonly AttachmentRef[]
   /** Absolute, or relative to the session's `cwd`. */
   userFiles?: readonly string[]
   /** The identifier that the user interface chose for the message. The stored message carries it. */

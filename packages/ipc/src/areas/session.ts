@@ -1,9 +1,16 @@
-import type { CoreSessionEvent, PendingPrompt, ProviderMessage, TurnFailure } from '@loomdesk/engine-shared/browser'
+import type {
+  AttachmentRef,
+  CoreSessionEvent,
+  PendingPrompt,
+  ProviderMessage,
+  TurnFailure,
+} from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
 import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
 import { DEFAULT_SESSION_MODE, SESSION_MODES, type SessionMode } from '../sessionModes.ts'
 import type { ApprovalRequest } from './approval.ts'
+import { SentAttachment } from './attachment.ts'
 import type { SessionNotice } from './backgroundJob.ts'
 import type { ModelOption } from './provider.ts'
 import type { AgentQuestion } from './question.ts'
@@ -197,7 +204,7 @@ export type LiveBlock =
   | { kind: 'reasoning'; id: string; text: string; open: boolean; startedAt: number; durationMs?: number }
   | LiveToolBlock
   /** What the person said in the middle of the turn. */
-  | { kind: 'user'; id: string; text: string; images?: string[] }
+  | { kind: 'user'; id: string; text: string; images?: string[]; attachments?: AttachmentRef[] }
   | LiveCompactionBlock
 
 /** The conversation was summed up here for its agent. */
@@ -237,6 +244,7 @@ export const SessionSendInput = z.strictObject({
   text: z.string(),
   /** Data URLs. */
   images: z.array(z.string()).optional(),
+  attachments: z.array(SentAttachment).optional(),
   /** Chosen by the interface. A message that is sent again with it is delivered once. */
   clientMessageId: z.string().min(1).max(200).optional(),
   /** Counts while a turn runs. */
@@ -321,7 +329,7 @@ export const sessionChannels = {
   'session:queueDelete': channel(sending, QueueInput).answers<{
     queue: QueuedPrompt[]
     /** Null when the message was no longer waiting. */
-    removed: { id: string; prompt: string; images?: string[] } | null
+    removed: (Pick<PendingPrompt, 'attachments' | 'images' | 'prompt'> & { id: string }) | null
   }>(),
   /** Gives a waiting message to the agent at its next step. */
   'session:queueSteer': channel(sending, QueueInput).answers<QueuedPrompt[]>(),

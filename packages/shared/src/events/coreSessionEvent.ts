@@ -1,3 +1,4 @@
+import type { AttachmentRef } from '../messages/index.ts'
 import type { SessionStreamEvent } from './sessionStreamEvent.ts'
 
 /** Everything that the engine reports of its sessions. Subscribers of the host and the page get the same objects. */
@@ -37,6 +38,7 @@ export interface PendingPrompt {
   delivery: PromptDelivery
   /** Data URLs. */
   images?: string[]
+  attachments?: AttachmentRef[]
   clientMessageId?: string
 }
 

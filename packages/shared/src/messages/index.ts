@@ -1,5 +1,7 @@
 export type * from './agentMessage.ts'
 export type * from './agentModel.ts'
+export * from './attachment.ts'
+export * from './attachmentContext.ts'
 export * from './convert.ts'
 export type * from './providerMessage.ts'
 export * from './toolArguments.ts'

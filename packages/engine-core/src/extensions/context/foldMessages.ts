@@ -1,5 +1,13 @@
 import type { SessionPrepareTurnInput } from '@loomdesk/engine-agents'
-import type { ContextBudgets, EngineLogger, ProviderConfig, ProviderMessage } from '@loomdesk/engine-shared'
+import {
+  type AttachmentReference,
+  type ContentBlock,
+  type ContextBudgets,
+  type EngineLogger,
+  listAttachments,
+  type ProviderConfig,
+  type ProviderMessage,
+} from '@loomdesk/engine-shared'
 import type { DividedConversation } from './divideConversation.ts'
 import { extractFileOps, extractRecentFilePaths, type FileOperations } from './fileOperations.ts'
 import { buildFileReinjectionMessage, extractKeepOpenFiles } from './fileReinjection.ts'
@@ -20,6 +28,7 @@ export interface FoldingOptions {
 }
 
 const MAX_RECENT_FILES = 8
+const MAX_ATTACHMENTS = 100
 
 /** The conversation with a summary in place of its older part, and the files of that part as they are now. */
 export async function foldMessages(
@@ -54,7 +63,22 @@ export async function foldMessages(
     loadFileContent,
     logger,
   })
-  return [buildSummaryMessage({ summary, fileOps, tokensBefore }), ...(files ? [files] : []), ...kept]
+  const attachments = findAttachments(folded)
+  return [buildSummaryMessage({ summary, fileOps, tokensBefore, attachments }), ...(files ? [files] : []), ...kept]
+}
+
+/** What people have sent along, the newest last. */
+function findAttachments(messages: readonly ProviderMessage[]): AttachmentReference[] {
+  const found = messages
+    .filter(({ role }) => role === 'user')
+    .flatMap(({ content }) => (typeof content === 'string' ? [content] : content.flatMap(toText)))
+    .flatMap(listAttachments)
+  const byId = new Map(found.map((attachment) => [attachment.attachmentId, attachment]))
+  return [...byId.values()].slice(-MAX_ATTACHMENTS)
+}
+
+function toText(block: ContentBlock): string[] {
+  return block.type === 'text' ? [block.text] : []
 }
 
 interface SummaryInput extends Pick<Parameters<typeof generateSummaryWithRecovery>[0], 'logger' | 'onUsage'> {

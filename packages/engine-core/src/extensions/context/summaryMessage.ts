@@ -1,4 +1,10 @@
-import { createMessageId, isRecord, type ProviderMessage } from '@loomdesk/engine-shared'
+import {
+  type AttachmentReference,
+  createMessageId,
+  formatAttachmentContext,
+  isRecord,
+  type ProviderMessage,
+} from '@loomdesk/engine-shared'
 import { isCompactionSummary } from '../../sessions/index.ts'
 import type { FileOperations } from './fileOperations.ts'
 
@@ -15,16 +21,19 @@ export function buildSummaryMessage({
   summary,
   fileOps,
   tokensBefore,
+  attachments,
 }: {
   summary: string
   fileOps: FileOperations
   tokensBefore: number
+  /** Of the messages that the summary stands for. */
+  attachments?: readonly AttachmentReference[]
 }): ProviderMessage {
   const generatedAt = Date.now()
   return {
     id: createMessageId(),
     role: 'user',
-    content: `Context summary:\n\n${summary}`,
+    content: `Context summary:\n\n${summary}${formatAttachmentContext(attachments)}`,
     ts: generatedAt,
     metadata: { kind: 'compaction_summary', summary, details: fileOps, tokensBefore, generatedAt },
   }

@@ -1,6 +1,5 @@
-import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared/browser'
+import { type ContentBlock, formatAttachmentContext, type ProviderMessage } from '@loomdesk/engine-shared/browser'
 import { describe, expect, test } from 'vitest'
-import { ATTACHMENTS_FOOTER, ATTACHMENTS_HEADER } from '../../../../shared/attachmentContext.ts'
 import './chat.contribution.ts'
 import { describeToolCall, toolLabel } from './toolCalls.ts'
 import { describeProviderTool, getToolPresenter, normalizeToolStatus } from './toolPresenter.ts'
@@ -84,7 +83,7 @@ test('messages that the application wrote for the agent are hidden, and only tho
 })
 
 const withAttachment = (attachmentId: string) =>
-  `Read this${ATTACHMENTS_HEADER}${JSON.stringify([{ attachmentId, name: 'QA.txt', mimeType: 'text/plain', sizeBytes: 3 }])}${ATTACHMENTS_FOOTER}`
+  `Read this${formatAttachmentContext([{ attachmentId, name: 'QA.txt', mimeType: 'text/plain', sizeBytes: 3 }])}`
 
 test('a prompt shows its images and names its attachments, and a list that is not right stays text', () => {
   const image: ContentBlock = { type: 'image', mediaType: 'image/png', data: 'AAAA' }

@@ -1,5 +1,9 @@
-import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared/browser'
-import { parseAttachmentContext } from '../../../../shared/attachmentContext.ts'
+import {
+  type ContentBlock,
+  parseAttachmentContext,
+  type ProviderMessage,
+  withAttachmentNames,
+} from '@loomdesk/engine-shared/browser'
 import type { ChatEvent, UserEvent } from './chatEvent.ts'
 import { isInternalEngineMessage } from './internalMessages.ts'
 import { describeToolCall, endCall, firstLine } from './toolCalls.ts'
@@ -96,7 +100,7 @@ function projectPrompt(id: string, message: ProviderMessage): UserEvent[] {
     {
       kind: 'user',
       id,
-      text: sent ? `${sent.text}\n\n📎 ${sent.attachments.map(({ name }) => name).join(', ')}` : prompt,
+      text: sent ? withAttachmentNames(sent.text, sent.attachments) : prompt,
       ...(images.length > 0 && { attachments: images }),
       ...(clientMessageId && { clientMessageId }),
       ...sentAt,

@@ -1,0 +1,223 @@
+import { isUtf8 } from 'node:buffer'
+import { createHash, randomUUID } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { type AttachmentRef, isPicture } from '@loomdesk/engine-shared'
+import { z } from 'zod'
+import { findExtension } from './mediaTypes.ts'
+import { redactText } from './redactText.ts'
+import type { SessionFiles } from './sessionFiles.ts'
+import { HEAD_BYTES, sniffMime } from './sniffMime.ts'
+
+const ATTACHMENT_ID = /^att_[A-Za-z\d-]{10,80}$/
+
+export const attachmentRefSchema: z.ZodObject<{ [Field in keyof AttachmentRef]: z.ZodType<AttachmentRef[Field]> }> =
+  z.object({
+    attachmentId: z.string(),
+    deviceId: z.string(),
+    sessionId: z.string(),
+    name: z.string(),
+    mimeType: z.string(),
+    sizeBytes: z.number(),
+    checksum: z.string(),
+    redactionState: z.enum(['not-needed', 'redacted']),
+    lifecycle: z.enum(['temporary', 'promoted']),
+  })
+
+const manifestSchema = attachmentRefSchema.extend({
+  createdAt: z.number(),
+  expiresAt: z.number().optional(),
+  contentFile: z.string(),
+})
+type Attachment = z.infer<typeof manifestSchema>
+
+interface AttachmentLimits {
+  maxBytes: number
+  maxImageBytes: number
+  /** How long an attachment waits for the message that it is sent with. */
+  temporaryTtlMs: number
+}
+
+/** What somebody gives to a session. */
+export interface NewAttachment {
+  sessionId: string
+  /** Its owner. */
+  deviceId: string
+  name?: string
+  /** What the sender takes it for. */
+  declaredMime?: string
+}
+
+interface AttachmentSource extends NewAttachment {
+  /** Called twice or more. Texts come in pieces that end between lines, or secrets could be cut in two. */
+  read(): AsyncIterable<Uint8Array>
+  /** What that has to be the SHA-256 of. */
+  checksum?: string
+}
+
+interface Needs {
+  files: SessionFiles
+  limits: AttachmentLimits
+  /** What must not stand in texts that agents read. */
+  listSecrets(): readonly string[]
+  now(): number
+}
+
+/** Keeps the files that people attach to their messages. Whoever calls it holds the session. */
+export class AttachmentStore {
+  readonly #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  stage({ content, ...attachment }: NewAttachment & { content: Uint8Array }): Promise<AttachmentRef> {
+    return this.store({
+      ...attachment,
+      async *read() {
+        yield content
+      },
+    })
+  }
+
+  async store({
+    sessionId,
+    deviceId,
+    name,
+    declaredMime,
+    checksum,
+    ...source
+  }: AttachmentSource): Promise<AttachmentRef> {
+    const { files, limits, listSecrets, now } = this.#needs
+    const secrets = listSecrets()
+    const given = await examine(source.read(), secrets)
+    if (checksum !== undefined && given.checksum !== checksum) throw new Error('Attachment upload checksum mismatch')
+    const read = given.hasSecrets ? () => redactPieces(source.read(), secrets) : source.read
+    const stored = given.hasSecrets ? await examine(read(), []) : given
+
+    const mimeType = sniffMime(given.head, given.isText, declaredMime)
+    const maxBytes = isPicture({ mimeType }) ? limits.maxImageBytes : limits.maxBytes
+    if (given.sizeBytes > maxBytes) throw new Error(`Attachment exceeds the limit of ${maxBytes} bytes`)
+    const extension = findExtension(mimeType)
+    if (extension === undefined) throw new Error(`Unsupported attachment MIME type: ${mimeType}`)
+    const attachmentId = `att_${randomUUID()}`
+    const createdAt = now()
+    const attachment: Attachment = {
+      attachmentId,
+      deviceId,
+      sessionId,
+      name: name ?? `attachment.${extension}`,
+      mimeType,
+      sizeBytes: stored.sizeBytes,
+      checksum: stored.checksum,
+      redactionState: given.hasSecrets ? 'redacted' : 'not-needed',
+      lifecycle: 'temporary',
+      createdAt,
+      expiresAt: createdAt + limits.temporaryTtlMs,
+      contentFile: `${attachmentId}.${extension}`,
+    }
+    await files.add(attachmentId, attachment, read())
+    return toRef(attachment)
+  }
+
+  /** Keeps attachments for as long as their session, since they go with a message. */
+  async promote(sessionId: string, deviceId: string, attachmentIds: readonly string[]): Promise<AttachmentRef[]> {
+    const promoted: AttachmentRef[] = []
+    for (const attachmentId of attachmentIds) {
+      const { expiresAt: _, ...attachment } = await this.#readOwned(sessionId, deviceId, attachmentId)
+      const kept: Attachment = { ...attachment, lifecycle: 'promoted' }
+      this.#needs.files.writeManifest(attachmentId, kept)
+      promoted.push(toRef(kept))
+    }
+    return promoted
+  }
+
+  async remove(sessionId: string, deviceId: string, attachmentId: string): Promise<void> {
+    await this.#needs.files.remove(attachmentId, await this.#readOwned(sessionId, deviceId, attachmentId))
+  }
+
+  async readOwnedDataUrl(
+    sessionId: string,
+    deviceId: string,
+    attachmentId: string,
+  ): Promise<{ dataUrl: string; ref: AttachmentRef }> {
+    const attachment = await this.#readOwned(sessionId, deviceId, attachmentId)
+    const path = await this.#needs.files.locateContent(attachmentId, attachment)
+    return { dataUrl: `data:${attachment.mimeType};base64,${await readFile(path, 'base64')}`, ref: toRef(attachment) }
+  }
+
+  async readOwned(sessionId: string, deviceId: string, attachmentId: string): Promise<AttachmentRef> {
+    return toRef(await this.#readOwned(sessionId, deviceId, attachmentId))
+  }
+
+  /** For the agent of the session, which may read whatever it was given there. */
+  async locate(sessionId: string, attachmentId: string): Promise<{ ref: AttachmentRef; path: string }> {
+    const attachment = await this.#require(sessionId, attachmentId)
+    return { ref: toRef(attachment), path: await this.#needs.files.locateContent(attachmentId, attachment) }
+  }
+
+  /** Removes what has waited too long for its message, and answers how many attachments that were. */
+  async cleanupExpired(sessionId: string, now = this.#needs.now()): Promise<number> {
+    const { files } = this.#needs
+    const attachments = await files.listManifests(sessionId, ATTACHMENT_ID, manifestSchema)
+    const expired = [...attachments].filter(
+      ([, { lifecycle, expiresAt }]) => lifecycle === 'temporary' && expiresAt !== undefined && expiresAt <= now,
+    )
+    for (const [id, attachment] of expired) await files.remove(id, attachment)
+    return expired.length
+  }
+
+  async #readOwned(sessionId: string, deviceId: string, attachmentId: string): Promise<Attachment> {
+    const attachment = await this.#require(sessionId, attachmentId)
+    if (attachment.deviceId !== deviceId) throw new Error('Attachment ownership violation')
+    return attachment
+  }
+
+  async #require(sessionId: string, attachmentId: string): Promise<Attachment> {
+    if (!ATTACHMENT_ID.test(attachmentId)) throw new Error('Invalid attachment id')
+    const attachment = await this.#needs.files.readManifest(sessionId, attachmentId, manifestSchema)
+    if (!attachment) throw new Error('Attachment not found')
+    if (attachment.sessionId !== sessionId) throw new Error('Attachment ownership violation')
+    return attachment
+  }
+}
+
+interface Examination {
+  head: Buffer
+  isText: boolean
+  hasSecrets: boolean
+  sizeBytes: number
+  checksum: string
+}
+
+async function examine(pieces: AsyncIterable<Uint8Array>, secrets: readonly string[]): Promise<Examination> {
+  const hash = createHash('sha256')
+  let head: Buffer = Buffer.alloc(0)
+  let sizeBytes = 0
+  let isText = true
+  let hasSecrets = false
+  for await (const piece of pieces) {
+    hash.update(piece)
+    if (head.length < HEAD_BYTES) head = Buffer.concat([head, piece.subarray(0, HEAD_BYTES)])
+    sizeBytes += piece.length
+    isText &&= isUtf8(piece)
+    hasSecrets ||= isText && redactText(toText(piece), secrets).isRedacted
+  }
+  isText &&= sizeBytes > 0
+  return { head, isText, hasSecrets: hasSecrets && isText, sizeBytes, checksum: hash.digest('hex') }
+}
+
+async function* redactPieces(
+  pieces: AsyncIterable<Uint8Array>,
+  secrets: readonly string[],
+): AsyncGenerator<Uint8Array, void, void> {
+  for await (const piece of pieces) yield Buffer.from(redactText(toText(piece), secrets).text)
+}
+
+function toText(piece: Uint8Array): string {
+  return Buffer.from(piece.buffer, piece.byteOffset, piece.length).toString()
+}
+
+function toRef(attachment: Attachment): AttachmentRef {
+  const { createdAt: _, expiresAt: _expiry, contentFile: _file, ...ref } = attachment
+  return ref
+}
