@@ -40,7 +40,7 @@ function AccountOrb({ settings }: { settings: ComposerSettings }) {
         </PopoverTrigger>
         <PopoverContent
           aria-label={t('usage.open')}
-          className="flex flex-col gap-4 outline-none"
+          className="flex max-h-(--radix-popper-available-height) flex-col gap-4"
           // Its field would call a phone's keyboard, and most people only want to look.
           onOpenAutoFocus={(event) => {
             event.preventDefault()

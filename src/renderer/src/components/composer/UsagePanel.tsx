@@ -77,6 +77,7 @@ function SpendLimit({ settings: { spendLimitUsd, setSpendLimit } }: Pick<UsagePa
   useEffect(() => () => saveAtEnd(), [])
   return (
     <form
+      className="max-sm:pb-2"
       onSubmit={(event) => {
         event.preventDefault()
         save()
