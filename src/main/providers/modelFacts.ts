@@ -23,8 +23,9 @@ export function resolveModelContext(record: ProviderRecord, modelId: string): Mo
     valueFor(record.reportedModelContextWindows, modelId) ?? valueFor(record.modelContextWindows, modelId)
   const known =
     getImmutableModelContext(modelId)?.contextWindow ??
-    // The catalogue may have come to know the model after the provider has listed it.
-    (reported ? undefined : findCatalogModel(modelId, nameService(record))?.contextWindow)
+    // The catalogue may have come to know the model after the provider has listed it. On a server of one's own, less fits
+    // into it than at a service.
+    (reported || isOwnServer(record) ? undefined : findCatalogModel(modelId, nameService(record))?.contextWindow)
   return {
     contextWindow: manual ?? known ?? reported,
     source: manual ? 'manual' : known ? 'registry' : reported ? 'provider' : 'unknown',
@@ -63,12 +64,11 @@ export function withoutUltra({ effortLevels, canDisableThinking }: ReasoningSupp
 export function resolveModelPricing(record: ProviderRecord, modelId: string): ModelPrice {
   const { pricing: declared, windows = [] } = valueFor(record.modelPricing, modelId) ?? {}
   const listed = lookupCatalogPricing(record, modelId)
-  const pricing = declared || listed?.pricing ? { ...listed?.pricing, ...declared } : undefined
-  if (windows.length > 0) {
-    const completed = windows.map((window) => ({ ...window, pricing: { ...pricing, ...window.pricing } }))
-    return { pricing, pricingWindows: completed }
-  }
-  return { pricing, pricingWindows: declared ? undefined : listed?.pricingWindows }
+  if (!declared && windows.length === 0) return { pricing: listed?.pricing, pricingWindows: listed?.pricingWindows }
+  // A turn has a cost as soon as the person has said anything of it.
+  const pricing = { input: 0, output: 0, ...listed?.pricing, ...declared }
+  const pricingWindows = windows.map((window) => ({ ...window, pricing: { ...pricing, ...window.pricing } }))
+  return { pricing, pricingWindows: pricingWindows.length > 0 ? pricingWindows : undefined }
 }
 
 /** Nothing for what costs nobody anything by itself: a server of one's own, and a plan that is paid by the month. */

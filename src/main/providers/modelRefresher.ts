@@ -4,6 +4,7 @@ import type { Logger } from '../platform/index.ts'
 import { enrichContextFromCatalog } from './discovery/catalogModels.ts'
 import type { DiscoveredModel, DiscoveryRequest } from './discovery/discoveredModel.ts'
 import { discoverModels } from './discovery/discoverModels.ts'
+import { hasOwnModels } from './modelServices.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 import type { ProviderStore } from './providerStore.ts'
 
@@ -107,8 +108,10 @@ export class ModelRefresher {
   async #readModels(id: string, signal: AbortSignal): Promise<RefreshResult> {
     const { providers, now } = this.#needs
     const listed = await this.#askForModels(id, { signal })
-    const { catalogId } = providers.requireRecord(id)
-    const report = describeReport(await enrichContextFromCatalog(listed, catalogId), now())
+    const { type, catalogId } = providers.requireRecord(id)
+    // How much fits into a model on a server of one's own, only that can tell.
+    const models = hasOwnModels({ type }) ? listed : await enrichContextFromCatalog(listed, catalogId)
+    const report = describeReport(models, now())
     signal.throwIfAborted()
     await providers.updateRecord(id, () => report)
     return { models: report.models, refreshedAt: report.modelsRefreshedAt }

@@ -204,7 +204,7 @@ test('models are hidden, renamed and corrected, and a change that is not stored 
   await user.click(screen.getByRole('button', { name: 'Fri' }))
   await user.selectOptions(screen.getByLabelText('Sees pictures'), 'Yes')
   await user.click(screen.getByRole('button', { name: 'Save' }))
-  await screen.findByText('? / $1.50')
+  await screen.findByText('$0 / $1.50')
   const window = { days: [1, 2, 3, 4], startUtc: '01:00', endUtc: '04:00', pricing: {} }
   expect(providers.listProviders()).toMatchObject([
     { modelPricing: { large: { pricing: { output: 1.5 }, windows: [window] } }, modelVision: { large: 'yes' } },
