@@ -1,11 +1,11 @@
 import type { LimitEntry } from '@loomdesk/ipc/areas/usage'
 import { z } from 'zod'
-import { fetchJson, getDefaultBaseUrl, type ProviderStore } from '../providers/index.ts'
+import { fetchJson, type ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { UsageLimits } from './usageLimits.ts'
 
 const TIMEOUT_MS = 10_000
-const { origin } = new URL(getDefaultBaseUrl('deepseek') ?? '')
+const ORIGIN = 'https://api.deepseek.com'
 
 const Balance = z.object({ total_balance: z.string().regex(/^-?\d+(?:\.\d+)?$/), currency: z.string() })
 const BalanceAnswer = z.object({ balance_infos: z.tuple([Balance], z.unknown()) })
@@ -21,14 +21,14 @@ export async function refreshDeepSeekBalance(
   signal: AbortSignal,
 ): Promise<void> {
   // The key of a proxy is not for DeepSeek to see.
-  const accounts = providers.listProviders().filter(({ baseUrl = '' }) => URL.parse(baseUrl)?.origin === origin)
+  const accounts = providers.listProviders().filter(({ baseUrl = '' }) => URL.parse(baseUrl)?.origin === ORIGIN)
   for (const { id } of accounts) {
     try {
       const apiKey = providers.getProviderApiKey(id)
       if (!apiKey) continue
       const headers = { Authorization: `Bearer ${apiKey}`, Accept: 'application/json' }
       const balance = mapDeepSeekBalance(
-        await fetchJson(`${origin}/user/balance`, { headers, timeoutMs: TIMEOUT_MS, signal }),
+        await fetchJson(`${ORIGIN}/user/balance`, { headers, timeoutMs: TIMEOUT_MS, signal }),
       )
       if (!balance) continue
       limits.publishAccountLimits({ provider: id, capturedAt: new Date(now()).toISOString(), windows: [], balance })

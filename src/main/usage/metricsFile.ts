@@ -37,8 +37,7 @@ export class MetricsFile {
   }
 
   read(): StoredBucket[] {
-    const file = this.#parse()
-    return 'days' in file ? Object.values(file.days).map(fromLegacyDay) : Object.values(file.buckets)
+    return listBuckets(this.#parse())
   }
 
   async add(turn: StoredBucket): Promise<void> {
@@ -61,7 +60,7 @@ export class MetricsFile {
       const message = 'metrics.json migrated from legacy (undimensioned) format to v2 (date x provider x model)'
       this.#log.info({ dayCount: Object.keys(file.days).length }, message)
     }
-    return this.read()
+    return listBuckets(file)
   }
 
   #parse(): CurrentFile | LegacyFile {
@@ -131,6 +130,10 @@ function keyOf({ date, provider, model, account }: StoredBucket): string {
 
 function merge(buckets: readonly StoredBucket[]): StoredBucket {
   return { ...(buckets[0] as StoredBucket), ...sumTokenUsage(buckets) }
+}
+
+function listBuckets(file: CurrentFile | LegacyFile): StoredBucket[] {
+  return 'days' in file ? Object.values(file.days).map(fromLegacyDay) : Object.values(file.buckets)
 }
 
 function fromLegacyDay({ date, tokensIn, tokensOut, turns }: LegacyFile['days'][string]): StoredBucket {

@@ -39,13 +39,10 @@ export class UsageLimits {
   /** What is still in force. The limits of one account never stand for those of another. */
   limitsFor({ id, serviceId }: Account, now: number): LimitEntry | undefined {
     const find = (source: Source) => liveWindows(this.#read().get(keyOf(source)), now)
-    return (
-      find({ scope: 'account', provider: id }) ??
-      (serviceId === undefined
-        ? undefined
-        : (find({ scope: 'engine', provider: serviceId, account: id }) ??
-          find({ scope: 'engine', provider: serviceId })))
-    )
+    const own = find({ scope: 'account', provider: id })
+    if (own || serviceId === undefined) return own
+    const engine = { scope: 'engine', provider: serviceId } as const
+    return find({ ...engine, account: id }) ?? find(engine)
   }
 
   dispose(): void {
