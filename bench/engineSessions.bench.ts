@@ -69,22 +69,30 @@ async function measureCompaction(core: TarvoCore, config: SessionConfig): Promis
       return providerConfig!.fetch!('')
     },
   }
-  const times: Record<string, number[]> = { unchecked: [], checked: [] }
-  for (const sessionId of Object.keys(times)) {
+  const start = async (sessionId: string, enabled: boolean) => {
     await core.replaceMessages(sessionId, createConversation(LONG))
-    const compaction = { enabled: sessionId === 'checked' }
-    const sessionConfig = { ...config, sessionId, knownModels, compaction, providerConfig: watched }
+    const sessionConfig = { ...config, sessionId, knownModels, compaction: { enabled }, providerConfig: watched }
     await core.start({ config: sessionConfig, interactive: true })
   }
+  const times: Record<string, number[]> = { unchecked: [], checked: [] }
+  for (const sessionId of Object.keys(times)) await start(sessionId, sessionId === 'checked')
   for (let round = 0; round < ROUNDS; round += 1) {
     for (const [sessionId, measured] of Object.entries(times)) {
-      const start = performance.now()
+      const sentAt = performance.now()
       await core.send({ sessionId, prompt: 'Go on.' })
-      measured.push(askedAt - start)
+      measured.push(askedAt - sentAt)
     }
   }
-  const compacting = await time(() => core.compact('checked', new AbortController().signal))
   await Promise.all(Object.keys(times).map((sessionId) => core.stop(sessionId)))
+
+  const compacting: number[] = []
+  for (let round = 0; round < 5; round += 1) {
+    const sessionId = `compacted-${round}`
+    await start(sessionId, true)
+    await core.send({ sessionId, prompt: 'Go on.' })
+    compacting.push(await time(() => core.compact(sessionId, new AbortController().signal)))
+    await core.stop(sessionId)
+  }
   return [
     {
       name: `from a message to its request after ${LONG} others, with a look at their size`,
@@ -95,7 +103,7 @@ async function measureCompaction(core: TarvoCore, config: SessionConfig): Promis
     },
     {
       name: `to sum ${LONG} messages up, without the model’s time`,
-      value: compacting,
+      value: median(compacting),
       unit: 'ms',
       goal: { under: 300 },
     },

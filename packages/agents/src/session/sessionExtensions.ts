@@ -6,7 +6,7 @@ import type { AgentRuntimeHooks, PrepareTurn } from '../runtime/types.ts'
 import type { AgentConfig, SummaryPreparer } from './agentConfig.ts'
 import type { ConversationStore } from './conversationStore.ts'
 import { buildHandlerConfig } from './sessionModels.ts'
-import { toAgentMessages, toStoredMessages } from './storedMessages.ts'
+import { keepStoredForms, toAgentMessages, toStoredMessages } from './storedMessages.ts'
 import { mergeSystemPromptRules } from './systemPromptRules.ts'
 
 /** The extension that describes images in words for a model that cannot see them, and its message builder. */
@@ -162,12 +162,11 @@ export class SessionExtensions {
         countUsage: turn.countUsage,
         emitStatusNotice: turn.emitStatusNotice,
       })
-      return (
-        prepared && {
-          ...(prepared.messages && { messages: toAgentMessages(prepared.messages) }),
-          ...(prepared.systemPrompt !== undefined && { systemPrompt: prepared.systemPrompt }),
-        }
-      )
+      if (!prepared) return undefined
+      const { messages: preparedMessages, systemPrompt } = prepared
+      const converted = preparedMessages && toAgentMessages(preparedMessages)
+      if (converted) keepStoredForms(preparedMessages, converted)
+      return { ...(converted && { messages: converted }), ...(systemPrompt !== undefined && { systemPrompt }) }
     }
   }
 

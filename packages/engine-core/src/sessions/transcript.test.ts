@@ -54,11 +54,15 @@ test('what a compaction takes from the agent stays, every message once', async (
   expect(readIds()).toBe('a b summary c d')
   await transcript.persist([summary, c, d, e])
   expect(readIds()).toBe('a b summary c d e')
+  const second = say('second', 'compaction_summary')
+  await transcript.persist([second, { ...d, content: 'Longer than it was' }, e])
+  await transcript.persist([second, e])
+  expect(readIds()).toBe('a b summary c second e')
 
   // A process that starts later goes on from the summary with messages that it has read.
-  const [, , ...live] = readPersistedMessagesFile(path)
+  const live = readPersistedMessagesFile(path).slice(-2)
   await new Transcript('s1', path).persist([...live, say('f')])
-  expect(readIds()).toBe('a b summary c d e f')
+  expect(readIds()).toBe('a b summary c second e f')
 })
 
 test('a conversation that was set back grows from there, and an agent without messages changes nothing', async () => {

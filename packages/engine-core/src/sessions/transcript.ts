@@ -10,7 +10,7 @@ import {
   temporaryPath,
   writeAllSync,
 } from '@loomdesk/engine-shared/storage'
-import { mergeTranscriptMessages } from './mergeTranscript.ts'
+import { isCompactionSummary, mergeTranscriptMessages } from './mergeTranscript.ts'
 import {
   formatHead,
   formatMessages,
@@ -21,7 +21,8 @@ import {
 
 /**
  * The messages file of one session. It is replaced in one step, so readers and crashes meet it whole. While the agent only
- * adds to its messages and nobody else writes the file, a write copies what is there and forms the new messages alone.
+ * adds to its messages or sums them up, and nobody else writes the file, a write copies what is there and forms its new end
+ * alone.
  */
 export class Transcript {
   readonly #sessionId: string
@@ -74,25 +75,29 @@ export class Transcript {
     this.#written = { messages, head, end: body.length, size: body.length + tail.length }
   }
 
-  /** Answers false when the new file is not the old one with more messages. */
+  /** Answers false when the new file is not the old one with another end. */
   async #append(messages: readonly ProviderMessage[], systemPrompt?: string): Promise<boolean> {
     const written = this.#written
-    if (!written || !isBeginning(written.messages, messages)) return false
+    const change = written && findChange(written.messages, messages)
+    if (!change) return false
     const head = this.#formatHead()
-    const added = formatMessages(messages.slice(written.messages.length))
-    const separator = added && written.end > Buffer.byteLength(head) ? ',' : ''
+    const removed = Buffer.from(formatMessages(change.removed))
+    const begin = written.end - removed.length
+    const added = formatMessages(change.added)
+    const separator = added && removed.length === 0 && begin > Buffer.byteLength(head) ? ',' : ''
     const addition = Buffer.from(separator + added)
     const tail = Buffer.from(formatTail(systemPrompt))
-    const end = written.end + addition.length
+    const end = begin + addition.length
     const size = end + tail.length
     try {
       await this.#replaceFile(async (temporary) => {
         // Where the file system can, the copy shares its blocks with the original.
         await copyFile(this.#path, temporary, constants.COPYFILE_FICLONE)
         await using file = await open(temporary, 'r+')
-        if (!(await isSameFile(file, written))) throw new ChangedByOthersError()
+        const isKnown = (await isSameFile(file, written)) && (await hasAt(file, begin, removed))
+        if (!isKnown) throw new ChangedByOthersError()
         writeAllSync(file.fd, Buffer.from(head), 0)
-        writeAllSync(file.fd, Buffer.concat([addition, tail]), written.end)
+        writeAllSync(file.fd, Buffer.concat([addition, tail]), begin)
         await file.truncate(size)
         await file.sync()
       })
@@ -133,14 +138,33 @@ interface WrittenFile {
 
 class ChangedByOthersError extends Error {}
 
-/** The agent's messages never change, so the same objects have the same text. */
-function isBeginning(messages: readonly ProviderMessage[], list: readonly ProviderMessage[]): boolean {
-  return messages.length <= list.length && messages.every((message, index) => message === list[index])
+/**
+ * Which messages at the end of the file give way to which others, where the agent has only added some or summed some up.
+ * The agent's messages never change, so the same objects have the same text.
+ */
+function findChange(
+  written: readonly ProviderMessage[],
+  messages: readonly ProviderMessage[],
+): Record<'removed' | 'added', readonly ProviderMessage[]> | undefined {
+  const isLonger = written.length <= messages.length && written.every((message, index) => message === messages[index])
+  if (isLonger) return { removed: [], added: messages.slice(written.length) }
+
+  const summary = messages.findIndex(isCompactionSummary)
+  if (summary < 0) return undefined
+  // What the agent has kept word for word follows the summary, in the file as well.
+  const added = messages.slice(summary)
+  const ids = new Set(added.map(({ id }) => id))
+  const kept = written.findIndex(({ id }) => ids.has(id))
+  const removed = kept < 0 ? [] : written.slice(kept)
+  const known = new Set(added)
+  return removed.every((message) => known.has(message)) ? { removed, added } : undefined
 }
 
 async function isSameFile(file: FileHandle, { head, size }: WrittenFile): Promise<boolean> {
-  if ((await file.stat()).size !== size) return false
-  const expected = Buffer.from(head)
-  const { buffer } = await file.read(Buffer.alloc(expected.length), 0, expected.length, 0)
+  return (await file.stat()).size === size && hasAt(file, 0, Buffer.from(head))
+}
+
+async function hasAt(file: FileHandle, position: number, expected: Buffer): Promise<boolean> {
+  const { buffer } = await file.read(Buffer.alloc(expected.length), 0, expected.length, position)
   return buffer.equals(expected)
 }
