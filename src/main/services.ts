@@ -8,6 +8,7 @@ import { openFolders } from './folders/index.ts'
 import { createDispatch, type Dispatch, type ServedChannel } from './ipc/index.ts'
 import { openJobs } from './jobs/index.ts'
 import { openMemory } from './memory/index.ts'
+import { openMonitors } from './monitors/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
 import { openProviders } from './providers/index.ts'
 import { createSecretStore } from './secrets/index.ts'
@@ -111,6 +112,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     approvals: approvals.gate,
     listSecrets: () => providers.store.listApiKeys(),
   })
+  const monitors = openMonitors({ ...base, sessions: sessions.manager, approvals: approvals.gate, jobs })
   const files = openFiles({
     resolveCwd: (sessionId) => sessions.manager.resolveFolder(sessionId),
     listKnownFolders: listProjectFolders,
@@ -130,6 +132,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     terminal,
     usage,
     jobs,
+    monitors,
   }
 
   sessions.startEngine(Object.values(services).flatMap(({ sessionModule }) => sessionModule ?? []))

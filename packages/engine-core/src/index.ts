@@ -39,7 +39,7 @@ export type {
 export { findRipgrep } from './ripgrep/index.ts'
 export { executableCandidates, getUserEnvironment, prepareProcessLaunch } from './sandbox/index.ts'
 export type { SandboxMode } from './sandbox/index.ts'
-export { createGlobExecutor, createSearchExecutor } from './search/index.ts'
+export { createGlobExecutor, createReadFilter, createSearchExecutor, withinTime } from './search/index.ts'
 export { CoreSessionService, isCompactionSummary, isContextMessage } from './sessions/index.ts'
 export {
   createShellExecutor,
@@ -52,5 +52,5 @@ export {
 export type { LateToolFamily, SessionToolFamily } from './tool-index/index.ts'
 export { createBuiltinToolsList, declareBuiltinTool } from './tools/index.ts'
 export type { AskQuestionExecutor, AskQuestionsExecutor, Question } from './tools/index.ts'
-export { createWebFetchExecutor } from './web/index.ts'
+export { createWebFetchExecutor, isLocalUrl, webLookup } from './web/index.ts'
 export { getFileIndex } from './workspace-index/index.ts'

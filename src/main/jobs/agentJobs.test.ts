@@ -1,97 +1,8 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { SessionMode } from '@loomdesk/ipc'
-import { expect, onTestFinished, test } from 'vitest'
-import { connectWindow } from '../../../test/support/connectWindow.ts'
-import { type AnswerPart, type ModelRequest, startModelServer } from '../../../test/support/modelServer/index.ts'
-import { openTestBase } from '../../../test/support/serviceBase.ts'
-import { openApprovals } from '../approvals/index.ts'
-import { openFolders } from '../folders/index.ts'
-import { openProviders } from '../providers/index.ts'
-import { createMemorySecretStore } from '../secrets/index.ts'
-import { openSessions } from '../sessions/index.ts'
-import { openJobs } from './index.ts'
-
-/** Sessions whose agents have jobs, with a pretend model. */
-async function openWorld(settings: object = {}) {
-  const server = await startModelServer({ strict: true })
-  const account = {
-    id: 'a',
-    type: 'openai-compatible',
-    name: 'A',
-    baseUrl: server.url,
-    models: ['pretend-large'],
-    // Each turn costs something, which changes its session once more.
-    modelPricing: { 'pretend-large': { pricing: { input: 1, output: 1 } } },
-  }
-  const base = openTestBase({ settings: { providers: [account], ...settings } })
-  const project = join(base.root, 'project')
-  mkdirSync(project)
-
-  function open() {
-    const providers = openProviders({ ...base, secrets: createMemorySecretStore() })
-    const approvals = openApprovals({
-      ...base,
-      sessions: {
-        getSession: (id) => sessions.manager.store.rawRecord(id),
-        setPendingApproval: (id, pending) => sessions.manager.changes.setPendingApproval(id, pending),
-      },
-    })
-    const { store: folders } = openFolders({ ...base, listSessionFolders: () => [] })
-    const sessions = openSessions({ ...base, providers: providers.store, approvals: approvals.gate, folders })
-    const jobs = openJobs({
-      ...base,
-      sessions: sessions.manager,
-      approvals: approvals.gate,
-      listSecrets: () => providers.store.listApiKeys(),
-    })
-    sessions.startEngine([approvals.sessionModule, jobs.sessionModule])
-    void jobs.start()
-    const invoke = connectWindow({ ...sessions.channels, ...jobs.channels })
-    return {
-      invoke,
-      async close(): Promise<void> {
-        await sessions.dispose()
-        jobs.dispose()
-      },
-    }
-  }
-
-  const runs = [open()]
-  const current = () => runs.at(-1)!
-  onTestFinished(async () => {
-    for (const { id } of await current().invoke('session:list')) {
-      await current().invoke('session:delete', { sessionId: id })
-    }
-    await current().close()
-    await server.close()
-  })
-  return {
-    ...base,
-    server,
-    project,
-    invoke: ((...request) => current().invoke(...request)) as ReturnType<typeof open>['invoke'],
-    /** What people and the agent have said. */
-    async readTexts(sessionId: string): Promise<string[]> {
-      const messages = await current().invoke('session:readMessages', { sessionId })
-      return messages.flatMap(({ content }) => {
-        if (typeof content === 'string') return content || []
-        return content.flatMap((block) => (block.type === 'text' && block.text ? [block.text] : []))
-      })
-    },
-    async restart(): Promise<void> {
-      await current().close()
-      runs.push(open())
-    },
-    async create(mode: SessionMode = 'yolo'): Promise<string> {
-      const model = { providerId: 'a', modelId: 'pretend-large' }
-      const session = { projectPath: project, environmentId: 'local', mode, ...model }
-      return (await current().invoke('session:create', session)).id
-    },
-    /** What the model has been asked, without the questions for titles. */
-    asked: () => server.requests.filter(({ body }) => body.tools),
-  }
-}
+import { expect, test } from 'vitest'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+import type { AnswerPart, ModelRequest } from '../../../test/support/modelServer/index.ts'
 
 const start = (command: string, fields: object = {}): AnswerPart => ({
   call: 'background_job',
@@ -113,7 +24,7 @@ const countResults = (value: unknown) => JSON.stringify(value).split('--- Backgr
 const build = start('until [ -e go ]; do sleep 0.05; done; echo built', { completionMode: 'auto' })
 
 test('what a person has written comes first, and with it the agent hears once that its build has ended', async () => {
-  const { create, invoke, server, project, asked, readTexts } = await openWorld()
+  const { create, invoke, server, project, asked, readTexts } = await openAgentWorld()
   const finish = { call: 'run_commands', input: { commands: ['touch go; sleep 2'] } }
   server.play({ build: [build, finish, 'Started.'], next: ['It is built.'] })
   const sessionId = await create()
@@ -129,7 +40,7 @@ test('what a person has written comes first, and with it the agent hears once th
 })
 
 test('an agent goes on by itself when its build has ended, also after the application was closed over it', async () => {
-  const { create, invoke, server, project, asked, readTexts, restart } = await openWorld()
+  const { create, invoke, server, project, asked, readTexts, restart } = await openAgentWorld()
   server.play([build, 'Started.', ['Wait', { wait: Infinity }]])
   const sessionId = await create()
   await invoke('session:send', { sessionId, text: 'build' })
@@ -146,7 +57,7 @@ test('an agent goes on by itself when its build has ended, also after the applic
 })
 
 test('a turn with a result that fails is begun again after longer and longer waits', async () => {
-  const { create, invoke, server, asked, readTexts } = await openWorld()
+  const { create, invoke, server, asked, readTexts } = await openAgentWorld()
   server.play([start('true', { completionMode: 'auto' }), ['Started.', { wait: 1_000 }], { fail: 400, message: 'No.' }])
   const sessionId = await create()
   await invoke('session:send', { sessionId, text: 'build' })
@@ -169,7 +80,7 @@ test('a turn with a result that fails is begun again after longer and longer wai
 })
 
 test('an agent that only plans hears of its build when it may work again, and one that was stopped when it is asked', async () => {
-  const { create, invoke, server, project, readTexts, events } = await openWorld()
+  const { create, invoke, server, project, readTexts, events } = await openAgentWorld()
   server.play({ build: [build, ['Started.', { wait: 500 }], 'I go on.'], well: ['All is well.'] })
   const hasEnded = (count: number) => expect.poll(() => events.filter(({ kind }) => kind === 'log').length).toBe(count)
   const planning = await create()
@@ -191,7 +102,7 @@ test('an agent that only plans hears of its build when it may work again, and on
 })
 
 test('an agent may wait for its build as long as it likes, and a stop ends the wait but not the build', async () => {
-  const { create, invoke, server, asked } = await openWorld()
+  const { create, invoke, server, asked } = await openAgentWorld()
   const waits = Array.from({ length: 12 }, () => callForJob('wait_background_job', { timeoutMs: 10 }))
   server.play([build, ...waits, callForJob('wait_background_job')])
   const sessionId = await create()
@@ -207,7 +118,7 @@ test('an agent may wait for its build as long as it likes, and a stop ends the w
 })
 
 test('an agent that has waited for the end of its build is not told again', async () => {
-  const { create, invoke, server, project, asked, readTexts } = await openWorld()
+  const { create, invoke, server, project, asked, readTexts } = await openAgentWorld()
   writeFileSync(join(project, 'go'), '')
   server.play([build, callForJob('wait_background_job'), 'It is built.'])
   const sessionId = await create()
@@ -219,7 +130,7 @@ test('an agent that has waited for the end of its build is not told again', asyn
 })
 
 test('what a person forbids never starts, whoever asks and whatever the mode', async () => {
-  const { create, invoke, server, asked, project } = await openWorld({ 'permissions.bashDeny': ['git push'] })
+  const { create, invoke, server, asked, project } = await openAgentWorld({ 'permissions.bashDeny': ['git push'] })
   const args = ['-lc', 'cd x && git push || touch ran']
   server.play([start('bash', { args }), 'I may not.'])
   const sessionId = await create()

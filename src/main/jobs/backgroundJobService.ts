@@ -145,6 +145,11 @@ export class BackgroundJobService {
     return this.#readLog(this.getForSession(jobId, sessionId), offset, Math.min(limit, LONGEST_LOG_READ_BYTES))
   }
 
+  /** Keeps secrets out of a text that leaves its job. */
+  redact(text: string): string {
+    return redactBackgroundText(text, this.#needs.listSecrets())
+  }
+
   /** Takes up the jobs that an earlier run of the application has begun. */
   reconcile(): void {
     for (const job of this.store.listAll()) {
@@ -234,7 +239,7 @@ export class BackgroundJobService {
       endedAt,
       durationMs: stored.startedAt === undefined ? undefined : endedAt - stored.startedAt,
       stdoutTail: this.#readTail(stored),
-      error: error === undefined ? undefined : this.#redact(error),
+      error: error === undefined ? undefined : this.redact(error),
     }
     this.#unfollow(record.jobId)
     const event = this.store.finalizeIfVersion(finished, stored.version, describeCompletion(finished))
@@ -266,7 +271,7 @@ export class BackgroundJobService {
     try {
       const range = { offset, limit, isComplete: !isActive(job) }
       const chunk = readJobLog(job.logPath ?? jobFiles(this.#local.getFolder(job.jobId)).log, range)
-      return { ...chunk, text: this.#redact(chunk.text) }
+      return { ...chunk, text: this.redact(chunk.text) }
     } catch (error) {
       if (!hasErrorCode(error, 'ENOENT')) throw error
       throw new Error(`background output is unavailable: ${job.jobId}`, { cause: error })
@@ -279,10 +284,6 @@ export class BackgroundJobService {
     } catch {
       return ''
     }
-  }
-
-  #redact(text: string): string {
-    return redactBackgroundText(text, this.#needs.listSecrets())
   }
 
   #removeOutput(jobId: string): void {

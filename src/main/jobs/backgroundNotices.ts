@@ -17,6 +17,9 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'onEvent'> {
   sessions: Pick<SessionManager, 'delivery' | 'startup' | 'store'>
 }
 
+/** Its payload is one line. */
+export type BackgroundNews = Omit<CompletionEvent, 'jobId' | 'status'>
+
 /** The wait after a turn that has failed. Each further one is twice as long, for every turn is paid. */
 const FIRST_RETRY_MS = 1_000
 
@@ -59,7 +62,7 @@ export class BackgroundNotices {
   }
 
   /** Takes the news over. It is safe on the disk when this returns. */
-  receive({ eventId, sessionId, payload, deliveryMode, createdAt }: CompletionEvent): void {
+  receive({ eventId, sessionId, payload, deliveryMode, createdAt }: BackgroundNews): void {
     const { sessions, broadcast } = this.#needs
     sessions.store.refreshSessionsFromDisk()
     const record = sessions.store.rawRecord(sessionId)

@@ -1,1 +1,2 @@
+export { isActive as isJobActive } from './backgroundJob.ts'
 export { openJobs } from './openJobs.ts'

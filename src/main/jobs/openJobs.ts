@@ -85,6 +85,8 @@ export function openJobs({ sessions, approvals, listSecrets, ...base }: Needs) {
     removal: { name: 'background_jobs', remove: (ids) => ids.forEach((id) => jobs.removeSession(id)) },
   }
   return {
+    service: jobs,
+    notices,
     settings: [completionMode],
     channels,
     sessionModule,

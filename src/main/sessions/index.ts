@@ -1,4 +1,4 @@
 export { openSessions } from './openSessions.ts'
 export type { SessionManager } from './sessionManager.ts'
 export type { SessionModule, SessionNote } from './sessionModule.ts'
-export { isActive, type BackgroundNotice } from './sessionRecord.ts'
+export { isActive, type BackgroundNotice, type SessionRecord } from './sessionRecord.ts'

@@ -10,10 +10,10 @@ const context = createContext({ work: undefined })
  * Matches a pattern that a model wrote. A few characters are enough for one that would keep the whole process busy for
  * years: it is stopped with an error.
  */
-export function withinTime<T>(work: () => T): T {
+export function withinTime<T>(work: () => T, timeoutMs = MAX_MATCHING_MS): T {
   context.work = work
   try {
-    return script.runInContext(context, { timeout: MAX_MATCHING_MS }) as T
+    return script.runInContext(context, { timeout: timeoutMs }) as T
   } catch (error) {
     const timedOut = isRecord(error) && error.code === 'ERR_SCRIPT_EXECUTION_TIMEOUT'
     if (!timedOut) throw error

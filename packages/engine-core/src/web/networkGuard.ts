@@ -48,7 +48,7 @@ export const ownNetwork: Network = { lookup: (name) => lookup(name, { all: true 
  * one may bring other addresses.
  */
 export function assertUrlAllowed(url: URL, network: Network): void {
-  const host = url.hostname.replace(/^\[|\]$/g, '')
+  const host = readHost(url)
   if (host === 'localhost') throw blockedError(url, 'targets localhost (loopback address)')
   if (network.isBlockedIp(host)) throw blockedAddressError(url, host)
 }
@@ -56,6 +56,21 @@ export function assertUrlAllowed(url: URL, network: Network): void {
 /** Refuses a name as soon as one of its addresses is blocked. For connections that take all addresses of a name. */
 export function guardedLookup(url: URL, network: Network): LookupFunction {
   return callbackify((name: string, _options: LookupOptions) => findAddresses(url, name, network))
+}
+
+/** Whether an address itself stands for this machine or the network around it, whatever its name may lead to. */
+export function isLocalUrl(url: URL): boolean {
+  const host = readHost(url)
+  return host === 'localhost' || isBlockedIp(host)
+}
+
+/** For addresses that a person has allowed, local ones among them. Other names must not lead to local ones. */
+export function webLookup(url: URL): LookupFunction | undefined {
+  return isLocalUrl(url) ? undefined : guardedLookup(url, ownNetwork)
+}
+
+function readHost({ hostname }: URL): string {
+  return hostname.replace(/^\[|\]$/g, '')
 }
 
 async function findAddresses(url: URL, name: string, network: Network): Promise<LookupAddress[]> {

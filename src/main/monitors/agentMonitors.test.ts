@@ -1,0 +1,53 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+import type { AnswerPart, ModelRequest } from '../../../test/support/modelServer/index.ts'
+
+/** Watches the output of the job that the conversation speaks of. */
+const watchJob =
+  (pattern: string) =>
+  ({ body }: ModelRequest): AnswerPart => {
+    const [, id] = /"jobId\\*":\s*\\*"([\w-]+)/.exec(JSON.stringify(body)) ?? []
+    return { call: 'monitor_start', input: { source: { kind: 'command', id }, pattern } }
+  }
+
+const startJob = (command: string, fields: object = {}): AnswerPart => ({
+  call: 'background_job',
+  input: { name: 'Server', command, ...fields },
+})
+
+const findTools = { call: 'tool_search', input: { query: 'monitor_start', name: 'monitor_start', load: true } }
+
+test('a job and its monitor of one turn wake the agent once, after that turn', async () => {
+  const { create, invoke, server, asked, readTexts, restart } = await openAgentWorld()
+  const work = { call: 'run_commands', input: { commands: ['sleep 2'] } }
+  const job = startJob('echo listening on 3000; sleep 1', { completionMode: 'auto' })
+  server.play([findTools, job, watchJob('^listening on \\d+$'), work, 'It starts.', 'It listens.'])
+  const sessionId = await create()
+  await invoke('session:send', { sessionId, text: 'serve' })
+  await expect.poll(() => readTexts(sessionId)).toEqual(['serve', 'It starts.', 'It listens.'])
+  await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('idle')
+  expect(JSON.stringify(asked().at(-1)?.body)).toContain('listening on 3000')
+  expect(asked()).toHaveLength(6)
+
+  await restart()
+  const { notices } = await invoke('session:snapshot', { sessionId })
+  expect(notices.map(({ message }) => JSON.parse(message))).toMatchObject([
+    { name: 'Server', status: 'passed' },
+    { match: 'listening on 3000', matchCount: 1 },
+  ])
+  expect(await invoke('monitor:list', { sessionId })).toMatchObject([{ status: 'triggered' }])
+})
+
+test('an agent hears that what it waits for can no longer come', async () => {
+  const { create, invoke, server, project, readTexts } = await openAgentWorld()
+  server.play([findTools, startJob('until [ -e go ]; do sleep 0.1; done'), watchJob('ready'), 'I wait.', 'It is over.'])
+  const sessionId = await create()
+  await invoke('session:send', { sessionId, text: 'serve' })
+  await expect.poll(() => readTexts(sessionId)).toContain('I wait.')
+  writeFileSync(join(project, 'go'), '')
+  await expect.poll(() => readTexts(sessionId)).toContain('It is over.')
+  const [monitor] = await invoke('monitor:list', { sessionId })
+  expect(monitor).toMatchObject({ status: 'stopped', error: 'The background job has ended without a match.' })
+})

@@ -1,0 +1,1 @@
+export { openMonitors } from './openMonitors.ts'

@@ -1,0 +1,66 @@
+import { monitorChannels } from '@loomdesk/ipc/areas/monitor'
+import type { ApprovalGate } from '../approvals/index.ts'
+import { serve } from '../ipc/index.ts'
+import { isJobActive, type openJobs } from '../jobs/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import { canReceiveMonitorWake } from './canReceiveMonitorWake.ts'
+import { MonitorService } from './monitorService.ts'
+import { MonitorSources } from './monitorSources.ts'
+import { createMonitorTools } from './monitorTools.ts'
+
+interface Needs extends ServiceBase {
+  sessions: SessionManager
+  approvals: ApprovalGate
+  jobs: Pick<ReturnType<typeof openJobs>, 'notices' | 'service'>
+}
+
+/** Opens what waits for a text in an agent's place. */
+export function openMonitors({ sessions, approvals, jobs, ...base }: Needs) {
+  const { broadcast, onEvent } = base
+  const getFolder = (sessionId: string) => sessions.resolveFolder(sessionId)
+  const sources = new MonitorSources({
+    getFolder,
+    getScope: (sessionId) => approvals.buildSessionScope(sessionId),
+    readJobLog(jobId, sessionId, offset) {
+      const isOver = !isJobActive(jobs.service.getForSession(jobId, sessionId))
+      return { ...jobs.service.readLogForSession(jobId, sessionId, offset), isOver }
+    },
+  })
+  const monitors = new MonitorService({
+    ...base,
+    sources,
+    canWake: (sessionId) => canReceiveMonitorWake(sessions.store.rawRecord(sessionId)),
+    wake: (sessionId, { eventId, at, message }) =>
+      jobs.notices.receive({ eventId, sessionId, payload: message, deliveryMode: 'auto', createdAt: at }),
+    redact: (text) => jobs.service.redact(text),
+    emit: (monitor) => broadcast({ kind: 'monitor-updated', sessionId: monitor.sessionId, payload: monitor }),
+  })
+  const sessionModule: SessionModule = {
+    tools: (sessionId) => createMonitorTools(monitors, getFolder, sessionId),
+    listNotices: (sessionId) => monitors.listNotices(sessionId),
+    removal: { name: 'monitors', remove: (ids) => ids.forEach((id) => monitors.removeSession(id)) },
+  }
+  let leave: (() => void) | undefined
+  return {
+    channels: serve(monitorChannels, {
+      'monitor:list': ({ sessionId }) => monitors.list(sessionId),
+      'monitor:restart': ({ monitorId, sessionId }) => monitors.restart(monitorId, sessionId),
+      'monitor:stop': ({ monitorId, sessionId }) => monitors.stop(monitorId, sessionId),
+    }),
+    sessionModule,
+    async start(): Promise<void> {
+      await sessions.startup.waitUntilReady()
+      leave = onEvent((event) => {
+        if (event.kind === 'background-job-updated' && !isJobActive(event.payload)) {
+          monitors.lookAtJob(event.payload.jobId)
+        }
+      })
+      monitors.resume()
+    },
+    dispose(): void {
+      leave?.()
+      monitors.dispose()
+    },
+  }
+}
