@@ -81,6 +81,7 @@ export function isMonitorFile(value: unknown): value is StoredMonitor[] {
 }
 
 /** All that leaves the service. */
-export function toMonitor({ digest: _, notices: __, ...monitor }: StoredMonitor): Monitor {
+export function toMonitor(stored: StoredMonitor): Monitor {
+  const { digest: _, notices: __, ...monitor } = stored
   return monitor
 }

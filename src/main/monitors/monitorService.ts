@@ -133,7 +133,7 @@ export class MonitorService {
 
   /** The monitors go on with the next run of the application. */
   dispose(): void {
-    for (const monitorId of [...this.#watches.keys()]) this.#unwatch(monitorId)
+    for (const monitorId of this.#watches.keys()) this.#unwatch(monitorId)
   }
 
   #begin(monitorId: string): void {

@@ -47,20 +47,14 @@ export class MonitorSources {
   /** Fails with a `SourceUnavailableError` for what may come back by itself. */
   async read(monitor: ReadMonitor, signal: AbortSignal): Promise<Reading> {
     const { source } = monitor
-    switch (source.kind) {
-      case 'command': {
-        const { text, nextOffset, isOver } = this.#needs.readJobLog(source.id, monitor.sessionId, monitor.cursor)
-        return { text, cursor: nextOffset, isOver }
-      }
-      case 'file':
-        return await this.#readFile(monitor, source.path, signal)
-      case 'poll': {
-        const text = await requestText(new URL(source.url), signal)
-        return readOn(text, monitor, `Polled source became shorter. Restart preserves its cursor; ${READ_AGAIN}`)
-      }
-      case 'websocket':
-        return this.#websockets.read(monitor, source.url)
+    if (source.kind === 'file') return await this.#readFile(monitor, source.path, signal)
+    if (source.kind === 'websocket') return this.#websockets.read(monitor, source.url)
+    if (source.kind === 'poll') {
+      const text = await requestText(new URL(source.url), signal)
+      return readOn(text, monitor, `Polled source became shorter. Restart preserves its cursor; ${READ_AGAIN}`)
     }
+    const { text, nextOffset, isOver } = this.#needs.readJobLog(source.id, monitor.sessionId, monitor.cursor)
+    return { text, cursor: nextOffset, isOver }
   }
 
   /** Forgets a monitor that reads no more. */

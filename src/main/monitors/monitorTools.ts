@@ -53,7 +53,6 @@ export function createMonitorTools(
 const MonitorInput = z.strictObject({ monitorId: z.string().min(1) })
 
 function declareStart(getFolder: () => string): ToolDeclaration {
-  const readSource = (input: unknown): MonitorSource | undefined => MonitorSettings.safeParse(input).data?.source
   return {
     owner: 'application',
     effects(input) {
@@ -70,6 +69,10 @@ function declareStart(getFolder: () => string): ToolDeclaration {
       return source && 'url' in source && isLocalUrl(new URL(source.url)) ? 'always' : undefined
     },
   }
+}
+
+function readSource(input: unknown): MonitorSource | undefined {
+  return MonitorSettings.safeParse(input).data?.source
 }
 
 function declareChange(effect: 'read' | 'write'): ToolDeclaration {

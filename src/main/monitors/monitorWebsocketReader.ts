@@ -51,7 +51,7 @@ function connect(connection: Connection, url: string): WebSocket {
     connection.error ??= new SourceUnavailableError(message)
   }
   socket.on('message', (data) => {
-    const message = data.toString().slice(0, MAX_CHUNK_CHARS)
+    const message = (data as Buffer).toString().slice(0, MAX_CHUNK_CHARS)
     connection.text += message.endsWith('\n') ? message : `${message}\n`
     if (connection.text.length <= MAX_QUEUED_CHARS) return
     connection.text = ''

@@ -50,10 +50,12 @@ function openWorld() {
   return { ...base, news, open, monitors, watch, state, file: join(base.root, 'log') }
 }
 
+const fileAt = (path: string): MonitorSource => ({ kind: 'file', path })
+
 test('a file is watched on from its last match, and a line that comes in two pieces is one', async () => {
   const { news, monitors, watch, state, open, file } = openWorld()
   writeFileSync(file, 'is it read')
-  const monitor = await watch({ kind: 'file', path: 'log' }, '^is it ready: sk')
+  const monitor = await watch(fileAt('log'), '^is it ready: sk')
   await new Promise((resolve) => setTimeout(resolve, 1_200))
   appendFileSync(file, 'y: sk-pretend\nmore\n')
   await expect.poll(() => state(monitor)).toMatchObject({ status: 'triggered', lastMatchCount: 1 })
@@ -81,7 +83,6 @@ test('what cannot be watched is refused at once', async () => {
   writeFileSync(file, '')
   writeFileSync(join(root, '.env'), '')
   symlinkSync('/etc/passwd', join(root, 'link'))
-  const fileAt = (path: string): MonitorSource => ({ kind: 'file', path })
   await expect(watch(fileAt('log'), ' ')).rejects.toThrow('Monitor pattern must contain 1-1000 characters')
   await expect(watch(fileAt('log'), '(')).rejects.toThrow('Invalid monitor pattern: ')
   await expect(watch(fileAt('link'))).rejects.toThrow('Monitor file must stay inside the session workspace')
@@ -94,7 +95,7 @@ test('what cannot be watched is refused at once', async () => {
 test('a pattern that would take years ends its monitor, and nothing else waits for it', async () => {
   const { watch, state, file, news } = openWorld()
   writeFileSync(file, `${'word '.repeat(20)}word\n`)
-  const monitor = await watch({ kind: 'file', path: 'log' }, String.raw`(\w+\s?)+: error`)
+  const monitor = await watch(fileAt('log'), String.raw`(\w+\s?)+: error`)
   await expect.poll(() => state(monitor)?.status).toBe('stopped')
   expect(news).toEqual([expect.stringContaining('The pattern takes too long to match.')])
 })
@@ -129,7 +130,7 @@ test('each message of a socket is a line, and none is lost between two looks', a
 test('a damaged file costs the monitors, is kept, and stops nothing else', async () => {
   const { monitors, dataDir, open, logged, watch, file } = openWorld()
   writeFileSync(file, '')
-  await watch({ kind: 'file', path: 'log' })
+  await watch(fileAt('log'))
   monitors.dispose()
   writeFileSync(join(dataDir, 'monitors.json'), '{}')
   expect(open().list('chat')).toEqual([])

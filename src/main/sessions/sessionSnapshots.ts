@@ -38,7 +38,9 @@ export async function readSnapshot(needs: Needs, sessionId: string): Promise<Ses
     messages,
     turns: readIfPossible(needs, sessionId, () => needs.turnLog.read(sessionId)),
     notices: readIfPossible(needs, sessionId, () =>
-      needs.modules.flatMap((module) => module.listNotices?.(sessionId) ?? []),
+      needs.modules
+        .flatMap((module) => module.listNotices?.(sessionId) ?? [])
+        .toSorted((one, other) => one.at - other.at),
     ),
     compactions: readIfPossible(needs, sessionId, () => needs.compactionStore.list(sessionId)),
     active: {

@@ -1,46 +1,96 @@
 import { isRecord, parseJson } from '@loomdesk/engine-shared/browser'
 import type { BackgroundJobSummary } from '@loomdesk/ipc/areas/backgroundJob'
-import { memo } from 'react'
+import type { MonitorSource } from '@loomdesk/ipc/areas/monitor'
+import { memo, type ReactNode } from 'react'
 import { formatDuration } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { describeJob, JobMark } from '../jobs/index.ts'
+import { useStore } from '../../store/index.ts'
+import { describeJob, JobMark, MonitorMark, monitorSourceLabel, sessionJobs } from '../jobs/index.ts'
 import { ScrollArea } from '../ui/index.ts'
 import { Collapsible } from './Collapsible.tsx'
 
-/** One line for something that has ended outside of any turn. It opens to all that the agent is told of it. */
+/** One line for something that has happened outside of any turn. It opens to all that the agent is told of it. */
 export const BackgroundNoticeRow = memo(function BackgroundNoticeRow({ id, payload }: { id: string; payload: string }) {
   const { t } = useTranslation()
-  const job = readJob(payload)
-  const facts = job && [describeJob(job, t), job.durationMs !== undefined && formatDuration(job.durationMs)]
+  const news = parseJson(payload)
+  if (isJob(news)) {
+    const facts = [describeJob(news, t), news.durationMs !== undefined && formatDuration(news.durationMs)]
+    return (
+      <NoticeRow id={id} mark={<JobMark job={news} />} name={news.name} facts={facts.filter(Boolean).join(' · ')}>
+        {describe(news)}
+      </NoticeRow>
+    )
+  }
+  if (isMonitorNews(news)) return <MonitorNoticeRow id={id} news={news} />
+  return (
+    <NoticeRow id={id} name={t('jobs.ended')}>
+      {payload}
+    </NoticeRow>
+  )
+})
+
+interface MonitorNews {
+  source: MonitorSource
+  pattern: string
+  match?: string
+  error?: string
+}
+
+function MonitorNoticeRow({ id, news }: { id: string; news: MonitorNews }) {
+  const { t } = useTranslation()
+  const { source, pattern, match, error } = news
+  const place = useStore(sessionJobs.store, () => monitorSourceLabel(source))
+  return (
+    <NoticeRow
+      id={id}
+      mark={<MonitorMark monitor={{ status: error ? 'stopped' : 'triggered', error }} />}
+      name={match ?? t('monitors.noLonger', { pattern })}
+      facts={place}
+    >
+      {match ?? error}
+    </NoticeRow>
+  )
+}
+
+interface NoticeRowProps {
+  id: string
+  mark?: ReactNode
+  name: string
+  facts?: string
+  children: ReactNode
+}
+
+function NoticeRow({ id, mark, name, facts, children }: NoticeRowProps) {
   return (
     <Collapsible
       id={id}
       header={
         <>
-          {job && <JobMark job={job} />}
-          <span className="truncate">{job?.name ?? t('jobs.ended')}</span>
+          {mark}
+          <span className="truncate">{name}</span>
           {facts && (
-            <span className="ml-auto shrink-0 pl-2 text-secondary text-subtle tabular-nums">
-              {facts.filter(Boolean).join(' · ')}
+            <span className="ml-auto max-w-1/2 shrink-0 truncate pl-2 text-secondary text-subtle tabular-nums">
+              {facts}
             </span>
           )}
         </>
       }
     >
-      <ScrollArea aria-label={job?.name ?? t('jobs.ended')} className="max-h-96 px-3 py-2">
-        <pre className="font-mono text-code wrap-anywhere whitespace-pre-wrap">{job ? describe(job) : payload}</pre>
+      <ScrollArea aria-label={name} className="max-h-96 px-3 py-2">
+        <pre className="font-mono text-code wrap-anywhere whitespace-pre-wrap">{children}</pre>
       </ScrollArea>
     </Collapsible>
   )
-})
+}
 
 type EndedJob = Pick<BackgroundJobSummary, 'durationMs' | 'exitCode' | 'name' | 'status' | 'stderrTail' | 'stdoutTail'>
 
-/** Nothing for what is told in plain words. */
-function readJob(payload: string): EndedJob | undefined {
-  const value = parseJson(payload)
-  const isJob = isRecord(value) && typeof value.name === 'string' && value.name.trim() !== ''
-  return isJob ? (value as unknown as EndedJob) : undefined
+function isJob(news: unknown): news is EndedJob {
+  return isRecord(news) && typeof news.name === 'string' && news.name.trim() !== ''
+}
+
+function isMonitorNews(news: unknown): news is MonitorNews {
+  return isRecord(news) && typeof news.monitorId === 'string'
 }
 
 /** Its output as it was written, and below that the rest. */

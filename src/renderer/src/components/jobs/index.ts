@@ -1,2 +1,3 @@
 export { describeJob, JobMark } from './JobMark.tsx'
-export { isRunning, useSessionJobs } from './sessionJobs.ts'
+export { MonitorMark, monitorSourceLabel } from './MonitorRow.tsx'
+export { isRunning, sessionJobs, useSessionJobs } from './sessionJobs.ts'

@@ -1,23 +1,16 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
-import { Hourglass, SquareActivity } from 'lucide-react'
+import { Eye, Hourglass, SquareActivity } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
-import { jobsOf, sessionJobs } from './sessionJobs.ts'
-
-/** Agents name a job by its id, which tells people nothing. */
-function nameJob(input: unknown): string | undefined {
-  const jobId = isRecord(input) ? input.jobId : undefined
-  const jobs = Object.values(sessionJobs.getState()).flat()
-  return jobs.find((job) => job.jobId === jobId)?.name
-}
+import { findJobName, sessionJobs, sessionMonitors } from './sessionJobs.ts'
 
 contribute('jobs', {
-  follows: [sessionJobs],
+  follows: [sessionJobs.store, sessionMonitors.store],
   panelTabs: [
     {
       id: 'monitors',
       label: 'jobs.tab',
       icon: SquareActivity,
-      when: (_, { id }) => jobsOf(id).length > 0,
+      when: (_, { id }) => sessionJobs.of(id).length + sessionMonitors.of(id).length > 0,
       Panel: lazyPiece(async () => (await import('./JobsPanel.tsx')).JobsPanel),
     },
   ],
@@ -34,8 +27,21 @@ contribute('jobs', {
       names: /_background_job(?:_|$)/,
       icon: Hourglass,
       action: (tool) => ({ key: tool === 'wait_background_job' ? 'jobs.actionWait' : 'jobs.actionLook' }),
-      target: nameJob,
+      target: (input) => findJobName(isRecord(input) && input.jobId),
       done: 'jobs.looked',
+    },
+    monitorStart: {
+      names: /^monitor_start$/,
+      icon: Eye,
+      action: 'monitors.actionStart',
+      question: 'monitors.question',
+      done: 'monitors.started',
+    },
+    monitor: {
+      names: /^monitor_/,
+      icon: Eye,
+      action: 'monitors.actionLook',
+      done: 'monitors.looked',
     },
   },
 })

@@ -1,4 +1,5 @@
 import type { BackgroundJobStatus, BackgroundJobSummary } from '@loomdesk/ipc/areas/backgroundJob'
+import type { Monitor } from '@loomdesk/ipc/areas/monitor'
 import type { Gallery } from '../../gallery/gallery.ts'
 import { BackgroundNoticeRow } from '../chat/BackgroundNoticeRow.tsx'
 import { JobSettings } from './JobSettings.tsx'
@@ -24,6 +25,26 @@ const jobs: BackgroundJobSummary[] = [
   describe('Backup', 'unknown', { error: 'background worker is no longer running' }),
 ]
 
+const monitor: Monitor = {
+  monitorId: 'm1',
+  sessionId: 'jobs',
+  source: { kind: 'command', id: 'Storefront on port 3000' },
+  pattern: '^Listening on',
+  intervalMs: 1_000,
+  cursor: 0,
+  debounceMs: 0,
+  maxMatches: 5,
+  status: 'active',
+  createdAt: start,
+  updatedAt: start + minute,
+}
+const poll = { kind: 'poll', url: 'https://status.example.com/builds/4711/summary.json?branch=main' } as const
+const monitors: Monitor[] = [
+  monitor,
+  { ...monitor, monitorId: 'm2', status: 'triggered', source: poll, pattern: 'success', lastMatch: 'state: success' },
+  { ...monitor, monitorId: 'm3', status: 'stopped', error: 'The background job has ended without a match.' },
+]
+
 export default {
   title: 'What runs outside of turns',
   examples: {
@@ -38,6 +59,8 @@ export default {
         {jobs.slice(0, 1).map((job) => (
           <BackgroundNoticeRow key={job.jobId} id={job.jobId} payload={JSON.stringify(job)} />
         ))}
+        <BackgroundNoticeRow id="match" payload={JSON.stringify({ ...monitors[1], match: 'state: success' })} />
+        <BackgroundNoticeRow id="over" payload={JSON.stringify(monitors[2])} />
         <BackgroundNoticeRow id="text" payload="The log says: ready" />
       </div>
     ),
@@ -45,6 +68,7 @@ export default {
   },
   answers: {
     'backgroundJob:list': ({ sessionId }) => (sessionId === 'jobs' ? jobs : []),
+    'monitor:list': ({ sessionId }) => (sessionId === 'jobs' ? monitors : []),
     'backgroundJob:readLog': { text: 'GET /orders 200 in 12ms\n', offset: 0, nextOffset: 24 },
   },
 } satisfies Gallery

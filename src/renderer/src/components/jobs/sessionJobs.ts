@@ -1,61 +1,28 @@
 import type { BackgroundJobSummary } from '@loomdesk/ipc/areas/backgroundJob'
-import { invoke, onEvent, onReconnect } from '../../ipc/index.ts'
-import { Store, useStore } from '../../store/index.ts'
+import type { Monitor } from '@loomdesk/ipc/areas/monitor'
+import { invoke } from '../../ipc/index.ts'
+import { SessionLists, useSessionList } from './sessionLists.ts'
 
-type Jobs = readonly BackgroundJobSummary[]
-
-/** The jobs of the sessions that somebody has asked about, newest first. */
-export const sessionJobs = new Store<Readonly<Record<string, Jobs>>>({}, () => {
-  const stops = [
-    onEvent((event) => {
-      if (event.kind === 'background-job-updated') update(event.payload)
-    }),
-    onReconnect(() => {
-      for (const sessionId of asked) void read(sessionId)
-    }),
-  ]
-  return () => {
-    for (const stop of stops) stop()
-    // Nobody hears of changes from now on.
-    asked.clear()
-  }
+export const sessionJobs = new SessionLists<BackgroundJobSummary>({
+  read: (sessionId) => invoke('backgroundJob:list', { sessionId }),
+  pick: (event) => (event.kind === 'background-job-updated' ? event.payload : undefined),
+  getId: ({ jobId }) => jobId,
 })
 
-const asked = new Set<string>()
-const none: Jobs = []
+export const sessionMonitors = new SessionLists<Monitor>({
+  read: (sessionId) => invoke('monitor:list', { sessionId }),
+  pick: (event) => (event.kind === 'monitor-updated' ? event.payload : undefined),
+  getId: ({ monitorId }) => monitorId,
+})
 
-/** None until they have been read, which the first call begins. */
-export function jobsOf(sessionId: string): Jobs {
-  if (!asked.has(sessionId)) {
-    asked.add(sessionId)
-    void read(sessionId)
-  }
-  return sessionJobs.getState()[sessionId] ?? none
-}
-
-export const useSessionJobs = (sessionId: string): Jobs => useStore(sessionJobs, () => jobsOf(sessionId))
+export const useSessionJobs = (sessionId: string) => useSessionList(sessionJobs, sessionId)
 
 export function isRunning({ status }: Pick<BackgroundJobSummary, 'status'>): boolean {
   return status === 'queued' || status === 'running'
 }
 
-async function read(sessionId: string): Promise<void> {
-  try {
-    set(sessionId, await invoke('backgroundJob:list', { sessionId }))
-  } catch {
-    // The next one who asks tries again.
-    asked.delete(sessionId)
-  }
-}
-
-function update(job: BackgroundJobSummary): void {
-  const { jobId, sessionId } = job
-  const jobs = sessionJobs.getState()[sessionId]
-  if (!jobs) return
-  const isKnown = jobs.some((other) => other.jobId === jobId)
-  set(sessionId, isKnown ? jobs.map((other) => (other.jobId === jobId ? job : other)) : [job, ...jobs])
-}
-
-function set(sessionId: string, jobs: Jobs): void {
-  sessionJobs.set({ ...sessionJobs.getState(), [sessionId]: jobs })
+/** Agents name a job by its id, which tells people nothing. */
+export function findJobName(id: unknown): string | undefined {
+  const jobs = Object.values(sessionJobs.store.getState()).flat()
+  return jobs.find(({ jobId }) => jobId === id)?.name
 }
