@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, test } from 'vitest'
@@ -20,6 +20,7 @@ describe('A message', () => {
     await event(({ kind, payload }) => kind === 'session-event' && JSON.stringify(payload).includes('Well'))
     await expect(sessions.readSnapshot(sessionId)).resolves.toMatchObject({
       session: { title: 'Hello', state: 'running' },
+      isFolderGone: false,
       active: { status: 'running', turn: { answerStart: 1, blocks: [{ kind: 'text', text: 'Well', open: true }] } },
     })
     await sessions.endings.stop(sessionId)
@@ -29,6 +30,8 @@ describe('A message', () => {
     await sessions.delivery.send({ sessionId, text: 'Go on.' })
     await event(isTurnEnd, 2)
     await expect(run.readTexts(sessionId)).resolves.toStrictEqual(['Hello', 'Well', 'Go on.', 'Yes.'])
+    rmSync(project, { recursive: true })
+    await expect(sessions.readSnapshot(sessionId)).resolves.toMatchObject({ isFolderGone: true })
   })
 
   test('is answered in its order and once, however often and whenever it is sent', async () => {

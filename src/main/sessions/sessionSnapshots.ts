@@ -1,4 +1,6 @@
+import { stat } from 'node:fs/promises'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'
 import type { QueuedPrompt, SessionSnapshot, SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { CompactionStore } from './compactionStore.ts'
@@ -25,6 +27,7 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'countEvents' | 'eng
 /** All that an interface needs to show a session. From there on, events are enough. */
 export async function readSnapshot(needs: Needs, sessionId: string): Promise<SessionSnapshot> {
   await needs.waiting.restore(sessionId)
+  const isFolderGone = await isGone(needs.store.get(sessionId))
   const messages = await readBetweenTurns(needs, sessionId)
   // No waiting from here on, so that no event falls between the parts.
   const session = needs.store.get(sessionId)
@@ -35,6 +38,7 @@ export async function readSnapshot(needs: Needs, sessionId: string): Promise<Ses
   const turn = needs.turns.get(sessionId)
   return {
     session,
+    isFolderGone,
     messages,
     turns: readIfPossible(needs, sessionId, () => needs.turnLog.read(sessionId)),
     notices: readIfPossible(needs, sessionId, () =>
@@ -63,6 +67,15 @@ export async function readSnapshot(needs: Needs, sessionId: string): Promise<Ses
       }),
       eventNumber: needs.countEvents(),
     },
+  }
+}
+
+async function isGone(session: Pick<SessionSummary, 'environmentId' | 'workspaceRoot'> | null): Promise<boolean> {
+  if (session?.environmentId !== 'local') return false
+  try {
+    return !(await stat(session.workspaceRoot)).isDirectory()
+  } catch (error) {
+    return hasErrorCode(error, 'ENOENT', 'ENOTDIR')
   }
 }
 

@@ -160,6 +160,8 @@ export interface CompactionFailure {
 /** All that an interface needs to show a session that it has not followed. */
 export interface SessionSnapshot {
   session: SessionSummary
+  /** The folder that its agent works in is no longer there. */
+  isFolderGone: boolean
   messages: ProviderMessage[]
   turns: TurnStamp[]
   /** What has ended outside of any turn, oldest first. */

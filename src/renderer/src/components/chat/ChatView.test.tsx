@@ -121,6 +121,36 @@ test('a thought that was opened in the agent’s work stays open when the turn e
   expect(screen.getByText('Look for drop handlers.')).toBeTruthy()
 })
 
+test('a session says when its folder is gone, until it is back', async () => {
+  const user = userEvent.setup()
+  let isFolderGone = true
+  bridge.answer({ 'session:snapshot': ({ sessionId }) => ({ ...chatSamples[sessionId]!, isFolderGone }) })
+  await show('code')
+  const notice = screen.getByText(/^The folder .+ is no longer there/)
+  isFolderGone = false
+  await user.click(screen.getByRole('button', { name: 'Look again' }))
+  await waitFor(() => expect(notice.isConnected).toBe(false))
+})
+
+test('a turn of another process is told as such, with what that has stored of it', async () => {
+  const call: ContentBlock = { type: 'tool_use', id: 'c1', name: 'run_commands', input: { commands: ['ls'] } }
+  const { messages, active, session, ...rest } = chatSamples['code']!
+  const waiting = { ...session, state: 'waiting_approval', pendingApproval: true } as const
+  const stored: ProviderMessage[] = [...messages, { role: 'assistant', content: [call] }]
+  bridge.answer({
+    'session:list': [waiting],
+    'session:snapshot': {
+      ...rest,
+      session: waiting,
+      messages: stored,
+      active: { ...active, state: 'waiting_approval' },
+    },
+  })
+  await show('code')
+  expect(await screen.findAllByText('The agent waits for your answer in another LoomDesk that is open')).toHaveLength(2)
+  expect(screen.queryByText(/stopped/)).toBeNull()
+})
+
 test('a message that was not sent is back in its draft, and its conversation and a notice say why', async () => {
   await show('code')
   bridge.answer({

@@ -24,7 +24,7 @@ import { findLeftConversation, type ReadingPlace } from './leftConversations.ts'
 import { QueueBar } from './QueueBar.tsx'
 import { rowKey } from './rowKeys.ts'
 import { getToolPresenter, readableToolName } from './toolPresenter.ts'
-import { TurnLine, useLiveAction } from './TurnLine.tsx'
+import { TurnLine, useLiveAction, useWorkElsewhere } from './TurnLine.tsx'
 import { useFirstPicture } from './useFirstPicture.ts'
 import { useSessionChat } from './useSessionChat.ts'
 import { useStickToBottom } from './useStickToBottom.ts'
@@ -131,7 +131,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
   return (
     <OpenRowsContext value={left.openRows}>
       <div className="@container flex h-full min-h-0 min-w-0 flex-1 flex-col">
-        <Notices sessionId={sessionId} />
+        <Notices sessionId={sessionId} isFolderGone={chat.isFolderGone} onLookAgain={store.reload} />
         {isSummaryOpen && <Summary events={events} />}
         <div ref={frame} className="relative min-h-0 flex-1">
           {lastPrompt && !isVisible(lastPrompt.id) && (
@@ -162,7 +162,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
               totalListHeightChanged={handleHeightChange}
             />
           )}
-          {chat.hydrated && timeline.length === 0 && <EmptyConversation sessionId={sessionId} />}
+          {chat.hydrated && timeline.length === 0 && !run.busy && <EmptyConversation sessionId={sessionId} />}
           {chat.readError !== null && (
             <InlineError
               className="absolute inset-x-0 top-0 mx-auto max-w-180 rounded-block border border-border bg-raised px-4 py-2 shadow-float"
@@ -187,11 +187,11 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
         </div>
         <div className="mx-auto w-full max-w-188 px-4 pb-[max(12px,env(safe-area-inset-bottom))]">
           <WaitingBar run={run} isVisible={isVisible} onShow={jumpTo} />
-          <TurnLine run={run} />
+          <TurnLine sessionId={sessionId} run={run} />
           <QueueBar sessionId={sessionId} queued={run.queued} isAtRest={run.turn === null} store={store} />
           {composer?.(host)}
         </div>
-        <AgentStatus run={run} />
+        <AgentStatus sessionId={sessionId} run={run} />
       </div>
     </OpenRowsContext>
   )
@@ -348,21 +348,38 @@ function Summary({ events }: { events: readonly ChatEvent[] }) {
   )
 }
 
+interface NoticesProps {
+  sessionId: string
+  isFolderGone: boolean
+  onLookAgain(): Promise<void>
+}
+
 /** What concerns the session as a whole. */
-function Notices({ sessionId }: { sessionId: string }) {
+function Notices({ sessionId, isFolderGone, onLookAgain }: NoticesProps) {
   const { t } = useTranslation()
   const sessionsError = useSessionsError()
   const { error: organizationError, isOffline } = useOrganizationId()
   const errors = [sessionsError, isOffline ? null : organizationError].filter((error) => error !== null)
-  const isArchived = useSession(sessionId)?.archived
+  const { archived: isArchived, workspaceRoot: folder } = useSession(sessionId) ?? {}
   const restore = () => tellFailure(sessionActions.setArchived(sessionId, false), t('chat.restoreFailed'))
-  if (errors.length === 0 && !isArchived) return null
+  if (errors.length === 0 && !isArchived && !isFolderGone) return null
   return (
     <div className="border-b border-border bg-surface">
       <div className="mx-auto flex max-w-188 flex-col gap-2 px-4 py-2">
         {errors.map((error) => (
           <InlineError key={error}>{error}</InlineError>
         ))}
+        {isFolderGone && (
+          <InlineError
+            action={
+              <Button size="sm" variant="secondary" onClick={() => void onLookAgain()}>
+                {t('chat.lookAgain')}
+              </Button>
+            }
+          >
+            {t('chat.folderGone', { folder })}
+          </InlineError>
+        )}
         {isArchived && (
           <p className="flex items-center justify-between gap-4">
             {t('chat.archived')}
@@ -377,12 +394,14 @@ function Notices({ sessionId }: { sessionId: string }) {
 }
 
 /** Tells those who hear the page how the agent's work goes. The conversation itself is never read out by itself. */
-function AgentStatus({ run }: { run: RunRecord }) {
+function AgentStatus({ sessionId, run }: { sessionId: string; run: RunRecord }) {
   const { t } = useTranslation()
   const action = useLiveAction(run)
+  const elsewhere = useWorkElsewhere(sessionId, run)
   const status = () => {
     const isTold = run.activity !== null || isWaitingHumanInteraction(run)
     if (run.turn) return isTold && action ? t('chat.agentProgress', { action }) : t('chat.agentStarted')
+    if (elsewhere) return elsewhere
     if (run.turnError !== null) return t('chat.agentFailed')
     if (!run.lastTurn) return ''
     return run.lastTurn.wasStopped ? t('chat.agentStopped') : t('chat.agentFinished')

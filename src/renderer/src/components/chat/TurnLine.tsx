@@ -1,16 +1,19 @@
+import { useEffect, useState } from 'react'
 import { measureWork } from '../../../../shared/liveTurn.ts'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { isWaitingHumanInteraction, type RunRecord } from '../sessions/index.ts'
+import { isWaitingHumanInteraction, useSession, type RunRecord } from '../sessions/index.ts'
 import { LoomMark, useVisibleNow } from '../ui/index.ts'
 import { describeProviderTool } from './toolPresenter.ts'
 
 /** Says what the agent does, and how long it has taken. Between turns it keeps its room. */
-export function TurnLine({ run }: { run: RunRecord }) {
+export function TurnLine({ sessionId, run }: { sessionId: string; run: RunRecord }) {
+  const elsewhere = useWorkElsewhere(sessionId, run)
   return (
     <div className="flex h-7 items-center gap-2 text-secondary text-muted tabular-nums">
       {run.turn && <LiveTurnFooter run={run} turn={run.turn} />}
       {!run.turn && run.compacting && <CompactionFooter />}
+      {elsewhere && <span className="truncate text-fg">{elsewhere}</span>}
     </div>
   )
 }
@@ -46,6 +49,25 @@ function LiveTurnFooter({ run, turn }: { run: RunRecord; turn: NonNullable<RunRe
       </span>
     </>
   )
+}
+
+/** Of a turn that another process runs, only that process can tell more, and take answers. */
+export function useWorkElsewhere(sessionId: string, { busy, turn, compacting }: RunRecord): string | undefined {
+  const { t } = useTranslation()
+  const isWaiting = useSession(sessionId)?.pendingApproval
+  const isElsewhere = busy && !turn && !compacting
+  const [isSure, setSure] = useState(false)
+  useEffect(() => {
+    if (!isElsewhere) return undefined
+    // A turn that begins here has told nothing of itself for a moment.
+    const timer = setTimeout(() => setSure(true), 500)
+    return () => {
+      clearTimeout(timer)
+      setSure(false)
+    }
+  }, [isElsewhere])
+  if (!isElsewhere || !isSure) return undefined
+  return t(isWaiting ? 'chat.waitsElsewhere' : 'chat.worksElsewhere')
 }
 
 /** What the agent does right now, in the person's language. */

@@ -3,7 +3,7 @@ import type { ApprovalAnswer } from '@loomdesk/ipc/areas/approval'
 import type { SessionSnapshot } from '@loomdesk/ipc/areas/session'
 import type { invoke as invokeChannel } from '../../ipc/index.ts'
 import { Store } from '../../store/index.ts'
-import type { LiveRunsStore, RunRecord } from '../sessions/index.ts'
+import { isActive, type LiveRunsStore, type RunRecord } from '../sessions/index.ts'
 import { stabilizeLine, groupTimelineActivity } from './activity.ts'
 import type { ChatEvent } from './chatEvent.ts'
 import { projectRun, withCompactions, withNotices, withTurnStamps } from './timeline.ts'
@@ -24,6 +24,8 @@ export interface SessionChat {
   run: RunRecord
   /** The conversation has been read. */
   hydrated: boolean
+  /** The folder that the agent works in is no longer there. */
+  isFolderGone: boolean
   /** Why it could not be read. The rows are then those of the last reading. */
   readError: string | null
 }
@@ -35,6 +37,7 @@ export class SessionChatStore {
   readonly getState: () => SessionChat
   readonly subscribe: Store<SessionChat>['subscribe']
   #isReading = false
+  #nextLook: ReturnType<typeof setTimeout> | undefined
   #readRevision = -1
 
   #stored: ChatEvent[] = []
@@ -50,12 +53,20 @@ export class SessionChatStore {
   constructor(needs: SessionChatNeeds) {
     this.#needs = needs
     const run = needs.liveRuns.storeOf(needs.sessionId)
-    const state = { events: [], timeline: [], run: run.getState(), hydrated: false, readError: null }
+    const state = {
+      events: [],
+      timeline: [],
+      run: run.getState(),
+      hydrated: false,
+      isFolderGone: false,
+      readError: null,
+    }
     this.#state = new Store<SessionChat>(state, () => {
       const stops = [run.subscribe(() => this.#followRun()), needs.liveRuns.watch(needs.sessionId)]
       void this.reload()
       return () => {
         for (const stop of stops) stop()
+        clearTimeout(this.#nextLook)
       }
     })
     this.getState = this.#state.getState
@@ -81,6 +92,10 @@ export class SessionChatStore {
     } finally {
       this.#isReading = false
     }
+    const { busy, turn } = liveRuns.get(sessionId)
+    clearTimeout(this.#nextLook)
+    // Nothing tells when another process has stored more of its turn.
+    if (busy && !turn) this.#nextLook = setTimeout(() => void this.reload(), 2000)
   }
 
   /** Asks the model again after a failed turn. */
@@ -139,9 +154,11 @@ export class SessionChatStore {
     this.#needs.liveRuns.answered(this.#needs.sessionId, id)
   }
 
-  #takeSnapshot({ messages, turns, notices, compactions, active }: SessionSnapshot): void {
+  #takeSnapshot({ isFolderGone, messages, turns, notices, compactions, active }: SessionSnapshot): void {
     const stored = active.turn ? messages.slice(0, active.turn.answerStart) : messages
-    const projection = normalizeTranscript(stored)
+    // Another process runs the turn, and has stored what there is of it.
+    const isElsewhere = !active.turn && isActive(active.state)
+    const projection = normalizeTranscript(stored, isElsewhere ? { activeSourceIndex: stored.length - 1 } : {})
     // The running turn tells of its own.
     const ended = compactions.filter(({ createdAt }) => createdAt < (active.turn?.startedAt ?? Infinity))
     const times = new Map(projection.rows.map((row, index) => [row, stored[projection.sourceIndex[index] ?? 0]?.ts]))
@@ -165,7 +182,7 @@ export class SessionChatStore {
     this.#settledTimeline = stabilizeLine(this.#settledRows, settled)
     this.#lastRows = this.#stored.slice(lastPrompt)
     // Its listeners are told together with those of the run.
-    this.#state.set({ ...this.getState(), hydrated: true, readError: null }, () => {})
+    this.#state.set({ ...this.getState(), hydrated: true, isFolderGone, readError: null }, () => {})
   }
 
   #followRun(): void {
@@ -174,7 +191,7 @@ export class SessionChatStore {
     const isToldOfFailure = this.#stored.findLast(isOfTurn)?.kind === 'error'
     const live = projectRun(isToldOfFailure ? { ...run, turnError: null } : run, this.#knownMessages)
     const notices = run.backgroundJobNotices.filter(({ at }) => at >= this.#lastPromptAt)
-    const changing = groupTimelineActivity(withNotices([...this.#lastRows, ...live], notices), run.turn !== null)
+    const changing = groupTimelineActivity(withNotices([...this.#lastRows, ...live], notices), run.busy)
     const end = changing.findLastIndex(isOfTurn)
     const last = changing[end]
     if (last?.kind === 'error' && !run.turn) changing[end] = { ...last, isLast: true }

@@ -3,7 +3,7 @@ import type { EventEnvelope } from '@loomdesk/ipc'
 import type { LiveTurn, SessionSnapshot, SessionStateChange, SessionSummary } from '@loomdesk/ipc/areas/session'
 import { beginLiveTurn, followTurn, measureWork } from '../../../../shared/liveTurn.ts'
 import { Store } from '../../store/index.ts'
-import { IDLE_RUN, isWaitingHumanInteraction, type OpeningPrompt, type RunRecord } from './runRecord.ts'
+import { IDLE_RUN, isActive, isWaitingHumanInteraction, type OpeningPrompt, type RunRecord } from './runRecord.ts'
 
 interface LiveRunsNeeds {
   onEvent(listener: (event: EventEnvelope) => void): () => void
@@ -317,8 +317,9 @@ export class LiveRunsStore {
     }
     const hasEnded = previous !== undefined && isActive(previous) && !isActive(state)
     if (hasEnded && (busy || turn)) this.endTurn(sessionId)
-    // Of a turn in another process, nothing else is told.
     else if (isActive(state) && !busy) this.patch(sessionId, { busy: true })
+    // Of a turn in another process nothing else is told, and the transcript shows how far it has come.
+    else if (isActive(state) && !turn) this.patch(sessionId, { revision: this.get(sessionId).revision + 1 })
   }
 
   #followEngine(sessionId: string, event: CoreSessionEvent): void {
@@ -412,10 +413,6 @@ function findActivity(turn: LiveTurn | null | undefined): RunRecord['activity'] 
 function describeActivity({ toolName, input }: { toolName: string; input: unknown }): RunRecord['activity'] {
   const path = isRecord(input) ? input.path : undefined
   return { toolName, detail: typeof path === 'string' ? path : undefined }
-}
-
-function isActive(state: SessionSummary['state']): boolean {
-  return state === 'running' || state === 'waiting_approval'
 }
 
 function withItem<Item>(items: readonly Item[], item: Item, idOf: (item: Item) => string): Item[] {

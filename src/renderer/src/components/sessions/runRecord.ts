@@ -2,7 +2,7 @@ import type { TurnFailure } from '@loomdesk/engine-shared/browser'
 import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
 import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
 import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
-import type { CompactionFailure, LiveTurn, QueuedPrompt } from '@loomdesk/ipc/areas/session'
+import type { CompactionFailure, LiveTurn, QueuedPrompt, SessionState } from '@loomdesk/ipc/areas/session'
 
 /** What is known of a session's work beyond its transcript. A record is replaced, never changed. */
 export interface RunRecord {
@@ -76,4 +76,9 @@ export const IDLE_RUN: RunRecord = Object.freeze({
 
 export function isWaitingHumanInteraction(run: RunRecord | undefined): boolean {
   return run !== undefined && (run.approvals.length > 0 || run.questions.length > 0)
+}
+
+/** Whether a session with that state has a turn that runs, be it in another process. */
+export function isActive(state: SessionState): boolean {
+  return state === 'running' || state === 'waiting_approval'
 }

@@ -25,6 +25,7 @@ export function sessionOf(id: string, fields: Partial<SessionSummary> = {}): Ses
 export function snapshotOf(session: SessionSummary, active: Partial<SessionSnapshot['active']> = {}): SessionSnapshot {
   return {
     session,
+    isFolderGone: false,
     messages: [],
     turns: [],
     notices: [],

@@ -154,9 +154,9 @@ export interface InlineErrorProps {
 /** A failure at the place where it happened. */
 export function InlineError({ children, action, className }: InlineErrorProps) {
   return (
-    <div role="alert" className={cn('flex items-start gap-2', className)}>
+    <div role="alert" className={cn('flex items-start gap-2', action && 'flex-wrap', className)}>
       <Icon icon={CircleAlert} className="mt-0.5 text-error" />
-      <div className="min-w-0 flex-1 text-pretty wrap-anywhere">{children}</div>
+      <div className="min-w-0 grow basis-60 text-pretty wrap-anywhere">{children}</div>
       {action}
     </div>
   )
