@@ -2,6 +2,7 @@ import type { EncryptionService } from '@loomdesk/desktop-shell'
 import { openAccount } from './account/index.ts'
 import { openApprovals } from './approvals/index.ts'
 import { openAttachments } from './attachments/index.ts'
+import { openCheckpoints } from './checkpoints/index.ts'
 import { openConfig } from './config/index.ts'
 import { openFiles } from './files/index.ts'
 import { openFolders } from './folders/index.ts'
@@ -113,6 +114,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     listSecrets: () => providers.store.listApiKeys(),
   })
   const monitors = openMonitors({ ...base, sessions: sessions.manager, approvals: approvals.gate, jobs })
+  const checkpoints = openCheckpoints({ ...base, sessions: sessions.manager })
   const files = openFiles({
     resolveCwd: (sessionId) => sessions.manager.resolveFolder(sessionId),
     listKnownFolders: listProjectFolders,
@@ -133,6 +135,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     usage,
     jobs,
     monitors,
+    checkpoints,
   }
 
   sessions.startEngine(Object.values(services).flatMap(({ sessionModule }) => sessionModule ?? []))

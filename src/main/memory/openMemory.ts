@@ -69,6 +69,7 @@ export function openMemory(needs: Needs) {
         extensions: [...extensions, continuity, ...(memory ? [memory] : [])],
       }
     },
+    onConversationCut: (sessionId, messages) => continuityStore.cut(sessionId, messages),
     onEngineReleased: (sessionId) => sessions.forget(sessionId),
   }
   return {

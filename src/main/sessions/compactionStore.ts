@@ -38,6 +38,16 @@ export class CompactionStore {
     })
   }
 
+  /** Removes what came at that time or later. */
+  async cut(sessionId: string, time: number): Promise<void> {
+    const path = this.#pathOf(sessionId)
+    await withFileLock(path, () => {
+      const all = this.list(sessionId)
+      const earlier = all.filter(({ createdAt }) => createdAt < time)
+      if (earlier.length < all.length) writeJsonAtomic(path, earlier)
+    })
+  }
+
   delete(sessionId: string): void {
     rmSync(this.#pathOf(sessionId), { force: true })
   }

@@ -9,6 +9,7 @@ export type SessionEngine = Pick<
   | 'compact'
   | 'delete'
   | 'executeExternalTool'
+  | 'get'
   | 'listSessionTools'
   | 'loadDeferredTool'
   | 'pendingPrompts'
@@ -19,6 +20,7 @@ export type SessionEngine = Pick<
   | 'start'
   | 'stop'
   | 'subscribe'
+  | 'updateMetadata'
   | 'updateSessionModel'
 >
 

@@ -1,3 +1,4 @@
+export { opensTurn } from './opensTurn.ts'
 export { openSessions } from './openSessions.ts'
 export type { SessionManager } from './sessionManager.ts'
 export type { SessionModule, SessionNote } from './sessionModule.ts'

@@ -3,6 +3,7 @@ import { SessionAccess } from './access/sessionAccess.ts'
 import { ClientMessages } from './clientMessages.ts'
 import { Compactions, followCompactions } from './compactions.ts'
 import { CompactionStore } from './compactionStore.ts'
+import { cutConversation } from './cutConversation.ts'
 import { EngineEvents } from './engineEvents.ts'
 import { EngineHandover } from './engineHandover.ts'
 import { IdleEngines } from './idleEngines.ts'
@@ -132,6 +133,7 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     providerTools: new ProviderTools(base),
     delivery,
     endings,
+    cutConversation: (sessionId: string, messageId: string) => cutConversation(base, sessionId, messageId),
     /** All that an interface needs to show a session. From there on, events are enough. */
     readSnapshot: (sessionId: string) => readSnapshot({ ...base, transcripts, turnRest, compacting }, sessionId),
     /** Fails for a session that works on another machine. */

@@ -1,5 +1,5 @@
 import type { ApplicationPrompt, LateToolFamily, SessionConfig, SessionToolFamily } from '@loomdesk/engine-core'
-import type { CoreSessionEvent } from '@loomdesk/engine-shared'
+import type { CoreSessionEvent, ProviderMessage } from '@loomdesk/engine-shared'
 import type { ChannelRequest } from '@loomdesk/ipc'
 import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
@@ -57,6 +57,8 @@ export interface SessionModule {
    * modules behind.
    */
   answerInstead?(request: RequestEvent): StandInAnswer | undefined
+  /** What stood behind these messages was taken back, and the agent must not hear of it any more. */
+  onConversationCut?(sessionId: string, messages: readonly ProviderMessage[]): void | Promise<void>
   /** Whether something is at work that would not survive the engine. */
   isBusy?(sessionId: string): boolean
   /** The engine no longer holds the session. */

@@ -4,6 +4,7 @@ import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'
 import type { QueuedPrompt, SessionSnapshot, SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { CompactionStore } from './compactionStore.ts'
+import { opensTurn } from './opensTurn.ts'
 import { listQueue } from './promptQueue.ts'
 import { measureWait, type RunningTurns } from './runningTurns.ts'
 import type { SessionServices } from './sessionServices.ts'
@@ -110,12 +111,6 @@ function findAnswerStart(messages: readonly ProviderMessage[], startedAt: number
   )
   if (first === -1) return messages.length
   return messages[first]?.role === 'assistant' ? first : first + 1
-}
-
-/** Whether it comes from a person, or from the application in a person's place. */
-function opensTurn({ role, content, metadata }: ProviderMessage): boolean {
-  if (role !== 'user' || (metadata?.kind !== undefined && metadata.kind !== 'application')) return false
-  return typeof content === 'string' || content.some(({ type }) => type !== 'tool_result')
 }
 
 /** The session in one word. The first that fits counts. */

@@ -43,6 +43,14 @@ export class TurnLog {
     })
   }
 
+  /** Removes the stamps of turns behind so many messages. */
+  async cut(sessionId: string, messageCount: number): Promise<void> {
+    const path = this.#pathOf(sessionId)
+    await withFileLock(path, () => {
+      writeJsonAtomic(path, { turns: this.read(sessionId).filter((turn) => turn.messageCount <= messageCount) })
+    })
+  }
+
   /**
    * The stamps in the order of the transcript. A damaged log is set aside and raises an error once; after that a new one
    * begins.

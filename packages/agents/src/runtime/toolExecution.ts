@@ -2,6 +2,7 @@ import {
   believe,
   describeToolCall,
   formatError,
+  isReadOnlyTool,
   isRecord,
   normalizeJsonLikeStringsForSchema,
   replaceFields,
@@ -132,7 +133,7 @@ export class ToolExecution {
       approval = await this.requestToolApproval(tool, toolCall, policy, following)
       if (!approval.approved) return refuse(toolCall, approval)
     }
-    const control = await this.#askHooks(toolCall)
+    const control = await this.#askHooks(toolCall, isReadOnlyTool(tool))
     if (control.cancel) {
       return { toolCall, refusal: control.context || `Tool "${toolName}" was cancelled by a hook.` }
     }
@@ -252,13 +253,13 @@ export class ToolExecution {
   }
 
   /** Lets the hooks look at a call, one after the other. */
-  async #askHooks(toolCall: ToolCallPart): Promise<BeforeToolControl> {
+  async #askHooks(toolCall: ToolCallPart, isReadOnly: boolean): Promise<BeforeToolControl> {
     const scope = this.#scope
     const merged: BeforeToolControl = {}
     for (const hooks of scope.agent.hooks) {
       const { signal, state } = scope
       const input = merged.overrideInput === undefined ? toolCall.input : merged.overrideInput
-      const answer = hooks.beforeTool?.({ snapshot: state.snapshot, toolCall, input, signal })
+      const answer = hooks.beforeTool?.({ snapshot: state.snapshot, toolCall, input, isReadOnly, signal })
       const control = answer && (await scope.raceAbort(answer))
       if (!control) continue
       if (control.cancel) return control

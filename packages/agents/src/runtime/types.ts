@@ -287,6 +287,8 @@ export interface BeforeToolContext extends RunHookContext {
   toolCall: ToolCallPart
   /** What the tool would receive. */
   input: unknown
+  /** The tool merely looks at things. */
+  isReadOnly: boolean
   /** Aborted when the run is stopped. */
   signal?: AbortSignal
 }

@@ -1,2 +1,2 @@
 export { addGitSettings, onlyRealRepositories } from './gitSettings.ts'
-export { runGit } from './runGit.ts'
+export { GitError, runGit } from './runGit.ts'

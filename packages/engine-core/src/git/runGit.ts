@@ -6,7 +6,16 @@ import { addGitSettings, type GitSetting, onlyRealRepositories } from './gitSett
 const MAX_OUTPUT_BYTES = 50 * 1024 * 1024
 
 /** Commands that neither read nor write the files of a working folder, so that no filter could run. */
-const withoutFilters = new Set(['check-ignore', 'config'])
+const withoutFilters = new Set([
+  'check-ignore',
+  'commit-tree',
+  'config',
+  'diff-tree',
+  'for-each-ref',
+  'rev-parse',
+  'update-ref',
+  'write-tree',
+])
 
 export interface GitRun {
   /** Works with this index file instead of the repository's own. */
@@ -19,7 +28,7 @@ export interface GitRun {
 }
 
 /** Its message is what git says, in English. */
-class GitError extends Error {
+export class GitError extends Error {
   override name = 'GitError'
   /** Nothing when git did not run or was ended. */
   readonly exitCode: number | undefined

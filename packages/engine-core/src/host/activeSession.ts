@@ -24,6 +24,7 @@ import {
   mergeTranscriptMessages,
   type SessionArtifacts,
   type EngineSessionRecord,
+  type SessionMetadata,
   type SessionService,
 } from '../sessions/index.ts'
 import { openContextFiles } from './contextFiles.ts'
@@ -120,6 +121,10 @@ export class ActiveSession {
 
   toRecord(): EngineSessionRecord {
     return this.#state.toRecord(this.#config)
+  }
+
+  updateMetadata(change: (metadata: SessionMetadata) => SessionMetadata): Promise<void> {
+    return this.#state.updateMetadata(change)
   }
 
   listTools(): ToolDescription[] {

@@ -25,7 +25,7 @@ interface SessionStateOptions {
 export class ActiveSessionState {
   readonly #options: SessionStateOptions
   readonly #startedAt: string
-  readonly #metadata: SessionMetadata | undefined
+  #metadata: SessionMetadata | undefined
   #prompt: string | undefined
   #artifacts: SessionArtifacts | undefined
   #status: SessionStatus = 'idle'
@@ -71,6 +71,17 @@ export class ActiveSessionState {
       metadata: this.#metadata,
       startedAt: this.#startedAt,
     })
+  }
+
+  /** Counts for a session that is stored later, too. */
+  async updateMetadata(change: (metadata: SessionMetadata) => SessionMetadata): Promise<void> {
+    const { sessionId, service } = this.#options
+    const stored = await service.getSession(sessionId)
+    this.#metadata = change(stored?.metadata ?? this.#metadata ?? {})
+    if (stored) await service.updateSession({ sessionId, metadata: this.#metadata })
+    if (!this.#artifacts) return
+    const { manifest } = this.#artifacts
+    this.#artifacts = { ...this.#artifacts, manifest: { ...manifest, metadata: this.#metadata } }
   }
 
   async updateStatus(status: SessionStatus, exitCode: number | null = null): Promise<void> {

@@ -9,6 +9,7 @@ import {
 import type {
   CoreSessionEventListener,
   EngineSessionRecord,
+  SessionMetadata,
   SessionService,
   SubscribeOptions,
 } from '../sessions/index.ts'
@@ -103,6 +104,19 @@ export class LocalRuntimeHost {
     const live = this.#sessions.get(sessionId)
     if (live) return live.toRecord()
     return sessionId.trim() === '' ? undefined : this.#service.getSession(sessionId.trim())
+  }
+
+  async updateSessionMetadata(
+    sessionId: string,
+    change: (metadata: SessionMetadata) => SessionMetadata,
+  ): Promise<void> {
+    const live = this.#sessions.get(sessionId)
+    if (live) {
+      await live.updateMetadata(change)
+      return
+    }
+    const stored = await this.#service.getSession(sessionId)
+    if (stored) await this.#service.updateSession({ sessionId, metadata: change(stored.metadata ?? {}) })
   }
 
   /** Newest first. */

@@ -4,6 +4,7 @@ import {
   CoreSessionService,
   type CoreSessionEventListener,
   type EngineSessionRecord,
+  type SessionMetadata,
   type SessionService,
   type SubscribeOptions,
 } from '../sessions/index.ts'
@@ -103,6 +104,11 @@ export class TarvoCore {
 
   get(sessionId: string): Promise<EngineSessionRecord | undefined> {
     return this.#host.getSession(sessionId)
+  }
+
+  /** Changes what is kept with a session besides its conversation, also in the middle of a turn. */
+  updateMetadata(sessionId: string, change: (metadata: SessionMetadata) => SessionMetadata): Promise<void> {
+    return this.#host.updateSessionMetadata(sessionId, change)
   }
 
   listSessions(limit?: number): Promise<EngineSessionRecord[]> {

@@ -355,8 +355,8 @@ declare module '../contract.ts' {
     'session-state': SessionStateChange
     /** A turn has ended and its stamp is written. */
     'session-turn': TurnStamp
-    /** The oldest messages were removed. This is the last one that is left. */
-    'session-message': { message: ProviderMessage }
+    /** Messages were removed, the oldest or the newest. This is the last one that is left. */
+    'session-message': { message?: ProviderMessage }
     'compaction-boundary': CompactionBoundary
     'compaction-failed': CompactionFailure
     /** A command-line agent has used a tool of its own. */

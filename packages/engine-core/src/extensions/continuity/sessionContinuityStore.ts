@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { assertSafeSessionId } from '@loomdesk/engine-shared'
+import { assertSafeSessionId, type ProviderMessage } from '@loomdesk/engine-shared'
 import { readJsonFile, withFileLock, writeFileAtomic } from '@loomdesk/engine-shared/storage'
 import {
   type ContinuityRecord,
@@ -41,6 +41,13 @@ export class SessionContinuityStore {
       timestamps: { createdAt: record.timestamps.createdAt, updatedAt: now, extractedAt: now },
       extractionStatus: 'complete',
     }))
+  }
+
+  /** Forgets an account that tells of more than is left of the conversation. */
+  cut(sessionId: string, messages: readonly ProviderMessage[]): void {
+    const { path } = this.#locate(sessionId)
+    const covered = this.get(sessionId)?.coveredMessageId
+    if (covered && !messages.some(({ id }) => id === covered)) rmSync(path, { force: true })
   }
 
   /** Every change raises the revision by one. Nothing is written for a session that is deleted meanwhile. */

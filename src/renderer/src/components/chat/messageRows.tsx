@@ -1,12 +1,12 @@
-import type { ParseKeys } from 'i18next'
 import { FileText } from 'lucide-react'
 import { Fragment, memo, useState } from 'react'
 import { formatTime } from '../../i18n/format.ts'
-import { i18n, useTranslation } from '../../i18n/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
 import type { ProviderRetry } from '../sessions/index.ts'
 import { cn, Icon } from '../ui/index.ts'
 import type { AssistantEvent, ReasoningEvent, TurnCutEvent, TurnStampFacts, UserEvent } from './chatEvent.ts'
 import { DisclosureButton, useDisclosure } from './Collapsible.tsx'
+import { describeOpening } from './describeOpening.ts'
 import { CopyTextButton, Markdown } from './Markdown.tsx'
 
 export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
@@ -37,11 +37,6 @@ export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
     </div>
   )
 })
-
-/** What has begun the turn may be no longer part of the application. */
-function describeOpening(label: string): string {
-  return i18n.t(i18n.exists(label) ? (label as ParseKeys) : 'chat.wentOn')
-}
 
 export const AssistantRow = memo(function AssistantRow({
   event,

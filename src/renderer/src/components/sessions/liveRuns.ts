@@ -315,6 +315,8 @@ export class LiveRunsStore {
     if (!pendingApproval && (approvals.length > 0 || questions.length > 0)) {
       this.patch(sessionId, { approvals: [], questions: [] })
     }
+    // The turn that failed was taken back.
+    if (previous === 'error' && state === 'idle') this.patch(sessionId, { turnError: null })
     const hasEnded = previous !== undefined && isActive(previous) && !isActive(state)
     if (hasEnded && (busy || turn)) this.endTurn(sessionId)
     else if (isActive(state) && !busy) this.patch(sessionId, { busy: true })

@@ -8,6 +8,7 @@ const en = {
     elsewhere: 'This session works on another machine ({{machine}}), whose files cannot be reached from here.',
     lostTools:
       'Tools that this session had loaded are gone or have changed: {{tools}}. Send your message again to go on without them.',
+    messageGone: 'This message is no longer there.',
     noModels: 'There is no model yet. Add a model provider first.',
     notReady: 'LoomDesk could not read its sessions. ({{detail}})',
     ownedElsewhere: 'This session is at work in another LoomDesk process. Wait for it, or stop it.',
@@ -30,6 +31,7 @@ const es: typeof en = {
     elsewhere: 'Esta sesión trabaja en otra máquina ({{machine}}), a cuyos archivos no se llega desde aquí.',
     lostTools:
       'Faltan o han cambiado herramientas que esta sesión había cargado: {{tools}}. Envía otra vez tu mensaje para seguir sin ellas.',
+    messageGone: 'Este mensaje ya no está.',
     noModels: 'Todavía no hay ningún modelo. Añade primero un proveedor de modelos.',
     notReady: 'LoomDesk no ha podido leer sus sesiones. ({{detail}})',
     ownedElsewhere: 'Esta sesión trabaja en otro proceso de LoomDesk. Espera a que termine o detenla.',

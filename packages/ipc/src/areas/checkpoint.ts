@@ -1,0 +1,57 @@
+import { z } from 'zod'
+import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
+
+/** The files of a session's folder as they were when a message was sent. */
+export interface CheckpointSummary {
+  /** How many runs of the agent came before it. */
+  runCount: number
+  /** Names it in the repository. */
+  ref: string
+  createdAt: number
+  /** Where in the transcript its last run began. */
+  messageIndex?: number
+  /** The beginning of the message that came after it. */
+  nextMessage: string
+  /** Set when the application itself went on: the key of the text that tells of it. */
+  label?: string
+}
+
+export interface RewindReport {
+  messagesRemoved: number
+  /** Relative to the session's folder. */
+  filesRestored: string[]
+  /** Why it cannot be done now. "workspace_dirty": somebody has changed files since the last turn. */
+  blockedReasons: 'workspace_dirty'[]
+}
+
+export type PendingRewind = { pending: false } | { pending: true; runCount?: number; startedAt: number }
+
+const SessionInput = z.strictObject({ sessionId: z.string().min(1) })
+const CheckpointInput = SessionInput.extend({ checkpointRunCount: z.int().min(0) })
+
+const reading = { permission: LOCAL, remote: ofSession('read') }
+const changing = { permission: LOCAL, remote: ofSession('write') }
+
+export const checkpointChannels = {
+  /** Oldest first. */
+  'checkpoint:list': channel(reading, SessionInput).answers<CheckpointSummary[]>(),
+  /** Puts the files back alone. The conversation stays. */
+  'checkpoint:restore': channel(changing, CheckpointInput).answers<void>(),
+} satisfies ChannelArea<'checkpoint'>
+
+export const rewindChannels = {
+  /** What an undo would take back. */
+  'rewind:preview': channel(reading, CheckpointInput).answers<RewindReport>(),
+  /** Takes back what came after a checkpoint, in the files and in the conversation. */
+  'rewind:apply': channel(changing, CheckpointInput).answers<RewindReport>(),
+  /** Whether an undo was cut short. */
+  'rewind:pendingCheck': channel(reading, SessionInput).answers<PendingRewind>(),
+  'rewind:resolvePending': channel(
+    changing,
+    SessionInput.extend({ action: z.enum(['resume', 'discard']) }),
+  ).answers<RewindReport | null>(),
+} satisfies ChannelArea<'rewind'>
+
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof checkpointChannels>, Contracts<typeof rewindChannels> {}
+}

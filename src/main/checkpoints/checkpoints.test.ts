@@ -1,0 +1,212 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { connectWindow } from '../../../test/support/connectWindow.ts'
+import { type AnswerPart, startModelServer } from '../../../test/support/modelServer/index.ts'
+import { pngPicture } from '../../../test/support/picture.ts'
+import { openTestBase } from '../../../test/support/serviceBase.ts'
+import { openApprovals } from '../approvals/index.ts'
+import { openFolders } from '../folders/index.ts'
+import { openProviders } from '../providers/index.ts'
+import { createMemorySecretStore } from '../secrets/index.ts'
+import { openSessions } from '../sessions/index.ts'
+import { openCheckpoints } from './index.ts'
+
+/** Sessions in a repository, with a pretend model that may do everything. */
+async function openWorld(workspace = '.') {
+  const server = await startModelServer({ strict: true })
+  const account = { id: 'a', type: 'openai-compatible', name: 'A', baseUrl: server.url, models: ['pretend-large'] }
+  const base = openTestBase({ settings: { providers: [account] } })
+  const repository = join(base.root, 'project')
+  const folder = join(repository, workspace)
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.example', ...args], { cwd: repository }).toString()
+  const write = (path: string, content: string | Buffer) => {
+    mkdirSync(dirname(join(repository, path)), { recursive: true })
+    writeFileSync(join(repository, path), content)
+  }
+  mkdirSync(folder, { recursive: true })
+  git('init', '--quiet', '--initial-branch=main')
+
+  const providers = openProviders({ ...base, secrets: createMemorySecretStore() })
+  const approvals = openApprovals({
+    ...base,
+    sessions: {
+      getSession: (id) => sessions.manager.store.rawRecord(id),
+      setPendingApproval: (id, pending) => sessions.manager.changes.setPendingApproval(id, pending),
+    },
+  })
+  const { store: folders } = openFolders({ ...base, listSessionFolders: () => [] })
+  const sessions = openSessions({ ...base, providers: providers.store, approvals: approvals.gate, folders })
+  const checkpoints = openCheckpoints({ ...base, sessions: sessions.manager })
+  sessions.startEngine([approvals.sessionModule, checkpoints.sessionModule])
+  const invoke = connectWindow({ ...sessions.channels, ...checkpoints.channels })
+  onTestFinished(async () => {
+    await sessions.dispose()
+    await checkpoints.dispose()
+    await server.close()
+  })
+
+  const model = { providerId: 'a', modelId: 'pretend-large' }
+  const { id: sessionId } = await invoke('session:create', {
+    projectPath: folder,
+    environmentId: 'local',
+    mode: 'yolo',
+    ...model,
+  })
+  return {
+    ...base,
+    server,
+    invoke,
+    sessionId,
+    git,
+    write,
+    read: (path: string) => readFileSync(join(repository, path)),
+    has: (path: string) => existsSync(join(repository, path)),
+    remove: (path: string) => rmSync(join(repository, path)),
+    journalPath: join(base.dataDir, 'checkpoints', sessionId, 'rewind.json'),
+    /** Sends a message and waits until its turn is over. */
+    async ask(text: string): Promise<void> {
+      const turns = (await invoke('session:readTurns', { sessionId })).length
+      await invoke('session:send', { sessionId, text })
+      await expect.poll(async () => (await invoke('session:readTurns', { sessionId })).length).toBe(turns + 1)
+    },
+    countMessages: async () => (await invoke('session:readMessages', { sessionId })).length,
+  }
+}
+
+const run = (...commands: string[]): AnswerPart => ({ call: 'run_commands', input: { commands } })
+
+test('a first turn that edits, creates, deletes and commits files is taken back, and the next one works', async () => {
+  const world = await openWorld()
+  const { ask, countMessages, git, has, invoke, read, remove, server, sessionId, write } = world
+  const picture = Buffer.from(pngPicture(), 'base64')
+  write('edited.txt', 'before\n')
+  write('deleted.png', picture)
+  write('untouched.txt', 'committed\n')
+  write('.gitignore', 'ignored\n')
+  git('add', '.')
+  git('commit', '--quiet', '--message=First')
+  write('untouched.txt', 'not committed\n')
+  write('own.txt', 'untracked\n')
+  write('ignored', 'ignored\n')
+  git('add', 'untouched.txt')
+
+  const work = run(
+    'echo after > edited.txt; mkdir new; echo new > new/created.txt; rm deleted.png; printf x > own.txt',
+    'git add --all; git -c user.name=B -c user.email=b@b.example commit --quiet --message=Agent; echo more > more.txt',
+  )
+  server.play({ work: [work, 'Done.'], next: ['Here I am.'] })
+  await ask('work')
+  const report = await invoke('rewind:preview', { sessionId, checkpointRunCount: 0 })
+  const filesRestored = ['deleted.png', 'edited.txt', 'more.txt', 'new/created.txt', 'own.txt']
+  expect(report).toEqual({ messagesRemoved: 4, filesRestored, blockedReasons: [] })
+  expect(await invoke('rewind:apply', { sessionId, checkpointRunCount: 0 })).toEqual(report)
+
+  expect(read('deleted.png').equals(picture)).toBe(true)
+  expect(['edited.txt', 'own.txt', 'untouched.txt', 'ignored'].map((path) => read(path).toString())).toEqual([
+    'before\n',
+    'untracked\n',
+    'not committed\n',
+    'ignored\n',
+  ])
+  expect([has('new'), has('more.txt')]).toEqual([false, false])
+  expect(git('log', '--format=%s', 'main')).toBe('Agent\nFirst\n')
+  expect(git('diff', '--cached', '--name-only')).toBe('')
+  const { session, turns } = await invoke('session:snapshot', { sessionId })
+  expect([session.state, turns, await countMessages()]).toEqual(['idle', [], 0])
+
+  await ask('next')
+  expect(server.requests.at(-1)?.turns.map(({ text }) => text)).toEqual([expect.stringContaining('next')])
+  expect(await invoke('checkpoint:list', { sessionId })).toMatchObject([{ runCount: 0, nextMessage: 'next' }])
+  remove('own.txt')
+  await invoke('session:delete', { sessionId })
+  expect(git('for-each-ref', 'refs/tarvo')).toBe('')
+})
+
+test('what somebody has changed since, and a turn that runs, keep everything as it is', async () => {
+  const { ask, countMessages, invoke, read, server, sessionId, write } = await openWorld()
+  write('a.txt', 'a\n')
+  server.play({ work: [run('echo b >> a.txt'), 'Done.'], wait: [run('echo c >> a.txt'), [{ wait: Infinity }]] })
+  await ask('work')
+  write('a.txt', 'a\nb\nmine\n')
+  const undo = () => invoke('rewind:apply', { sessionId, checkpointRunCount: 0 })
+  await expect(undo()).rejects.toThrow('No se puede deshacer: workspace_dirty')
+  expect([read('a.txt').toString(), await countMessages()]).toEqual(['a\nb\nmine\n', 4])
+
+  await invoke('session:send', { sessionId, text: 'wait' })
+  await expect.poll(() => read('a.txt').toString()).toBe('a\nb\nmine\nc\n')
+  await expect(undo()).rejects.toThrow('The agent is working.')
+  await expect(invoke('checkpoint:restore', { sessionId, checkpointRunCount: 0 })).rejects.toThrow('is working')
+  await invoke('session:stop', { sessionId })
+  expect(read('a.txt').toString()).toBe('a\nb\nmine\nc\n')
+
+  // The line was there when the next message was sent, so it is no work of that turn.
+  await invoke('rewind:apply', { sessionId, checkpointRunCount: 1 })
+  expect([read('a.txt').toString(), await countMessages()]).toEqual(['a\nb\nmine\n', 4])
+  expect(await invoke('rewind:preview', { sessionId, checkpointRunCount: 1 })).toEqual({
+    messagesRemoved: 0,
+    filesRestored: [],
+    blockedReasons: [],
+  })
+})
+
+test('an agent in one folder of a repository leaves the others alone, and so does the undo', async () => {
+  const { ask, git, invoke, read, server, sessionId, write } = await openWorld('packages/web')
+  write('packages/api/a.txt', 'a\n')
+  write('packages/web/a.txt', 'a\n')
+  git('add', '.')
+  git('commit', '--quiet', '--message=First')
+  server.play({ work: [run('echo b > a.txt'), 'Done.'] })
+  await ask('work')
+  write('packages/api/a.txt', 'mine\n')
+  write('packages/api/b.txt', 'mine\n')
+  git('add', 'packages/api/a.txt')
+  const { filesRestored } = await invoke('rewind:apply', { sessionId, checkpointRunCount: 0 })
+  expect(filesRestored).toEqual(['a.txt'])
+  expect(read('packages/web/a.txt').toString()).toBe('a\n')
+  expect(git('status', '--porcelain')).toBe('M  packages/api/a.txt\n?? packages/api/b.txt\n')
+})
+
+test('an undo that was cut short is finished, unless somebody has changed something else since', async () => {
+  const { ask, countMessages, invoke, journalPath, read, has, remove, server, sessionId, write } = await openWorld()
+  for (const name of ['a', 'b', 'c', 'd', 'mine']) write(name, 'before\n')
+  server.play({ work: [run('for name in a b c d; do echo after > $name; done; echo e > e'), 'Done.'] })
+  await ask('work')
+  const { messages } = await invoke('session:snapshot', { sessionId })
+  const [{ ref: target } = { ref: '' }] = await invoke('checkpoint:list', { sessionId })
+  const plan = { before: target.replace(/[^/]+$/, 'turn-end'), target, messageId: messages[0]?.id }
+  // As it is when git is killed: one file is done, one is missing, and one is empty.
+  writeFileSync(journalPath, JSON.stringify({ sessionId: `run:${sessionId}:0`, startedAt: 7, phase: 'files', plan }))
+  write('a', 'before\n')
+  remove('b')
+  write('c', '')
+
+  expect(await invoke('rewind:pendingCheck', { sessionId })).toEqual({ pending: true, runCount: 0, startedAt: 7 })
+  write('mine', 'changed\n')
+  const resume = () => invoke('rewind:resolvePending', { sessionId, action: 'resume' })
+  await expect(resume()).rejects.toThrow('workspace_dirty')
+  write('mine', 'before\n')
+  expect(await resume()).toMatchObject({ filesRestored: ['b', 'c', 'd', 'e'] })
+  expect(['a', 'b', 'c', 'd', 'mine'].map((name) => read(name).toString())).toEqual(Array(5).fill('before\n'))
+  expect([has('e'), await countMessages()]).toEqual([false, 0])
+  expect(await invoke('rewind:pendingCheck', { sessionId })).toEqual({ pending: false })
+})
+
+test('the files alone go back to any message, and the conversation stays', async () => {
+  const { ask, countMessages, invoke, read, server, sessionId, write } = await openWorld()
+  write('a.txt', '0\n')
+  server.play({ one: [run('echo 1 > a.txt'), 'One.'], two: [run('echo 2 > a.txt'), 'Two.'] })
+  await ask('one')
+  await ask('two')
+  expect(await invoke('checkpoint:list', { sessionId })).toMatchObject([
+    { runCount: 0, nextMessage: 'one' },
+    { runCount: 1, nextMessage: 'two', messageIndex: 0 },
+  ])
+  await invoke('checkpoint:restore', { sessionId, checkpointRunCount: 1 })
+  expect([read('a.txt').toString(), await countMessages()]).toEqual(['1\n', 8])
+  // What the application has put back is nobody's change.
+  await invoke('rewind:apply', { sessionId, checkpointRunCount: 0 })
+  expect([read('a.txt').toString(), await countMessages()]).toEqual(['0\n', 0])
+})

@@ -1,0 +1,286 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { assertSafeSessionId, type ProviderMessage } from '@loomdesk/engine-shared'
+import { localizedError, localizedText } from '@loomdesk/ipc'
+import type { CheckpointSummary, PendingRewind, RewindReport } from '@loomdesk/ipc/areas/checkpoint'
+import type { ServiceBase } from '../service/index.ts'
+import { opensTurn, type SessionManager } from '../sessions/index.ts'
+import { addCheckpoint, type CheckpointEntry, findCheckpointForRun, readCheckpoints } from './checkpointEntries.ts'
+import { FileRewindJournal, readRunCount, type RewindPlan } from './rewindJournal.ts'
+import { deleteCheckpointRefs, WorkspaceHistory } from './workspaceHistory.ts'
+
+interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
+  sessions: SessionManager
+}
+
+/** What is kept of the files at the end of each turn, in no list. */
+const TURN_END = 'turn-end'
+
+/**
+ * Keeps the files of each session as they are when a message is sent, and takes back what its agent has done since then.
+ *
+ * Checkpoint n is the folder after n runs, as the next message found it: what a person has changed in between is part of it.
+ */
+export class Checkpoints {
+  readonly #needs: Needs
+  /** The last work with the files of each session. */
+  readonly #work = new Map<string, Promise<unknown>>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Call it when a run begins, and let nothing change a file before it has settled. It never fails. */
+  take(sessionId: string): Promise<void> {
+    return this.#attempt(sessionId, 'A checkpoint could not be taken', async (workspace) => {
+      const { engine } = this.#needs.sessions.engine
+      const messages = await engine.readMessages(sessionId)
+      const opening = messages.findLast(opensTurn)
+      const history = readCheckpoints((await engine.get(sessionId))?.metadata, messages)
+      // A turn that is tried again has its checkpoint.
+      if (!opening?.id || history.some(({ messageId }) => messageId === opening.id)) return
+      const createdAt = this.#needs.now()
+      const runCount = messages.filter(opensTurn).length - 1
+      // An agent that only answers leaves the files so.
+      const ref = await workspace.keep(await workspace.capture(), `${createdAt}-${runCount}`, TURN_END)
+      const entry = { ref, createdAt, runCount, kind: 'commit', messageId: opening.id } as const
+      await engine.updateMetadata(sessionId, (metadata) => addCheckpoint(metadata, entry))
+      // Whoever goes on after an undo that was cut short wants the files as they are.
+      this.#journalOf(sessionId).remove()
+    })
+  }
+
+  /** Notes how an agent has left the files, so that later changes are known as somebody else's. It never fails. */
+  noteTurnEnd(sessionId: string): Promise<void> {
+    return this.#attempt(sessionId, 'The files at the end of a turn could not be noted', async (workspace) => {
+      await workspace.keep(await workspace.capture(), TURN_END)
+    })
+  }
+
+  async list(sessionId: string): Promise<CheckpointSummary[]> {
+    await this.#work.get(sessionId)
+    const { messages, history } = await this.#read(sessionId)
+    const openings = messages.flatMap((message, index) => (opensTurn(message) ? [{ message, index }] : []))
+    return history.flatMap(({ runCount, ref, createdAt }) => {
+      const next = openings[runCount]
+      const messageIndex = openings[runCount - 1]?.index
+      return next ? { runCount, ref, createdAt, messageIndex, ...describeMessage(next.message) } : []
+    })
+  }
+
+  /** Puts the files back alone. */
+  async restore(sessionId: string, runCount: number): Promise<void> {
+    await this.#atRest(sessionId, async (workspace) => {
+      const { history } = await this.#read(sessionId)
+      const { ref: target } = requireCheckpoint(findCheckpointForRun(history, runCount))
+      const before = await workspace.keep(await workspace.capture(), `${this.#needs.now()}-before-restore`)
+      await replaceFiles(workspace, { before, target })
+    })
+  }
+
+  async previewRewind(sessionId: string, runCount: number): Promise<RewindReport> {
+    this.#requireRest(sessionId)
+    return this.#enqueue(
+      sessionId,
+      async (workspace) => (await this.#prepareRewind(workspace, sessionId, runCount)).report,
+    )
+  }
+
+  /** Takes back what came after a checkpoint, in the files and in the conversation. */
+  async rewind(sessionId: string, runCount: number): Promise<RewindReport> {
+    return this.#atRest(sessionId, async (workspace) => {
+      const { report, tree, checkpoint } = await this.#prepareRewind(workspace, sessionId, runCount)
+      requireUnblocked(report)
+      if (!checkpoint) return report
+      const startedAt = this.#needs.now()
+      const before = await workspace.keep(tree, `${startedAt}-before-undo`)
+      const plan = { before, target: checkpoint.ref, messageId: checkpoint.messageId }
+      const run = `run:${sessionId}:${checkpoint.runCount}`
+      this.#journalOf(sessionId).begin({ sessionId: run, startedAt, phase: 'files', plan })
+      await this.#applyRewind(workspace, sessionId, plan)
+      return report
+    })
+  }
+
+  findPendingRewind(sessionId: string): PendingRewind {
+    const record = this.#journalOf(sessionId).pending()
+    return record ? { pending: true, runCount: readRunCount(record), startedAt: record.startedAt } : { pending: false }
+  }
+
+  /** Leaves everything as the undo has left it. */
+  discardPendingRewind(sessionId: string): void {
+    this.#journalOf(sessionId).remove()
+  }
+
+  /** Finishes an undo that was cut short. */
+  async resumePendingRewind(sessionId: string): Promise<RewindReport | null> {
+    return this.#atRest(sessionId, async (workspace) => {
+      const record = this.#journalOf(sessionId).pending()
+      if (!record) return null
+      const { plan } = record
+      if (!plan || readRunCount(record) === undefined) {
+        throw localizedError('El diario de rewind esta corrupto: no se puede retomar', 'checkpoints.damagedJournal')
+      }
+      const { messages } = await this.#read(sessionId)
+      const tree = await workspace.capture()
+      const isDirty = await isChangedByOthers(workspace, plan, tree)
+      const report: RewindReport = {
+        messagesRemoved: countFrom(messages, plan.messageId),
+        filesRestored: await workspace.listDifferences(tree, plan.target),
+        blockedReasons: isDirty ? ['workspace_dirty'] : [],
+      }
+      requireUnblocked(report)
+      await this.#applyRewind(workspace, sessionId, plan)
+      return report
+    })
+  }
+
+  async delete(sessionId: string, folder: string): Promise<void> {
+    await this.#work.get(sessionId)
+    await deleteCheckpointRefs(folder, sessionId)
+    await rm(this.#locate(sessionId), { recursive: true, force: true })
+  }
+
+  /** Resolves when nothing is written any more. */
+  async settle(): Promise<void> {
+    await Promise.all(this.#work.values())
+  }
+
+  async #prepareRewind(workspace: WorkspaceHistory, sessionId: string, runCount: number) {
+    const { messages, history } = await this.#read(sessionId)
+    const isLatest = runCount >= messages.filter(opensTurn).length
+    const checkpoint = isLatest ? undefined : requireCheckpoint(findCheckpointForRun(history, runCount))
+    const tree = await workspace.capture()
+    const report: RewindReport = {
+      messagesRemoved: checkpoint ? countFrom(messages, checkpoint.messageId) : 0,
+      filesRestored: checkpoint ? await workspace.listDifferences(tree, checkpoint.ref) : [],
+      blockedReasons: (await workspace.isAt(TURN_END, tree)) ? [] : ['workspace_dirty'],
+    }
+    return { report, tree, checkpoint }
+  }
+
+  /** A failure leaves the journal, so that the undo can be tried again. */
+  async #applyRewind(workspace: WorkspaceHistory, sessionId: string, plan: RewindPlan): Promise<void> {
+    const journal = this.#journalOf(sessionId)
+    await replaceFiles(workspace, plan, async () => {
+      journal.mark('conversation')
+      const { messages } = await this.#read(sessionId)
+      const { messageId } = plan
+      if (countFrom(messages, messageId) > 0) await this.#needs.sessions.cutConversation(sessionId, messageId)
+    })
+    journal.remove()
+  }
+
+  async #read(sessionId: string) {
+    const { engine, transcripts } = this.#needs.sessions
+    const messages = await transcripts.readMessages(sessionId)
+    const session = await engine.engine.get(sessionId)
+    return { messages, history: readCheckpoints(session?.metadata, messages) }
+  }
+
+  #requireRest(sessionId: string): void {
+    const { store, turns } = this.#needs.sessions
+    if (turns.get(sessionId)) {
+      throw localizedError('The agent is working. Its files can be put back after the turn.', 'checkpoints.working')
+    }
+    if (store.requireRecord(sessionId).archived) {
+      throw localizedError('Restore this archived session first.', 'sessionRefusal.archived')
+    }
+  }
+
+  /** Keeps the session's agent away meanwhile. */
+  #atRest<T>(sessionId: string, work: (workspace: WorkspaceHistory) => Promise<T>): Promise<T> {
+    return this.#needs.sessions.access.change(sessionId, async () => {
+      this.#requireRest(sessionId)
+      return this.#enqueue(sessionId, work)
+    })
+  }
+
+  /** Folders outside of any repository have no checkpoints. */
+  #attempt(sessionId: string, failure: string, work: (workspace: WorkspaceHistory) => Promise<void>): Promise<void> {
+    return this.#enqueue(sessionId, work).catch((error: unknown) => {
+      if (!(error instanceof NoRepositoryError)) this.#needs.log.error({ err: error, sessionId }, failure)
+    })
+  }
+
+  /** Does one thing at a time with the files of a session. */
+  #enqueue<T>(sessionId: string, work: (workspace: WorkspaceHistory) => Promise<T>): Promise<T> {
+    const result = (this.#work.get(sessionId) ?? Promise.resolve()).then(async () => {
+      const folder = this.#needs.sessions.resolveFolder(sessionId)
+      const workspace = new WorkspaceHistory({ folder, sessionId, indexPath: join(this.#locate(sessionId), 'index') })
+      if (!(await workspace.isAvailable())) throw new NoRepositoryError()
+      return work(workspace)
+    })
+    const settled = result.then(doNothing, doNothing)
+    this.#work.set(sessionId, settled)
+    void settled.then(() => this.#work.get(sessionId) === settled && this.#work.delete(sessionId))
+    return result
+  }
+
+  #journalOf(sessionId: string): FileRewindJournal {
+    return new FileRewindJournal(join(this.#locate(sessionId), 'rewind.json'))
+  }
+
+  #locate(sessionId: string): string {
+    return join(this.#needs.dataDir, 'checkpoints', assertSafeSessionId(sessionId))
+  }
+}
+
+const doNothing = () => undefined
+
+class NoRepositoryError extends Error {
+  constructor() {
+    super(localizedText('The folder of this session is no git repository.', 'checkpoints.noRepository'))
+  }
+}
+
+/** Where the files cannot be replaced, or what follows from that fails, they are as before. */
+async function replaceFiles(
+  workspace: WorkspaceHistory,
+  { before, target }: Pick<RewindPlan, 'before' | 'target'>,
+  follow?: () => Promise<void>,
+): Promise<void> {
+  try {
+    await workspace.restore(await workspace.capture(), target)
+    await follow?.()
+  } catch (error) {
+    await workspace.restore(await workspace.capture(), before)
+    throw error
+  }
+  await workspace.keep(await workspace.capture(), TURN_END)
+}
+
+/** Whether somebody has changed files since an undo was cut short. What it has done itself is no such change. */
+async function isChangedByOthers(
+  workspace: WorkspaceHistory,
+  { before, target }: RewindPlan,
+  tree: string,
+): Promise<boolean> {
+  const fromTarget = new Set(await workspace.listDifferences(target, tree))
+  const undone = new Set(await workspace.listDifferences(before, target))
+  const changed = (await workspace.listDifferences(before, tree)).filter((path) => fromTarget.has(path))
+  return changed.some((path) => !undone.has(path) || !workspace.isHalfWritten(path))
+}
+
+function requireCheckpoint(checkpoint: CheckpointEntry | undefined): CheckpointEntry {
+  if (checkpoint) return checkpoint
+  throw localizedError('No checkpoint exists at or before the requested run', 'checkpoints.missing')
+}
+
+function requireUnblocked({ blockedReasons }: RewindReport): void {
+  if (blockedReasons.length === 0) return
+  throw localizedError(`No se puede deshacer: ${blockedReasons.join(', ')}`, 'checkpoints.blocked')
+}
+
+/** How many messages there are from one on. */
+function countFrom(messages: readonly ProviderMessage[], messageId: string): number {
+  const place = messages.findIndex(({ id }) => id === messageId)
+  return place === -1 ? 0 : messages.length - place
+}
+
+function describeMessage({ content, metadata }: ProviderMessage): Pick<CheckpointSummary, 'label' | 'nextMessage'> {
+  const texts =
+    typeof content === 'string' ? [content] : content.flatMap((block) => (block.type === 'text' ? block.text : []))
+  const label = metadata?.kind === 'application' ? String(metadata.label) : undefined
+  return { nextMessage: texts.join(' ').trim().slice(0, 200), label }
+}

@@ -1,0 +1,1 @@
+export { openCheckpoints } from './openCheckpoints.ts'

@@ -1,0 +1,75 @@
+import type { SessionExtension } from '@loomdesk/engine-core'
+import { checkpointChannels, rewindChannels } from '@loomdesk/ipc/areas/checkpoint'
+import { serve } from '../ipc/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import { Checkpoints } from './checkpoints.ts'
+
+interface Needs extends ServiceBase {
+  sessions: SessionManager
+}
+
+/** Opens what lets people take back what an agent has done. */
+export function openCheckpoints(needs: Needs) {
+  const checkpoints = new Checkpoints(needs)
+  const sessionModule: SessionModule = {
+    extendConfig: (sessionId, config) => ({
+      ...config,
+      extensions: [...(config.extensions ?? []), followRuns(checkpoints, sessionId)],
+    }),
+    async onTurnEnd(sessionId, { end }) {
+      // Its process may have died before the files were noted.
+      if (end === 'closed') await checkpoints.noteTurnEnd(sessionId)
+    },
+    removal: {
+      name: 'checkpoints',
+      listTargets: ({ id, workspaceRoot }) => [id, workspaceRoot],
+      remove: ([sessionId = '', folder = '']) => checkpoints.delete(sessionId, folder),
+    },
+  }
+  return {
+    sessionModule,
+    channels: {
+      ...serve(checkpointChannels, {
+        'checkpoint:list': ({ sessionId }) => checkpoints.list(sessionId),
+        'checkpoint:restore': (input) => checkpoints.restore(input.sessionId, input.checkpointRunCount),
+      }),
+      ...serve(rewindChannels, {
+        'rewind:preview': (input) => checkpoints.previewRewind(input.sessionId, input.checkpointRunCount),
+        'rewind:apply': (input) => checkpoints.rewind(input.sessionId, input.checkpointRunCount),
+        'rewind:pendingCheck': ({ sessionId }) => checkpoints.findPendingRewind(sessionId),
+        'rewind:resolvePending': async ({ sessionId, action }) => {
+          if (action === 'resume') return checkpoints.resumePendingRewind(sessionId)
+          checkpoints.discardPendingRewind(sessionId)
+          return null
+        },
+      }),
+    },
+    dispose: () => checkpoints.settle(),
+  }
+}
+
+/** The agent need not wait for a checkpoint until it changes something. */
+function followRuns(checkpoints: Checkpoints, sessionId: string): SessionExtension {
+  let taken = Promise.resolve()
+  let mayHaveChangedFiles = false
+  return {
+    name: 'checkpoints',
+    hooks: {
+      async beforeRun({ snapshot }) {
+        if (snapshot.parentAgentId) return
+        mayHaveChangedFiles = false
+        taken = checkpoints.take(sessionId)
+      },
+      async beforeTool({ isReadOnly }) {
+        if (isReadOnly) return
+        mayHaveChangedFiles = true
+        await taken
+      },
+      async afterRun({ snapshot }) {
+        // A person may change a file as soon as the turn has ended.
+        if (mayHaveChangedFiles && !snapshot.parentAgentId) await checkpoints.noteTurnEnd(sessionId)
+      },
+    },
+  }
+}

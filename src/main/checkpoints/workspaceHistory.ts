@@ -1,0 +1,152 @@
+import { statSync } from 'node:fs'
+import { copyFile, mkdir, rename, rm } from 'node:fs/promises'
+import { dirname, join, resolve } from 'node:path'
+import { GitError, runGit } from '@loomdesk/engine-core'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+
+interface Place {
+  /** It may be any folder of a repository. Nothing beside it is read or changed. */
+  folder: string
+  sessionId: string
+  /** An index of its own, so that the person's stays as it is. */
+  indexPath: string
+}
+
+const settings = [
+  ['user.name', 'LoomDesk'],
+  ['user.email', 'loomdesk@localhost'],
+  ['core.splitIndex', 'false'],
+  ['core.safecrlf', 'false'],
+  // One write to the disk for thousands of files.
+  ['core.fsyncMethod', 'batch'],
+  ['submodule.recurse', 'false'],
+] as const
+
+/** What git cannot take in: closed files, those that are gone again, and repositories without a commit. */
+const harmlessFault =
+  /does not have a commit checked out$|: (?:Permission denied|No such file or directory)$|^error: unable to index file/
+
+/** Keeps states of a session's folder in its repository, beside branches, index and working tree. */
+export class WorkspaceHistory {
+  readonly #place: Place
+
+  constructor(place: Place) {
+    this.#place = place
+  }
+
+  /** Whether the folder belongs to a repository, and is not left out there as a whole. */
+  async isAvailable(): Promise<boolean> {
+    try {
+      const prefix = await this.#git(['rev-parse', '--is-inside-work-tree', '--show-prefix'])
+      if (!prefix.startsWith('true')) return false
+      if (prefix.trim() === 'true') return true
+      return await this.#git(['check-ignore', '--quiet', '--no-index', '.']).then(
+        () => false,
+        () => true,
+      )
+    } catch {
+      return false
+    }
+  }
+
+  /** Takes the files in as they are now, ignored ones excepted, and answers their tree. */
+  async capture(): Promise<string> {
+    const { indexPath } = this.#place
+    const next = `${indexPath}.next`
+    await mkdir(dirname(indexPath), { recursive: true })
+    // Left by a process that was killed.
+    await Promise.all([next, `${next}.lock`].map((path) => rm(path, { force: true })))
+    if (!(await copyIfThere(indexPath, next))) await this.#beginIndex(next)
+    await this.#git(['add', '--all', '--ignore-errors', '--', '.'], { index: next }).catch((error: unknown) => {
+      if (!(error instanceof GitError) || error.exitCode !== 1) throw error
+      const faults = error.message.split('\n').filter((line) => /^(?:error|fatal):/.test(line))
+      if (!faults.every((line) => harmlessFault.test(line))) throw error
+    })
+    const tree = await this.#git(['write-tree'], { index: next })
+    await rename(next, indexPath)
+    return tree.trim()
+  }
+
+  /**
+   * Keeps a tree until the session is deleted, or another one gets its name. Answers by what git knows it, under the first of
+   * the names.
+   */
+  async keep(tree: string, ...names: readonly [string, ...string[]]): Promise<string> {
+    const commit = await this.#git(['commit-tree', tree, '-m', `Files of session ${this.#place.sessionId}`])
+    const updates = names.map((name) => `update ${this.#nameRef(name)} ${commit.trim()}\n`)
+    await this.#git(['update-ref', '--stdin'], { input: updates.join('') })
+    return this.#nameRef(names[0])
+  }
+
+  /** Whether a state is the same as the one that is kept under a name. */
+  async isAt(name: string, tree: string): Promise<boolean> {
+    const ref = this.#nameRef(name)
+    const kept = await this.#git(['for-each-ref', '--format=%(refname)', ref])
+    return kept !== '' && (await this.listDifferences(ref, tree)).length === 0
+  }
+
+  /** Git removes a file before it writes it anew. When it is killed in between, the file is missing or empty. */
+  isHalfWritten(path: string): boolean {
+    return !statSync(join(this.#place.folder, path), { throwIfNoEntry: false })?.size
+  }
+
+  /** The paths that differ, relative to the folder. Repositories within it are not looked into. */
+  async listDifferences(from: string, to: string): Promise<string[]> {
+    const options = ['-r', '-z', '--name-only', '--no-renames', '--relative', '--ignore-submodules=all']
+    const paths = await this.#git(['diff-tree', ...options, from, to])
+    return paths.split('\0').filter((path) => path !== '')
+  }
+
+  /** Changes the files that differ between what `capture` has just answered and another state, and no others. */
+  async restore(from: string, to: string): Promise<void> {
+    const { indexPath } = this.#place
+    await rm(`${indexPath}.lock`, { force: true })
+    await this.#git(['read-tree', '-m', '-u', from, to], { index: indexPath })
+  }
+
+  /** The repository's own index knows most files already. Of those beside the folder, nothing is taken over. */
+  async #beginIndex(path: string): Promise<void> {
+    const { folder } = this.#place
+    const [index = '', prefix = ''] = (await this.#git(['rev-parse', '--git-path', 'index', '--show-prefix'])).split(
+      '\n',
+    )
+    const isCopied = await copyIfThere(resolve(folder, index), path)
+    if (isCopied && prefix !== '') {
+      await this.#git(['rm', '-r', '-f', '--quiet', '--cached', '--ignore-unmatch', '--', ':/', ':(exclude).'], {
+        index: path,
+      })
+    }
+  }
+
+  #nameRef(name: string): string {
+    return `${refsOf(this.#place.sessionId)}${name}`
+  }
+
+  async #git(args: readonly string[], options: { index?: string; input?: string } = {}): Promise<string> {
+    return (await runGit(this.#place.folder, args, { ...options, settings })).stdout
+  }
+}
+
+/** Removes all that a session has kept. Where there is no repository any more, nothing is left to remove. */
+export async function deleteCheckpointRefs(folder: string, sessionId: string): Promise<void> {
+  try {
+    const { stdout } = await runGit(folder, ['for-each-ref', '--format=delete %(refname)', refsOf(sessionId)])
+    if (stdout !== '') await runGit(folder, ['update-ref', '--stdin'], { input: stdout })
+  } catch {
+    // A session goes, whatever has become of its folder.
+  }
+}
+
+function refsOf(sessionId: string): string {
+  return `refs/tarvo/checkpoints/${sessionId}/`
+}
+
+async function copyIfThere(from: string, to: string): Promise<boolean> {
+  try {
+    await copyFile(from, to)
+    return true
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) return false
+    throw error
+  }
+}

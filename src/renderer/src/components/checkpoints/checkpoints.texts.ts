@@ -1,0 +1,87 @@
+const en = {
+  checkpoints: {
+    title: 'Checkpoints',
+    command: 'Take back what the agent did',
+    none: 'There are none yet. In a folder with a git repository, each message that you send makes one.',
+    before: 'Before “{{message}}”',
+    beforeWork: 'Before: {{work}}',
+    restore: 'Go back here',
+    restoreOf: 'Put the files back as they were before “{{message}}”',
+    undo: 'Undo up to here',
+    undoOf: 'Undo “{{message}}” and all after it',
+    restoreTitle: 'Put these files back?',
+    restoreHint:
+      'They will be as they were at {{time}}. The conversation stays, and so do your branch and your commits.',
+    restoreConfirm: 'Put back',
+    unchanged: 'All files are as they were then.',
+    undoTitle: 'Undo this?',
+    undoMessages_one: '{{count}} message leaves the conversation.',
+    undoMessages_other: '{{count}} messages leave the conversation.',
+    undoFiles_one: '{{count}} file is put back. Your branch and your commits stay.',
+    undoFiles_other: '{{count}} files are put back. Your branch and your commits stay.',
+    undoNoFiles: 'No file changes.',
+    undoConfirm: 'Undo',
+    moreFiles_one: 'and {{count}} more',
+    moreFiles_other: 'and {{count}} more',
+    failed: 'That was not possible',
+    pending: 'An undo was cut short, and may have put back only some of the files.',
+    resume: 'Finish it',
+    discard: 'Leave it so',
+    discardTitle: 'Leave the files as they are?',
+    discardHint: 'Those that were put back stay so, the others keep the work of the agent. The conversation stays.',
+    blocked:
+      'Files have changed since the agent’s last turn, and an undo would take that away as well. Nothing was changed. Put those changes back first, or send the next message: they then belong to what stays.',
+    damagedJournal: 'What is left of that undo cannot be read, so it cannot be finished.',
+    noRepository: 'The folder of this session has no git repository, so its files cannot be put back.',
+    missing: 'There is no checkpoint from before that message.',
+    working: 'The agent is working. You can go back after its turn.',
+  },
+}
+
+const es: typeof en = {
+  checkpoints: {
+    title: 'Puntos de control',
+    command: 'Deshacer lo que hizo el agente',
+    none: 'Todavía no hay ninguno. En una carpeta con un repositorio de git, cada mensaje que envías crea uno.',
+    before: 'Antes de «{{message}}»',
+    beforeWork: 'Antes de: {{work}}',
+    restore: 'Volver aquí',
+    restoreOf: 'Dejar los archivos como estaban antes de «{{message}}»',
+    undo: 'Deshacer hasta aquí',
+    undoOf: 'Deshacer «{{message}}» y todo lo que siguió',
+    restoreTitle: '¿Devolver estos archivos a su estado anterior?',
+    restoreHint: 'Quedarán como estaban a las {{time}}. La conversación se queda, y también tu rama y tus commits.',
+    restoreConfirm: 'Devolver',
+    unchanged: 'Todos los archivos están como entonces.',
+    undoTitle: '¿Deshacer esto?',
+    undoMessages_one: '{{count}} mensaje sale de la conversación.',
+    undoMessages_other: '{{count}} mensajes salen de la conversación.',
+    undoFiles_one: '{{count}} archivo vuelve a su estado anterior. Tu rama y tus commits se quedan.',
+    undoFiles_other: '{{count}} archivos vuelven a su estado anterior. Tu rama y tus commits se quedan.',
+    undoNoFiles: 'No cambia ningún archivo.',
+    undoConfirm: 'Deshacer',
+    moreFiles_one: 'y {{count}} más',
+    moreFiles_other: 'y {{count}} más',
+    failed: 'No ha sido posible',
+    pending: 'Se interrumpió una operación de deshacer, y quizá solo algunos archivos volvieron a su estado anterior.',
+    resume: 'Terminarla',
+    discard: 'Dejarlo así',
+    discardTitle: '¿Dejar los archivos como están?',
+    discardHint:
+      'Los que ya volvieron a su estado anterior se quedan así, los demás conservan el trabajo del agente. La conversación se queda.',
+    blocked:
+      'Hay archivos que han cambiado desde el último turno del agente, y deshacer se llevaría también esos cambios. No se ha cambiado nada. Retira antes esos cambios o envía el siguiente mensaje: entonces forman parte de lo que se queda.',
+    damagedJournal: 'Lo que queda de esa operación no se puede leer, así que no se puede terminar.',
+    noRepository:
+      'La carpeta de esta sesión no tiene un repositorio de git, así que sus archivos no pueden volver a un estado anterior.',
+    missing: 'No hay ningún punto de control anterior a ese mensaje.',
+    working: 'El agente está trabajando. Podrás volver atrás después de su turno.',
+  },
+}
+
+export default { en, es }
+
+type CheckpointTexts = typeof en
+declare module '../../i18n/index.ts' {
+  interface Texts extends CheckpointTexts {}
+}
