@@ -17,10 +17,7 @@ export function openCheckpoints(needs: Needs) {
       ...config,
       extensions: [...(config.extensions ?? []), followRuns(checkpoints, sessionId)],
     }),
-    async onTurnEnd(sessionId, { end }) {
-      // Its process may have died before the files were noted.
-      if (end === 'closed') await checkpoints.noteTurnEnd(sessionId)
-    },
+    onTurnCut: (sessionId) => void checkpoints.noteTurnEnd(sessionId),
     removal: {
       name: 'checkpoints',
       listTargets: ({ id, workspaceRoot }) => [id, workspaceRoot],

@@ -44,6 +44,8 @@ export interface SessionModule {
    * models have done beside the turns.
    */
   onUse?(sessionId: string, use: TokenUse, turns: 0 | 1): void | Promise<void>
+  /** A process has died in a turn of the session, which nobody can end any more. */
+  onTurnCut?(sessionId: string): void
   /**
    * The session rests after this turn. The answer begins the next one, unless a person has stopped the session, and the
    * modules behind are asked after that.

@@ -62,7 +62,10 @@ export class TurnRest {
 
   /** For a turn whose process has died: what the conversation holds behind the last stamp is all that is known of it. */
   async recordCut(sessionId: string): Promise<void> {
-    const { engine, providers, store, turnLog } = this.#needs
+    const { engine, modules, providers, store, turnLog } = this.#needs
+    for (const module of modules) {
+      await this.#attempt(sessionId, 'A session module failed after a turn', () => module.onTurnCut?.(sessionId))
+    }
     await this.#attempt(sessionId, 'Failed to log a turn that was cut', async () => {
       const messages = withoutContextMessages(await engine.engine.readMessages(sessionId))
       const cut = messages.slice(turnLog.read(sessionId).at(-1)?.messageCount ?? 0)
