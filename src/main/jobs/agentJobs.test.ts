@@ -101,6 +101,21 @@ test('an agent that only plans hears of its build when it may work again, and on
   await expect.poll(() => readTexts(stopped)).toContain('All is well.')
 })
 
+test('an agent whose session has reached its spend limit goes on as soon as a person raises it', async () => {
+  const { create, invoke, server, readTexts, events, logged } = await openAgentWorld()
+  server.play([start('true', { completionMode: 'auto' }), ['Started.', { wait: 500 }], 'I go on.'])
+  const sessionId = await create()
+  await invoke('session:setSpendLimit', { sessionId, spendLimitUsd: 0.000_1 })
+  await invoke('session:send', { sessionId, text: 'build' })
+  await expect.poll(() => readTexts(sessionId)).toContain('Started.')
+  await expect.poll(() => events.filter(({ kind }) => kind === 'log').length).toBe(1)
+  await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('idle')
+  await invoke('session:setSpendLimit', { sessionId, spendLimitUsd: 100 })
+  await expect.poll(() => readTexts(sessionId)).toContain('I go on.')
+  // No turn was tried and refused in between: the next try would come later each time.
+  expect(logged).toEqual([])
+})
+
 test('an agent may wait for its build as long as it likes, and a stop ends the wait but not the build', async () => {
   const { create, invoke, server, asked } = await openAgentWorld()
   const waits = Array.from({ length: 12 }, () => callForJob('wait_background_job', { timeoutMs: 10 }))

@@ -5,6 +5,7 @@ import { BACKGROUND_RESULTS_FOOTER, BACKGROUND_RESULTS_HEADER } from '../../shar
 import type { ServiceBase } from '../service/index.ts'
 import {
   type BackgroundNotice,
+  hasReachedSpendLimit,
   isActive,
   type SessionManager,
   type SessionModule,
@@ -147,7 +148,7 @@ export class BackgroundNotices {
   /** The news with which the agent may go on by itself at this moment. */
   #listDue(sessionId: string): readonly BackgroundNotice[] {
     const record = this.#needs.sessions.store.rawRecord(sessionId)
-    if (!record || isActive(record.state) || record.pendingApproval) return []
+    if (!record || isActive(record.state) || record.pendingApproval || hasReachedSpendLimit(record)) return []
     if (record.archived || record.mode === 'plan' || record.backgroundCompletionsPaused) return []
     return record.pendingBackgroundCompletions?.filter(({ deliveryMode }) => deliveryMode === 'auto') ?? []
   }

@@ -12,6 +12,7 @@ import type { SessionActivity } from './sessionActivity.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionMessage } from './sessionModule.ts'
+import { hasReachedSpendLimit } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { SubjectTools } from './subjectTools.ts'
@@ -210,8 +211,9 @@ export class MessageDelivery {
     const { sessionId, images = [] } = message
     const { config, store, settings, transcripts, providers, modules } = this.#needs
     await settings.ensureVisibleSessionModel(sessionId)
-    const { providerId = '', modelId = '', spendLimitUsd, spentUsd } = store.requireRecord(sessionId)
-    if (spendLimitUsd !== undefined && spentUsd >= spendLimitUsd) {
+    const record = store.requireRecord(sessionId)
+    const { providerId = '', modelId = '', spendLimitUsd } = record
+    if (hasReachedSpendLimit(record)) {
       const message = `The session has reached its spend limit of $${spendLimitUsd}. Raise the limit to go on.`
       throw localizedError(message, 'sessionRefusal.spendLimit', { limit: spendLimitUsd })
     }

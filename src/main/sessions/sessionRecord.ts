@@ -42,6 +42,11 @@ export function isActive(state: SessionState): boolean {
   return state === 'running' || state === 'waiting_approval'
 }
 
+/** No message goes to its model before a person raises the limit. */
+export function hasReachedSpendLimit({ spendLimitUsd, spentUsd }: SessionRecord): boolean {
+  return spendLimitUsd !== undefined && spentUsd >= spendLimitUsd
+}
+
 export function toSummary(record: SessionRecord): SessionSummary {
   return {
     id: record.id,
