@@ -6,6 +6,7 @@ import { openCheckpoints } from './checkpoints/index.ts'
 import { openConfig } from './config/index.ts'
 import { openFiles } from './files/index.ts'
 import { openFolders } from './folders/index.ts'
+import { openInstructions } from './instructions/index.ts'
 import { createDispatch, type Dispatch, type ServedChannel } from './ipc/index.ts'
 import { openJobs } from './jobs/index.ts'
 import { openMemory } from './memory/index.ts'
@@ -78,6 +79,10 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     charge: (sessionId, use) => sessions.manager.changes.charge(sessionId, use),
     renewEngines: () => sessions.manager.engines.listStarted().forEach((id) => sessions.manager.engines.renew(id)),
   })
+  const instructions = openInstructions({
+    ...base,
+    resolveFolder: (sessionId) => sessions.manager.resolveFolder(sessionId),
+  })
   const attachments = openAttachments({
     ...base,
     listSecrets: () => providers.store.listApiKeys(),
@@ -127,6 +132,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     providers,
     sessions,
     approvals,
+    instructions,
     memory,
     attachments,
     folders,

@@ -4,6 +4,7 @@ import type { SessionMode } from '@loomdesk/ipc'
 import { onTestFinished } from 'vitest'
 import { openApprovals } from '../../src/main/approvals/index.ts'
 import { openFolders } from '../../src/main/folders/index.ts'
+import { openInstructions } from '../../src/main/instructions/index.ts'
 import { openJobs } from '../../src/main/jobs/index.ts'
 import { openMonitors } from '../../src/main/monitors/index.ts'
 import { openProviders } from '../../src/main/providers/index.ts'
@@ -13,7 +14,7 @@ import { connectWindow } from './connectWindow.ts'
 import { startModelServer } from './modelServer/index.ts'
 import { openTestBase } from './serviceBase.ts'
 
-/** Sessions whose agents have jobs and monitors, with a pretend model. */
+/** Sessions whose agents have instructions, jobs and monitors, with a pretend model. */
 export async function openAgentWorld(settings: object = {}) {
   const server = await startModelServer({ strict: true })
   const account = {
@@ -47,10 +48,17 @@ export async function openAgentWorld(settings: object = {}) {
       listSecrets: () => providers.store.listApiKeys(),
     })
     const monitors = openMonitors({ ...base, sessions: sessions.manager, approvals: approvals.gate, jobs })
-    sessions.startEngine([approvals.sessionModule, jobs.sessionModule, monitors.sessionModule])
+    const instructions = openInstructions({ ...base, resolveFolder: (id) => sessions.manager.resolveFolder(id) })
+    const services = [approvals, instructions, jobs, monitors]
+    sessions.startEngine(services.map(({ sessionModule }) => sessionModule))
     void jobs.start()
     void monitors.start()
-    const invoke = connectWindow({ ...sessions.channels, ...jobs.channels, ...monitors.channels })
+    const invoke = connectWindow({
+      ...sessions.channels,
+      ...instructions.channels,
+      ...jobs.channels,
+      ...monitors.channels,
+    })
     return {
       invoke,
       async close(): Promise<void> {

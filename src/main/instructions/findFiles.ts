@@ -1,0 +1,112 @@
+import { type Dirent, readdirSync, realpathSync, type Stats, statSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { formatError, isPathInside } from '@loomdesk/engine-shared'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import type { InstructionProblem } from '@loomdesk/ipc/areas/instructions'
+import { ChangeCache } from './changeCache.ts'
+
+/** A file or a folder in which people keep instructions for agents. It need not exist. */
+export interface Place {
+  path: string
+  /**
+   * The project that brings it. Only what really lies in the project counts then: a link in a cloned repository could
+   * lead to a private key, or to the whole disk.
+   */
+  project?: string
+  /** The names of folders directly in it that hold something else. */
+  except?: readonly string[]
+  /** What the file is called unless it says so itself. */
+  name?: string
+}
+
+export interface FoundFile {
+  place: Place
+  /** By which people know it. */
+  path: string
+  /** Where it really lies. */
+  realPath: string
+  stats: Stats
+}
+
+/** What does not count, or not as a whole. */
+export interface Refused extends Pick<FoundFile, 'path' | 'place'> {
+  problem: InstructionProblem
+}
+
+interface Findings {
+  files: FoundFile[]
+  refused: Refused[]
+}
+
+/** Far more than people write. A whole program that lies there by mistake would hold up each message. */
+const MAX_VISITS_PER_PLACE = 3_000
+
+const NEVER_VISITED = new Set(['.git', 'node_modules'])
+
+const folders = new ChangeCache<readonly Dirent[]>()
+
+/**
+ * Finds the files whose names are wanted, in the order of the places and by name, at any depth. Each file counts once,
+ * whatever links to it.
+ */
+export function findFiles(places: readonly Place[], isWanted: (name: string) => boolean): Findings {
+  const findings: Findings = { files: [], refused: [] }
+  const visited = new Set<string>()
+  for (const place of places) searchPlace(place, isWanted, visited, findings)
+  return findings
+}
+
+function searchPlace(
+  place: Place,
+  isWanted: (name: string) => boolean,
+  visited: Set<string>,
+  { files, refused }: Findings,
+): void {
+  const { path: start, project, except = [] } = place
+  const projectPath = project === undefined ? undefined : findRealPath(project)
+  let visits = 0
+
+  const look = (path: string, realPath: string) => {
+    if (projectPath !== undefined && !isPathInside(projectPath, realPath)) {
+      refused.push({ place, path, problem: { reason: 'outside' } })
+      return
+    }
+    if (visited.has(realPath) || visits > MAX_VISITS_PER_PLACE) return
+    visited.add(realPath)
+    visits += 1
+    if (visits > MAX_VISITS_PER_PLACE) {
+      refused.push({ place, path: start, problem: { reason: 'many' } })
+      return
+    }
+    const stats = statSync(realPath, { throwIfNoEntry: false })
+    if (stats?.isFile() && isWanted(basename(path))) files.push({ place, path, realPath, stats })
+    if (!stats?.isDirectory()) return
+    for (const entry of folders.get(realPath, stats, () => listFolder(realPath))) {
+      if (NEVER_VISITED.has(entry.name) || (path === start && except.includes(entry.name))) continue
+      if (entry.isSymbolicLink()) visit(join(path, entry.name))
+      else if (entry.isDirectory() || isWanted(entry.name)) visit(join(path, entry.name), join(realPath, entry.name))
+    }
+  }
+  const visit = (path: string, realPath = findRealPath(path)) => {
+    try {
+      if (realPath !== undefined) look(path, realPath)
+    } catch (error) {
+      refused.push({ place, path, problem: { reason: 'unreadable', detail: formatError(error) } })
+    }
+  }
+  visit(start)
+}
+
+function findRealPath(path: string): string | undefined {
+  try {
+    return realpathSync.native(path)
+  } catch (error) {
+    // Nothing there, or nothing that this person may see.
+    if (hasErrorCode(error, 'ENOENT', 'ENOTDIR', 'ELOOP', 'EACCES')) return undefined
+    throw error
+  }
+}
+
+function listFolder(path: string): readonly Dirent[] {
+  return readdirSync(path, { withFileTypes: true }).toSorted((a, b) => a.name.localeCompare(b.name))
+}

@@ -1,0 +1,1 @@
+export { openInstructions } from './openInstructions.ts'

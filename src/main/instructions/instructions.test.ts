@@ -1,0 +1,98 @@
+import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { globalInstructions } from '@loomdesk/ipc/areas/instructions'
+import { expect, test } from 'vitest'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+
+/** A session in a project that holds these files. Paths that begin with "~/" lie in the person's home. */
+async function openWorld(files: Record<string, string>) {
+  const world = await openAgentWorld()
+  const { root, project, server, invoke, create, asked } = world
+  const write = (changed: Record<string, string>) => {
+    for (const [name, text] of Object.entries(changed)) {
+      const path = name.startsWith('~/') ? join(root, 'home', name.slice(2)) : join(project, name)
+      mkdirSync(dirname(path), { recursive: true })
+      writeFileSync(path, text)
+    }
+  }
+  write(files)
+  server.play(Array(9).fill('Hi.'))
+  const sessionId = await create()
+  return {
+    ...world,
+    write,
+    sessionId,
+    /** Sends a message and answers what the model was asked with it. */
+    async ask(text = 'Hello'): Promise<string> {
+      const countTurns = async () => (await invoke('session:readTurns', { sessionId })).length
+      const before = await countTurns()
+      await invoke('session:send', { sessionId, text })
+      await expect.poll(countTurns).toBe(before + 1)
+      return JSON.stringify(asked().at(-1)?.body)
+    },
+  }
+}
+
+const count = (text: string, part: string) => text.split(part).length - 1
+
+test('rules of the project and of the person count from the first message, each text once', async () => {
+  const { config, project, ask } = await openWorld({
+    'AGENTS.md': 'Use tabs.',
+    '.tarvo/rules/a/b/deep.md': 'Name things well.',
+    '.tarvo/rules/AGENTS.md': 'Use tabs.',
+    '.tarvo/rules/off.md': '---\nenabled: false\n---\nNever test.',
+    '.tarvorules/workflows/deploy.md': 'Deploy it.',
+    '~/.tarvo/AGENTS.md': 'Answer in verse.',
+    '~/Documents/Tarvo/Rules/mine.md': 'No jokes.',
+  })
+  symlinkSync('AGENTS.md', join(project, 'CLAUDE.md'))
+  await config.set(globalInstructions, 'Be brief.')
+  const request = await ask()
+  const texts = [
+    'Use tabs.',
+    'Name things well.',
+    'Never test.',
+    'Deploy it.',
+    'Answer in verse.',
+    'No jokes.',
+    'Be brief.',
+  ]
+  expect(texts.map((text) => count(request, text))).toEqual([1, 1, 0, 0, 1, 1, 1])
+  expect(request).toContain('Custom instructions (1/1)')
+  expect(request.indexOf('Be brief.')).toBeLessThan(request.indexOf('Environment:'))
+})
+
+test('each message has the rules as they stand in the files at that moment', async () => {
+  const { project, write, ask } = await openWorld({ 'CLAUDE.md': '@AGENTS.md' })
+  expect(await ask()).not.toContain('AGENTS.md')
+  for (const text of ['Use tabs.', 'Use four.', 'Use eight', 'Use none.']) {
+    write({ 'AGENTS.md.new': text })
+    renameSync(join(project, 'AGENTS.md.new'), join(project, 'AGENTS.md'))
+    expect(await ask()).toContain(text)
+  }
+  write({ 'AGENTS.md': '---\nname: [\n---\nHalf written' })
+  expect(await ask()).toContain('Use none.')
+  rmSync(join(project, 'AGENTS.md'))
+  expect(await ask()).not.toContain('Use none.')
+})
+
+test('a cloned project reaches no file outside of it, and no amount of text', async () => {
+  const { root, project, sessionId, ask, invoke, write } = await openWorld({
+    '~/.ssh/id': 'PRIVATE KEY',
+    '~/elsewhere/key.md': 'PRIVATE KEY',
+    '.tarvo/rules/long.md': 'long '.repeat(14_000),
+  })
+  symlinkSync(join(root, 'home/.ssh/id'), join(project, 'AGENTS.md'))
+  symlinkSync('../home/.ssh/id', join(project, 'CLAUDE.md'))
+  symlinkSync(join(root, 'home'), join(project, '.tarvo/rules/all'))
+  write({ '~/.tarvo/rules/mine.md': 'Use tabs.' })
+  const request = await ask()
+  expect(request).toContain('Use tabs.')
+  expect(request).not.toMatch(/PRIVATE KEY|long long/)
+  const { rules } = await invoke('instructions:list', { sessionId })
+  expect(rules.map(({ name, problem }) => [name, problem?.reason])).toEqual([
+    ['long.md', 'large'],
+    ['mine', undefined],
+    ...['AGENTS.md', 'all', 'CLAUDE.md'].map((name) => [name, 'outside']),
+  ])
+})

@@ -1,0 +1,41 @@
+import { dirname, join } from 'node:path'
+import type { Place } from './findFiles.ts'
+
+const TARVO_CONFIG_DIR = '.tarvo'
+const AGENTS_RULES_FILE_NAME = 'AGENTS.md'
+/** A plain file with rules, or an older folder of the same kind. */
+export const DEPRECATED_CONFIG_DIR = '.tarvorules'
+
+/** Whose instructions are looked for. */
+export interface SearchOptions {
+  /** The `.tarvo` folder in the person's home. */
+  homeDir: string
+  /** Absent for the person's own alone. */
+  workspacePath?: string | undefined
+}
+
+/** Where rules lie. What comes first stands first in the prompt. */
+export function resolveRulesConfigSearchPaths({ homeDir, workspacePath: project }: SearchOptions): Place[] {
+  const ofProject: Place[] = project
+    ? [
+        { path: join(project, AGENTS_RULES_FILE_NAME), project, name: 'Workspace AGENTS.md' },
+        { path: join(project, DEPRECATED_CONFIG_DIR), project, except: ['hooks', 'workflows'] },
+        { path: join(project, TARVO_CONFIG_DIR, 'rules'), project },
+      ]
+    : []
+  return withoutRepeats([
+    ...ofProject,
+    { path: join(homeDir, AGENTS_RULES_FILE_NAME), name: 'Global AGENTS.md' },
+    { path: join(homeDir, 'rules') },
+    { path: resolveDocumentsExtensionPath(homeDir, 'Rules') },
+  ])
+}
+
+function resolveDocumentsExtensionPath(homeDir: string, kind: 'Rules'): string {
+  return join(dirname(homeDir), 'Documents', 'Tarvo', kind)
+}
+
+/** The project may be the person's home. */
+function withoutRepeats(places: readonly Place[]): Place[] {
+  return places.filter(({ path }, index) => places.findIndex((other) => other.path === path) === index)
+}
