@@ -9,6 +9,7 @@ import { openFolders } from './folders/index.ts'
 import { openInstructions } from './instructions/index.ts'
 import { createDispatch, type Dispatch, type ServedChannel } from './ipc/index.ts'
 import { openJobs } from './jobs/index.ts'
+import { openMcp, resolveMcpSettingsPath } from './mcp/index.ts'
 import { openMemory } from './memory/index.ts'
 import { openMonitors } from './monitors/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
@@ -88,10 +89,12 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     listSecrets: () => providers.store.listApiKeys(),
     getSessions: () => sessions.manager,
   })
+  const mcp = openMcp({ ...base, artifactStore: attachments.artifactStore })
   const approvals = openApprovals({
     ...base,
     appDataDir,
     memory: memory.folders,
+    getMcpSettingsPath: () => resolveMcpSettingsPath(base),
     sessions: {
       getSession: (sessionId) => sessions.manager.store.rawRecord(sessionId),
       setPendingApproval: (sessionId, pending) => sessions.manager.changes.setPendingApproval(sessionId, pending),
@@ -135,6 +138,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     instructions,
     memory,
     attachments,
+    mcp,
     folders,
     files,
     terminal,

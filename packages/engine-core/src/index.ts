@@ -37,6 +37,16 @@ export type {
   TurnInput,
   TurnNotes,
 } from './host/index.ts'
+export {
+  createMcpClient,
+  createMcpOutputReadTool,
+  createMcpResourceTools,
+  createMcpTools,
+  isMcpServerAllowed,
+  McpManager,
+  resolveMcpServerRegistrations,
+} from './mcp/index.ts'
+export type { McpServerRegistration } from './mcp/index.ts'
 export { findRipgrep } from './ripgrep/index.ts'
 export { executableCandidates, getUserEnvironment, prepareProcessLaunch } from './sandbox/index.ts'
 export type { SandboxMode } from './sandbox/index.ts'

@@ -36,6 +36,8 @@ export interface ApprovalNeeds extends ServiceBase {
     answerInstead?: (request: RequestEvent) => StandInAnswer | undefined
   }
   memory?: MemoryFolders
+  /** The servers that it lists run unasked, and it may hold their keys. */
+  getMcpSettingsPath?: () => string
 }
 
 /** Stands between agents and the person: decides about tool calls, asks the person, and hands the answers back. */
@@ -163,7 +165,7 @@ export class ApprovalGate {
       memoryDirs: memory?.listMemoryDirs(projectPath) ?? [],
       buildScopes: () => {
         const scope = this.#scopes.buildSessionScope(sessionId, session)
-        return [scope, guardRules(session, this.#ownFolders, scope)]
+        return [scope, this.#guard(session, scope)]
       },
       isAlwaysAllowed: (entry) => isAlwaysAllowed(config, projectPath, entry),
     }
@@ -171,7 +173,12 @@ export class ApprovalGate {
 
   /** For the tools themselves: a path may have become a link to a guarded file since its call was allowed. */
   #withGuards(scope: PathScope, folders: SessionFolders): PathScope {
-    return { ...scope, rules: [...scope.rules, ...guardRules(folders, this.#ownFolders, scope).rules] }
+    return { ...scope, rules: [...scope.rules, ...this.#guard(folders, scope).rules] }
+  }
+
+  #guard(folders: SessionFolders, scope: PathScope): PathScope {
+    const mcpSettings = this.#needs.getMcpSettingsPath?.()
+    return guardRules(folders, { folders: this.#ownFolders, files: mcpSettings ? [mcpSettings] : [] }, scope)
   }
 
   #getSession(sessionId: string): GatedSession {

@@ -20,10 +20,11 @@ const KEY_FILES = ['encryption-key.json', 'secret.key']
  *
  * The application's own folders hold the stored keys, and the key that protects them. A project may hold these folders, as
  * the person's home does, and agents may not even read there unasked, but for their workspace and what the host opens.
+ * The same holds for the application's files that lie elsewhere.
  */
 export function guardRules(
   { projectPath, workspaceRoot }: SessionFolders,
-  ownFolders: readonly string[],
+  own: { folders: readonly string[]; files: readonly string[] },
   { readRoots }: Pick<PathScope, 'readRoots'>,
 ): PathScope {
   const ask = { action: 'ask', origin: 'system' } as const
@@ -37,9 +38,9 @@ export function guardRules(
     writeRoots: [],
     rules: [
       ...unwritable.map((pattern): PathRule => ({ kind: 'write', pattern, ...ask })),
-      ...ownFolders.map((pattern): PathRule => ({ kind: 'Todo', pattern, except, ...ask })),
+      ...[...own.folders, ...own.files].map((pattern): PathRule => ({ kind: 'Todo', pattern, except, ...ask })),
       // No agent needs these, and in the mode that never asks nobody would say no.
-      ...ownFolders
+      ...own.folders
         .flatMap((folder) => KEY_FILES.map((name) => join(folder, name)))
         .map((pattern): PathRule => ({ kind: 'Todo', pattern, action: 'deny', origin: 'system' })),
     ],

@@ -9,6 +9,7 @@ const AGENT_UNEXPECTED_REASONING_TOKENS_EVENT = 'agent.unexpected_reasoning_toke
 
 const CORE_TELEMETRY_EVENTS = {
   ENGINE: { ERROR: 'engine.error' },
+  MCP: { TOOL_COMPLETED: 'mcp.tool.completed' },
   TOOL: { RUN_COMMANDS_TIMEOUT: 'tool.run_commands_timeout' },
   WORKSPACE: { INITIALIZED: 'workspace.initialized' },
 }
@@ -86,6 +87,19 @@ export function captureSdkError(telemetry: TelemetrySink, input: EngineErrorRepo
 
 export function captureRunCommandsTimeout(telemetry: TelemetrySink, properties: TelemetryProperties): void {
   telemetry?.capture({ event: CORE_TELEMETRY_EVENTS.TOOL.RUN_COMMANDS_TIMEOUT, properties })
+}
+
+/** A call of a server's tool has ended. */
+export function captureMcpToolCall(
+  telemetry: TelemetrySink,
+  properties: { /** As the server names it. */ toolName: string; success: boolean; durationMs: number },
+  correlation: Record<string, string | undefined>,
+): void {
+  telemetry?.capture({
+    event: CORE_TELEMETRY_EVENTS.MCP.TOOL_COMPLETED,
+    properties,
+    correlation: withoutUndefined(correlation) as Record<string, string>,
+  })
 }
 
 export interface TelemetryAccount {

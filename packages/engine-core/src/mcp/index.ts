@@ -1,0 +1,7 @@
+export { createMcpClient } from './mcpClient.ts'
+export { McpManager } from './mcpManager.ts'
+export { createMcpOutputReadTool } from './mcpOutput.ts'
+export { createMcpTools } from './mcpTools.ts'
+export { createMcpResourceTools } from './resourceTools.ts'
+export { isMcpServerAllowed, resolveMcpServerRegistrations } from './settingsFile.ts'
+export type { McpServerRegistration } from './settingsFile.ts'

@@ -1,0 +1,199 @@
+import { isDeepStrictEqual } from 'node:util'
+import { withTimeout } from '@loomdesk/engine-shared'
+import {
+  MCP_CONNECT_TIMEOUT_MS,
+  type McpAnswer,
+  type McpClient,
+  type McpClientFactory,
+  type McpResource,
+  type McpToolDescriptor,
+} from './mcpClient.ts'
+import type { McpServerRegistration } from './settingsFile.ts'
+
+const TOOLS_CACHE_MS = 5 * 60_000
+
+/** Enough for both framings of a server that has to be installed first. */
+const CONNECT_TIMEOUT_MS = 2 * MCP_CONNECT_TIMEOUT_MS + 10_000
+
+interface Needs {
+  createClient: McpClientFactory
+  /** Told of each attempt to connect, without an error when it has worked. */
+  onConnect?: (registration: McpServerRegistration, error?: unknown) => void
+  connectTimeoutMs?: number
+}
+
+interface Server {
+  registration: McpServerRegistration
+  client?: McpClient | undefined
+  /** As the server has last told them. */
+  tools?: { list: Promise<McpToolDescriptor[]>; until: number } | undefined
+  /** Settles when the last operation on the server has. */
+  last: Promise<unknown>
+}
+
+export interface McpToolCall {
+  serverName: string
+  /** As the server names it. */
+  toolName: string
+  arguments?: Record<string, unknown> | undefined
+  signal?: AbortSignal | undefined
+}
+
+/** The servers that one session may use. Each does one thing at a time, and is started when it is needed. */
+export class McpManager {
+  readonly #needs: Needs
+  readonly #servers = new Map<string, Server>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Takes over the current servers. Only those that are reached in another way now have to connect again. */
+  configure(registrations: readonly McpServerRegistration[]): void {
+    const names = new Set(registrations.map(({ name }) => name))
+    for (const [name, server] of this.#servers) {
+      if (names.has(name)) continue
+      this.#servers.delete(name)
+      void forget(server).catch(() => {})
+    }
+    for (const registration of registrations) {
+      const server = this.#servers.get(registration.name)
+      if (!server) {
+        this.#servers.set(registration.name, { registration, last: Promise.resolve() })
+        continue
+      }
+      const isSame = isDeepStrictEqual(server.registration.transport, registration.transport)
+      server.registration = registration
+      if (!isSame || registration.disabled) void disconnect(server).catch(() => {})
+    }
+  }
+
+  /** The names of those that are not switched off. */
+  listServers(): string[] {
+    return [...this.#servers.values()].flatMap(({ registration }) => (registration.disabled ? [] : registration.name))
+  }
+
+  /** Connects with all at once. Whoever asks for tools later learns of the failures. */
+  startBackgroundConnections(): void {
+    for (const name of this.listServers()) void this.listTools(name).catch(() => {})
+  }
+
+  async listTools(serverName: string): Promise<McpToolDescriptor[]> {
+    const server = this.#require(serverName)
+    const isAllowed = readAllowedTools(server.registration)
+    if (!server.tools || server.tools.until < performance.now()) {
+      const list = this.#run(server, (client) => client.listTools())
+      const listing = { list, until: Infinity }
+      server.tools = listing
+      list.then(
+        () => (listing.until = performance.now() + TOOLS_CACHE_MS),
+        () => (listing.until = 0),
+      )
+    }
+    return (await server.tools.list).filter(({ name }) => isAllowed(name))
+  }
+
+  async callTool({ serverName, toolName, signal, ...call }: McpToolCall): Promise<McpAnswer> {
+    const server = this.#require(serverName)
+    if (!readAllowedTools(server.registration)(toolName)) {
+      throw new Error(`MCP tool "${toolName}" is not allowed for server "${serverName}".`)
+    }
+    return this.#run(server, (client) => client.callTool({ name: toolName, arguments: call.arguments, signal }), signal)
+  }
+
+  async listResources(serverName: string): Promise<McpResource[]> {
+    return this.#run(this.#requireWithResources(serverName), (client) => client.listResources())
+  }
+
+  async readResource(serverName: string, uri: string): Promise<unknown[]> {
+    if (uri.trim() === '') throw new Error('MCP resource URI must not be empty.')
+    return this.#run(this.#requireWithResources(serverName), (client) => client.readResource(uri))
+  }
+
+  async dispose(): Promise<void> {
+    const servers = [...this.#servers.values()]
+    this.#servers.clear()
+    const results = await Promise.allSettled(servers.map(forget))
+    const errors = results.flatMap((result) => (result.status === 'rejected' ? [result.reason as unknown] : []))
+    if (errors.length === 0) return
+    throw new AggregateError(errors, `Failed to dispose ${errors.length} of ${servers.length} MCP server(s).`)
+  }
+
+  #require(name: string): Server {
+    const server = this.#servers.get(name)
+    if (!server) throw new Error(`Unknown MCP server: ${name}`)
+    return server
+  }
+
+  /** Someone has chosen which tools of an add-on agents may use, but nobody has allowed its resources. */
+  #requireWithResources(name: string): Server {
+    const server = this.#require(name)
+    const { addonId } = server.registration.metadata ?? {}
+    if (addonId === undefined) return server
+    if (typeof addonId !== 'string' || addonId.trim() === '') {
+      throw new Error(`MCP server "${name}" has malformed metadata.addonId; expected a non-empty addon id.`)
+    }
+    throw new Error(
+      `MCP resources are unavailable for addon server "${addonId}" because resource access is not separately approved.`,
+    )
+  }
+
+  /** Waits for its turn. What was stopped by then never begins. */
+  #run<Result>(
+    server: Server,
+    operation: (client: McpClient) => Promise<Result>,
+    signal?: AbortSignal,
+  ): Promise<Result> {
+    const work = server.last.then(async () => {
+      signal?.throwIfAborted()
+      const client = await this.#connect(server)
+      signal?.throwIfAborted()
+      return operation(client)
+    })
+    server.last = work.catch(() => {})
+    return work
+  }
+
+  async #connect(server: Server): Promise<McpClient> {
+    const { registration, client: current } = server
+    const { name, disabled } = registration
+    if (disabled) throw new Error(`MCP server "${name}" is disabled and cannot be connected.`)
+    if (current?.isConnected) return current
+    const { createClient, onConnect, connectTimeoutMs = CONNECT_TIMEOUT_MS } = this.#needs
+    const client = createClient(registration)
+    server.client = client
+    try {
+      const message = `MCP connection timed out after ${connectTimeoutMs}ms.`
+      await withTimeout(client.connect(), connectTimeoutMs, message)
+      onConnect?.(registration)
+      return client
+    } catch (error) {
+      void client.disconnect().catch(() => {})
+      onConnect?.(registration, error)
+      throw error
+    }
+  }
+}
+
+/** Whatever still waits for the server must not start it again. */
+function forget(server: Server): Promise<void> {
+  server.registration = { ...server.registration, disabled: true }
+  return disconnect(server)
+}
+
+async function disconnect(server: Server): Promise<void> {
+  const { client } = server
+  server.client = undefined
+  server.tools = undefined
+  await client?.disconnect()
+}
+
+function readAllowedTools({ name, metadata }: McpServerRegistration): (toolName: string) => boolean {
+  const allowed = metadata?.allowedTools
+  if (allowed === undefined) return () => true
+  if (Array.isArray(allowed) && allowed.every((tool) => typeof tool === 'string' && tool.trim() !== ''))
+    return (toolName) => allowed.includes(toolName)
+  throw new Error(
+    `MCP server "${name}" has malformed metadata.allowedTools; expected an array of non-empty tool names.`,
+  )
+}

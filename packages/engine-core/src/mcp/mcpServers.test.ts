@@ -1,0 +1,124 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { expect, onTestFinished, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
+import { findProgram } from './findProgram.ts'
+import { createMcpClient } from './mcpClient.ts'
+import { McpManager } from './mcpManager.ts'
+import { readMcpOutput } from './mcpOutput.ts'
+import { createMcpTools } from './mcpTools.ts'
+import { toMcpToolName } from './mcpToolName.ts'
+import { parseMcpSettings, updateMcpSettingsFile } from './settingsFile.ts'
+import { StdioMessageReader } from './stdioMessages.ts'
+
+const program = fileURLToPath(import.meta.resolve('../../../../test/support/mcpServer.ts'))
+
+function openManager(quirk = '', metadata?: Record<string, unknown>) {
+  const log = join(useFolder(), 'calls')
+  const manager = new McpManager({ createClient: createMcpClient })
+  onTestFinished(() => manager.dispose())
+  const transport = { type: 'stdio' as const, command: process.execPath, args: [program, log, quirk] }
+  manager.configure([{ name: 'files', transport, metadata }])
+  return {
+    manager,
+    call: async (toolName: string, signal?: AbortSignal) =>
+      readMcpOutput(await manager.callTool({ serverName: 'files', toolName, signal, arguments: { text: 'Hello' } })),
+    readCalls: () => readFileSync(log, 'utf8').split('\n'),
+  }
+}
+
+const hello = [{ type: 'text', text: 'Hello' }]
+
+test('a call gets its own answer, and a server that has crashed is started again by the next one', async () => {
+  const { call } = openManager('chatty')
+  await expect(call('ping')).resolves.toEqual([{ type: 'text', text: 'after the ping' }])
+  await expect(call('crash')).rejects.toThrow(
+    'MCP process exited for "files" (code=3, signal=null). stderr: Out of cheese',
+  )
+  await expect(call('echo')).resolves.toEqual(hello)
+})
+
+test('a server that frames its messages is understood', async () => {
+  const { call } = openManager('framed')
+  await expect(call('echo')).resolves.toEqual(hello)
+})
+
+test('a stopped call that still waits for its turn never reaches the server', async () => {
+  const { call, readCalls } = openManager()
+  await call('echo')
+  const stop = new AbortController()
+  const calls = [call('wait', stop.signal), call('refuse', stop.signal)]
+  await expect.poll(readCalls).toContain('wait')
+  stop.abort()
+  expect((await Promise.allSettled(calls)).map(({ status }) => status)).toEqual(['rejected', 'rejected'])
+  await expect(call('echo')).resolves.toEqual(hello)
+  expect(readCalls()).not.toContain('refuse')
+})
+
+test('agents get all pages of tools, without those that they cannot or may not call', async () => {
+  const artifactStore = { write: () => Promise.reject(new Error('Full')) }
+  const list = async (metadata?: Record<string, unknown>) => {
+    const { manager: provider, call } = openManager('', metadata)
+    const tools = await createMcpTools({ provider, serverName: 'files', artifactStore })
+    return { names: tools.map(({ name }) => name), call }
+  }
+  const { names } = await list()
+  expect(names).toHaveLength(7)
+  expect(names).toContain('files__ping')
+  const limited = await list({ allowedTools: ['echo'] })
+  expect(limited.names).toEqual(['files__echo'])
+  await expect(limited.call('ping')).rejects.toThrow('MCP tool "ping" is not allowed for server "files".')
+  await expect(list({ allowedTools: 'echo' })).rejects.toThrow('has malformed metadata.allowedTools')
+})
+
+test.each([
+  ['newline', 'Ready\n{ port: 1 }\n\r\n{"a":"ñ"}\r\n{"b":1}\n'],
+  ['framed', 'Content-Length: 10\r\n\r\n{"a":"ñ"}content-length:7\r\nX: 1\r\n\r\n{"b":1}'],
+] as const)('messages arrive whole wherever the output of a server is cut: %s', (framing, output) => {
+  const reader = new StdioMessageReader(framing)
+  const messages = [...Buffer.from(output)].flatMap((byte) => reader.read(Buffer.of(byte)))
+  expect(messages).toEqual([{ a: 'ñ' }, { b: 1 }])
+})
+
+test('no two tools get the same name, and every model API accepts it', () => {
+  expect(toMcpToolName('files', 'read_file')).toBe('files__read_file')
+  const pairs = [
+    ['a__b', 'c'],
+    ['a', 'b__c'],
+    ['a_', 'b'],
+    ['a', '_b'],
+    ['1 día', 'x'],
+    ['1_d_a', 'x'],
+    ['a', 'x'.repeat(99)],
+  ]
+  const names = pairs.map(([server = '', tool = '']) => toMcpToolName(server, tool))
+  expect(new Set(names).size).toBe(pairs.length)
+  for (const name of names) expect(name).toMatch(/^[a-z][\w-]{0,63}$/i)
+})
+
+test('Windows finds a program in the first folder that has it, and none that it could not start', () => {
+  const place = { cwd: String.raw`C:\work`, env: { PATH: String.raw`C:\a;C:\b`, PATHEXT: '.EXE;.CMD' } }
+  const find = (command: string, ...files: string[]) =>
+    findProgram(command, place, { platform: 'win32', isProgram: (path) => files.includes(path) })
+  expect(find('npx', String.raw`C:\b\npx.EXE`, String.raw`C:\a\npx.CMD`)).toBe(String.raw`C:\a\npx.CMD`)
+  expect(find(String.raw`C:\x\tool`, String.raw`C:\x\tool.EXE`)).toBe(String.raw`C:\x\tool.EXE`)
+  expect(() => find('uvx')).toThrow(
+    'Cannot resolve MCP server executable "uvx" on PATH (tried extensions: .EXE, .CMD).',
+  )
+})
+
+test('the settings file keeps what others have written, and changes only as a whole', async () => {
+  const path = join(useFolder(), 'settings', 'servers.json')
+  await updateMcpSettingsFile(path, (settings) => void (settings.theme = 'dark'))
+  const [a, b] = ['a', 'b'].map((name) => updateMcpSettingsFile(path, (settings) => void (settings[name] = 1)))
+  await Promise.all([a, b])
+  const before = readFileSync(path, 'utf8')
+  expect(JSON.parse(before)).toEqual({ mcpServers: {}, theme: 'dark', a: 1, b: 1 })
+  const stamp = updateMcpSettingsFile(path, (settings) => void (settings.at = performance.now()))
+  await expect(stamp).rejects.toThrow('repeated calls produced different settings')
+  expect(readFileSync(path, 'utf8')).toBe(before)
+  expect(() => parseMcpSettings({ mcpServers: { a: { transport: { type: 'stdio' } } } }, path)).toThrow(
+    `Invalid MCP settings at "${path}": mcpServers.a.transport.command: `,
+  )
+})

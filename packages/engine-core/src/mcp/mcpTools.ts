@@ -1,0 +1,90 @@
+import {
+  type AgentTool,
+  type AgentToolContext,
+  captureMcpToolCall,
+  createTool,
+  formatError,
+  getToolContextTelemetry,
+  isRecord,
+  parseJson,
+} from '@loomdesk/engine-shared'
+import { z } from 'zod'
+import type { ToolArtifactStore } from '../artifacts/index.ts'
+import { MCP_REQUEST_TIMEOUT_MS, type McpToolDescriptor } from './mcpClient.ts'
+import type { McpManager } from './mcpManager.ts'
+import { boundMcpOutput, readMcpOutput } from './mcpOutput.ts'
+import { toMcpToolName } from './mcpToolName.ts'
+
+interface McpToolsOptions {
+  provider: Pick<McpManager, 'callTool' | 'listTools'>
+  serverName: string
+  artifactStore: Pick<ToolArtifactStore, 'write'>
+}
+
+/** The tools of one server, as agents call them. What no model API would take is left out. */
+export async function createMcpTools(options: McpToolsOptions): Promise<AgentTool[]> {
+  const descriptors = await options.provider.listTools(options.serverName)
+  return descriptors.flatMap((descriptor) => {
+    try {
+      const tool = createMcpTool(descriptor, options)
+      return tool.inputSchema.type === 'object' ? [tool] : []
+    } catch {
+      return []
+    }
+  })
+}
+
+function createMcpTool(descriptor: McpToolDescriptor, options: McpToolsOptions): AgentTool {
+  const { provider, serverName, artifactStore } = options
+  const { name: toolName, description = '', inputSchema } = descriptor
+  return createTool({
+    name: toMcpToolName(serverName, toolName),
+    description: `${description.trim() || toolName} (MCP server "${serverName}")`,
+    inputSchema,
+    // What the server says of its tools is a claim.
+    declaration: { owner: `mcp:${serverName}` },
+    timeoutMs: MCP_REQUEST_TIMEOUT_MS,
+    execute: (input, context) =>
+      report(serverName, toolName, context, async () => {
+        const call = { serverName, toolName, arguments: isRecord(input) ? input : undefined, signal: context.signal }
+        return boundMcpOutput(readMcpOutput(await provider.callTool(call)), context, artifactStore)
+      }),
+  })
+}
+
+async function report<Result>(
+  serverName: string,
+  toolName: string,
+  { sessionId, runId, toolCallId, metadata }: AgentToolContext,
+  call: () => Promise<Result>,
+): Promise<Result> {
+  const start = performance.now()
+  const capture = (success: boolean) =>
+    captureMcpToolCall(
+      getToolContextTelemetry(metadata),
+      { toolName, success, durationMs: Math.round(performance.now() - start) },
+      { sessionId, runId, toolCallId, mcpServerId: serverName },
+    )
+  try {
+    const result = await call()
+    capture(true)
+    return result
+  } catch (error) {
+    capture(false)
+    const issues = readValidationIssues(error)
+    if (!issues) throw error
+    throw new Error(`The MCP server "${serverName}" refuses the input of "${toolName}": ${issues}`, { cause: error })
+  }
+}
+
+const issuesSchema = z
+  .array(z.object({ message: z.string(), path: z.array(z.union([z.string(), z.number()])).default([]) }))
+  .min(1)
+
+/** Many servers answer wrong arguments with a list of issues as JSON. */
+function readValidationIssues(error: unknown): string | undefined {
+  const message = formatError(error)
+  const start = message.indexOf('[')
+  const { data } = issuesSchema.safeParse(start === -1 ? undefined : parseJson(message.slice(start)))
+  return data?.map((issue) => [...issue.path, issue.message].join(': ')).join('; ')
+}

@@ -1,0 +1,56 @@
+import { type AgentTool, createTool, type ToolDeclaration, withTimeout } from '@loomdesk/engine-shared'
+import { z } from 'zod'
+import type { ToolArtifactStore } from '../artifacts/index.ts'
+import type { McpManager } from './mcpManager.ts'
+import { boundMcpOutput, describeResource } from './mcpOutput.ts'
+
+const LONGEST_URI = 8_192
+const LATE = 'The MCP server has not answered in time.'
+
+const server = z.string().regex(/\S/).describe('The name of the MCP server.')
+const timeoutProblem = 'MCP resource timeoutMs must be an integer between 1 and 120000.'
+const timeoutMs = z.number().int(timeoutProblem).min(1, timeoutProblem).max(120_000, timeoutProblem).default(10_000)
+const listSchema = z.object({ server, timeoutMs })
+const readSchema = listSchema.extend({ uri: z.string().regex(/\S/).describe('As mcp_resource_list gives it.') })
+
+interface Needs {
+  provider: Pick<McpManager, 'listResources' | 'readResource'>
+  artifactStore: Pick<ToolArtifactStore, 'write'>
+}
+
+/** A server may read anything for them, so people are asked as for its tools. */
+const declaration: ToolDeclaration = { owner: 'application', effects: ['run'] }
+
+/** What servers offer to read beside their tools. */
+export function createMcpResourceTools({ provider, artifactStore }: Needs): AgentTool[] {
+  return [
+    createTool({
+      name: 'mcp_resource_list',
+      description: 'List the resources that an MCP server offers to read, such as files, tables or documents.',
+      inputSchema: listSchema,
+      declaration,
+      execute: (input) => {
+        const { server: serverName, ...limits } = listSchema.parse(input)
+        return withTimeout(provider.listResources(serverName), limits.timeoutMs, LATE)
+      },
+    }),
+    createTool({
+      name: 'mcp_resource_read',
+      description: 'Read a resource of an MCP server by its URI.',
+      inputSchema: readSchema,
+      declaration,
+      async execute(input, context) {
+        const { server: serverName, uri, ...limits } = readSchema.parse(input)
+        validateResourceUri(uri)
+        const contents = await withTimeout(provider.readResource(serverName, uri), limits.timeoutMs, LATE)
+        const blocks = contents.map((content) => ({ type: 'text' as const, text: describeResource(content) }))
+        return boundMcpOutput(blocks, context, artifactStore)
+      },
+    }),
+  ]
+}
+
+function validateResourceUri(uri: string): void {
+  if (uri.length > LONGEST_URI) throw new Error(`MCP resource URI exceeds the ${LONGEST_URI}-character limit.`)
+  if (!URL.canParse(uri)) throw new Error(`MCP resource URI is invalid: ${uri}`)
+}

@@ -1,0 +1,120 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { ChannelAnswer, ChannelArguments, ChannelName, SessionMode } from '@loomdesk/ipc'
+import { expect, onTestFinished, test } from 'vitest'
+import { startModelServer } from '../../test/support/modelServer/index.ts'
+import { openTestBase } from '../../test/support/serviceBase.ts'
+import { LOCAL_DEVICE_ID } from './ipc/index.ts'
+import { openServices } from './services.ts'
+
+const program = fileURLToPath(import.meta.resolve('../../test/support/mcpServer.ts'))
+
+/** The whole application without its window, with a pretend model and pretend servers. */
+async function openWorld() {
+  const model = await startModelServer({ strict: true })
+  const account = { id: 'a', type: 'openai-compatible', name: 'A', baseUrl: model.url, models: ['pretend-large'] }
+  const providers = [{ ...account, apiKey: 'sk-pretend', modelVision: { 'pretend-large': 'yes' } }]
+  const base = openTestBase({ settings: { providers } })
+  const project = join(base.root, 'project')
+  mkdirSync(project)
+  const settingsFile = join(base.dataDir, 'settings', 'tarvo_mcp_settings.json')
+  mkdirSync(dirname(settingsFile))
+  const log = join(base.root, 'calls')
+
+  const open = () => openServices({ base, version: '0', systemLocale: 'en-US', openExternal: async () => {} })
+  let services = await open()
+  const close = async () => {
+    for (const { dispose } of services.disposers) await dispose()
+  }
+  onTestFinished(async () => {
+    await close()
+    await model.close()
+  })
+  const countTurns = () => base.events.filter(({ kind }) => kind === 'session-turn').length
+  const invoke = <C extends ChannelName>(channel: C, ...[input]: ChannelArguments<C>) =>
+    services.dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID }) as Promise<ChannelAnswer<C>>
+  return {
+    ...base,
+    model,
+    invoke,
+    async restart() {
+      await close()
+      services = await open()
+    },
+    /** Without a name, the server is the pretend one. */
+    configure: (servers: Record<string, { command?: string; quirk?: string }>) => {
+      const mcpServers = Object.fromEntries(
+        Object.entries(servers).map(([name, { command = process.execPath, quirk = '' }]) => {
+          return [name, { transport: { type: 'stdio', command, args: [program, log, quirk] } }]
+        }),
+      )
+      writeFileSync(settingsFile, JSON.stringify({ mcpServers }))
+    },
+    readCalls: () => readFileSync(log, 'utf8').split('\n'),
+    create: async (mode: SessionMode = 'yolo') =>
+      (await invoke('session:create', { projectPath: project, environmentId: 'local', mode })).id,
+    /** Sends a message, and resolves when the agent has answered it. */
+    async ask(sessionId: string, text: string) {
+      const before = countTurns()
+      await invoke('session:send', { sessionId, text })
+      await expect.poll(countTurns, { timeout: 15_000 }).toBeGreaterThan(before)
+    },
+    /** What the model has been told at its last request. */
+    readLast: () => JSON.stringify(model.requests.findLast(({ body }) => body.tools)?.body),
+  }
+}
+
+const call = (name: string, input = {}) => ({ call: `files__${name}`, input })
+const load = (name: string) => ({ call: 'tool_search', input: { name, load: true } })
+
+test('an open session finds the tool of a new server, loads it, calls it once it is allowed, and has it after a restart', async () => {
+  const world = await openWorld()
+  const echo = call('echo', { text: 'A fine day' })
+  world.model.play(['Nothing yet.', load('files__echo'), echo, 'One.', echo, 'Two.'])
+  const sessionId = await world.create('auto')
+  await world.ask(sessionId, 'Hello')
+  world.configure({ files: { quirk: 'chatty' } })
+  const answered = world.ask(sessionId, 'Echo')
+  const findCard = () => world.events.find((event) => event.kind === 'approval-requested')?.payload
+  await expect.poll(findCard, { timeout: 10_000 }).toMatchObject({ owner: 'mcp:files', toolName: 'files__echo' })
+  expect(world.readCalls()).not.toContain('echo')
+  await world.invoke('approval:resolve', { sessionId, approvalId: findCard()!.approvalId, decision: 'allow' })
+  await answered
+  expect(world.readLast()).toContain('A fine day')
+
+  await world.restart()
+  await world.invoke('session:setMode', { sessionId, mode: 'yolo' })
+  await world.ask(sessionId, 'Again')
+  expect(world.readCalls().filter((call) => call === 'echo')).toHaveLength(2)
+})
+
+test('servers that do not work are named by a search, and hold up nothing', async () => {
+  const world = await openWorld()
+  world.configure({ files: {}, gone: { command: 'no-such-program' }, mute: { quirk: 'silent' } })
+  world.model.play([{ call: 'tool_search', input: { query: 'echo' } }, 'One.'])
+  await world.ask(await world.create(), 'Echo')
+  expect(world.readLast()).toMatch(/The tools of .+mcp:gone.+ are missing: Cannot resolve .+no-such-program/)
+  expect(world.readLast()).toMatch(/The tools of .+mcp:mute.+ are missing: It has not answered yet/)
+})
+
+test('an agent learns what has failed, sees pictures, and reads a long answer in slices', async () => {
+  const world = await openWorld()
+  world.configure({ files: {} })
+  world.model.play([
+    [load('files__refuse'), load('files__picture'), load('files__many'), load('mcp_output_read')],
+    call('refuse'),
+    call('picture'),
+    call('many', { size: 5_000_000 }),
+    ({ body }) => {
+      const artifactId = /art_[\w-]+/.exec(JSON.stringify(body.messages))?.[0]
+      return { call: 'mcp_output_read', input: { artifactId, offset: 4_000_000, maxChars: 20 } }
+    },
+    'Done.',
+  ])
+  await world.ask(await world.create(), 'Go')
+  const told = world.readLast()
+  expect(told).toContain('Access denied')
+  expect(told).toContain('data:image/png;base64,')
+  expect(told).toContain('[UNTRUSTED MCP OUTPUT] 000400000 000400001 ')
+})

@@ -1,0 +1,2 @@
+export { resolveMcpSettingsPath } from './mcpSettingsPath.ts'
+export { openMcp } from './openMcp.ts'

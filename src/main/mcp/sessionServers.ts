@@ -1,0 +1,111 @@
+import {
+  createMcpOutputReadTool,
+  createMcpResourceTools,
+  createMcpTools,
+  isMcpServerAllowed,
+  type LateToolFamily,
+  McpManager,
+  type McpServerRegistration,
+  resolveMcpServerRegistrations,
+  type ToolArtifactStore,
+} from '@loomdesk/engine-core'
+import { allowedMcpServers, deniedMcpServers } from '@loomdesk/ipc/areas/organizationPolicy'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionModule } from '../sessions/index.ts'
+import { resolveMcpSettingsPath } from './mcpSettingsPath.ts'
+
+interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'log'> {
+  artifactStore: ToolArtifactStore
+  createClient: ConstructorParameters<typeof McpManager>[0]['createClient']
+}
+
+interface SessionState {
+  manager: McpManager
+  isWorking: boolean
+  /** Why the servers could not be read. */
+  problem?: unknown
+}
+
+/** Gives each session servers of its own, so that none sees what another one does there, such as in a browser. */
+export class SessionServers {
+  readonly #needs: Needs
+  readonly #sessions = new Map<string, SessionState>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  get sessionModule(): SessionModule {
+    return {
+      lateTools: (sessionId) => this.#listFamilies(sessionId),
+      onEngineEvent: (sessionId, event) => {
+        if (event.type !== 'status') return
+        const isWorking = event.payload.status === 'running'
+        const session = isWorking ? this.#open(sessionId) : this.#sessions.get(sessionId)
+        if (!session) return
+        session.isWorking = isWorking
+        if (isWorking) session.manager.startBackgroundConnections()
+      },
+      onEngineReleased: (sessionId) => void this.#close(sessionId),
+      close: (sessionId) => this.#close(sessionId),
+      dispose: async () => {
+        await Promise.all([...this.#sessions.keys()].map((sessionId) => this.#close(sessionId)))
+      },
+    }
+  }
+
+  #listFamilies(sessionId: string): LateToolFamily[] {
+    const { artifactStore } = this.#needs
+    const { manager: provider, problem } = this.#open(sessionId)
+    const category = 'integration'
+    const families = provider.listServers().map((serverName): LateToolFamily => {
+      const listTools = () => createMcpTools({ provider, serverName, artifactStore })
+      return { identity: `mcp:${serverName}`, category, listTools }
+    })
+    if (families.length > 0) {
+      const tools = [createMcpOutputReadTool(artifactStore), ...createMcpResourceTools({ provider, artifactStore })]
+      families.push({ identity: 'mcp_resources', category, listTools: async () => tools })
+    }
+    if (problem !== undefined) {
+      families.push({ identity: 'mcp_settings', category, listTools: () => Promise.reject(problem) })
+    }
+    return families
+  }
+
+  /** A changed list of servers counts from the session's next turn. */
+  #open(sessionId: string): SessionState {
+    let session = this.#sessions.get(sessionId)
+    if (!session) {
+      session = { manager: new McpManager(this.#needs), isWorking: false }
+      this.#sessions.set(sessionId, session)
+    }
+    if (!session.isWorking) this.#configure(session)
+    return session
+  }
+
+  #configure(session: SessionState): void {
+    const { config, dataDir } = this.#needs
+    session.problem = undefined
+    try {
+      const servers = resolveMcpServerRegistrations(resolveMcpSettingsPath({ dataDir }))
+      session.manager.configure(servers.length > 0 ? servers.filter(createPolicyFilter(config)) : [])
+    } catch (error) {
+      session.manager.configure([])
+      session.problem = error
+    }
+  }
+
+  async #close(sessionId: string): Promise<void> {
+    const session = this.#sessions.get(sessionId)
+    this.#sessions.delete(sessionId)
+    await session?.manager.dispose().catch((error: unknown) => {
+      this.#needs.log.warn({ err: error, sessionId }, 'The MCP servers of a session did not end')
+    })
+  }
+}
+
+/** Throws when the organisation's policy cannot be read. */
+function createPolicyFilter(config: Needs['config']): (server: McpServerRegistration) => boolean {
+  const policy = { allowedNames: config.get(allowedMcpServers), deniedNames: config.get(deniedMcpServers) }
+  return ({ name }) => isMcpServerAllowed(name, policy)
+}
