@@ -18,6 +18,7 @@ import { createSecretStore } from './secrets/index.ts'
 import type { Service, ServiceBase } from './service/index.ts'
 import { openSessions } from './sessions/index.ts'
 import type { Disposer } from './shutdown.ts'
+import { openSideQuestions } from './sideQuestions/index.ts'
 import { openSystem } from './system/index.ts'
 import { openTerminal } from './terminal/index.ts'
 import { openUsage } from './usage/index.ts'
@@ -123,6 +124,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   })
   const monitors = openMonitors({ ...base, sessions: sessions.manager, approvals: approvals.gate, jobs })
   const checkpoints = openCheckpoints({ ...base, sessions: sessions.manager })
+  const sideQuestions = openSideQuestions({ ...base, sessions: sessions.manager })
   const files = openFiles({
     resolveCwd: (sessionId) => sessions.manager.resolveFolder(sessionId),
     listKnownFolders: listProjectFolders,
@@ -146,6 +148,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     jobs,
     monitors,
     checkpoints,
+    sideQuestions,
   }
 
   sessions.startEngine(Object.values(services).flatMap(({ sessionModule }) => sessionModule ?? []))

@@ -1,77 +1,35 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
-import { connectWindow } from '../../../test/support/connectWindow.ts'
-import { type AnswerPart, startModelServer } from '../../../test/support/modelServer/index.ts'
+import { expect, test } from 'vitest'
+import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
 import { pngPicture } from '../../../test/support/picture.ts'
-import { openTestBase } from '../../../test/support/serviceBase.ts'
-import { openApprovals } from '../approvals/index.ts'
-import { openFolders } from '../folders/index.ts'
-import { openProviders } from '../providers/index.ts'
-import { createMemorySecretStore } from '../secrets/index.ts'
-import { openSessions } from '../sessions/index.ts'
+import { openSessionWorld } from '../../../test/support/sessionWorld.ts'
 import { openCheckpoints } from './index.ts'
 
-/** Sessions in a repository, with a pretend model that may do everything. */
+/** A session in a repository, or in a folder of it. */
 async function openWorld(workspace = '.') {
-  const server = await startModelServer({ strict: true })
-  const account = { id: 'a', type: 'openai-compatible', name: 'A', baseUrl: server.url, models: ['pretend-large'] }
-  const base = openTestBase({ settings: { providers: [account] } })
-  const repository = join(base.root, 'project')
+  const world = await openSessionWorld(openCheckpoints)
+  const { project: repository, invoke, dataDir } = world
   const folder = join(repository, workspace)
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.example', ...args], { cwd: repository }).toString()
-  const write = (path: string, content: string | Buffer) => {
-    mkdirSync(dirname(join(repository, path)), { recursive: true })
-    writeFileSync(join(repository, path), content)
-  }
   mkdirSync(folder, { recursive: true })
   git('init', '--quiet', '--initial-branch=main')
-
-  const providers = openProviders({ ...base, secrets: createMemorySecretStore() })
-  const approvals = openApprovals({
-    ...base,
-    sessions: {
-      getSession: (id) => sessions.manager.store.rawRecord(id),
-      setPendingApproval: (id, pending) => sessions.manager.changes.setPendingApproval(id, pending),
-    },
-  })
-  const { store: folders } = openFolders({ ...base, listSessionFolders: () => [] })
-  const sessions = openSessions({ ...base, providers: providers.store, approvals: approvals.gate, folders })
-  const checkpoints = openCheckpoints({ ...base, sessions: sessions.manager })
-  sessions.startEngine([approvals.sessionModule, checkpoints.sessionModule])
-  const invoke = connectWindow({ ...sessions.channels, ...checkpoints.channels })
-  onTestFinished(async () => {
-    await sessions.dispose()
-    await checkpoints.dispose()
-    await server.close()
-  })
-
-  const model = { providerId: 'a', modelId: 'pretend-large' }
-  const { id: sessionId } = await invoke('session:create', {
-    projectPath: folder,
-    environmentId: 'local',
-    mode: 'yolo',
-    ...model,
-  })
+  const sessionId = await world.create(folder)
   return {
-    ...base,
-    server,
-    invoke,
+    ...world,
     sessionId,
     git,
-    write,
+    write(path: string, content: string | Buffer) {
+      mkdirSync(dirname(join(repository, path)), { recursive: true })
+      writeFileSync(join(repository, path), content)
+    },
     read: (path: string) => readFileSync(join(repository, path)),
     has: (path: string) => existsSync(join(repository, path)),
     remove: (path: string) => rmSync(join(repository, path)),
-    journalPath: join(base.dataDir, 'checkpoints', sessionId, 'rewind.json'),
-    /** Sends a message and waits until its turn is over. */
-    async ask(text: string): Promise<void> {
-      const turns = (await invoke('session:readTurns', { sessionId })).length
-      await invoke('session:send', { sessionId, text })
-      await expect.poll(async () => (await invoke('session:readTurns', { sessionId })).length).toBe(turns + 1)
-    },
+    journalPath: join(dataDir, 'checkpoints', sessionId, 'rewind.json'),
+    ask: (text: string) => world.ask(sessionId, text),
     countMessages: async () => (await invoke('session:readMessages', { sessionId })).length,
   }
 }

@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs'
-import { copyFile, mkdir, rename, rm } from 'node:fs/promises'
+import { copyFile, mkdir, rename, rm, stat, utimes } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { GitError, runGit } from '@loomdesk/engine-core'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
@@ -56,7 +56,7 @@ export class WorkspaceHistory {
     await mkdir(dirname(indexPath), { recursive: true })
     // Left by a process that was killed.
     await Promise.all([next, `${next}.lock`].map((path) => rm(path, { force: true })))
-    if (!(await copyIfThere(indexPath, next))) await this.#beginIndex(next)
+    if (!(await copyIndex(indexPath, next))) await this.#beginIndex(next)
     await this.#git(['add', '--all', '--ignore-errors', '--', '.'], { index: next }).catch((error: unknown) => {
       if (!(error instanceof GitError) || error.exitCode !== 1) throw error
       const faults = error.message.split('\n').filter((line) => /^(?:error|fatal):/.test(line))
@@ -110,7 +110,7 @@ export class WorkspaceHistory {
     const [index = '', prefix = ''] = (await this.#git(['rev-parse', '--git-path', 'index', '--show-prefix'])).split(
       '\n',
     )
-    const isCopied = await copyIfThere(resolve(folder, index), path)
+    const isCopied = await copyIndex(resolve(folder, index), path)
     if (isCopied && prefix !== '') {
       await this.#git(['rm', '-r', '-f', '--quiet', '--cached', '--ignore-unmatch', '--', ':/', ':(exclude).'], {
         index: path,
@@ -141,9 +141,12 @@ function refsOf(sessionId: string): string {
   return `refs/tarvo/checkpoints/${sessionId}/`
 }
 
-async function copyIfThere(from: string, to: string): Promise<boolean> {
+/** Of files as old as its index, git does not trust time and size. So the copy keeps the age. */
+async function copyIndex(from: string, to: string): Promise<boolean> {
   try {
+    const { atime, mtime } = await stat(from)
     await copyFile(from, to)
+    await utimes(to, atime, mtime)
     return true
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT')) return false

@@ -108,8 +108,8 @@ declare module '../contract.ts' {
   interface SessionEventPayloads {
     /** A job has begun, changed or ended. */
     'background-job-updated': BackgroundJobSummary & { metadata?: Record<string, unknown> }
-    /** Something has ended that the conversation tells of in a line. */
-    log: { source: 'background-job' } & SessionNotice
+    /** Something has ended, or come from elsewhere, that the conversation tells of in a line. */
+    log: { source: 'background-job' | 'side-question' } & SessionNotice
   }
   interface Settings extends SettingValues<typeof completionMode> {}
 }

@@ -6,6 +6,7 @@ import { formatDuration } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { describeJob, JobMark, MonitorMark, monitorSourceLabel, sessionJobs } from '../jobs/index.ts'
+import { isSideAnswer, SideAnswerRow } from '../sideQuestions/SideAnswerRow.tsx'
 import { ScrollArea } from '../ui/index.ts'
 import { Collapsible } from './Collapsible.tsx'
 
@@ -21,6 +22,7 @@ export const BackgroundNoticeRow = memo(function BackgroundNoticeRow({ id, paylo
       </NoticeRow>
     )
   }
+  if (isSideAnswer(news)) return <SideAnswerRow result={news} />
   if (isMonitorNews(news)) return <MonitorNoticeRow id={id} news={news} />
   return (
     <NoticeRow id={id} name={t('jobs.ended')}>

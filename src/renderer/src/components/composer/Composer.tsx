@@ -48,6 +48,8 @@ export interface ComposerProps {
   onClear?(): void
   /** Runs "/compact". Where it is absent there is no conversation yet. */
   onCompact?(): void
+  /** Asks something beside the conversation, or brings the answer back. */
+  onAside?(command: '/aside' | '/answer'): void
   /** Gets what has just left the draft. */
   onSubmit(prompt: Prompt, delivery: Delivery | undefined): void
   /** What went wrong with it. */
@@ -74,6 +76,7 @@ export function Composer({
   isWaiting = false,
   onClear,
   onCompact,
+  onAside,
   onSubmit,
   error,
 }: ComposerProps) {
@@ -113,7 +116,8 @@ export function Composer({
     prompt.write('', 0)
     if (command === '/clear') onClear?.()
     else if (command === '/compact') onCompact?.()
-    else setHelpOpen(true)
+    else if (command === '/help') setHelpOpen(true)
+    else onAside?.(command)
   }
 
   const removeImage = (index: number) => {

@@ -174,7 +174,7 @@ test('commands act instead of being sent, and only when nothing else is written'
   await write('  /clear  {Enter}')
   await write('/cl{Enter}')
   expect(cleared).toEqual(['/work', '/work'])
-  await write('/{ArrowDown}{Enter}')
+  await write('/{ArrowDown}{ArrowDown}{Enter}')
   await screen.findByRole('dialog', { name: 'Commands and shortcuts' })
   await userEvent.keyboard('{Escape}')
   expect([field().value, sent.length]).toEqual(['', 2])

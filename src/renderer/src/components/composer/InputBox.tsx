@@ -20,6 +20,8 @@ export interface InputBoxProps {
   /** Opens the new-session screen for the folder. */
   onClear(folder?: string): void
   onOpenSettings(section: string): void
+  /** Asks something beside the conversation, or brings the answer back. */
+  onAside?(command: '/aside' | '/answer'): void
 }
 
 /** The composer of a session. With properties that stay the same it renders for itself, however often its host does. */
@@ -28,7 +30,7 @@ export const InputBox = memo(function InputBox(props: InputBoxProps) {
   return <SessionComposer key={props.sessionId} {...props} />
 })
 
-function SessionComposer({ sessionId, onSend, onClear, onOpenSettings }: InputBoxProps) {
+function SessionComposer({ sessionId, onSend, onClear, onOpenSettings, onAside }: InputBoxProps) {
   const { t } = useTranslation()
   const session = useSession(sessionId)
   const settings = useSessionTurnSettings(sessionId)
@@ -104,6 +106,7 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings }: InputBo
       isWaiting={isWaiting}
       onClear={() => onClear(session?.projectPath)}
       onCompact={() => void compact()}
+      onAside={onAside}
       error={commandError}
     />
   )

@@ -49,6 +49,8 @@ const en = {
     commands: {
       clear: 'Begin a new session in this folder',
       compact: 'Sum up the conversation for the agent, so that it has room again',
+      aside: 'Ask something beside this conversation, which goes on',
+      answer: 'Hand the answer to the conversation where you asked aside',
       help: 'Show commands and shortcuts',
       remember: 'Have the agent save something for later sessions',
       forget: 'Have the agent delete what it saved',
@@ -150,6 +152,8 @@ const es: typeof en = {
     commands: {
       clear: 'Empezar una sesión nueva en esta carpeta',
       compact: 'Resumir la conversación para el agente, para que vuelva a tener sitio',
+      aside: 'Preguntar algo aparte, sin interrumpir esta conversación',
+      answer: 'Llevar la respuesta a la conversación donde preguntaste aparte',
       help: 'Ver comandos y atajos',
       remember: 'Que el agente guarde algo para otras sesiones',
       forget: 'Que el agente borre lo que guardó',

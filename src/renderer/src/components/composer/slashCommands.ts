@@ -3,6 +3,8 @@ const OWN_COMMANDS = [
   { command: '/clear', descriptionKey: 'composer.commands.clear' },
   { command: '/compact', descriptionKey: 'composer.commands.compact' },
   { command: '/help', descriptionKey: 'composer.commands.help' },
+  { command: '/aside', descriptionKey: 'composer.commands.aside' },
+  { command: '/answer', descriptionKey: 'composer.commands.answer' },
 ] as const
 
 /** What is sent, and begins a turn of its own. */

@@ -2,16 +2,23 @@ import { useCallback } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { ChatView, type ComposerHost } from '../chat/index.ts'
 import { InputBox } from '../composer/index.ts'
+import { answerAside, askAside } from '../sideQuestions/index.ts'
 import { useSession } from './AppStoreProvider.tsx'
 
 /** The conversation of a session over its composer. */
 export function SessionPage({ sessionId }: { sessionId: string }) {
-  const { openNewSession, openView } = useWorkbench()
+  const workbench = useWorkbench()
+  const { openNewSession, openView } = workbench
   const drawComposer = useCallback(
     (host: ComposerHost) => (
-      <InputBox {...host} onClear={openNewSession} onOpenSettings={(section) => openView('settings', { section })} />
+      <InputBox
+        {...host}
+        onClear={openNewSession}
+        onOpenSettings={(section) => openView('settings', { section })}
+        onAside={(command) => (command === '/aside' ? askAside : answerAside)(workbench, host.sessionId)}
+      />
     ),
-    [openNewSession, openView],
+    [openNewSession, openView, workbench],
   )
   const providerId = useSession(sessionId)?.providerId
   const openProvider = useCallback(

@@ -1,0 +1,1 @@
+export { openSideQuestions } from './openSideQuestions.ts'

@@ -1,0 +1,40 @@
+import { sideQuestionChannels } from '@loomdesk/ipc/areas/sideQuestion'
+import { serve } from '../ipc/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import { SessionMailbox } from './sessionMailbox.ts'
+import { describeFork, readFork } from './sideQuestionFork.ts'
+import { SideQuestions } from './sideQuestions.ts'
+
+interface Needs extends ServiceBase {
+  sessions: SessionManager
+}
+
+/** Opens what lets people ask something beside a conversation. */
+export function openSideQuestions(needs: Needs) {
+  const { sessions } = needs
+  const mailbox = new SessionMailbox(needs)
+  const sideQuestions = new SideQuestions({ ...needs, mailbox })
+  const sessionModule: SessionModule = {
+    extendConfig(sessionId, config) {
+      const fork = readFork(sessions.store.requireRecord(sessionId).metadata)
+      return fork ? { ...config, systemPrompt: `${config.systemPrompt}\n\n${describeFork(fork)}` } : config
+    },
+    listNotices: (sessionId) =>
+      mailbox.list(sessionId).map(({ id, createdAt, text }) => ({ eventId: id, at: createdAt, message: text })),
+    removal: {
+      name: 'mailbox',
+      remove: async (ids) => {
+        for (const id of ids) await mailbox.removeSession(id)
+      },
+    },
+  }
+  return {
+    sessionModule,
+    channels: serve(sideQuestionChannels, {
+      'sideQuestion:create': (input) => sideQuestions.create(input),
+      'sideQuestion:read': ({ childSessionId }) => sideQuestions.read(childSessionId),
+      'sideQuestion:complete': (input) => sideQuestions.complete(input),
+    }),
+  }
+}

@@ -1,0 +1,65 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+import { useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { Button, InlineError, Modal, Textarea } from '../ui/index.ts'
+
+export interface SideQuestionDialogProps {
+  title: string
+  description?: string
+  initialText?: string
+  confirmLabel: string
+  /** While it fails, the dialog stays with what was written. */
+  onConfirm(text: string): Promise<void>
+  onClose(): void
+}
+
+/** Asks for a question or for its answer, which may be long. */
+export function SideQuestionDialog(props: SideQuestionDialogProps) {
+  const { title, description, initialText = '', confirmLabel, onConfirm, onClose } = props
+  const { t } = useTranslation()
+  const [text, setText] = useState(initialText)
+  const [error, setError] = useState<string>()
+  const [isBusy, setBusy] = useState(false)
+  const confirm = async () => {
+    setBusy(true)
+    setError(undefined)
+    try {
+      await onConfirm(text.trim())
+      onClose()
+    } catch (failure) {
+      setError(formatError(failure))
+      setBusy(false)
+    }
+  }
+  return (
+    <Modal
+      open
+      onOpenChange={onClose}
+      title={title}
+      description={description}
+      footer={
+        <>
+          <Button variant="secondary" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button disabled={isBusy || text.trim() === ''} onClick={() => void confirm()}>
+            {confirmLabel}
+          </Button>
+        </>
+      }
+    >
+      <Textarea
+        data-autofocus
+        aria-label={title}
+        maxRows={14}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={(event) => {
+          const isMeant = event.key === 'Enter' && (event.ctrlKey || event.metaKey)
+          if (isMeant && !isBusy && text.trim() !== '') void confirm()
+        }}
+      />
+      {error !== undefined && <InlineError className="mt-2">{error}</InlineError>}
+    </Modal>
+  )
+}

@@ -1,0 +1,1 @@
+export { answerAside, askAside } from './askAside.ts'

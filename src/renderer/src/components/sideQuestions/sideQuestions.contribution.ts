@@ -1,0 +1,20 @@
+import { MessageCircleQuestionMark, MessageCircleReply } from 'lucide-react'
+import { contribute } from '../../contributions/index.ts'
+import { answerAside, askAside } from './askAside.ts'
+
+contribute('sideQuestions', {
+  sessionCommands: {
+    askAside: {
+      label: 'aside.command',
+      icon: MessageCircleQuestionMark,
+      permission: 'project:launch',
+      run: (workbench, { id }) => askAside(workbench, id),
+    },
+    answerAside: {
+      label: 'aside.answerCommand',
+      icon: MessageCircleReply,
+      permission: 'project:launch',
+      run: (workbench, { id }) => answerAside(workbench, id),
+    },
+  },
+})
