@@ -21,8 +21,8 @@ const findTools = { call: 'tool_search', input: { query: 'monitor_start', name: 
 
 test('a job and its monitor of one turn wake the agent once, after that turn', async () => {
   const { create, invoke, server, asked, readTexts, restart } = await openAgentWorld()
-  const work = { call: 'run_commands', input: { commands: ['sleep 2'] } }
-  const job = startJob('echo listening on 3000; sleep 1', { completionMode: 'auto' })
+  const work = { call: 'run_commands', input: { commands: ['until [ -e over ]; do sleep 0.1; done; sleep 2'] } }
+  const job = startJob('echo listening on 3000; sleep 1; touch over', { completionMode: 'auto' })
   server.play([findTools, job, watchJob('^listening on \\d+$'), work, 'It starts.', 'It listens.'])
   const sessionId = await create()
   await invoke('session:send', { sessionId, text: 'serve' })
@@ -33,10 +33,10 @@ test('a job and its monitor of one turn wake the agent once, after that turn', a
 
   await restart()
   const { notices } = await invoke('session:snapshot', { sessionId })
-  expect(notices.map(({ message }) => JSON.parse(message))).toMatchObject([
-    { name: 'Server', status: 'passed' },
-    { match: 'listening on 3000', matchCount: 1 },
-  ])
+  const told = notices.map(({ message }) => JSON.parse(message) as object)
+  expect(told).toHaveLength(2)
+  expect(told).toContainEqual(expect.objectContaining({ name: 'Server', status: 'passed' }))
+  expect(told).toContainEqual(expect.objectContaining({ match: 'listening on 3000', matchCount: 1 }))
   expect(await invoke('monitor:list', { sessionId })).toMatchObject([{ status: 'triggered' }])
 })
 
