@@ -14,6 +14,7 @@ import { openMemory } from './memory/index.ts'
 import { openMonitors } from './monitors/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
 import { openProviders } from './providers/index.ts'
+import { openRemoteHosts } from './remoteHosts/index.ts'
 import { createSecretStore } from './secrets/index.ts'
 import type { Service, ServiceBase } from './service/index.ts'
 import { openSessions } from './sessions/index.ts'
@@ -116,11 +117,13 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     getSessionAccount: (sessionId) => sessions.manager.store.rawRecord(sessionId)?.providerId,
   })
   const terminal = openTerminal({ ...base, sessions: sessions.manager, registry: sessions.ptySurfaces })
+  const remoteHosts = openRemoteHosts(base)
   const jobs = openJobs({
     ...base,
     sessions: sessions.manager,
     approvals: approvals.gate,
     listSecrets: () => providers.store.listApiKeys(),
+    resolveRemoteHost: remoteHosts.resolveRemoteHost,
   })
   const monitors = openMonitors({ ...base, sessions: sessions.manager, approvals: approvals.gate, jobs })
   const checkpoints = openCheckpoints({ ...base, sessions: sessions.manager })
@@ -145,6 +148,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     files,
     terminal,
     usage,
+    remoteHosts,
     jobs,
     monitors,
     checkpoints,

@@ -46,6 +46,7 @@ export async function openAgentWorld(settings: object = {}) {
       sessions: sessions.manager,
       approvals: approvals.gate,
       listSecrets: () => providers.store.listApiKeys(),
+      resolveRemoteHost: (host, remoteCwd) => ({ host, remoteCwd }),
     })
     const monitors = openMonitors({ ...base, sessions: sessions.manager, approvals: approvals.gate, jobs })
     const instructions = openInstructions({ ...base, resolveFolder: (id) => sessions.manager.resolveFolder(id) })

@@ -153,7 +153,9 @@ test('what a person forbids never starts, whoever asks and whatever the mode', a
   await expect.poll(() => asked().length).toBe(2)
   expect(JSON.stringify(asked().at(-1)?.body)).toContain('denied by denylist')
   const job = { sessionId, name: 'Push', command: 'bash', args }
-  await expect(invoke('backgroundJob:start', job)).rejects.toThrow('denied by denylist')
+  for (const place of [{}, { kind: 'ssh', host: 'elsewhere' }] as const) {
+    await expect(invoke('backgroundJob:start', { ...job, ...place })).rejects.toThrow('denied by denylist')
+  }
   expect(await invoke('backgroundJob:list', { sessionId })).toEqual([])
   expect(existsSync(join(project, 'ran'))).toBe(false)
 })

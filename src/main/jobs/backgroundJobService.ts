@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { realpathSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { prepareCommand, prepareProcessLaunch, type SandboxMode } from '@loomdesk/engine-core'
+import { formatError } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { BackgroundJobLog, CompletionMode } from '@loomdesk/ipc/areas/backgroundJob'
 import type { ServiceBase } from '../service/index.ts'
@@ -10,6 +11,8 @@ import { BackgroundJobStore } from './backgroundJobStore.ts'
 import { jobFiles } from './jobDirectory.ts'
 import { readJobLog } from './jobLog.ts'
 import { LocalJobs } from './localJobs.ts'
+import { RemoteJobs } from './remoteJobs.ts'
+import { remoteJobFolder } from './remoteScripts.ts'
 import { redactBackgroundText } from './redactBackgroundText.ts'
 
 const CHECK_MS = 1_000
@@ -30,18 +33,47 @@ interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
   emit(record: BackgroundJobRecord): void
 }
 
-export interface StartInput {
+interface JobInput {
   sessionId: string
   name: string
+  /** A second start with the same key answers the first job. */
+  idempotencyKey?: string
+  completionMode?: CompletionMode
+  metadata?: Record<string, unknown>
+}
+
+export interface StartInput extends JobInput {
   process: { command: string; args?: string[] }
   cwd: string
   env?: Record<string, string>
   timeoutMs?: number
   sandboxMode?: SandboxMode
-  /** A second start with the same key answers the first job. */
-  idempotencyKey?: string
-  completionMode?: CompletionMode
-  metadata?: Record<string, unknown>
+}
+
+export interface RemoteStartInput extends JobInput {
+  process: { command: string; args?: string[] }
+  host: string
+  remoteCwd?: string
+  tmuxSession?: string
+  timeoutMs?: number
+}
+
+export interface WatchInput extends JobInput {
+  host: string
+  exitCodePath: string
+  logPath?: string
+  tmuxSession?: string
+}
+
+/** Where jobs run. */
+interface JobPlace {
+  /** Call it once a second. It takes next to no time, and is false when the job has to be looked at. */
+  isAtWork(jobId: string): boolean
+  /** Answers how the job has ended, if it has. */
+  check(job: BackgroundJobRecord): Promise<JobEnd | undefined>
+  /** Answers nothing when it cannot be said yet whether the job has ended. */
+  cancel(job: BackgroundJobRecord): Promise<JobEnd | undefined>
+  forget(jobId: string): void
 }
 
 /** Runs programs that outlive the turns of agents, and the application itself. */
@@ -49,8 +81,9 @@ export class BackgroundJobService {
   readonly store: BackgroundJobStore
   readonly #needs: Needs
   readonly #local: LocalJobs
+  readonly #remote: RemoteJobs
   /** Jobs that run, with the look at them that is under way. */
-  readonly #followed = new Map<string, Promise<void> | undefined>()
+  readonly #followed = new Map<string, { place: JobPlace; look?: Promise<void> }>()
   readonly #waiters = new Set<() => void>()
   #timer: NodeJS.Timeout | undefined
   #isClosed = false
@@ -60,14 +93,21 @@ export class BackgroundJobService {
     this.#needs = needs
     this.store = new BackgroundJobStore(folder)
     this.#local = new LocalJobs(join(folder, 'jobs'))
+    this.#remote = new RemoteJobs({
+      ...needs,
+      report: (jobId, facts) => {
+        const record = this.#isClosed ? undefined : this.store.get(jobId)
+        if (record && isActive(record)) this.#change(record, facts)
+      },
+    })
   }
 
   /** Throws when the job cannot begin. What goes wrong later is its end. */
   start(input: StartInput): BackgroundJobRecord {
-    const { sessionId, name, process, env, timeoutMs, idempotencyKey, metadata } = input
-    const known = idempotencyKey === undefined ? undefined : this.store.findByIdempotency(sessionId, idempotencyKey)
+    const known = this.#findKnown(input)
     if (known) return known
 
+    const { process, env, timeoutMs } = input
     const { command, args } = process
     const cwd = requireFolder(input.cwd)
     const launch = prepareProcessLaunch({
@@ -75,35 +115,63 @@ export class BackgroundJobService {
       cwd,
       isolation: { mode: input.sandboxMode ?? 'off' },
     })
-    const jobId = randomUUID()
-    const record: BackgroundJobRecord = {
-      jobId,
-      sessionId,
-      name,
-      kind: 'local',
-      version: 0,
-      status: 'queued',
-      createdAt: this.#needs.now(),
-      cwd,
-      process: { command, args: args ?? [] },
-      timeoutMs,
-      logPath: jobFiles(this.#local.getFolder(jobId)).log,
-      completionMode: input.completionMode ?? 'pending',
-      idempotencyKey,
-      metadata,
-    }
+    const record = this.#describe(input, { kind: 'local', cwd, process: { command, args: args ?? [] }, timeoutMs })
+    const { jobId } = record
     this.store.insertIfAbsent(record)
     const spec = { executable: launch.executable, args: launch.args, cwd, timeoutMs }
     try {
       const pid = this.#local.launch(jobId, spec, launch.spawnOptions.env ?? {}, () => void this.#check(jobId))
-      this.#followed.set(jobId, undefined)
-      this.#keepChecking()
+      this.#follow(record)
       return this.#change(record, { status: 'running', startedAt: this.#needs.now(), pid })
     } catch (error) {
       this.#removeOutput(jobId)
       this.store.remove([jobId])
       throw error
     }
+  }
+
+  /** Returns before the other machine has been reached. When the job cannot begin there, that is its end. */
+  startRemote(input: RemoteStartInput): BackgroundJobRecord {
+    const known = this.#findKnown(input)
+    if (known) return known
+    const { process, host, remoteCwd, timeoutMs, tmuxSession } = input
+    const record = this.#describe(input, {
+      kind: 'ssh',
+      process: { command: process.command, args: process.args ?? [] },
+      timeoutMs,
+      remoteHost: host,
+      remoteCwd,
+    })
+    const folder = remoteJobFolder(record.jobId)
+    const job: BackgroundJobRecord = {
+      ...record,
+      tmuxSession: tmuxSession ?? `loomdesk-${record.jobId}`,
+      remoteExitCodePath: `${folder}/exit`,
+      remoteLogPath: `${folder}/log`,
+    }
+    this.store.insertIfAbsent(job)
+    this.#announce(job)
+    void this.#launchRemote(job)
+    return job
+  }
+
+  /** Watches a program that somebody has started on another machine. */
+  watchRemote(input: WatchInput): BackgroundJobRecord {
+    const known = this.#findKnown(input)
+    if (known) return known
+    const { host, exitCodePath, logPath, tmuxSession } = input
+    const record: BackgroundJobRecord = {
+      ...this.#describe(input, { kind: 'ssh-watch', remoteHost: host, tmuxSession }),
+      status: 'running',
+      startedAt: this.#needs.now(),
+      remoteExitCodePath: exitCodePath,
+      remoteLogPath: logPath,
+    }
+    this.store.insertIfAbsent(record)
+    this.#announce(record)
+    this.#follow(record)
+    void this.#check(record.jobId)
+    return record
   }
 
   getForSession(jobId: string, sessionId: string): BackgroundJobRecord {
@@ -117,10 +185,14 @@ export class BackgroundJobService {
     return this.store.list(sessionId, includeTerminal).filter(isJob)
   }
 
-  /** Resolves when nothing of the job runs any more, and fails when something of it cannot be ended. */
+  /**
+   * Resolves when nothing of the job runs any more, and fails when something of it cannot be ended. One on a machine out of
+   * reach is answered as running, and ended later.
+   */
   async cancelForSession(jobId: string, sessionId: string): Promise<BackgroundJobRecord> {
     const record = this.getForSession(jobId, sessionId)
-    if (isActive(record)) this.#finish(record, await this.#local.cancel(record))
+    const end = isActive(record) ? await this.#placeOf(record).cancel(record) : undefined
+    if (end) this.#finish(record, end)
     return this.getForSession(jobId, sessionId)
   }
 
@@ -153,9 +225,8 @@ export class BackgroundJobService {
   /** Takes up the jobs that an earlier run of the application has begun. */
   reconcile(): void {
     for (const job of this.store.listAll()) {
-      if (job.kind === 'local' && isActive(job)) this.#followed.set(job.jobId, undefined)
+      if (isJob(job) && isActive(job)) this.#follow(job)
     }
-    this.#keepChecking()
   }
 
   /** Removes the output of jobs that have ended long ago. */
@@ -166,10 +237,12 @@ export class BackgroundJobService {
     }
   }
 
-  /** Ends what still runs for a session. */
+  /** Ends what still runs for a session. Other machines are told, but not waited for: nothing there writes here. */
   async cancelAll(sessionId: string): Promise<void> {
+    const running = this.list(sessionId, false)
+    for (const job of running) this.#remote.abandon(job)
     const results = await Promise.allSettled(
-      this.list(sessionId, false).map(({ jobId }) => this.cancelForSession(jobId, sessionId)),
+      running.filter(({ kind }) => kind === 'local').map(({ jobId }) => this.cancelForSession(jobId, sessionId)),
     )
     const failure = results.find((result) => result.status === 'rejected')
     if (failure) throw failure.reason
@@ -189,21 +262,66 @@ export class BackgroundJobService {
     this.store.close()
   }
 
-  #keepChecking(): void {
-    if (this.#followed.size === 0) return
+  #findKnown({ sessionId, idempotencyKey }: JobInput): BackgroundJobRecord | undefined {
+    return idempotencyKey === undefined ? undefined : this.store.findByIdempotency(sessionId, idempotencyKey)
+  }
+
+  #describe(
+    { sessionId, name, idempotencyKey, completionMode = 'pending', metadata }: JobInput,
+    fields: Pick<BackgroundJobRecord, 'kind'> & Partial<BackgroundJobRecord>,
+  ): BackgroundJobRecord {
+    const jobId = randomUUID()
+    return {
+      jobId,
+      sessionId,
+      name,
+      version: 0,
+      status: 'queued',
+      createdAt: this.#needs.now(),
+      logPath: jobFiles(this.#local.getFolder(jobId)).log,
+      completionMode,
+      idempotencyKey,
+      metadata,
+      ...fields,
+    }
+  }
+
+  async #launchRemote(job: BackgroundJobRecord): Promise<void> {
+    try {
+      await this.#remote.launch(job)
+      if (this.#isClosed) return
+      const stored = this.store.get(job.jobId)
+      if (!stored || !isActive(stored)) {
+        this.#remote.abandon(job)
+        return
+      }
+      this.#change(stored, { status: 'running', startedAt: this.#needs.now() })
+      this.#follow(job)
+    } catch (error) {
+      this.#remote.abandon(job)
+      this.#finish(job, { status: 'failed', error: formatError(error) })
+    }
+  }
+
+  #placeOf({ kind }: BackgroundJobRecord): JobPlace {
+    return kind === 'local' ? this.#local : this.#remote
+  }
+
+  #follow(job: BackgroundJobRecord): void {
+    this.#followed.set(job.jobId, { place: this.#placeOf(job) })
     this.#timer ??= setInterval(() => {
-      for (const jobId of this.#followed.keys()) if (!this.#local.isAtWork(jobId)) void this.#check(jobId)
+      for (const [jobId, { place }] of this.#followed) if (!place.isAtWork(jobId)) void this.#check(jobId)
     }, CHECK_MS).unref()
   }
 
   async #check(jobId: string): Promise<void> {
-    if (this.#isClosed || !this.#followed.has(jobId) || this.#followed.get(jobId)) return
-    const check = this.#lookAt(jobId).catch((error: unknown) =>
+    const followed = this.#followed.get(jobId)
+    if (this.#isClosed || !followed || followed.look) return
+    followed.look = this.#lookAt(jobId).catch((error: unknown) =>
       this.#needs.log.warn({ err: error, jobId }, 'The state of a background job is not clear'),
     )
-    this.#followed.set(jobId, check)
-    await check
-    if (this.#followed.has(jobId)) this.#followed.set(jobId, undefined)
+    await followed.look
+    followed.look = undefined
   }
 
   async #lookAt(jobId: string): Promise<void> {
@@ -214,12 +332,15 @@ export class BackgroundJobService {
       if (record) this.#announce(record)
       return
     }
-    const end = await this.#local.check(record)
+    const end = await this.#placeOf(record).check(record)
     if (end) this.#finish(record, end)
+    // The application was closed while the job began elsewhere.
+    else if (record.status === 'queued') this.#change(record, { status: 'running', startedAt: record.createdAt })
   }
 
   #unfollow(jobId: string): void {
     this.#local.forget(jobId)
+    this.#remote.forget(jobId)
     this.#followed.delete(jobId)
     if (this.#followed.size > 0) return
     clearInterval(this.#timer)
@@ -243,7 +364,10 @@ export class BackgroundJobService {
     }
     this.#unfollow(record.jobId)
     const event = this.store.finalizeIfVersion(finished, stored.version, describeCompletion(finished))
-    if (event) this.#announce({ ...finished, version: stored.version + 1 })
+    if (!event) return
+    this.#announce({ ...finished, version: stored.version + 1 })
+    // Whatever stays there is small.
+    this.#remote.tidy(finished).catch(() => {})
   }
 
   #change(record: BackgroundJobRecord, fields: Partial<BackgroundJobRecord>): BackgroundJobRecord {
@@ -299,7 +423,7 @@ function requireFolder(path: string): string {
 
 /** Rows of other kinds belong to others. */
 function isJob({ kind }: BackgroundJobRecord): boolean {
-  return kind === 'local'
+  return ['local', 'ssh', 'ssh-watch'].includes(kind)
 }
 
 /** For the agent. What is missing is left out, but for the exit code. */

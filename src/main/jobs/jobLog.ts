@@ -1,4 +1,16 @@
-import { closeSync, fstatSync, openSync, readdirSync, readSync, renameSync, rmSync, writeSync } from 'node:fs'
+import {
+  closeSync,
+  fstatSync,
+  ftruncateSync,
+  openSync,
+  readdirSync,
+  readSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { findTextEnd, findTextStart } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
@@ -22,6 +34,28 @@ export class JobLogWriter {
     this.#path = path
     this.#pieceBytes = pieceBytes
     this.#fd = openSync(path, 'a', 0o600)
+    this.#size = fstatSync(this.#fd).size
+    const older = findOlderPiece(path)
+    if (older) this.#start = older.start + statSync(older.path).size
+  }
+
+  /** How long all of the output is, with what is no longer kept. */
+  get end(): number {
+    return this.#start + this.#size
+  }
+
+  /** Goes on further behind, where the output between is lost. */
+  skipTo(offset: number): void {
+    const older = findOlderPiece(this.#path)
+    if (older) rmSync(older.path, { force: true })
+    ftruncateSync(this.#fd)
+    writeFileSync(`${this.#path}.${offset}`, '', { mode: 0o600 })
+    this.#start = offset
+    this.#size = 0
+  }
+
+  close(): void {
+    closeSync(this.#fd)
   }
 
   /** What the disk does not take is lost. The job itself goes on. */
@@ -41,13 +75,14 @@ export class JobLogWriter {
 
   #beginPiece(): void {
     const older = findOlderPiece(this.#path)
-    renameSync(this.#path, `${this.#path}.${this.#start}`)
+    const start = this.#start
+    renameSync(this.#path, `${this.#path}.${start}`)
     const next = openSync(this.#path, 'a', 0o600)
     closeSync(this.#fd)
     this.#fd = next
     this.#start += this.#size
     this.#size = 0
-    if (older) rmSync(older.path, { force: true })
+    if (older && older.start !== start) rmSync(older.path, { force: true })
   }
 }
 

@@ -93,7 +93,13 @@ export function declareJobStart(getFolder: () => string): ToolDeclaration {
     targets: () => findFolderTarget(getFolder()),
     commands(input) {
       const { data } = BackgroundJobProcess.safeParse(input)
-      return data ? [{ command: formatJobCommand(data), ...(data.args && { args: data.args }) }] : []
+      if (!data) return []
+      const { command, args, kind, host = '', logPath = '', exitCodePath = '' } = data
+      const own = command === undefined ? [] : [{ command: formatJobCommand(data), ...(args && { args }) }]
+      if (kind === 'local') return own
+      // What may run here may not for that reason run elsewhere, and what is forbidden is so everywhere.
+      const words = kind === 'ssh' ? [host, formatJobCommand(data)] : [host, 'tail', logPath, exitCodePath]
+      return [{ command: formatRunCommandQuery({ command: 'ssh', args: words }) }, ...own]
     },
   }
 }
@@ -103,7 +109,7 @@ export function chooseCompletionMode(asked: CompletionMode, chosen: CompletionMo
   return asked === 'pending' && chosen ? chosen : asked
 }
 
-function formatJobCommand({ command, args }: z.output<typeof BackgroundJobProcess>): string {
+function formatJobCommand({ command = 'watch_remote_job', args }: z.output<typeof BackgroundJobProcess>): string {
   return formatRunCommandQuery(args ? { command, args } : command)
 }
 

@@ -10,6 +10,7 @@ import { backgroundJobSummary, isActive } from './backgroundJob.ts'
 import { BackgroundJobService } from './backgroundJobService.ts'
 import { BackgroundNotices } from './backgroundNotices.ts'
 import { BackgroundJobDispatcher } from './completionDispatcher.ts'
+import { type ResolveRemoteHost, startBackgroundJob } from './startBackgroundJob.ts'
 import { chooseCompletionMode, createJobTools, declareJobStart } from './jobTools.ts'
 
 const CLEANUP_MS = 24 * 60 * 60_000
@@ -19,10 +20,11 @@ interface Needs extends ServiceBase {
   approvals: ApprovalGate
   /** What must not stand in the output of jobs. */
   listSecrets(): readonly string[]
+  resolveRemoteHost: ResolveRemoteHost
 }
 
 /** Opens the jobs that go on while their session rests, or the application is closed. */
-export function openJobs({ sessions, approvals, listSecrets, ...base }: Needs) {
+export function openJobs({ sessions, approvals, listSecrets, resolveRemoteHost, ...base }: Needs) {
   const { broadcast, config, log } = base
   const jobs = new BackgroundJobService({
     ...base,
@@ -37,11 +39,10 @@ export function openJobs({ sessions, approvals, listSecrets, ...base }: Needs) {
   const notices = new BackgroundNotices({ ...base, sessions })
   const dispatcher = new BackgroundJobDispatcher({ store: jobs.store, log, deliver: (event) => notices.receive(event) })
 
-  const startJob = (sessionId: string, { command, args, ...job }: z.output<typeof BackgroundJobProcess>) =>
-    jobs.start({
+  const startJob = (sessionId: string, job: z.output<typeof BackgroundJobProcess>) =>
+    startBackgroundJob(jobs, resolveRemoteHost, {
       ...job,
       sessionId,
-      process: { command, args },
       cwd: sessions.resolveFolder(sessionId),
       completionMode: chooseCompletionMode(job.completionMode, config.get(completionMode)),
     })

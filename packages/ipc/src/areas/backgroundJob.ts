@@ -21,7 +21,7 @@ export interface BackgroundJobSummary {
   /** The chat that it belongs to. */
   sessionId: string
   name: string
-  /** "local" for this machine. */
+  /** "local" for this machine, "ssh" for another one, "ssh-watch" for a program there that runs already. */
   kind: string
   status: BackgroundJobStatus
   createdAt: number
@@ -56,8 +56,24 @@ export const BackgroundJobProcess = z.strictObject({
   command: z
     .string()
     .refine((text) => text.trim() !== '', 'The command is empty.')
-    .describe("A command line for the platform's shell, or with `args` a program."),
+    .optional()
+    .describe('A command line for the platform\'s shell, or with `args` a program. Only "ssh-watch" goes without.'),
   args: z.array(z.string()).optional().describe('The arguments of a program that runs without a shell.'),
+  kind: z
+    .enum(['local', 'ssh', 'ssh-watch'])
+    .default('local')
+    .describe(
+      'Where it runs: on this machine, on `host` in tmux, or there already, so that it is only watched until `exitCodePath` exists.',
+    ),
+  host: z.string().min(1).optional().describe('For ssh: an address, or the name of a machine that the user has saved.'),
+  remoteCwd: z.string().min(1).optional().describe('The folder on that machine. "~" stands for the home there.'),
+  tmuxSession: z
+    .string()
+    .regex(/^[\w-]{1,64}$/)
+    .optional()
+    .describe('The tmux session on that machine.'),
+  exitCodePath: z.string().min(1).optional().describe('For "ssh-watch": the file there that gets the exit code.'),
+  logPath: z.string().min(1).optional().describe('For "ssh-watch": the log there.'),
   timeoutMs: z
     .number()
     .int()

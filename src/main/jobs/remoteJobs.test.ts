@@ -1,0 +1,125 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { processExists } from '@loomdesk/engine-shared/storage'
+import { expect, onTestFinished, test } from 'vitest'
+import { hasRemotePrograms, openRemoteMachine, REMOTE } from '../../../test/support/remoteMachine.ts'
+import { openTestBase } from '../../../test/support/serviceBase.ts'
+import { BackgroundJobService } from './backgroundJobService.ts'
+
+async function openWorld() {
+  const base = openTestBase()
+  const machine = await openRemoteMachine()
+  mkdirSync(join(machine.home, 'my shop'))
+  const open = () => {
+    const jobs = new BackgroundJobService({ ...base, listSecrets: () => [], emit() {} })
+    onTestFinished(() => jobs.close())
+    return jobs
+  }
+  const jobs = open()
+  const run = (command: string, fields = {}) =>
+    jobs.startRemote({
+      sessionId: 'chat',
+      name: 'Build',
+      host: REMOTE,
+      remoteCwd: '~/my shop',
+      process: { command },
+      ...fields,
+    })
+  return { ...machine, jobs, open, run, file: (name: string) => join(machine.home, 'my shop', name) }
+}
+
+test.skipIf(!hasRemotePrograms)('a job on another machine tells its output and how it has ended', async () => {
+  const { jobs, run, home } = await openWorld()
+  const first = run(`pwd; echo "it's $HOME"; exit 7`)
+  const second = run('printf', { process: { command: 'printf', args: ['%s|', 'a b', "c'd", '$e'] } })
+  expect(await jobs.waitForSession(first.jobId, 'chat', 30_000)).toMatchObject({
+    status: 'failed',
+    exitCode: 7,
+    stdoutTail: `${home}/my shop\nit's ${home}\n`,
+  })
+  expect(await jobs.waitForSession(second.jobId, 'chat', 30_000)).toMatchObject({
+    status: 'passed',
+    stdoutTail: "a b|c'd|$e|",
+  })
+  await expect.poll(() => readdirSync(join(home, '.loomdesk', 'jobs'))).toEqual([])
+})
+
+test.skipIf(!hasRemotePrograms)(
+  'a job goes on without a connection, and its log has no gap afterwards, also after a restart',
+  async () => {
+    const { jobs, open, run, disconnect, reconnect, file } = await openWorld()
+    const { jobId } = run('i=0; until [ -e go ]; do i=$((i + 1)); echo "tick $i"; sleep 0.1; done')
+    await expect.poll(() => jobs.readLogForSession(jobId, 'chat').text, { timeout: 20_000 }).toContain('tick 1\n')
+    disconnect()
+    await expect
+      .poll(() => jobs.getForSession(jobId, 'chat').remoteDiagnostic, { timeout: 20_000 })
+      .toContain('Connection refused')
+    expect(jobs.getForSession(jobId, 'chat').status).toBe('running')
+    jobs.close()
+
+    await reconnect()
+    const next = open()
+    next.reconcile()
+    writeFileSync(file('go'), '')
+    expect(await next.waitForSession(jobId, 'chat', 30_000)).toMatchObject({ status: 'passed' })
+    const ticks = next.readLogForSession(jobId, 'chat').text.trimEnd().split('\n')
+    expect(ticks).toEqual(ticks.map((_, index) => `tick ${index + 1}`))
+    expect(ticks.length).toBeGreaterThan(20)
+  },
+)
+
+test.skipIf(!hasRemotePrograms)(
+  'nothing of a job runs on once it is cancelled, whatever it ignores, and others with a like name do',
+  async () => {
+    const { jobs, run, listTmuxSessions, file } = await openWorld()
+    const stubborn = "trap '' HUP TERM; echo $$ > pid; while :; do sleep 0.1; done"
+    const { jobId } = run(`(${stubborn}) & ${stubborn.replace('pid', 'other')}`, { tmuxSession: 'build' })
+    run('sleep 1000', { tmuxSession: 'build-prod' })
+    await expect.poll(() => existsSync(file('pid')) && existsSync(file('other')), { timeout: 20_000 }).toBe(true)
+    await expect.poll(listTmuxSessions, { timeout: 20_000 }).toContain('build-prod')
+    expect(await jobs.cancelForSession(jobId, 'chat')).toMatchObject({ status: 'cancelled' })
+    for (const name of ['pid', 'other']) expect(processExists(Number(readFileSync(file(name), 'utf8')))).toBe(false)
+    expect(listTmuxSessions()).toContain('build-prod')
+    expect(listTmuxSessions()).not.toContain('build')
+  },
+)
+
+test.skipIf(!hasRemotePrograms)(
+  'a job cancelled out of reach ends as soon as its machine is back, and a deletion waits for no machine',
+  async () => {
+    const { jobs, run, disconnect, reconnect, file } = await openWorld()
+    const { jobId } = run('touch begun; sleep 1000')
+    await expect.poll(() => existsSync(file('begun')), { timeout: 20_000 }).toBe(true)
+    disconnect()
+    expect(await jobs.cancelForSession(jobId, 'chat')).toMatchObject({
+      status: 'running',
+      remoteDiagnostic: 'remote cancellation could not be verified; reconciliation continues',
+    })
+    await reconnect()
+    expect(await jobs.waitForSession(jobId, 'chat', 30_000)).toMatchObject({ status: 'cancelled' })
+    run('sleep 1000')
+    disconnect()
+    await jobs.cancelAll('chat')
+    jobs.removeSession('chat')
+    expect(jobs.list('chat')).toEqual([])
+  },
+)
+
+test.skipIf(!hasRemotePrograms)(
+  'a program that runs elsewhere already is watched, and ends only by itself',
+  async () => {
+    const { jobs, file } = await openWorld()
+    writeFileSync(file('log'), 'first\n')
+    const { jobId } = jobs.watchRemote({
+      sessionId: 'chat',
+      name: 'Backup',
+      host: REMOTE,
+      exitCodePath: '~/my shop/code',
+      logPath: '~/my shop/log',
+    })
+    await expect.poll(() => jobs.readLogForSession(jobId, 'chat').text, { timeout: 20_000 }).toBe('first\n')
+    writeFileSync(file('code'), '3\n')
+    expect(await jobs.waitForSession(jobId, 'chat', 30_000)).toMatchObject({ status: 'failed', exitCode: 3 })
+    expect(existsSync(file('code'))).toBe(true)
+  },
+)

@@ -1,0 +1,2 @@
+export { openRemoteHosts } from './openRemoteHosts.ts'
+export { requireSshHost, runOverSsh } from './sshClient.ts'
