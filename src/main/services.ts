@@ -76,7 +76,6 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     listProjectFolders,
     getSession: (sessionId) => sessions.manager.store.requireRecord(sessionId),
     listSessions: () => sessions.manager.store.records(),
-    getPerson: () => account.auth.status().user?.id ?? 'local',
     readAuxiliaryModel: providers.readAuxiliaryModel,
     askOnceDetailed: providers.askOnceDetailed,
     charge: (sessionId, use) => sessions.manager.changes.charge(sessionId, use),

@@ -38,7 +38,7 @@ export class MemoryEditor {
   async listMemories(projectPath: string): Promise<MemoryListing> {
     const { folders, now } = this.#needs
     const directory = folders.resolveSessionMemoryDir(projectPath)
-    const nothing = { entries: [], index: '', indexTruncated: false, customDirectory: false, oversized: [] }
+    const nothing = { entries: [], indexTruncated: false, customDirectory: false, oversized: [] }
     if (directory === undefined) return { enabled: false, ...nothing }
     const memories = await scanMemoryFiles(directory)
     const index = (await readEntrypoint(directory)).trim()
@@ -51,7 +51,6 @@ export class MemoryEditor {
         ...(type !== undefined && { type }),
         ageDays: memoryAgeDays(mtimeMs, now()),
       })),
-      index,
       indexTruncated: truncateEntrypoint(index) !== index,
       customDirectory: directory !== folders.resolveDefaultMemoryDir(projectPath),
       oversized: memories.filter(({ oversized }) => oversized).map(({ fileName }) => fileName),

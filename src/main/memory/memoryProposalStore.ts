@@ -7,16 +7,14 @@ import type { ServiceBase } from '../service/index.ts'
 import { scanMemoryFiles } from './memoryFiles.ts'
 import { readMemoryText } from './readMemoryText.ts'
 import { type NewMemory, renderMemoryFile, saveMemory } from './saveMemory.ts'
-import { assertNoSharedMemorySecrets, scanMemorySecrets, type SecretFinding } from './secretScan.ts'
+import { assertNoSharedMemorySecrets, scanMemorySecrets } from './secretScan.ts'
 import { assertValidEntry, type TeamEntry } from './teamEntries.ts'
 import { appendEntry, readAllEntries, upsertTopicPointer } from './teamFiles.ts'
 
 const MEMORY_PROPOSAL_STORE_VERSION = 1
 const DAY_MS = 24 * 60 * 60_000
-/** So long a proposal waits, and a decided one counts. */
+/** So long a proposal waits for its answer, and counts. */
 const PERIOD_MS = 14 * DAY_MS
-const MAX_PREVIEW = 200
-const OMITTED_PREVIEW = 'Contenido omitido por posible dato sensible.'
 
 const limits = { perTurn: 3, perSession: 20, perProject: 60, perPeriod: 200, maxPendingAuxiliary: 60 }
 
@@ -26,8 +24,6 @@ export type MemoryPayload =
   | { scope: 'team'; entry: TeamEntry; topic?: string }
 
 export interface MemoryDraft {
-  /** Whose tray it is. */
-  owner: string
   payload: MemoryPayload
   sessionId: string
   turnId: string
@@ -43,19 +39,14 @@ export interface MemoryPlaces {
 
 export interface MemoryProposal extends Omit<MemoryDraft, 'payload'> {
   id: string
-  subject?: string
   scope: MemoryPayload['scope']
-  type: string
-  provenance: 'model'
-  preview: string
+  /** Absent where it looks like a secret, and once it is decided. */
+  payload?: MemoryPayload
+  /** Of the payload. */
   digest: string
   status: 'pending' | 'accepted' | 'rejected'
   createdAt: number
-  expiresAt: number
   updatedAt?: number
-  /** Absent where it looks like a secret: then only the person knows it. */
-  payload?: MemoryPayload
-  secretFindings?: SecretFinding[]
 }
 
 interface ProposalDocument {
@@ -72,10 +63,8 @@ const messages = {
   'duplicate-pending': 'La propuesta ya está pendiente.',
   'duplicate-memory': 'La memoria ya contiene esta propuesta.',
   'not-pending': 'La propuesta ya no está pendiente.',
-  'payload-required': 'La propuesta necesita su contenido original para aceptarse.',
   'explicit-confirmation-required':
     'Esto parece contener un dato sensible. Confírmalo si quieres guardarlo de todos modos.',
-  'confirmation-required': 'Aceptar una propuesta requiere una confirmación identificable.',
   'invalid-store': 'La bandeja de propuestas tiene una versión o forma no soportada.',
 }
 
@@ -101,35 +90,27 @@ export class MemoryProposalStore {
 
   /** What waits for the person in a project, the newest first. */
   listPending(projectId: string): MemoryProposal[] {
-    const now = this.#now()
-    return readDocument(this.#path)
-      .proposals.filter((proposal) => proposal.projectId === projectId && isOpen(proposal, now))
+    return this.#read()
+      .filter((proposal) => proposal.projectId === projectId && proposal.status === 'pending')
       .toReversed()
   }
 
   /** Fails for what is known already, for too many at once, and for a secret that others would read. */
-  async create({ payload, ...draft }: MemoryDraft, places: MemoryPlaces): Promise<MemoryProposal> {
+  async create({ payload, ...draft }: MemoryDraft, places: MemoryPlaces): Promise<void> {
+    const { scope } = payload
     const text = payloadText(payload)
-    if (payload.scope === 'team') {
+    if (scope === 'team') {
       assertValidEntry(payload.entry)
       assertNoSharedMemorySecrets(text)
     }
-    const secretFindings = scanMemorySecrets(text)
-    const isSensitive = secretFindings.length > 0
-    const createdAt = this.#now()
     const proposal: MemoryProposal = {
       id: randomUUID(),
       ...draft,
-      ...(payload.scope === 'team' && { subject: payload.entry.subject }),
-      scope: payload.scope,
-      type: payload.scope === 'team' ? payload.entry.kind : payload.memory.type,
-      provenance: 'model',
-      preview: isSensitive ? OMITTED_PREVIEW : text.slice(0, MAX_PREVIEW),
+      scope,
+      ...(scanMemorySecrets(text).length === 0 && { payload }),
       digest: digestPayload(payload),
       status: 'pending',
-      createdAt,
-      expiresAt: createdAt + PERIOD_MS,
-      ...(isSensitive ? { secretFindings } : { payload }),
+      createdAt: this.#now(),
     }
     await this.#change(async (proposals) => {
       enforceLimits(proposals, proposal)
@@ -138,20 +119,16 @@ export class MemoryProposalStore {
       if (await existsInMemory(proposal, places)) throw new MemoryProposalError('duplicate-memory')
       return [...proposals, proposal]
     })
-    return proposal
   }
 
-  /** Writes it down, as it stands or as the person has changed it. */
+  /** Writes it down as the person has revised it. What looks like a secret needs their word that it is meant. */
   async accept(
     id: string,
     places: MemoryPlaces,
-    answer: { payload?: MemoryPayload; confirmSensitive?: boolean; confirmedBy: string },
+    { revise, confirmSensitive }: { revise: (proposal: MemoryProposal) => MemoryPayload; confirmSensitive?: boolean },
   ): Promise<void> {
-    const { confirmSensitive, confirmedBy } = answer
     await this.#decide(id, 'accepted', async (proposal) => {
-      const payload = answer.payload ?? proposal.payload
-      if (!payload) throw new MemoryProposalError('payload-required')
-      if (confirmedBy.trim() === '') throw new MemoryProposalError('confirmation-required')
+      const payload = revise(proposal)
       const text = payloadText(payload)
       if (payload.scope === 'team') {
         assertNoSharedMemorySecrets(text)
@@ -176,23 +153,28 @@ export class MemoryProposalStore {
     act: (proposal: MemoryProposal) => Promise<void>,
   ): Promise<void> {
     await this.#change(async (proposals) => {
-      const updatedAt = this.#now()
       const proposal = proposals.find((one) => one.id === id)
-      if (!proposal || !isOpen(proposal, updatedAt)) throw new MemoryProposalError('not-pending')
+      if (proposal?.status !== 'pending') throw new MemoryProposalError('not-pending')
       await act(proposal)
       const { payload: _, ...decided } = proposal
-      return proposals.map((one) => (one === proposal ? { ...decided, status, updatedAt } : one))
+      return proposals.map((one) => (one === proposal ? { ...decided, status, updatedAt: this.#now() } : one))
+    })
+  }
+
+  async #change(change: (proposals: MemoryProposal[]) => Promise<MemoryProposal[]>): Promise<void> {
+    await withFileLock(this.#path, async () => {
+      const document: ProposalDocument = {
+        version: MEMORY_PROPOSAL_STORE_VERSION,
+        proposals: await change(this.#read()),
+      }
+      writeJsonAtomic(this.#path, document, 2, { mode: 0o600 })
     })
   }
 
   /** What was decided or never answered leaves after a while, or a project could take no more proposals. */
-  async #change(change: (proposals: MemoryProposal[]) => Promise<MemoryProposal[]>): Promise<void> {
-    await withFileLock(this.#path, async () => {
-      const oldest = this.#now() - PERIOD_MS
-      const current = readDocument(this.#path).proposals.filter(({ createdAt }) => createdAt > oldest)
-      const document: ProposalDocument = { version: MEMORY_PROPOSAL_STORE_VERSION, proposals: await change(current) }
-      writeJsonAtomic(this.#path, document, 2, { mode: 0o600 })
-    })
+  #read(): MemoryProposal[] {
+    const oldest = this.#now() - PERIOD_MS
+    return readDocument(this.#path).proposals.filter(({ createdAt }) => createdAt > oldest)
   }
 }
 
@@ -216,10 +198,6 @@ async function existsInMemory(
   if (scope === 'team') return (await readAllEntries(teamDir)).some((entry) => digestTeamEntry(entry) === digest)
   const texts = (await scanMemoryFiles(memoryDir)).map(({ filePath }) => readMemoryText(filePath).catch(() => ''))
   return (await Promise.all(texts)).some((text) => digestText(text) === digest)
-}
-
-function isOpen({ status, expiresAt }: MemoryProposal, now: number): boolean {
-  return status === 'pending' && expiresAt > now
 }
 
 function payloadText(payload: MemoryPayload): string {

@@ -25,7 +25,7 @@ beforeEach(() => {
   folders = new MemoryFolders({ ...base, listProjectFolders: () => [] })
   const log = { ...base.log, info: (...entry: unknown[]) => void logged.push(entry) }
   const getSession = (id: string) => ({ id, projectPath: project, archived: false })
-  proposals = new MemoryProposals({ ...base, log, folders, getSession, getPerson: () => 'ana' })
+  proposals = new MemoryProposals({ ...base, log, folders, getSession })
 })
 
 const tabs = { name: 'tabs', description: 'We indent with tabs', type: 'feedback', text: 'Ana wants them.' }

@@ -30,8 +30,6 @@ const TEAM_INSTRUCTIONS = `. What a person has decided or promised to the whole 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'dataDir' | 'log' | 'now'> {
   folders: MemoryFolders
   getSession: (sessionId: string) => RememberingSession
-  /** Who says yes. */
-  getPerson: () => string
 }
 
 interface Answer {
@@ -58,9 +56,9 @@ export class MemoryProposals {
 
   /** What cannot be proposed is left out. The log says why, and nothing of it. */
   async propose(sessionId: string, turnId: string, memories: readonly unknown[]): Promise<void> {
-    const { folders, log, getPerson } = this.#needs
-    const session = this.#needs.getSession(sessionId)
-    const draft = { owner: getPerson(), sessionId, turnId, projectId: toProjectKey(session) }
+    const { folders, getSession, log } = this.#needs
+    const session = getSession(sessionId)
+    const draft = { sessionId, turnId, projectId: toProjectKey(session) }
     const hasTeam = folders.resolveTeamDir(session.projectPath) !== undefined
     let count = 0
     for (const memory of memories) {
@@ -83,13 +81,8 @@ export class MemoryProposals {
   }
 
   async accept(sessionId: string, id: string, { confirmSensitive, ...answer }: Answer): Promise<void> {
-    const session = this.#needs.getSession(sessionId)
-    const proposal = this.#store.listPending(toProjectKey(session)).find((pending) => pending.id === id)
-    await this.#store.accept(id, this.#locate(session), {
-      payload: proposal && applyAnswer(proposal, answer),
-      confirmSensitive,
-      confirmedBy: this.#needs.getPerson(),
-    })
+    const revise = (proposal: MemoryProposal) => applyAnswer(proposal, answer)
+    await this.#store.accept(id, this.#locate(this.#needs.getSession(sessionId)), { revise, confirmSensitive })
     this.#announce(sessionId)
   }
 

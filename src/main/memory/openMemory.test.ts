@@ -31,7 +31,6 @@ function open({ settings, answer = async () => '' }: Options = {}) {
     readAuxiliaryModel: () => undefined,
     askOnceDetailed: async (question) => ({ text: await answer(question), use }),
     charge: async () => {},
-    getPerson: () => 'ana',
   })
   onTestFinished(memory.dispose)
 
@@ -131,7 +130,7 @@ test('people read, change and delete what agents have saved, and the index follo
 
 test('a memory that is turned off shows nothing and tells agents nothing', async () => {
   const { invoke, memory } = open({ settings: { 'memory.enabled': false } })
-  expect(await invoke('memory:list', { sessionId })).toMatchObject({ enabled: false, entries: [], index: '' })
+  expect(await invoke('memory:list', { sessionId })).toMatchObject({ enabled: false, entries: [] })
   expect(await invoke('memory:status', { sessionId, load: true })).toMatchObject({ loaded: false, files: 0 })
   const sessionConfig = await memory.sessionModule.extendConfig?.(sessionId, {} as SessionConfig)
   expect(sessionConfig?.extensions?.map(({ name }) => name)).toEqual(['session-continuity'])

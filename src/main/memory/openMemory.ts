@@ -19,8 +19,6 @@ interface Needs extends ServiceBase, MemoryModelNeeds {
   listProjectFolders: () => readonly string[]
   /** The newest last. */
   listSessions: () => readonly RememberingSession[]
-  /** Who says yes to what agents would remember. */
-  getPerson: () => string
   /** Lets live sessions start anew before their next turn. */
   renewEngines: () => void
 }

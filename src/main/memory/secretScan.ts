@@ -11,7 +11,7 @@ const SECRET_KINDS = [
 type SecretKind = (typeof SECRET_KINDS)[number]
 
 /** What looks like a secret, by kind. It never says what it was, or where. */
-export interface SecretFinding {
+interface SecretFinding {
   kind: SecretKind
   severity: 'blocked'
 }

@@ -97,8 +97,9 @@ function markSuperseded(piece: string, date: string): string {
 }
 
 async function changeFile(teamDir: string, path: string, change: (content: string) => string): Promise<void> {
+  // A repository may bring a link in the place of the folder.
+  assertSafeMemoryPath(path, resolve(teamDir, '..', '..'))
   await mkdir(dirname(path), { recursive: true })
-  assertSafeMemoryPath(path, teamDir)
   await withFileLock(path, async () => {
     writeFileAtomic(path, `${change(await readMemoryText(path)).trim()}\n`)
   })

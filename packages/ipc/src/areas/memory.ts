@@ -28,9 +28,7 @@ export interface MemoryListing {
     type?: string
     ageDays: number
   }[]
-  /** The text that every session begins with. */
-  index: string
-  /** Sessions begin with a part of it. */
+  /** The list of them has become so long that sessions begin with a part of it. */
   indexTruncated: boolean
   /** The person has chosen it, and it may be one that several machines share. */
   customDirectory: boolean

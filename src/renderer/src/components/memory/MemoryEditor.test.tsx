@@ -17,7 +17,7 @@ beforeEach(() => {
   notes = [{ id: 'a', kind: 'convention', text: 'We use tabs.', createdAt: 0, updatedAt: Date.now() }]
   proposals = []
   const entries = [{ fileName: 'ana.md', description: 'Ana leads', ageDays: 3 }]
-  files = { enabled: true, entries, index: '', indexTruncated: false, customDirectory: false, oversized: [] }
+  files = { enabled: true, entries, indexTruncated: false, customDirectory: false, oversized: [] }
   config = {
     'memory.enabled': true,
     'memory.runtime': { automaticRecall: true, maxMemories: 5, latencyBudgetMs: 5000, preloadRam: false, model: null },

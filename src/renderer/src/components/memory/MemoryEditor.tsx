@@ -108,6 +108,16 @@ export function MemoryEditor({ sessionId, project }: { sessionId: string; projec
             ))}
           </ul>
         )}
+        {files.oversized.length > 0 && (
+          <p className="mt-2 text-secondary text-pretty text-muted">
+            {t('memory.oversized', { files: files.oversized.join(', ') })}
+          </p>
+        )}
+        {files.customDirectory && (
+          <p className="mt-2 text-secondary wrap-anywhere text-muted">
+            {t('memory.customDirectory', { directory: files.directory })}
+          </p>
+        )}
         {files.indexTruncated && <InlineError className="mt-2">{t('memory.indexTruncated')}</InlineError>}
       </div>
       {notes.length + files.entries.length > 0 && (

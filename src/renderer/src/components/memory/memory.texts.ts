@@ -62,6 +62,8 @@ const en = {
     text: 'Text of {{file}}',
     delete: 'Delete',
     indexTruncated: 'The list of memories has become too long for agents to read whole. Delete what is out of date.',
+    oversized: 'Too long to go with a message by themselves: {{files}}',
+    customDirectory: 'They lie in {{directory}}, together with those of other projects.',
     today: 'today',
     days_one: '{{count}} day',
     days_other: '{{count}} days',
@@ -153,6 +155,8 @@ const es: typeof en = {
     delete: 'Borrar',
     indexTruncated:
       'La lista de recuerdos es ya demasiado larga para que los agentes la lean entera. Borra lo que esté anticuado.',
+    oversized: 'Demasiado largos para acompañar a un mensaje por sí solos: {{files}}',
+    customDirectory: 'Están en {{directory}}, junto con los de otros proyectos.',
     today: 'hoy',
     days_one: '{{count}} día',
     days_other: '{{count}} días',
