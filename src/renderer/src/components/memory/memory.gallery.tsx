@@ -8,7 +8,7 @@ const day = 24 * 60 * 60_000
 const note = { id: 'a', createdAt: 0, updatedAt: Date.now() }
 
 export default {
-  title: 'Memory',
+  title: 'What agents remember',
   examples: {
     'With recall': (
       <AppStoreProvider>
