@@ -115,6 +115,7 @@ test('an agent sees the pictures of a message at once, and finds all of it when 
   await expect.poll(() => readTexts(sessionId)).toContain('I see.')
   expect(readLast().match(/"image_url":/g)).toHaveLength(2)
 
+  await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('idle')
   expect(await invoke('session:compact', { sessionId })).toMatchObject({ compacted: true })
   await invoke('session:send', { sessionId, text: 'Look again' })
   await expect.poll(() => readTexts(sessionId)).toContain('Found.')

@@ -43,6 +43,7 @@ test.skipIf(process.platform === 'win32')(
     expect(fates).toEqual({
       'access-log.json': whole,
       'account.db': whole,
+      'background-jobs/background-jobs.db': whole,
       // The providers are settings.
       'config.json': `${whole}, without settings, new sessions, answers in the first, answers in the second`,
       'folders.json': whole,
