@@ -10,6 +10,7 @@ import { SessionChatStore } from './sessionChatStore.ts'
 // The main process of these tests: what it has stored, and how it tells of its work.
 let messages: ProviderMessage[]
 let turns: TurnStamp[]
+let notices: SessionSnapshot['notices']
 let compactions: CompactionBoundary[]
 let active: Partial<SessionSnapshot['active']>
 let refusal: Error | undefined
@@ -24,6 +25,7 @@ const settle = () => new Promise((resolve) => setTimeout(resolve))
 beforeEach(async () => {
   messages = [{ id: 'old', role: 'assistant', content: 'Earlier' }]
   turns = []
+  notices = []
   compactions = []
   active = {}
   refusal = undefined
@@ -53,7 +55,7 @@ beforeEach(async () => {
 const snapshot = () => ({
   messages,
   turns,
-  notices: [],
+  notices,
   compactions,
   active: { approvals: [], questions: [], queue: [], eventNumber, ...active },
 })
@@ -243,6 +245,14 @@ test('a turn that was stopped in a tool says so before the next message', async 
   turns = [{ ...turn(3), end: 'stopped' }]
   await store.reload()
   expect(store.getState().events.map(({ kind }) => kind)).toEqual(['user', 'tool-bash', 'turn-cut', 'user'])
+})
+
+test('what has ended takes the place of the reason for the turn that it began, also for the last one', async () => {
+  notices = [{ eventId: 'n1', at: 10, message: '' }]
+  const metadata = { kind: 'application', label: 'jobs.agentWentOn' }
+  messages = [...messages, { id: 'u1', ts: 20, role: 'user', content: '', metadata }]
+  await store.reload()
+  expect(pictures.at(-1)).toBe('Earlier | notice')
 })
 
 test('turns that left nothing at the end share one stamp', async () => {

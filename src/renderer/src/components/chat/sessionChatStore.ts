@@ -178,9 +178,10 @@ export class SessionChatStore {
     const opening = this.#stored[lastPrompt]
     this.#lastPromptAt = (opening?.kind === 'user' && opening.sentAt) || 0
     const earlier = notices.filter(({ at }) => at < this.#lastPromptAt)
-    const settled = groupTimelineActivity(withNotices(this.#stored.slice(0, lastPrompt), earlier), false)
-    this.#settledTimeline = stabilizeLine(this.#settledRows, settled)
-    this.#lastRows = this.#stored.slice(lastPrompt)
+    const settled = withNotices(this.#stored.slice(0, lastPrompt + 1), earlier)
+    // The prompt itself, which the notices before it may explain.
+    this.#lastRows = [...settled.splice(-1), ...this.#stored.slice(lastPrompt + 1)]
+    this.#settledTimeline = stabilizeLine(this.#settledRows, groupTimelineActivity(settled, false))
     // Its listeners are told together with those of the run.
     this.#state.set({ ...this.getState(), hydrated: true, isFolderGone, readError: null }, () => {})
   }
