@@ -49,8 +49,11 @@ export function ProviderPicker({ catalog, onPick }: ProviderPickerProps) {
         data-autofocus
         value={search}
         onChange={(event) => setSearch(event.target.value)}
-        onKeyDown={({ key }) => {
-          if (key === 'Enter' && search.trim() && matches[0]) onPick(matches[0])
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || !search.trim() || !matches[0]) return
+          // The same press would send the form that opens, still empty.
+          event.preventDefault()
+          onPick(matches[0])
         }}
       />
       {matches.length === 0 && services.length > 0 && (

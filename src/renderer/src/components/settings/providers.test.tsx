@@ -66,6 +66,15 @@ test('the first provider is connected by keyboard, and its models can be chosen 
   expect(screen.getByText(/^The stored key will be sent to other\.example\./)).toBeTruthy()
 })
 
+test('the press that picks the first match does not send its empty form', async () => {
+  startProviderService()
+  const user = openSettings()
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('searchbox')))
+  await user.keyboard('anthr{Enter}')
+  expect(document.activeElement).toBe(screen.getByLabelText('API key'))
+  expect(screen.queryByRole('alert')).toBeNull()
+})
+
 test('a server is found without the end of its address, and its first session is one step away', async () => {
   const server = await serve({ '/v1/models': { data: [{ id: 'large' }] } })
   startProviderService()

@@ -99,7 +99,7 @@ function HistoryTable({ columns, rows }: { columns: readonly string[]; rows: rea
         <tbody>
           {rows.map(([name, ...figures]) => (
             <tr key={name}>
-              <th scope="row" className="truncate py-1 font-normal">
+              <th scope="row" className="py-1 pr-2 font-normal wrap-anywhere">
                 {name}
               </th>
               {figures.map((figure, index) => (
