@@ -55,7 +55,8 @@ export function createProjectMemoryMessageBuilder(options: BuilderOptions): Mess
         if (signal?.aborted) return messages
         memories.set(idOf(newest), { entries: await getEntries(), recalled })
       }
-      return addMemories(messages, memories, write)
+      const isSilent = [...memories.values()].every(({ entries, recalled }) => entries === '' && recalled.length === 0)
+      return isSilent ? messages : addMemories(messages, memories, write)
     },
   }
 }
