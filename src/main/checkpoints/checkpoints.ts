@@ -6,6 +6,7 @@ import type { CheckpointSummary, PendingRewind, RewindReport } from '@loomdesk/i
 import type { ServiceBase } from '../service/index.ts'
 import { opensTurn, type SessionManager } from '../sessions/index.ts'
 import { addCheckpoint, type CheckpointEntry, findCheckpointForRun, readCheckpoints } from './checkpointEntries.ts'
+import { isChangedByOthers, replaceFiles } from './replaceFiles.ts'
 import { FileRewindJournal, readRunCount, type RewindPlan } from './rewindJournal.ts'
 import { deleteCheckpointRefs, WorkspaceHistory } from './workspaceHistory.ts'
 
@@ -73,8 +74,10 @@ export class Checkpoints {
     await this.#atRest(sessionId, async (workspace) => {
       const { history } = await this.#read(sessionId)
       const { ref: target } = requireCheckpoint(findCheckpointForRun(history, runCount))
-      const before = await workspace.keep(await workspace.capture(), `${this.#needs.now()}-before-restore`)
-      await replaceFiles(workspace, { before, target })
+      const tree = await workspace.capture()
+      const before = await workspace.keep(tree, `${this.#needs.now()}-before-restore`)
+      await replaceFiles(workspace, tree, { before, target })
+      await workspace.keep(await workspace.capture(), TURN_END)
     })
   }
 
@@ -97,7 +100,7 @@ export class Checkpoints {
       const plan = { before, target: checkpoint.ref, messageId: checkpoint.messageId }
       const run = `run:${sessionId}:${checkpoint.runCount}`
       this.#journalOf(sessionId).begin({ sessionId: run, startedAt, phase: 'files', plan })
-      await this.#applyRewind(workspace, sessionId, plan)
+      await this.#applyRewind(workspace, sessionId, tree, plan)
       return report
     })
   }
@@ -130,7 +133,7 @@ export class Checkpoints {
         blockedReasons: isDirty ? ['workspace_dirty'] : [],
       }
       requireUnblocked(report)
-      await this.#applyRewind(workspace, sessionId, plan)
+      await this.#applyRewind(workspace, sessionId, tree, plan)
       return report
     })
   }
@@ -160,14 +163,15 @@ export class Checkpoints {
   }
 
   /** A failure leaves the journal, so that the undo can be tried again. */
-  async #applyRewind(workspace: WorkspaceHistory, sessionId: string, plan: RewindPlan): Promise<void> {
+  async #applyRewind(workspace: WorkspaceHistory, sessionId: string, tree: string, plan: RewindPlan): Promise<void> {
     const journal = this.#journalOf(sessionId)
-    await replaceFiles(workspace, plan, async () => {
+    await replaceFiles(workspace, tree, plan, async () => {
       journal.mark('conversation')
       const { messages } = await this.#read(sessionId)
       const { messageId } = plan
       if (countFrom(messages, messageId) > 0) await this.#needs.sessions.cutConversation(sessionId, messageId)
     })
+    await workspace.keep(await workspace.capture(), TURN_END)
     journal.remove()
   }
 
@@ -232,34 +236,6 @@ class NoRepositoryError extends Error {
   constructor() {
     super(localizedText('The folder of this session is no git repository.', 'checkpoints.noRepository'))
   }
-}
-
-/** Where the files cannot be replaced, or what follows from that fails, they are as before. */
-async function replaceFiles(
-  workspace: WorkspaceHistory,
-  { before, target }: Pick<RewindPlan, 'before' | 'target'>,
-  follow?: () => Promise<void>,
-): Promise<void> {
-  try {
-    await workspace.restore(await workspace.capture(), target)
-    await follow?.()
-  } catch (error) {
-    await workspace.restore(await workspace.capture(), before)
-    throw error
-  }
-  await workspace.keep(await workspace.capture(), TURN_END)
-}
-
-/** Whether somebody has changed files since an undo was cut short. What it has done itself is no such change. */
-async function isChangedByOthers(
-  workspace: WorkspaceHistory,
-  { before, target }: RewindPlan,
-  tree: string,
-): Promise<boolean> {
-  const fromTarget = new Set(await workspace.listDifferences(target, tree))
-  const undone = new Set(await workspace.listDifferences(before, target))
-  const changed = (await workspace.listDifferences(before, tree)).filter((path) => fromTarget.has(path))
-  return changed.some((path) => !undone.has(path) || !workspace.isHalfWritten(path))
 }
 
 function requireCheckpoint(checkpoint: CheckpointEntry | undefined): CheckpointEntry {

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { copyFile, mkdir, rename, rm, stat, utimes } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { GitError, runGit } from '@loomdesk/engine-core'
@@ -57,11 +57,13 @@ export class WorkspaceHistory {
     // Left by a process that was killed.
     await Promise.all([next, `${next}.lock`].map((path) => rm(path, { force: true })))
     if (!(await copyIndex(indexPath, next))) await this.#beginIndex(next)
-    await this.#git(['add', '--all', '--ignore-errors', '--', '.'], { index: next }).catch((error: unknown) => {
-      if (!(error instanceof GitError) || error.exitCode !== 1) throw error
-      const faults = error.message.split('\n').filter((line) => /^(?:error|fatal):/.test(line))
-      if (!faults.every((line) => harmlessFault.test(line))) throw error
-    })
+    await this.#git(['add', '--all', '--ignore-errors', '--', '.', ...this.#leaveOut()], { index: next }).catch(
+      (error: unknown) => {
+        if (!(error instanceof GitError) || error.exitCode !== 1) throw error
+        const faults = error.message.split('\n').filter((line) => /^(?:error|fatal):/.test(line))
+        if (!faults.every((line) => harmlessFault.test(line))) throw error
+      },
+    )
     const tree = await this.#git(['write-tree'], { index: next })
     await rename(next, indexPath)
     return tree.trim()
@@ -104,6 +106,14 @@ export class WorkspaceHistory {
     await this.#git(['read-tree', '-m', '-u', from, to], { index: indexPath })
   }
 
+  /** The same for some of the paths, whatever has become of them since. */
+  async restorePaths(to: string, paths: readonly string[]): Promise<void> {
+    if (paths.length === 0) return
+    const list = ['--pathspec-from-file=-', '--pathspec-file-nul']
+    const options = { index: this.#place.indexPath, input: paths.join('\0') }
+    await this.#git(['--literal-pathspecs', 'restore', `--source=${to}`, '--staged', '--worktree', ...list], options)
+  }
+
   /** The repository's own index knows most files already. Of those beside the folder, nothing is taken over. */
   async #beginIndex(path: string): Promise<void> {
     const { folder } = this.#place
@@ -116,6 +126,12 @@ export class WorkspaceHistory {
         index: path,
       })
     }
+  }
+
+  /** A new project has no ignore file yet, and the agent would wait until thousands of installed files are kept. */
+  #leaveOut(): string[] {
+    if (existsSync(join(this.#place.folder, '.gitignore'))) return []
+    return ['node_modules', '.venv', 'venv'].map((name) => `:(exclude,glob)**/${name}/**`)
   }
 
   #nameRef(name: string): string {

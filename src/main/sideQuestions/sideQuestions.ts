@@ -53,6 +53,7 @@ export class SideQuestions {
       workspaceRoot,
       workspaceRoots,
       workspaceIsolation,
+      marks: { sideQuestion: true },
       metadata: { [SIDE_QUESTION_METADATA_KEY]: fork },
     })
     await sessions.delivery.send({ sessionId: draft.id, text: question })

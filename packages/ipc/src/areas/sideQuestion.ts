@@ -48,6 +48,12 @@ export const sideQuestionChannels = {
   ).answers<void>(),
 } satisfies ChannelArea<'sideQuestion'>
 
+declare module './session.ts' {
+  interface SessionMarks {
+    /** It answers a question that was asked beside another session. */
+    sideQuestion?: true
+  }
+}
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof sideQuestionChannels> {}
 }

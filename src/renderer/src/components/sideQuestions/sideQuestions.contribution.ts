@@ -14,6 +14,7 @@ contribute('sideQuestions', {
       label: 'aside.answerCommand',
       icon: MessageCircleReply,
       permission: 'project:launch',
+      when: (_, { marks }) => marks?.sideQuestion === true,
       run: (workbench, { id }) => answerAside(workbench, id),
     },
   },
