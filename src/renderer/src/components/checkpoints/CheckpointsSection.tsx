@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 import type { CheckpointSummary, RewindReport } from '@loomdesk/ipc/areas/checkpoint'
 import { useState } from 'react'
 import { formatTime } from '../../i18n/format.ts'
@@ -7,7 +8,7 @@ import { SharedReading, useStore } from '../../store/index.ts'
 import { describeOpening } from '../chat/describeOpening.ts'
 import { useSelectedSession } from '../sessions/index.ts'
 import { SectionCard } from '../settings/SectionCard.tsx'
-import { Button, ConfirmModal, InlineError, tellFailure } from '../ui/index.ts'
+import { Button, ConfirmModal, InlineError } from '../ui/index.ts'
 
 /** How many files a question names. */
 const NAMED_FILES = 100
@@ -27,12 +28,18 @@ function Checkpoints({ sessionId }: { sessionId: string }) {
   const { value, error } = useStore(reading)
   const [question, setQuestion] = useState<Question>()
   const [isBusy, setBusy] = useState(false)
+  const [failure, setFailure] = useState<string>()
   if (!value) return error !== null && <InlineError>{error}</InlineError>
   const { checkpoints, pending } = value
 
   const attempt = async (work: () => Promise<unknown>) => {
     setBusy(true)
-    await tellFailure(work(), t('checkpoints.failed'))
+    setFailure(undefined)
+    try {
+      await work()
+    } catch (reason) {
+      setFailure(formatError(reason))
+    }
     await reading.reload()
     setBusy(false)
   }
@@ -52,6 +59,7 @@ function Checkpoints({ sessionId }: { sessionId: string }) {
 
   return (
     <SectionCard title={t('checkpoints.title')}>
+      {failure !== undefined && <InlineError>{failure}</InlineError>}
       {pending.pending && (
         <div className="flex flex-wrap items-center gap-2">
           <p className="min-w-60 flex-1 text-pretty">{t('checkpoints.pending')}</p>
