@@ -34,10 +34,12 @@ beforeEach(() => {
     },
     'teamMemory:overview': null,
     'projectMemory:list': () => notes,
-    'projectMemory:create': ({ kind, text }) => {
+    'projectMemory:create': async ({ kind, text }) => {
       if (text.includes('sk-')) throw new Error('This looks like a secret.')
       const note = { id: 'b', kind, text, createdAt: 0, updatedAt: 0 }
       notes = [...notes, note]
+      // Long enough for a second click.
+      await new Promise((resolve) => setTimeout(resolve, 20))
       return note
     },
     'projectMemory:update': ({ id, text }) => {
@@ -77,7 +79,11 @@ test('a note is changed where it stands, and what is refused stays in its field'
   await user.type(screen.getByRole('textbox', { name: 'Note' }), 'Key sk-1')
   await user.click(screen.getByRole('button', { name: 'Save' }))
   await screen.findByText('This looks like a secret.')
-  expect(screen.getByDisplayValue('Key sk-1')).toBeTruthy()
+  const refused = screen.getByDisplayValue('Key sk-1')
+  await user.clear(refused)
+  await user.type(refused, 'No keys.')
+  await user.dblClick(screen.getByRole('button', { name: 'Save' }))
+  expect(await screen.findAllByRole('button', { name: /No keys/ })).toHaveLength(1)
 })
 
 test('what an agent has saved shows its sentence, and the text behind it when the person wants to change it', async () => {

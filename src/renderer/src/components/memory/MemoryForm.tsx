@@ -17,12 +17,17 @@ interface MemoryFormProps {
 export function MemoryForm({ saveLabel, onSave, deleteLabel, onDelete, onClose, children }: MemoryFormProps) {
   const { t } = useTranslation()
   const [error, setError] = useState<string>()
+  const [isWorking, setWorking] = useState(false)
   const run = async (work: () => Promise<unknown>) => {
+    // A double click would save a new one twice.
+    if (isWorking) return
+    setWorking(true)
     try {
       await work()
       onClose()
     } catch (failure) {
       setError(formatError(failure))
+      setWorking(false)
     }
   }
   const submit = (event: SubmitEvent) => {
