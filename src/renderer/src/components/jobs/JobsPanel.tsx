@@ -78,6 +78,7 @@ function JobTime({ job }: { job: BackgroundJobSummary }) {
 function JobOutput({ job }: { job: BackgroundJobSummary }) {
   const { t } = useTranslation()
   const log = useJobLog(job)
+  const note = job.error ?? (isRunning(job) ? job.remoteDiagnostic : undefined)
   const text = log.isGone ? job.stdoutTail : log.text
   const area = useRef<HTMLDivElement>(null)
   const isAtEnd = useRef(true)
@@ -86,7 +87,7 @@ function JobOutput({ job }: { job: BackgroundJobSummary }) {
   })
   return (
     <>
-      {job.error && <p className="text-secondary wrap-anywhere text-muted">{job.error}</p>}
+      {note && <p className="text-secondary wrap-anywhere text-muted">{note}</p>}
       {log.isGone && <p className="text-secondary text-muted">{t('jobs.onlyTail')}</p>}
       {text !== undefined && (
         <ScrollArea

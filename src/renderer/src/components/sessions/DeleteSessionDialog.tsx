@@ -9,7 +9,8 @@ import { useAppActions } from './index.ts'
 export function DeleteSessionDialog({ session, onClose }: { session: SessionSummary } & DialogProps) {
   const { t } = useTranslation()
   const { remove } = useAppActions()
-  const running = useSessionJobs(session.id).filter(isRunning)
+  // What is only watched elsewhere goes on.
+  const running = useSessionJobs(session.id).filter((job) => isRunning(job) && job.kind !== 'ssh-watch')
   return (
     <ConfirmModal
       open

@@ -1,0 +1,153 @@
+import type { RemoteHost, RemoteHostTest } from '@loomdesk/ipc/areas/remoteHost'
+import { Trash2 } from 'lucide-react'
+import { type FormEvent, useEffect, useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { SectionCard } from '../settings/SectionCard.tsx'
+import { Button, ConfirmModal, Field, IconButton, Input, tellFailure } from '../ui/index.ts'
+
+/** The machines on which background jobs can run besides this one. */
+export function RemoteHostSettings() {
+  const { t } = useTranslation()
+  const [hosts, setHosts] = useState<readonly RemoteHost[]>([])
+  const [removed, setRemoved] = useState<RemoteHost>()
+  useEffect(() => {
+    void invoke('remoteHost:list').then(setHosts, () => {})
+  }, [])
+  return (
+    <SectionCard title={t('remoteHosts.title')}>
+      <p className="text-secondary text-pretty text-muted">{t('remoteHosts.hint')}</p>
+      {hosts.map((host) => (
+        <HostRow key={host.id} host={host} onRemove={() => setRemoved(host)} />
+      ))}
+      <NewHost onAdded={setHosts} />
+      {removed && (
+        <ConfirmModal
+          open
+          destructive
+          onOpenChange={() => setRemoved(undefined)}
+          title={t('remoteHosts.removeTitle', { name: removed.name })}
+          description={t('remoteHosts.removeHint')}
+          confirmLabel={t('remoteHosts.removeConfirm')}
+          cancelLabel={t('common.cancel')}
+          onConfirm={() =>
+            void tellFailure(invoke('remoteHost:delete', { id: removed.id }).then(setHosts), t('remoteHosts.failed'))
+          }
+        />
+      )}
+    </SectionCard>
+  )
+}
+
+function HostRow({ host, onRemove }: { host: RemoteHost; onRemove(): void }) {
+  const { t } = useTranslation()
+  const { name, remoteCwd } = host
+  const test = useHostTest()
+  return (
+    <div className="flex flex-col gap-1">
+      <div className="flex items-center gap-2">
+        <div className="min-w-0 flex-1">
+          <div className="truncate font-medium">{name}</div>
+          <div className="truncate font-mono text-code text-muted">
+            {[host.host, remoteCwd].filter(Boolean).join(' · ')}
+          </div>
+        </div>
+        <Button
+          variant="secondary"
+          aria-label={t('remoteHosts.testOf', { name })}
+          disabled={test.isRunning}
+          onClick={() => void test.run(host.host)}
+        >
+          {test.isRunning ? t('remoteHosts.testing') : t('remoteHosts.test')}
+        </Button>
+        <IconButton icon={Trash2} label={t('remoteHosts.remove', { name })} onClick={onRemove} />
+      </div>
+      <TestResult result={test.result} />
+    </div>
+  )
+}
+
+const empty = { name: '', host: '', remoteCwd: '' }
+
+function NewHost({ onAdded }: { onAdded(hosts: readonly RemoteHost[]): void }) {
+  const { t } = useTranslation()
+  const [fields, setFields] = useState(empty)
+  const test = useHostTest()
+  const host = fields.host.trim()
+  const set = (change: Partial<typeof empty>) => setFields({ ...fields, ...change })
+  const add = async (event: FormEvent) => {
+    event.preventDefault()
+    const remoteCwd = fields.remoteCwd.trim()
+    const saved = { id: String(Date.now()), name: fields.name.trim(), host, ...(remoteCwd && { remoteCwd }) }
+    const save = async () => {
+      onAdded(await invoke('remoteHost:save', saved))
+      setFields(empty)
+    }
+    await tellFailure(save(), t('remoteHosts.failed'))
+  }
+  return (
+    <form onSubmit={(event) => void add(event)} className="flex flex-col gap-3">
+      <div className="grid gap-3 sm:grid-cols-3">
+        <Field label={t('remoteHosts.name')}>
+          <Input
+            value={fields.name}
+            placeholder={t('remoteHosts.namePlaceholder')}
+            onChange={(event) => set({ name: event.target.value })}
+          />
+        </Field>
+        <Field label={t('remoteHosts.host')}>
+          <Input
+            value={fields.host}
+            placeholder={t('remoteHosts.hostPlaceholder')}
+            spellCheck={false}
+            autoCapitalize="off"
+            onChange={(event) => set({ host: event.target.value })}
+          />
+        </Field>
+        <Field label={t('remoteHosts.folder')}>
+          <Input
+            value={fields.remoteCwd}
+            placeholder={t('remoteHosts.folderPlaceholder')}
+            spellCheck={false}
+            autoCapitalize="off"
+            onChange={(event) => set({ remoteCwd: event.target.value })}
+          />
+        </Field>
+      </div>
+      <div className="flex flex-wrap items-center gap-2">
+        <Button type="submit" variant="secondary" disabled={host === '' || fields.name.trim() === ''}>
+          {t('remoteHosts.add')}
+        </Button>
+        <Button variant="ghost" disabled={host === '' || test.isRunning} onClick={() => void test.run(host)}>
+          {test.isRunning ? t('remoteHosts.testing') : t('remoteHosts.test')}
+        </Button>
+        <TestResult result={test.result} />
+      </div>
+    </form>
+  )
+}
+
+function useHostTest() {
+  const [state, setState] = useState<{ isRunning: boolean; result?: RemoteHostTest }>({ isRunning: false })
+  const { t } = useTranslation()
+  const run = async (host: string) => {
+    setState({ isRunning: true })
+    let result: RemoteHostTest | undefined
+    await tellFailure(
+      invoke('remoteHost:test', { host }).then((answer) => (result = answer)),
+      t('remoteHosts.failed'),
+    )
+    setState({ isRunning: false, result })
+  }
+  return { ...state, run }
+}
+
+/** What ssh itself says is passed on as it is. */
+function TestResult({ result }: { result: RemoteHostTest | undefined }) {
+  const { t } = useTranslation()
+  return (
+    <output className="text-secondary wrap-anywhere text-muted empty:hidden">
+      {result && (result.result === 'refused' ? result.message : t(`remoteHosts.results.${result.result}`))}
+    </output>
+  )
+}
