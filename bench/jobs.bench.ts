@@ -5,6 +5,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { runProcess } from '@loomdesk/engine-core/processes'
 import { BackgroundJobService } from '../src/main/jobs/backgroundJobService.ts'
 import { JobLogWriter } from '../src/main/jobs/jobLog.ts'
+import { MonitorService } from '../src/main/monitors/monitorService.ts'
+import { MonitorSources } from '../src/main/monitors/monitorSources.ts'
+import type { ServiceBase } from '../src/main/service/index.ts'
 import { makeFolderOnDisk, type Measurement, timeByTurns } from './measure.ts'
 
 const FLOOD = 'yes "A line of a build that says a lot about little." | head -c 100000000'
@@ -31,7 +34,7 @@ export async function bench(): Promise<Measurement[]> {
         detail: 'Through a pipe: a script that writes to /dev/stderr would empty the file behind a redirection.',
       },
       {
-        name: `${JOBS} jobs at rest, in one second`,
+        name: `${JOBS} jobs and as many monitors at rest, in one second`,
         value: await measureRest(folder),
         unit: 'ms',
         goal: { under: 10 },
@@ -54,18 +57,49 @@ async function measureRest(dataDir: string): Promise<number> {
   const jobs = new BackgroundJobService({ dataDir, log, now: Date.now, listSecrets: () => [], emit() {} })
   const cwd = join(dataDir, 'project')
   mkdirSync(cwd)
-  const start = () => jobs.start({ sessionId: 'chat', name: 'Rest', process: { command: 'sleep 1000' }, cwd })
-  const workers = Array.from({ length: JOBS }, start).flatMap(({ pid }) => pid ?? [])
+  const monitors = openMonitors(jobs, { dataDir, log, cwd })
+  const command = 'echo starting; sleep 1000'
+  const started = Array.from({ length: JOBS }, () =>
+    jobs.start({ sessionId: 'chat', name: 'Rest', process: { command }, cwd }),
+  )
+  const workers = started.flatMap(({ pid }) => pid ?? [])
   try {
+    for (const { jobId } of started) {
+      await monitors.start('chat', { source: { kind: 'command', id: jobId }, pattern: 'ready' })
+    }
     // A program that has just started is not at rest yet.
     await sleep(30_000)
     const before = readProcessorTime(workers)
     await sleep(REST_MS)
     return ((readProcessorTime(workers) - before) / REST_MS) * 1000
   } finally {
+    monitors.dispose()
     await jobs.cancelAll('chat')
     jobs.close()
   }
+}
+
+function openMonitors(
+  jobs: BackgroundJobService,
+  { cwd, ...base }: { dataDir: string; log: ServiceBase['log']; cwd: string },
+): MonitorService {
+  const sources = new MonitorSources({
+    getFolder: () => cwd,
+    getScope: () => ({ readRoots: [], writeRoots: [], rules: [] }),
+    readJobLog(jobId, sessionId, offset) {
+      const { logPath: path = '' } = jobs.getForSession(jobId, sessionId)
+      return { ...jobs.readLogForSession(jobId, sessionId, offset), isOver: false, path }
+    },
+  })
+  return new MonitorService({
+    ...base,
+    now: Date.now,
+    sources,
+    canWake: () => ({ action: 'allow' }),
+    wake() {},
+    redact: (text) => text,
+    emit() {},
+  })
 }
 
 /** Of this process and the workers, in milliseconds. */

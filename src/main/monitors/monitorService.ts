@@ -118,7 +118,9 @@ export class MonitorService {
   /** A job has ended, so that its output is complete. */
   lookAtJob(jobId: string): void {
     for (const { monitorId, source } of this.#monitors.values()) {
-      if (source.kind === 'command' && source.id === jobId) this.#watches.get(monitorId)?.lookNow()
+      if (source.kind !== 'command' || source.id !== jobId) continue
+      this.#needs.sources.release(monitorId)
+      this.#watches.get(monitorId)?.lookNow()
     }
   }
 

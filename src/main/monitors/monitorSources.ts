@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { constants, type Stats } from 'node:fs'
+import { constants, type Stats, statSync } from 'node:fs'
 import { open, stat } from 'node:fs/promises'
 import { relative, resolve } from 'node:path'
 import { createReadFilter, type PathScope, resolveRealPath } from '@loomdesk/engine-core'
@@ -30,7 +30,7 @@ interface Needs {
   getFolder(sessionId: string): string
   /** What the session's agents may read at this moment. */
   getScope(sessionId: string): PathScope
-  readJobLog(jobId: string, sessionId: string, offset: number): BackgroundJobLog & { isOver: boolean }
+  readJobLog(jobId: string, sessionId: string, offset: number): BackgroundJobLog & { isOver: boolean; path: string }
 }
 
 /** Reads on in what monitors watch. */
@@ -39,6 +39,7 @@ export class MonitorSources {
   readonly #websockets = new MonitorWebsocketReader()
   /** Files at rest are read once. */
   readonly #files = new Map<string, { state: string; reading: Reading }>()
+  readonly #jobLogs = new Map<string, { path: string; state?: string; reading: Reading }>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -53,14 +54,26 @@ export class MonitorSources {
       const text = await requestText(new URL(source.url), signal)
       return readOn(text, monitor, `Polled source became shorter. Restart preserves its cursor; ${READ_AGAIN}`)
     }
-    const { text, nextOffset, isOver } = this.#needs.readJobLog(source.id, monitor.sessionId, monitor.cursor)
-    return { text, cursor: nextOffset, isOver }
+    return this.#readJobLog(monitor, source.id)
   }
 
-  /** Forgets a monitor that reads no more. */
+  /** Forgets what is open or known of a monitor's source. */
   release(monitorId: string): void {
     this.#files.delete(monitorId)
+    this.#jobLogs.delete(monitorId)
     this.#websockets.release(monitorId)
+  }
+
+  /** Most jobs say nothing most of the time, and their file tells that the fastest. */
+  #readJobLog({ monitorId, sessionId, cursor }: ReadMonitor, jobId: string): Reading {
+    const known = this.#jobLogs.get(monitorId)
+    const stats = known && statSync(known.path, { throwIfNoEntry: false })
+    const state = stats && describeState(stats, cursor)
+    if (state !== undefined && state === known?.state) return known.reading
+    const { text, nextOffset, isOver, path } = this.#needs.readJobLog(jobId, sessionId, cursor)
+    const reading = { text, cursor: nextOffset, isOver }
+    this.#jobLogs.set(monitorId, { path, state, reading })
+    return reading
   }
 
   async #readFile(monitor: ReadMonitor, path: string, signal: AbortSignal): Promise<Reading> {

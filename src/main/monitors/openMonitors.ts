@@ -23,8 +23,9 @@ export function openMonitors({ sessions, approvals, jobs, ...base }: Needs) {
     getFolder,
     getScope: (sessionId) => approvals.buildSessionScope(sessionId),
     readJobLog(jobId, sessionId, offset) {
-      const isOver = !isJobActive(jobs.service.getForSession(jobId, sessionId))
-      return { ...jobs.service.readLogForSession(jobId, sessionId, offset), isOver }
+      const job = jobs.service.getForSession(jobId, sessionId)
+      const log = jobs.service.readLogForSession(jobId, sessionId, offset)
+      return { ...log, isOver: !isJobActive(job), path: job.logPath ?? '' }
     },
   })
   const monitors = new MonitorService({
