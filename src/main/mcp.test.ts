@@ -3,12 +3,19 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { ChannelAnswer, ChannelArguments, ChannelName, SessionMode } from '@loomdesk/ipc'
 import { expect, onTestFinished, test } from 'vitest'
+import { startMcpHttpServer } from '../../test/support/mcpHttpServer.ts'
 import { startModelServer } from '../../test/support/modelServer/index.ts'
 import { openTestBase } from '../../test/support/serviceBase.ts'
 import { LOCAL_DEVICE_ID } from './ipc/index.ts'
+import { provisionFileKey } from './secrets/index.ts'
 import { openServices } from './services.ts'
 
 const program = fileURLToPath(import.meta.resolve('../../test/support/mcpServer.ts'))
+
+/** The person's browser. */
+async function openExternal(url: string): Promise<void> {
+  await fetch(url)
+}
 
 /** The whole application without its window, with a pretend model and pretend servers. */
 async function openWorld() {
@@ -21,8 +28,9 @@ async function openWorld() {
   const settingsFile = join(base.dataDir, 'settings', 'tarvo_mcp_settings.json')
   mkdirSync(dirname(settingsFile))
   const log = join(base.root, 'calls')
+  provisionFileKey(base.dataDir)
 
-  const open = () => openServices({ base, version: '0', systemLocale: 'en-US', openExternal: async () => {} })
+  const open = () => openServices({ base, version: '0', systemLocale: 'en-US', openExternal })
   let services = await open()
   const close = async () => {
     for (const { dispose } of services.disposers) await dispose()
@@ -117,4 +125,32 @@ test('an agent learns what has failed, sees pictures, and reads a long answer in
   expect(told).toContain('Access denied')
   expect(told).toContain('data:image/png;base64,')
   expect(told).toContain('[UNTRUSTED MCP OUTPUT] 000400000 000400001 ')
+})
+
+test('a sign-in lasts, and no other server of the same name ever gets it', async () => {
+  const world = await openWorld()
+  const [first, second] = [await startMcpHttpServer(), await startMcpHttpServer()]
+  const save = async (...urls: string[]) => {
+    const readNames = (await world.invoke('mcp:list')).map(({ name }) => name)
+    const servers = urls.map((url) => ({ name: 'tracker', transport: 'http' as const, url }))
+    await world.invoke('mcp:save', { servers, readNames })
+  }
+  const readStatus = async () => (await world.invoke('mcp:oauthStatus'))[0]
+  await save(first.url)
+  expect(await readStatus()).toMatchObject({ oauthConfigured: false, problem: { kind: 'sign-in' } })
+  const signIn = { serverName: 'tracker' }
+  await expect(world.invoke('mcp:oauthAuthorize', signIn)).resolves.toMatchObject({ authorized: true })
+  expect(await readStatus()).toMatchObject({ oauthConfigured: true })
+  expect(readFileSync(await world.invoke('mcp:settingsFile'), 'utf8')).not.toMatch(/the-token|client-secret/)
+
+  await world.restart()
+  world.model.play([load('tracker__echo'), { call: 'tracker__echo', input: { text: 'Still here' } }, 'One.'])
+  await world.ask(await world.create(), 'Echo')
+  expect(world.readLast()).toContain('Still here')
+
+  await expect(save(second.url)).rejects.toThrow('Credentials cannot be moved')
+  await save()
+  await save(second.url)
+  expect(await readStatus()).toMatchObject({ oauthConfigured: false, problem: { kind: 'sign-in' } })
+  expect(new Set(second.authorizations)).toEqual(new Set([undefined]))
 })

@@ -90,7 +90,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     listSecrets: () => providers.store.listApiKeys(),
     getSessions: () => sessions.manager,
   })
-  const mcp = openMcp({ ...base, artifactStore: attachments.artifactStore })
+  const mcp = openMcp({ ...base, artifactStore: attachments.artifactStore, secrets, openExternal })
   const approvals = openApprovals({
     ...base,
     appDataDir,

@@ -38,15 +38,23 @@ export type {
   TurnNotes,
 } from './host/index.ts'
 export {
-  createMcpClient,
+  authorizeMcpServerOAuth,
+  createMcpClientFactory,
   createMcpOutputReadTool,
   createMcpResourceTools,
   createMcpTools,
+  findMcpProgram,
   isMcpServerAllowed,
+  listMcpServerOAuthStatuses,
   McpManager,
+  parseMcpSettings,
   resolveMcpServerRegistrations,
+  revokeMcpServerOAuth,
+  SignInMissingError,
+  toMcpSecretKey,
+  updateMcpSettingsFile,
 } from './mcp/index.ts'
-export type { McpServerRegistration } from './mcp/index.ts'
+export type { McpClientFactory, McpServerRegistration, McpSettings } from './mcp/index.ts'
 export { findRipgrep } from './ripgrep/index.ts'
 export { executableCandidates, getUserEnvironment, prepareProcessLaunch } from './sandbox/index.ts'
 export type { SandboxMode } from './sandbox/index.ts'

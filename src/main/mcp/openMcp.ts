@@ -1,13 +1,63 @@
-import { createMcpClient, type ToolArtifactStore } from '@loomdesk/engine-core'
+import {
+  authorizeMcpServerOAuth,
+  createMcpClientFactory,
+  listMcpServerOAuthStatuses,
+  resolveMcpServerRegistrations,
+  revokeMcpServerOAuth,
+  toMcpSecretKey,
+  type ToolArtifactStore,
+} from '@loomdesk/engine-core'
+import { mcpChannels } from '@loomdesk/ipc/areas/mcp'
+import { serve } from '../ipc/index.ts'
+import type { SecretStore } from '../secrets/index.ts'
 import type { ServiceBase } from '../service/index.ts'
+import { resolveMcpSettingsPath } from './mcpSettingsPath.ts'
+import { listMcpServers, saveMcpServers } from './savedServers.ts'
+import { ServerProblems } from './serverProblems.ts'
 import { SessionServers } from './sessionServers.ts'
 
 interface Needs extends ServiceBase {
   artifactStore: ToolArtifactStore
+  secrets: SecretStore
+  openExternal(url: string): Promise<void>
 }
 
 /** Opens the MCP servers whose tools agents may use. */
-export function openMcp(needs: Needs) {
-  const sessions = new SessionServers({ ...needs, createClient: createMcpClient })
-  return { sessionModule: sessions.sessionModule }
+export function openMcp({ secrets: secretStore, openExternal: openUrl, ...needs }: Needs) {
+  const getPath = () => resolveMcpSettingsPath(needs)
+  const getPlace = () => ({ settingsPath: getPath(), secretStore })
+  const createClient = createMcpClientFactory(getPlace)
+  const problems = new ServerProblems(createClient)
+  const sessions = new SessionServers({
+    ...needs,
+    createClient,
+    onConnect: (server, error) => problems.follow(server, error),
+  })
+  const channels = serve(mcpChannels, {
+    'mcp:list': () => listMcpServers(getPath()),
+    'mcp:settingsFile': getPath,
+    async 'mcp:save'(saving) {
+      const statuses = listMcpServerOAuthStatuses(getPlace())
+      const hasSignIn = (name: string) => statuses.some((one) => one.serverName === name && one.oauthConfigured)
+      const removed = await saveMcpServers(getPath(), { ...saving, hasSignIn })
+      for (const name of removed) await secretStore.delete(toMcpSecretKey(name))
+      await problems.checkNew(resolveMcpServerRegistrations(getPath()))
+    },
+    'mcp:oauthStatus'() {
+      const servers = new Map(resolveMcpServerRegistrations(getPath()).map((server) => [server.name, server]))
+      return listMcpServerOAuthStatuses(getPlace()).map((status) => {
+        const server = servers.get(status.serverName)
+        const isSignedOut = status.lastAuthenticatedAt !== undefined && !status.oauthConfigured
+        const problem = isSignedOut ? ({ kind: 'sign-in' } as const) : server && problems.find(server)
+        return { ...status, ...(problem && { problem }) }
+      })
+    },
+    async 'mcp:oauthAuthorize'({ serverName }) {
+      const outcome = await authorizeMcpServerOAuth({ ...getPlace(), clientName: 'loomdesk', openUrl }, serverName)
+      if (outcome.authorized) problems.forget(serverName)
+      return outcome
+    },
+    'mcp:oauthRevoke': ({ serverName }) => revokeMcpServerOAuth(getPlace(), serverName),
+  })
+  return { channels, sessionModule: sessions.sessionModule }
 }

@@ -14,9 +14,10 @@ import type { ServiceBase } from '../service/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
 import { resolveMcpSettingsPath } from './mcpSettingsPath.ts'
 
-interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'log'> {
+type ManagerNeeds = ConstructorParameters<typeof McpManager>[0]
+
+interface Needs extends ManagerNeeds, Pick<ServiceBase, 'config' | 'dataDir' | 'log'> {
   artifactStore: ToolArtifactStore
-  createClient: ConstructorParameters<typeof McpManager>[0]['createClient']
 }
 
 interface SessionState {

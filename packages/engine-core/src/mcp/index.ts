@@ -1,7 +1,17 @@
-export { createMcpClient } from './mcpClient.ts'
+export { createMcpClientFactory } from './mcpClient.ts'
+export type { McpClientFactory } from './mcpClient.ts'
 export { McpManager } from './mcpManager.ts'
 export { createMcpOutputReadTool } from './mcpOutput.ts'
 export { createMcpTools } from './mcpTools.ts'
+export { authorizeMcpServerOAuth, listMcpServerOAuthStatuses, revokeMcpServerOAuth } from './oauth.ts'
+export { toMcpSecretKey } from './oauthSecrets.ts'
 export { createMcpResourceTools } from './resourceTools.ts'
-export { isMcpServerAllowed, resolveMcpServerRegistrations } from './settingsFile.ts'
-export type { McpServerRegistration } from './settingsFile.ts'
+export {
+  isMcpServerAllowed,
+  parseMcpSettings,
+  resolveMcpServerRegistrations,
+  updateMcpSettingsFile,
+} from './settingsFile.ts'
+export type { McpServerRegistration, McpSettings } from './settingsFile.ts'
+export { findMcpProgram } from './stdioTransport.ts'
+export { SignInMissingError } from './urlTransport.ts'

@@ -1,9 +1,12 @@
-import { isRecord } from '@loomdesk/engine-shared'
+import { formatRequestError, isRecord } from '@loomdesk/engine-shared'
 import type { Client, Transport } from '@modelcontextprotocol/client'
 import { z } from 'zod'
+import { McpOAuthProvider, type OAuthProviderOptions } from './oauthProvider.ts'
+import { readOAuthSecrets } from './oauthSecrets.ts'
 import type { McpServerRegistration } from './settingsFile.ts'
 import { OtherFramingError } from './stdioMessages.ts'
 import { type StdioServer, StdioTransport } from './stdioTransport.ts'
+import { createUrlTransport, isSignInMissing, SignInMissingError, type UrlServer } from './urlTransport.ts'
 
 /** `npx` installs a server before it answers for the first time. */
 export const MCP_CONNECT_TIMEOUT_MS = 60_000
@@ -54,9 +57,27 @@ export interface McpClient {
 
 export type McpClientFactory = (registration: McpServerRegistration) => McpClient
 
-export function createMcpClient({ name, transport }: McpServerRegistration): McpClient {
-  if (transport.type !== 'stdio') throw new Error(`Unsupported MCP transport for "${name}": ${transport.type}`)
-  return new ProtocolClient((signal) => connectStdio(name, transport, signal))
+/** `getPlace` says where sign-ins are kept. */
+export function createMcpClientFactory(
+  getPlace: () => Pick<OAuthProviderOptions, 'secretStore' | 'settingsPath'>,
+): McpClientFactory {
+  return ({ name, transport }) =>
+    new ProtocolClient((signal) =>
+      transport.type === 'stdio'
+        ? connectStdio(name, transport, signal)
+        : connectUrl(transport, { ...getPlace(), serverName: name, serverUrl: transport.url }, signal),
+    )
+}
+
+async function connectUrl(server: UrlServer, signIn: OAuthProviderOptions, signal: AbortSignal): Promise<Connection> {
+  const isSignedIn = readOAuthSecrets(signIn).tokens !== undefined
+  const transport = await createUrlTransport(server, isSignedIn ? new McpOAuthProvider(signIn) : undefined)
+  try {
+    return await connect(transport, signal)
+  } catch (error) {
+    if (isSignInMissing(error)) throw new SignInMissingError(signIn.serverName, error)
+    throw new Error(formatRequestError(error), { cause: error })
+  }
 }
 
 /** Tries the usual framing first. Silence means the other one, which few servers speak. */
@@ -151,6 +172,8 @@ class ProtocolClient implements McpClient {
     try {
       return await client.request({ method, params }, answerSchema, { signal, timeout: MCP_REQUEST_TIMEOUT_MS })
     } catch (error) {
+      // The server has started anew and knows this connection no longer. The next request opens another.
+      if (isRecord(error) && isRecord(error.data) && error.data.status === 404) await client.close()
       const hasEnded = hasCode(error, 'CONNECTION_CLOSED') || hasCode(error, 'NOT_CONNECTED')
       throw (hasEnded && transport.failure) || error
     }

@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import { findProgram } from './findProgram.ts'
-import { createMcpClient } from './mcpClient.ts'
+import { createMcpClientFactory } from './mcpClient.ts'
 import { McpManager } from './mcpManager.ts'
 import { readMcpOutput } from './mcpOutput.ts'
 import { createMcpTools } from './mcpTools.ts'
@@ -16,7 +16,8 @@ const program = fileURLToPath(import.meta.resolve('../../../../test/support/mcpS
 
 function openManager(quirk = '', metadata?: Record<string, unknown>) {
   const log = join(useFolder(), 'calls')
-  const manager = new McpManager({ createClient: createMcpClient })
+  const secretStore = { get: () => null, set: async () => {}, delete: async () => {} }
+  const manager = new McpManager({ createClient: createMcpClientFactory(() => ({ settingsPath: log, secretStore })) })
   onTestFinished(() => manager.dispose())
   const transport = { type: 'stdio' as const, command: process.execPath, args: [program, log, quirk] }
   manager.configure([{ name: 'files', transport, metadata }])

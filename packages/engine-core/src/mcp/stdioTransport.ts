@@ -101,13 +101,21 @@ export class StdioTransport implements Transport {
   }
 }
 
-function startServer({ command, args = [], cwd = homedir(), env }: StdioServer): ChildProcessWithoutNullStreams {
-  const environment = { ...getUserEnvironment(), ...env }
+/** Throws when there is no such program. */
+export function findMcpProgram({ command, ...server }: StdioServer): string {
+  return findProgram(command, resolvePlace(server))
+}
+
+/** A project's folder could bring other programs, and settings of `npx`. */
+function resolvePlace({ cwd = homedir(), env }: Pick<StdioServer, 'cwd' | 'env'>) {
+  return { cwd, env: { ...getUserEnvironment(), ...env } }
+}
+
+function startServer(server: StdioServer): ChildProcessWithoutNullStreams {
   const { executable, spawnOptions, ...launch } = prepareProcessLaunch({
-    executable: findProgram(command, { cwd, env: environment }),
-    args,
-    cwd,
-    env: environment,
+    ...resolvePlace(server),
+    executable: findMcpProgram(server),
+    args: server.args ?? [],
     isolation: { mode: 'off' },
   })
   // It knows how Windows starts scripts such as "npx.cmd".

@@ -16,6 +16,8 @@ interface OAuthCallback {
   code?: string
   state: string
   error?: string
+  /** Who has given the code, where the service says it. */
+  issuer?: string
 }
 
 interface LocalOAuthServer {
@@ -38,8 +40,13 @@ export async function startLocalOAuthServer(options: Options): Promise<LocalOAut
     response.writeHead(isExpected ? 200 : 404, { 'content-type': 'text/plain; charset=utf-8', connection: 'close' })
     response.end(isExpected ? 'You can close this page and go back to the application.' : 'Not found')
     if (!isExpected) return
-    const [code, error] = [searchParams.get('code'), searchParams.get('error')]
-    callback.resolve({ state: expectedState, ...(code && { code }), ...(error && { error }) })
+    const [code, error, issuer] = ['code', 'error', 'iss'].map((name) => searchParams.get(name))
+    callback.resolve({
+      state: expectedState,
+      ...(code && { code }),
+      ...(error && { error }),
+      ...(issuer && { issuer }),
+    })
   })
   const timer = setTimeout(() => callback.resolve(null), timeoutMs)
 

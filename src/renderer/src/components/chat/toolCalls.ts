@@ -9,7 +9,7 @@ import type {
   ToolState,
   WebSearchResult,
 } from './chatEvent.ts'
-import { getToolPresenter, normalizeToolStatus, readableToolName } from './toolPresenter.ts'
+import { getToolPresenter, normalizeToolStatus, readableToolSource } from './toolPresenter.ts'
 import {
   formatToolOperationResults,
   getToolCompletionState,
@@ -86,15 +86,15 @@ export function toolLabel(name: string, given: unknown): string {
   if (Array.isArray(input.commands) && input.commands.length > 0) return input.commands.map(formatCommand).join(' ; ')
 
   const path = [input.path, input.file, input.file_path, input.filePath].find((value) => typeof value === 'string')
-  if (path !== undefined) return `${readableToolName(name)}: ${path}`
+  if (path !== undefined) return `${readableToolSource(name)}: ${path}`
   const files: unknown[] = Array.isArray(input.files) ? input.files : []
   const paths = files.flatMap((file) => (isRecord(file) && typeof file.path === 'string' ? [file.path] : []))
-  if (paths.length > 0) return `${readableToolName(name)}: ${paths.join(', ')}`
+  if (paths.length > 0) return `${readableToolSource(name)}: ${paths.join(', ')}`
 
   const value = Object.values(input)
     .flat()
     .find((member) => typeof member === 'string')
-  return value === undefined ? readableToolName(name) : `${readableToolName(name)}: ${value}`
+  return value === undefined ? readableToolSource(name) : `${readableToolSource(name)}: ${value}`
 }
 
 function formatCommand(command: unknown): string {

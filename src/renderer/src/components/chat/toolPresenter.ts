@@ -60,6 +60,13 @@ export function readableToolName(toolName: string): string {
   return (toolName.split('__').at(-1) || toolName).replaceAll('_', ' ')
 }
 
+/** The same with the MCP server that brings the tool, if one does. */
+export function readableToolSource(toolName: string): string {
+  const [server, ...rest] = toolName.replace(/^mcp__/, '').split('__')
+  const tool = readableToolName(toolName)
+  return rest.length > 0 && server !== 'loomdesk' ? `${server} · ${tool}` : tool
+}
+
 /** Names the running call. The detail is what the tool works on, where that is known. */
 export function describeProviderTool(toolName: string, detail?: string): ToolAction {
   const name = toolName.split('__').at(-1) || toolName

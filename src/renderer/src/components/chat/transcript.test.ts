@@ -183,6 +183,7 @@ describe('a tool call', () => {
       'ls -la docs ; git commit -m "a b" ""',
     ],
     ['write', { path: 'a.md', text: 'x' }, 'write: a.md'],
+    ['files__read_text_file', { path: '/a.txt' }, 'files · read text file: /a.txt'],
     ['recall', { limit: 3, topic: 'tests' }, 'recall: tests'],
     ['search_codebase', { queries: ['discount', 'total'] }, 'search codebase: discount'],
     ['wait', { ms: 3 }, 'wait'],

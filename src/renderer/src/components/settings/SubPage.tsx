@@ -8,12 +8,14 @@ interface SubPageProps {
   title: string
   hint?: string
   onBack?(): void
+  /** Where that leads: to the providers when absent. */
+  back?: string
   action?: ReactNode
   children: ReactNode
 }
 
-/** A page within the providers, with the way back to them. */
-export function SubPage({ title, hint, onBack, action, children }: SubPageProps) {
+/** A page within a section, with the way back. */
+export function SubPage({ title, hint, onBack, back, action, children }: SubPageProps) {
   const { t } = useTranslation()
   const view = useFocusOnShow()
   return (
@@ -21,7 +23,7 @@ export function SubPage({ title, hint, onBack, action, children }: SubPageProps)
       {onBack && (
         <Button variant="ghost" className="-ml-2 self-start px-2" onClick={onBack}>
           <Icon icon={ArrowLeft} />
-          {t('settings.providers')}
+          {back ?? t('settings.providers')}
         </Button>
       )}
       <header className="flex items-center justify-between gap-4">

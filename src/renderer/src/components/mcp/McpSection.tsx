@@ -1,0 +1,56 @@
+import type { McpServerEntry } from '@loomdesk/ipc/areas/mcp'
+import { useTranslation } from '../../i18n/index.ts'
+import { Store, useStore } from '../../store/index.ts'
+import { Button, InlineError, Skeleton } from '../ui/index.ts'
+import { type McpFields, readFields } from './mcpFields.ts'
+import { McpServerList } from './McpServerList.tsx'
+import { McpServerPage } from './McpServerPage.tsx'
+import { mcpServers, saveServers } from './mcpServers.ts'
+
+/** The server that is open, if one is. It outlives the section, so nobody loses what they have typed. */
+const draft = new Store<{ name?: string; fields: McpFields } | undefined>(undefined)
+
+/** Where people add the servers whose tools agents may use. */
+export function McpSection() {
+  const { t } = useTranslation()
+  const { value, error } = useStore(mcpServers)
+  const opened = useStore(draft)
+  if (error !== null) {
+    const retry = (
+      <Button variant="secondary" size="sm" onClick={() => void mcpServers.reload()}>
+        {t('common.retry')}
+      </Button>
+    )
+    return <InlineError action={retry}>{error}</InlineError>
+  }
+  if (!value) return <Skeleton className="h-40" />
+  const { servers } = value
+  if (!opened) {
+    return (
+      <McpServerList
+        {...value}
+        onChange={mcpServers.reload}
+        onOpen={(server) => draft.set({ name: server?.name, fields: readFields(server) })}
+      />
+    )
+  }
+  const server = servers.find(({ name }) => name === opened.name)
+  const store = async (changed: McpServerEntry[]) => {
+    await saveServers(servers, changed)
+    draft.set(undefined)
+  }
+  const others = servers.filter((other) => other !== server)
+  return (
+    <McpServerPage
+      server={server}
+      fields={opened.fields}
+      otherNames={others.map(({ name }) => name)}
+      onChange={(fields) => draft.set({ ...opened, fields })}
+      onSave={(entry) =>
+        store(server ? servers.map((other) => (other === server ? entry : other)) : [...servers, entry])
+      }
+      onRemove={() => store(others)}
+      onBack={() => draft.set(undefined)}
+    />
+  )
+}

@@ -1,0 +1,105 @@
+import type { McpServerEntry, McpServerStatus } from '@loomdesk/ipc/areas/mcp'
+import { ChevronRight, Plus } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke, translateRefusal } from '../../ipc/index.ts'
+import { SectionCard } from '../settings/SectionCard.tsx'
+import { Button, Icon, tellFailure } from '../ui/index.ts'
+
+interface McpServerListProps {
+  servers: readonly McpServerEntry[]
+  statuses: readonly McpServerStatus[]
+  file?: string
+  onChange(): Promise<void>
+  /** Without a server, for a new one. */
+  onOpen(server?: McpServerEntry): void
+}
+
+export function McpServerList({ servers, statuses, file, onChange, onOpen }: McpServerListProps) {
+  const { t } = useTranslation()
+  const [note, setNote] = useState<string>()
+  const revoke = async (serverName: string) => {
+    await invoke('mcp:oauthRevoke', { serverName })
+    await onChange()
+    setNote(t('mcp.revoked'))
+  }
+  const signIn = async (serverName: string) => {
+    setNote(t('mcp.signingIn'))
+    const { authorized, message } = await invoke('mcp:oauthAuthorize', { serverName })
+    setNote(authorized ? undefined : (translateRefusal(message)?.message ?? message))
+    await onChange()
+  }
+  return (
+    <>
+      <SectionCard title={t('mcp.title')}>
+        {servers.length === 0 && <p className="text-muted">{t('mcp.none')}</p>}
+        {servers.map((server) => (
+          <ServerRow
+            key={server.name}
+            server={server}
+            status={statuses.find(({ serverName }) => serverName === server.name)}
+            onOpen={() => onOpen(server)}
+            onSignIn={() => tellFailure(signIn(server.name), t('mcp.notSignedIn'))}
+            onRevoke={() => tellFailure(revoke(server.name), t('mcp.notRevoked'))}
+          />
+        ))}
+      </SectionCard>
+      <div className="flex flex-wrap items-center gap-3">
+        <Button onClick={() => onOpen()}>
+          <Icon icon={Plus} />
+          {t('mcp.add')}
+        </Button>
+        {note !== undefined && <output>{note}</output>}
+      </div>
+      {file !== undefined && <p className="text-secondary break-words text-muted">{t('mcp.file', { file })}</p>}
+    </>
+  )
+}
+
+interface ServerRowProps {
+  server: McpServerEntry
+  status?: McpServerStatus
+  onOpen(): void
+  onSignIn(): void
+  onRevoke(): void
+}
+
+function ServerRow({ server, status, onOpen, onSignIn, onRevoke }: ServerRowProps) {
+  const { t } = useTranslation()
+  const { name, disabled } = server
+  const problem = disabled ? undefined : status?.problem
+  return (
+    <div>
+      <div className="relative -m-2 flex items-center gap-2 rounded-control pr-2 transition-colors hover:bg-fg/4">
+        {/* Its area is the whole row, below the other buttons. */}
+        <button
+          type="button"
+          onClick={onOpen}
+          className="focus-ring min-w-0 flex-1 rounded-control p-2 text-left after:absolute after:inset-0"
+        >
+          <span className="block truncate font-medium">{name}</span>
+          <span className="block truncate text-secondary text-muted">
+            {server.transport === 'stdio' ? [server.command, ...server.args].join(' ') : server.url}
+          </span>
+          {problem && (
+            <span className="line-clamp-3 text-secondary text-warning">
+              {t(`mcp.problem.${problem.kind}`, problem)}
+            </span>
+          )}
+        </button>
+        {disabled && <span className="text-muted">{t('mcp.off')}</span>}
+        {problem?.kind === 'sign-in' && (
+          <Button size="sm" className="relative" onClick={onSignIn}>
+            {t('mcp.signIn')}
+          </Button>
+        )}
+        {status?.oauthConfigured && (
+          <Button variant="secondary" size="sm" className="relative" onClick={onRevoke}>
+            {t('mcp.revoke')}
+          </Button>
+        )}
+        <Icon icon={ChevronRight} className="text-subtle" />
+      </div>
+    </div>
+  )
+}

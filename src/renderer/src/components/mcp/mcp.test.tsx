@@ -1,0 +1,106 @@
+import type { McpServerEntry, McpServerStatus } from '@loomdesk/ipc/areas/mcp'
+import { render, screen } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { beforeEach, expect, test } from 'vitest'
+import { bridge } from '../../../../../test/support/bridge.ts'
+import { AppStoreProvider } from '../sessions/index.ts'
+import { SettingsPage } from '../settings/SettingsPage.tsx'
+import './mcp.contribution.ts'
+
+let servers: McpServerEntry[]
+let statuses: McpServerStatus[]
+let readNames: string[] | undefined
+let isBroken: boolean
+
+beforeEach(() => {
+  const tracker = { serverName: 'tracker', oauthSupported: true, oauthConfigured: true }
+  servers = [
+    { name: 'files', transport: 'stdio', command: 'uvx', args: ['files', '--root', '/my work'] },
+    { name: 'tracker', transport: 'http', url: 'https://tracker.example/mcp' },
+  ]
+  statuses = [
+    {
+      serverName: 'files',
+      oauthSupported: false,
+      oauthConfigured: false,
+      problem: { kind: 'not-found', program: 'uvx' },
+    },
+    tracker,
+  ]
+  isBroken = false
+  bridge.answer({
+    'mcp:settingsFile': '/data/servers.json',
+    'mcp:list': () => {
+      if (isBroken) throw new Error('Invalid MCP settings at "/data/servers.json": mcpServers.a.transport: missing')
+      return servers
+    },
+    'mcp:oauthStatus': () => statuses,
+    'mcp:oauthRevoke': () => void (statuses = [{ ...tracker, oauthConfigured: false }]),
+    'mcp:save': (saving) => {
+      servers = saving.servers
+      readNames = saving.readNames
+    },
+  })
+})
+
+async function show() {
+  const { unmount } = render(
+    <AppStoreProvider>
+      <SettingsPage section="mcp" />
+    </AppStoreProvider>,
+  )
+  return { user: userEvent.setup(), unmount }
+}
+
+const button = (name: RegExp | string) => screen.findByRole('button', { name })
+
+test('the list says what is missing, and a revoked sign-in is gone', async () => {
+  const { user } = await show()
+  await button(/^files.*Not found: uvx$/)
+  await user.click(await button('Revoke'))
+  await screen.findByText('MCP authorization revoked')
+  expect(screen.queryByRole('button', { name: 'Revoke' })).toBeNull()
+})
+
+test('arguments are edited one by one, what was typed survives a look elsewhere, and leaving asks', async () => {
+  const { user, unmount } = await show()
+  await user.click(await button(/^files/))
+  await user.click(await button('Remove argument 2'))
+  await user.click(await button('Add an argument'))
+  await user.type(screen.getByRole('textbox', { name: 'Argument 3' }), 'a  b')
+  unmount()
+  await show()
+  await screen.findByText('Not saved yet')
+  await user.click(await button('MCP servers'))
+  await user.click(await button('Cancel'))
+  await user.click(await button('Save'))
+  await button(/^files/)
+  expect(servers[0]).toMatchObject({ name: 'files', args: ['files', '/my work', 'a  b'] })
+  expect(readNames).toEqual(['files', 'tracker'])
+})
+
+test('a new server needs a name of its own and a whole address', async () => {
+  const { user } = await show()
+  await user.click(await button('Add a server'))
+  await user.click(screen.getByRole('radio', { name: 'Address' }))
+  await user.type(screen.getByRole('textbox', { name: 'Name' }), 'tracker')
+  await user.type(screen.getByRole('textbox', { name: 'Address' }), 'shop.example')
+  await user.click(await button('Save'))
+  await screen.findByText('There already is a server called “tracker”.')
+  await user.type(screen.getByRole('textbox', { name: 'Name' }), '2')
+  await screen.findByText(/Enter the whole address/)
+  await user.clear(screen.getByRole('textbox', { name: 'Address' }))
+  await user.type(screen.getByRole('textbox', { name: 'Address' }), 'https://shop.example/mcp')
+  await user.click(await button('Save'))
+  await button(/^tracker2/)
+  expect(servers[2]).toEqual({ name: 'tracker2', transport: 'http', url: 'https://shop.example/mcp', disabled: false })
+})
+
+test('a broken file is named, and read again once it is mended', async () => {
+  isBroken = true
+  const { user } = await show()
+  await screen.findByText(/mcpServers\.a\.transport: missing/)
+  isBroken = false
+  await user.click(await button('Try again'))
+  expect(await button(/^files/)).toBeTruthy()
+})
