@@ -40,7 +40,7 @@ export function buildMemoryHandlers({ folders, editor, proposals, notes, session
     }),
     ...serve(projectMemoryChannels, {
       'projectMemory:list': ({ sessionId }) => notes.list(getSession(sessionId)),
-      'projectMemory:create': ({ sessionId, ...content }) => notes.store.create(keyOf(sessionId), content, sessionId),
+      'projectMemory:create': ({ sessionId, ...content }) => notes.create(getSession(sessionId), content),
       'projectMemory:update': ({ sessionId, id, ...content }) => notes.store.update(keyOf(sessionId), id, content),
       'projectMemory:delete': ({ sessionId, id }) => notes.store.delete(keyOf(sessionId), [id]),
       async 'projectMemory:clear'({ sessionId }) {

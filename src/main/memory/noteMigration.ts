@@ -52,8 +52,14 @@ export async function migrateProjectMemoryEntries({ memoryDir, projectKey, notes
     // oxlint-disable-next-line no-await-in-loop
     if (isNew) await appendMemoryIndexEntry(memoryDir, { title: hook, fileName, hook: kind })
   }
-  await withFileLock(marker, () => writeFileAtomic(marker, `${new Date(now).toISOString()}\n`))
+  await markAsMigrated(memoryDir, projectKey, now)
   return counts
+}
+
+/** Notes that are younger than the given time stay notes. */
+export async function markAsMigrated(memoryDir: string, projectKey: string, until: number): Promise<void> {
+  const marker = locateMarker(await ensureMemoryDir(memoryDir), projectKey)
+  await withFileLock(marker, () => writeFileAtomic(marker, `${new Date(until).toISOString()}\n`))
 }
 
 /** Until when notes have become files of the memory. Nothing before the first has. */

@@ -7,6 +7,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { openMemory } from './openMemory.ts'
+import { ProjectMemoryStore } from './projectMemoryStore.ts'
 
 const sessionId = 's1'
 const DAY_MS = 24 * 60 * 60_000
@@ -137,10 +138,11 @@ test('a memory that is turned off shows nothing and tells agents nothing', async
 })
 
 test('older notes become files of the memory once, and are no notes any more', async () => {
-  const { invoke, memory, directory } = open()
-  const create = (text: string) => invoke('projectMemory:create', { sessionId, kind: 'decision', text })
-  await create('¿Qué API?\nThe small one.')
-  await create('Ship on Friday.')
+  const { invoke, memory, directory, root, ...base } = open()
+  const older = new ProjectMemoryStore(base)
+  for (const text of ['¿Qué API?\nThe small one.', 'Ship on Friday.']) {
+    await older.create(join(root, 'shop'), { kind: 'decision', text })
+  }
   mkdirSync(directory, { recursive: true })
   writeFileSync(join(directory, 'ship-on-friday-1.md'), 'Mine.')
   await memory.start()
@@ -153,10 +155,17 @@ test('older notes become files of the memory once, and are no notes any more', a
 
   await invoke('memory:delete', { sessionId, fileName: 'que-api-the-small-one-0.md' })
   await new Promise((resolve) => setTimeout(resolve, 2))
-  await create('Later.')
+  await invoke('projectMemory:create', { sessionId, kind: 'decision', text: 'Later.' })
   await memory.start()
   expect(existsSync(join(directory, 'que-api-the-small-one-0.md'))).toBe(false)
   expect(await invoke('projectMemory:list', { sessionId })).toMatchObject([{ text: 'Later.' }])
+})
+
+test('what a person notes stays a note, also after a restart', async () => {
+  const { invoke, memory } = open()
+  await invoke('projectMemory:create', { sessionId, kind: 'fact', text: 'We use tabs.' })
+  await memory.start()
+  expect(await invoke('projectMemory:list', { sessionId })).toMatchObject([{ text: 'We use tabs.' }])
 })
 
 test('a message brings the memories that a model picks for it, or goes without them when that takes too long', async () => {

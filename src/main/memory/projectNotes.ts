@@ -1,8 +1,8 @@
 import { formatError } from '@loomdesk/engine-shared'
-import type { ProjectMemoryEntry } from '@loomdesk/ipc/areas/memory'
+import type { MemoryEntryKind, ProjectMemoryEntry } from '@loomdesk/ipc/areas/memory'
 import type { ServiceBase } from '../service/index.ts'
 import type { MemoryFolders } from './memoryFolders.ts'
-import { migrateProjectMemoryEntries, readMigrationTime } from './noteMigration.ts'
+import { markAsMigrated, migrateProjectMemoryEntries, readMigrationTime } from './noteMigration.ts'
 import { ProjectMemoryStore } from './projectMemoryStore.ts'
 
 /** In characters, of what a model is sent. */
@@ -45,6 +45,14 @@ export class ProjectNotes {
     return notes
       .filter(({ createdAt }) => migratedAt === undefined || createdAt > migratedAt)
       .map(({ id, kind, text, createdAt, updatedAt }) => ({ id, kind, text, createdAt, updatedAt }))
+  }
+
+  async create(session: ProjectSession, content: { kind: MemoryEntryKind; text: string }): Promise<ProjectMemoryEntry> {
+    const projectKey = toProjectKey(session)
+    const memoryDir = this.#needs.folders.resolveSessionMemoryDir(session.projectPath)
+    // Nothing here is of an older version, so nothing becomes a file at the next start.
+    if (memoryDir && this.store.list(projectKey).length === 0) await markAsMigrated(memoryDir, projectKey, 0)
+    return this.store.create(projectKey, content, session.id)
   }
 
   /** The text that agents get. Of more notes than fit, the newest count. */
