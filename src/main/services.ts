@@ -96,6 +96,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     appDataDir,
     memory: memory.folders,
     getMcpSettingsPath: () => resolveMcpSettingsPath(base),
+    listSkillFolders: instructions.listOwnSkillFolders,
     sessions: {
       getSession: (sessionId) => sessions.manager.store.rawRecord(sessionId),
       setPendingApproval: (sessionId, pending) => sessions.manager.changes.setPendingApproval(sessionId, pending),

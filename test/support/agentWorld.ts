@@ -32,8 +32,10 @@ export async function openAgentWorld(settings: object = {}) {
 
   function open() {
     const providers = openProviders({ ...base, secrets: createMemorySecretStore() })
+    const instructions = openInstructions({ ...base, resolveFolder: (id) => sessions.manager.resolveFolder(id) })
     const approvals = openApprovals({
       ...base,
+      listSkillFolders: instructions.listOwnSkillFolders,
       sessions: {
         getSession: (id) => sessions.manager.store.rawRecord(id),
         setPendingApproval: (id, pending) => sessions.manager.changes.setPendingApproval(id, pending),
@@ -49,7 +51,6 @@ export async function openAgentWorld(settings: object = {}) {
       resolveRemoteHost: (host, remoteCwd) => ({ host, remoteCwd }),
     })
     const monitors = openMonitors({ ...base, sessions: sessions.manager, approvals: approvals.gate, jobs })
-    const instructions = openInstructions({ ...base, resolveFolder: (id) => sessions.manager.resolveFolder(id) })
     const services = [approvals, instructions, jobs, monitors]
     sessions.startEngine(services.map(({ sessionModule }) => sessionModule))
     void jobs.start()

@@ -26,6 +26,8 @@ export interface MemoryFolders {
 
 interface Needs extends Pick<ServiceBase, 'config' | 'now'> {
   memory?: MemoryFolders | undefined
+  /** The folders of the person's own skills, which name files beside them. */
+  listSkillFolders?: () => readonly string[]
 }
 
 /** Says what agents may touch, from the current settings and files: a change counts at the very next call. */
@@ -87,18 +89,20 @@ export class AccessScopes {
   /** What the settings show of a session. */
   scopeSnapshotFor(sessionId: string, folders: SessionFolders): ScopeSnapshot {
     const { scope, errors, projectRules } = this.#resolve(folders, this.#grants.get(sessionId))
-    const defaultMemoryDirs = this.#needs.memory?.listDefaultMemoryDirs(folders.projectPath)
+    const { memory, listSkillFolders } = this.#needs
+    const alwaysOpen = [...(memory?.listDefaultMemoryDirs(folders.projectPath) ?? []), ...(listSkillFolders?.() ?? [])]
     return {
-      ...toScopeSnapshot(scope, folders.workspaceRoot, errors, defaultMemoryDirs),
+      ...toScopeSnapshot(scope, folders.workspaceRoot, errors, alwaysOpen),
       ...(projectRules && { projectRules }),
     }
   }
 
   #resolve({ projectPath, workspaceRoot }: SessionFolders, grants?: readonly SessionGrant[]): ConfiguredScope {
-    const { config, memory } = this.#needs
+    const { config, memory, listSkillFolders } = this.#needs
     const { scope, errors, sha256 } = resolveSessionScope({
       projectPath: workspaceRoot,
       memoryDirs: memory?.listMemoryDirs(projectPath),
+      skillDirs: listSkillFolders?.(),
       quickScope: config.get(quickScopeName),
       userRules: config.get(pathRules),
       grants,

@@ -38,6 +38,8 @@ export interface ApprovalNeeds extends ServiceBase {
   memory?: MemoryFolders
   /** The servers that it lists run unasked, and it may hold their keys. */
   getMcpSettingsPath?: () => string
+  /** The folders of the person's own skills. */
+  listSkillFolders?: () => readonly string[]
 }
 
 /** Stands between agents and the person: decides about tool calls, asks the person, and hands the answers back. */
@@ -153,7 +155,7 @@ export class ApprovalGate {
   }
 
   #getPolicy(sessionId: string): Omit<ApprovalPolicy, 'isGranted'> {
-    const { config, memory } = this.#needs
+    const { config, memory, listSkillFolders } = this.#needs
     const session = this.#getSession(sessionId)
     const { mode, projectPath } = session
     return {
@@ -163,6 +165,7 @@ export class ApprovalGate {
         deny: config.get(deniedCommands),
       },
       memoryDirs: memory?.listMemoryDirs(projectPath) ?? [],
+      skillDirs: listSkillFolders?.() ?? [],
       buildScopes: () => {
         const scope = this.#scopes.buildSessionScope(sessionId, session)
         return [scope, this.#guard(session, scope)]

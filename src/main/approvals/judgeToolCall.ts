@@ -11,6 +11,7 @@ import {
   classifyToolPaths,
   isBlockedByPlan,
   isMemoryToolCall,
+  isSkillReading,
   isToolAutoApproved,
   type PathVerdict,
 } from './toolPolicy.ts'
@@ -21,6 +22,7 @@ export interface ApprovalPolicy {
   mode: SessionMode
   commandRules: CommandRules
   memoryDirs: readonly string[]
+  skillDirs: readonly string[]
   /** A call must stay within all of them. They cost the most to find out, so they are made when they are needed. */
   buildScopes: () => readonly PathScope[]
   /** Whether the person lets the tool, or this very command of it, run in the project. */
@@ -100,6 +102,7 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
     subjects.every(isStanding) ||
     isGranted ||
     isMemoryToolCall(facts, policy.memoryDirs) ||
+    isSkillReading(facts, policy.skillDirs) ||
     isToolAutoApproved(mode, facts)
   return isAllowed ? allow : ask()
 }

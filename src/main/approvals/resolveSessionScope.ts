@@ -14,6 +14,8 @@ export interface SessionGrant {
 interface ScopeInput {
   projectPath: string
   memoryDirs?: readonly string[] | undefined
+  /** What the person has written for agents. */
+  skillDirs?: readonly string[] | undefined
   quickScope?: string | undefined
   /** Texts of path rules. */
   userRules?: readonly string[]
@@ -31,6 +33,7 @@ interface ResolvedScope {
 export function resolveSessionScope({
   projectPath,
   memoryDirs = [],
+  skillDirs = [],
   quickScope: quickScopeName = 'normal',
   userRules = [],
   grants = [],
@@ -46,6 +49,7 @@ export function resolveSessionScope({
       readRoots: [
         ...preset.readRoots,
         ...memoryRoots,
+        ...skillDirs.map((path): ScopeRoot => ({ path, origin: 'system' })),
         ...[...project.read, ...project.write].map(toProjectRoot),
         ...grants.map(toGrantRoot),
       ],

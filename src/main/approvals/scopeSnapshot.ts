@@ -7,11 +7,11 @@ export function toScopeSnapshot(
   scope: PathScope,
   projectPath: string,
   errors: ScopeError[],
-  defaultMemoryDirs: readonly string[] = [],
+  alwaysOpen: readonly string[],
 ): ScopeSnapshot {
-  // The memories are always there, and what was opened to the session has a list of its own: neither tunes a preset.
+  // Memories and skills are always there, and what was opened to the session has a list of its own: neither tunes a preset.
   const isChosen = ({ path, origin }: ScopeRoot) =>
-    origin !== 'grant' && (origin !== 'system' || !defaultMemoryDirs.includes(path))
+    origin !== 'grant' && (origin !== 'system' || !alwaysOpen.includes(path))
   const quick = describeQuickScope(
     { ...scope, readRoots: scope.readRoots.filter(isChosen), writeRoots: scope.writeRoots.filter(isChosen) },
     projectPath,

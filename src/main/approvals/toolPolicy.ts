@@ -51,6 +51,11 @@ export function isMemoryToolCall(facts: ToolCallFacts, memoryDirs: readonly stri
   return targets.length > 0 && targets.every(({ path }) => isInMemory(path))
 }
 
+/** Whether a call only reads what the person keeps beside their skills, which name such files. */
+export function isSkillReading(facts: ToolCallFacts, skillDirs: readonly string[]): boolean {
+  return onlyDoes(facts, 'read') && isMemoryToolCall(facts, skillDirs)
+}
+
 export interface PathVerdict {
   /** "unscoped" leaves the call to the mode: it touches no paths, or the session has no scope. */
   verdict: AccessAction | 'unscoped'

@@ -15,6 +15,8 @@ export interface Place {
   project?: string
   /** The names of folders directly in it that hold something else. */
   except?: readonly string[]
+  /** Other programs read it as well. Beyond name, description and text, its files say what holds for them. */
+  isShared?: boolean
   /** What the file is called unless it says so itself. */
   name?: string
 }

@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs'
-import { basename, extname } from 'node:path'
+import { basename, dirname, extname } from 'node:path'
 import { formatError } from '@loomdesk/engine-shared'
 import type { InstructionProblem } from '@loomdesk/ipc/areas/instructions'
 import { ChangeCache } from './changeCache.ts'
-import type { FoundFile } from './findFiles.ts'
+import type { FoundFile, Place } from './findFiles.ts'
 
 /** What a file says, as far as it can be read. */
 export interface FileReading<Content> extends Pick<FoundFile, 'path' | 'place'> {
@@ -15,9 +15,9 @@ export interface FileReading<Content> extends Pick<FoundFile, 'path' | 'place'> 
 /** Reads files with one parser, and each again only after it has changed. */
 export class InstructionFiles<Content> {
   readonly #cache = new ChangeCache<Pick<FileReading<Content>, 'content' | 'problem'>>()
-  readonly #parse: (text: string, fallbackName: string) => Content
+  readonly #parse: (text: string, fallbackName: string, place: Place) => Content
 
-  constructor(parse: (text: string, fallbackName: string) => Content) {
+  constructor(parse: (text: string, fallbackName: string, place: Place) => Content) {
     this.#parse = parse
   }
 
@@ -26,12 +26,17 @@ export class InstructionFiles<Content> {
       if (stats.size > maxBytes) return { problem: { reason: 'large', detail: `${maxBytes / 1024} KB` } }
       try {
         const text = readFileSync(realPath, 'utf8')
-        const name = place.name ?? basename(path, extname(path))
-        return text.trim() === '' ? {} : { content: this.#parse(text, name) }
+        return text.trim() === '' ? {} : { content: this.#parse(text, nameFile(path, place), place) }
       } catch (error) {
         return { content: previous?.content, problem: { reason: 'unreadable', detail: formatError(error) } }
       }
     })
     return { path, place, ...reading }
   }
+}
+
+/** What a file is called that has no name of its own. */
+function nameFile(path: string, { name }: Place): string {
+  const fileName = basename(path, extname(path))
+  return name ?? (fileName === 'SKILL' ? basename(dirname(path)) : fileName)
 }

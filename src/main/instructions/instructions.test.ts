@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { globalInstructions } from '@loomdesk/ipc/areas/instructions'
 import { expect, test } from 'vitest'
@@ -32,6 +32,8 @@ async function openWorld(files: Record<string, string>) {
     },
   }
 }
+
+const skill = (description: string, text: string, more = '') => `---\ndescription: ${description}\n${more}---\n${text}`
 
 const count = (text: string, part: string) => text.split(part).length - 1
 
@@ -95,4 +97,75 @@ test('a cloned project reaches no file outside of it, and no amount of text', as
     ['mine', undefined],
     ...['AGENTS.md', 'all', 'CLAUDE.md'].map((name) => [name, 'outside']),
   ])
+})
+
+test('a command brings its text and what was typed behind it, and people see what they typed', async () => {
+  const { project, sessionId, invoke, ask, readTexts } = await openWorld({
+    '.agents/skills/review/SKILL.md': skill('Reads changes', 'Look at @.env and references/a.md.', 'dependencies: 7\n'),
+    '.tarvo/workflows/ship.md': skill('Ships it', 'Run the release.'),
+    '.tarvo/skills/off/SKILL.md': skill('Is off', 'Never.', 'disabled: true\n'),
+    '.env': 'SECRET=1',
+  })
+  symlinkSync('../.agents/skills', join(project, '.claude'))
+  const offered = [
+    { id: 'off', description: 'Is off', disabled: true },
+    { id: 'review', description: 'Reads changes' },
+    { id: 'ship', description: 'Ships it' },
+  ]
+  expect(await invoke('skill:list', { folder: project })).toEqual(offered)
+  const first = await ask('/Review the cart')
+  expect(first).toContain('- review: Reads changes')
+  expect(first).toContain('Available skills: review.')
+  expect(first).toContain(join(project, '.agents/skills/review'))
+  expect(first).toMatch(/references\/a\.md\.(?:\\n)+the cart/)
+  expect(first).not.toContain('SECRET')
+  expect(await ask('/ship')).toContain('Run the release.')
+  expect(await ask('/off')).not.toContain('Never.')
+  expect(await readTexts(sessionId)).toEqual(['/Review the cart', 'Hi.', '/ship', 'Hi.', '/off', 'Hi.'])
+})
+
+test('an agent takes up a skill of the person and reads the files beside it without asking', async () => {
+  const { root, server, create, asked, invoke, readTexts } = await openWorld({
+    '~/.claude/skills/notes/SKILL.md': skill('Writes notes', 'Read references/a.md.'),
+    '~/.claude/skills/notes/references/a.md': 'Notes are short.',
+    '.tarvo/skills/notes/SKILL.md': skill('Of the project', 'Something else.'),
+  })
+  const file = join(root, 'home/.claude/skills/notes/references/a.md')
+  server.play([
+    { call: 'skills', input: { skill: 'notes' } },
+    { call: 'read_files', input: { files: [{ path: file }] } },
+    'Done.',
+  ])
+  const sessionId = await create('ask')
+  await invoke('session:send', { sessionId, text: 'Write notes.' })
+  await expect.poll(() => readTexts(sessionId)).toContain('Done.')
+  const results = asked()
+    .at(-1)
+    ?.turns.flatMap((turn) => turn.results.map(({ text }) => text))
+  expect(results).toEqual([
+    expect.stringContaining('Read references/a.md.'),
+    expect.stringContaining('Notes are short.'),
+  ])
+})
+
+test('a skill is switched off in its file, unless other programs read that as well', async () => {
+  const { project, sessionId, invoke } = await openWorld({
+    '.tarvo/skills/a/SKILL.md': 'Do it.',
+    '.agents/skills/b/SKILL.md': 'Do it.',
+    '~/.tarvo/skills/a/SKILL.md': 'Do it my way.',
+  })
+  const read = async () => (await invoke('instructions:list', { sessionId })).commands
+  expect((await read()).map(({ ofProject, hidden, switchable }) => [ofProject, hidden, switchable])).toEqual([
+    [false, false, true],
+    [true, true, true],
+    [true, false, false],
+  ])
+  const path = join(project, '.tarvo/skills/a/SKILL.md')
+  await invoke('skill:toggle', { sessionId, path, enabled: false })
+  expect(readFileSync(path, 'utf8')).toBe('---\ndisabled: true\n---\nDo it.')
+  expect((await read())[1]).toMatchObject({ disabled: true })
+  await invoke('skill:toggle', { sessionId, path, enabled: true })
+  expect(readFileSync(path, 'utf8')).toBe('Do it.')
+  const shared = { sessionId, path: join(project, '.agents/skills/b/SKILL.md'), enabled: false }
+  await expect(invoke('skill:toggle', shared)).rejects.toThrow('no skill to be switched')
 })

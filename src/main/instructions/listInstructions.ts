@@ -1,17 +1,44 @@
 import { basename } from 'node:path'
 import type { InstructionListing, InstructionSource } from '@loomdesk/ipc/areas/instructions'
+import { canSwitch, type CommandListing } from './commandCatalogue.ts'
 import type { FileReading } from './instructionFiles.ts'
 import type { Instructions } from './parseInstructions.ts'
 import type { RuleListing } from './ruleCatalogue.ts'
 
 /** What people see of their instructions, with what is wrong with them. */
-export function listInstructions({ projectText, rules, refused }: RuleListing): InstructionListing {
+export function listInstructions(
+  { projectText, rules, refused }: RuleListing,
+  commands: CommandListing,
+): InstructionListing {
   const text = projectText && { ...projectText, content: undefined }
-  const counting = rules.filter(({ content, problem }) => content ?? problem)
-  return { rules: [...(text ? [text] : []), ...counting, ...refused].map(describe) }
+  return {
+    rules: [...(text ? [text] : []), ...rules.filter(saysSomething), ...refused].map(describe),
+    commands: [
+      ...commands.files.filter(saysSomething).map((file) => ({
+        ...describe(file),
+        kind: file.kind,
+        ...(file.content?.description && { description: file.content.description }),
+        hidden: file.isHidden,
+        switchable: canSwitch(file),
+      })),
+      ...commands.refused.map((file) => ({
+        ...describe(file),
+        kind: 'skill' as const,
+        hidden: false,
+        switchable: false,
+      })),
+    ],
+  }
 }
 
-function describe({ path, place, content, problem }: FileReading<Instructions>): InstructionSource {
+/** An empty file is as good as none. */
+function saysSomething({ content, problem }: FileReading<unknown>): boolean {
+  return content !== undefined || problem !== undefined
+}
+
+type Described = Omit<FileReading<Pick<Instructions, 'disabled' | 'name'>>, 'kind'>
+
+function describe({ path, place, content, problem }: Described): InstructionSource {
   return {
     name: content?.name ?? basename(path),
     path,

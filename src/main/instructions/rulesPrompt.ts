@@ -1,3 +1,4 @@
+import type { Command } from './commandCatalogue.ts'
 import type { RuleListing } from './ruleCatalogue.ts'
 
 /** Writes what people and their project ask of every agent. No path stands in it, so that all copies of a project share it. */
@@ -14,4 +15,22 @@ export function writeRulesPrompt({ projectText, rules }: RuleListing, globalInst
   })
   if (counting.length > 0) sections.push(['# Rules\nKeep to them in all that you do here.', ...counting].join('\n\n'))
   return sections.join('\n\n')
+}
+
+/** About two thousand tokens. The `skills` tool names all skills, so agents find those without a description as well. */
+const SKILL_BUDGET_CHARS = 8_000
+
+/** Tells agents what their skills are for. */
+export function writeSkillsPrompt(commands: readonly Command[]): string {
+  const lines: string[] = []
+  let length = 0
+  for (const { kind, name, description, disabled } of commands) {
+    if (kind !== 'skill' || disabled || !description) continue
+    const line = `- ${name}: ${description.replaceAll(/\s+/g, ' ')}`
+    length += line.length
+    if (length > SKILL_BUDGET_CHARS) break
+    lines.push(line)
+  }
+  if (lines.length === 0) return ''
+  return ['# Skills', 'Load a skill with the `skills` tool before you begin with what it is for.', ...lines].join('\n')
 }

@@ -31,7 +31,37 @@ export function resolveRulesConfigSearchPaths({ homeDir, workspacePath: project 
   ])
 }
 
-function resolveDocumentsExtensionPath(homeDir: string, kind: 'Rules'): string {
+/** Where commands lie that people type. Of equal names the first counts, so a project takes none of the person's own away. */
+export function resolveWorkflowsConfigSearchPaths({ homeDir, workspacePath: project }: SearchOptions): Place[] {
+  return withoutRepeats([
+    { path: resolveDocumentsExtensionPath(homeDir, 'Workflows') },
+    { path: join(homeDir, 'workflows') },
+    ...(project
+      ? [
+          { path: join(project, DEPRECATED_CONFIG_DIR, 'workflows'), project },
+          { path: join(project, TARVO_CONFIG_DIR, 'workflows'), project },
+        ]
+      : []),
+  ])
+}
+
+/** The same for skills, with the folders that other programs read, too. */
+export function resolveSkillsConfigSearchPaths({ homeDir, workspacePath: project }: SearchOptions): Place[] {
+  const shared = ['.agents', '.claude'].map((folder) => join(folder, 'skills'))
+  const ofProject = project
+    ? [
+        { path: join(project, TARVO_CONFIG_DIR, 'skills'), project },
+        ...shared.map((folder) => ({ path: join(project, folder), project, isShared: true })),
+      ]
+    : []
+  return withoutRepeats([
+    { path: join(homeDir, 'skills') },
+    ...shared.map((folder) => ({ path: join(dirname(homeDir), folder), isShared: true })),
+    ...ofProject,
+  ])
+}
+
+function resolveDocumentsExtensionPath(homeDir: string, kind: 'Rules' | 'Workflows'): string {
   return join(dirname(homeDir), 'Documents', 'Tarvo', kind)
 }
 

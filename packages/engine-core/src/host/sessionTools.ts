@@ -114,6 +114,10 @@ export class SessionTools {
   #observe(tool: AgentTool): AgentTool {
     return {
       ...tool,
+      // It may change from one request to the next.
+      get description() {
+        return tool.description
+      },
       execute: (input, context) => {
         const work = tool.execute(input, context)
         const forget = () => this.#working.delete(work)

@@ -25,7 +25,8 @@ export async function prepareTurnInput(
   notes = '',
 ): Promise<HumanTurn> {
   const workspacePath = resolveWorkspacePath(config)
-  const prompt = requirePrompt(notes + input.prompt) + formatAttachmentContext(input.attachments)
+  const text = expandPrompt(config, input)
+  const prompt = requirePrompt(notes + text) + formatAttachmentContext(input.attachments)
   const { matchedFiles } = await raceWithAbort(enrichPromptWithMentions(input.prompt, workspacePath), signal).catch(
     (error: unknown) => {
       if (!signal.aborted) throw error
@@ -39,21 +40,34 @@ export async function prepareTurnInput(
     typedText: input.prompt,
     userImages: input.userImages,
     userFiles: [...new Set([...resolveUserFiles(config, input), ...mentionedFiles])],
-    metadata: describeMessage(input),
+    metadata: describeMessage(input, text),
   }
 }
 
 /** The message that reaches an agent at work. */
 export async function buildSteeringMessage(config: SessionConfig, input: TurnInput): Promise<ProviderMessage> {
-  const { prompt, userImages, attachments } = input
-  const text = formatForMode(prompt + formatAttachmentContext(attachments), config, input)
-  const content = await buildInitialUserContent(text, userImages, resolveUserFiles(config, input), loadUserFileContent)
-  return { role: 'user', content, metadata: describeMessage(input) }
+  const { userImages, attachments } = input
+  const text = expandPrompt(config, input)
+  const prompt = formatForMode(text + formatAttachmentContext(attachments), config, input)
+  const content = await buildInitialUserContent(
+    prompt,
+    userImages,
+    resolveUserFiles(config, input),
+    loadUserFileContent,
+  )
+  return { role: 'user', content, metadata: describeMessage(input, text) }
 }
 
-function describeMessage({ clientMessageId, label }: TurnInput): MessageMetadata | undefined {
+/** Only people type commands. */
+function expandPrompt(config: SessionConfig, { prompt, label }: TurnInput): string {
+  return label === undefined ? (config.expandPrompt?.(prompt) ?? prompt) : prompt
+}
+
+function describeMessage({ clientMessageId, label, prompt }: TurnInput, text: string): MessageMetadata | undefined {
   if (label !== undefined) return { kind: 'application', label }
-  return clientMessageId === undefined ? undefined : { clientMessageId }
+  const isExpanded = text !== prompt
+  if (clientMessageId === undefined && !isExpanded) return undefined
+  return { ...(clientMessageId !== undefined && { clientMessageId }), ...(isExpanded && { typedText: prompt }) }
 }
 
 /** Refuses a message without text, also one with images. */

@@ -63,6 +63,8 @@ export interface SessionConfig extends Omit<AgentConfig, HostSetting> {
   loadedTools?: readonly (AgentTool | string)[]
   /** Told before the agent gets tools that it has loaded. When this fails, it does not get them. */
   onToolsLoaded?: (tools: readonly LoadedTool[]) => void
+  /** What the agent reads in place of a person's message, such as the text of a command. People go on seeing what they typed. */
+  expandPrompt?: (typedText: string) => string
   /** Asked when a turn begins. */
   readNotes?: () => Promise<TurnNotes | undefined>
   /**

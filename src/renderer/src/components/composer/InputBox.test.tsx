@@ -180,6 +180,22 @@ test('commands act instead of being sent, and only when nothing else is written'
   expect([field().value, sent.length]).toEqual(['', 2])
 })
 
+test('skills are offered behind the slash, unless they are off, and take what is written after them', async () => {
+  bridge.answer({
+    'skill:list': [
+      { id: 'review', description: 'Reads changes' },
+      { id: 'report', disabled: true },
+    ],
+  })
+  show()
+  await write('/re')
+  await screen.findByRole('option', { name: '/review Reads changes' })
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  expect(field().value).toBe('/review ')
+  await userEvent.keyboard('the cart{Enter}')
+  expect(sent.at(-1)?.[0]).toBe('/review the cart')
+})
+
 test('files are found while their name is written, and put where the caret is', async () => {
   bridge.answer({
     'fs:glob': ({ query }) => ['src/redirect.ts', 'test/redirect.test.ts'].filter((path) => path.includes(query)),

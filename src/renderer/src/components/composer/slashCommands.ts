@@ -1,3 +1,6 @@
+import type { ParseKeys } from 'i18next'
+import type { BuiltinCommand } from '../../../../shared/builtinCommands.ts'
+
 /** What the composer does itself instead of sending it. */
 const OWN_COMMANDS = [
   { command: '/clear', descriptionKey: 'composer.commands.clear' },
@@ -14,7 +17,10 @@ const AGENT_COMMANDS = [
   { command: '/memoria', descriptionKey: 'composer.commands.memory' },
 ] as const
 
-export const SLASH_COMMANDS = [...OWN_COMMANDS, ...AGENT_COMMANDS]
+export const SLASH_COMMANDS: readonly { command: BuiltinCommand; descriptionKey: ParseKeys }[] = [
+  ...OWN_COMMANDS,
+  ...AGENT_COMMANDS,
+]
 
 type OwnCommand = (typeof OWN_COMMANDS)[number]['command']
 

@@ -1,3 +1,4 @@
+import type { SkillRow } from '@loomdesk/ipc/areas/instructions'
 import { useDeferredValue, useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
@@ -9,7 +10,7 @@ export interface Suggestions {
   kind: '/' | '@'
   /** What is being written, from its "/" or "@" to the caret. */
   token: string
-  options: readonly { value: string; hint?: string; path?: string }[]
+  options: readonly { value: string; hint?: string | undefined; path?: string }[]
 }
 
 /** Whose files can be named: a session's, or those of the folder in which one is to begin. */
@@ -23,11 +24,15 @@ export function useAutocomplete(written: string, workspace: Workspace): Suggesti
   const { t } = useTranslation()
   const token = lastToken(written)
   const paths = useFilePaths(lastToken(useDeferredValue(written)), workspace)
+  const isCommand = token.startsWith('/') && token === written
+  const skills = useSkills(isCommand, workspace)
 
-  if (token.startsWith('/') && token === written) {
-    const options = SLASH_COMMANDS.filter(({ command }) => command.startsWith(token)).map(
-      ({ command, descriptionKey }) => ({ value: command, hint: t(descriptionKey) }),
-    )
+  if (isCommand) {
+    const commands = [
+      ...SLASH_COMMANDS.map(({ command, descriptionKey }) => ({ value: command, hint: t(descriptionKey) })),
+      ...skills.map(({ id, description }) => ({ value: `/${id}`, hint: description })),
+    ]
+    const options = commands.filter(({ value }) => value.startsWith(token.toLowerCase()))
     return options.length > 0 ? { kind: '/', token, options } : undefined
   }
   if (!token.startsWith('@')) return undefined
@@ -35,6 +40,25 @@ export function useAutocomplete(written: string, workspace: Workspace): Suggesti
   const query = queryOf(token)
   const options = paths.filter((path) => matchesPath(path, query)).map((path) => ({ value: mention(path), path }))
   return query && options.length > 0 ? { kind: '@', token, options } : undefined
+}
+
+const noSkills: readonly SkillRow[] = []
+
+/** The skills and commands that can be typed there, read each time that the person begins one. */
+function useSkills(isWanted: boolean, { sessionId, folder }: Workspace): readonly SkillRow[] {
+  const [skills, setSkills] = useState(noSkills)
+  useEffect(() => {
+    if (!isWanted) return undefined
+    let isCurrent = true
+    invoke('skill:list', { sessionId, folder }).then(
+      (found) => isCurrent && setSkills(found.filter(({ disabled }) => !disabled)),
+      () => isCurrent && setSkills(noSkills),
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [isWanted, sessionId, folder])
+  return skills
 }
 
 const none: readonly string[] = []

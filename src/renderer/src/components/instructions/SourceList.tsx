@@ -1,14 +1,30 @@
 import type { InstructionSource } from '@loomdesk/ipc/areas/instructions'
+import type { ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 
-interface SourceListProps {
+interface Details {
+  description?: string | undefined
+  note?: string | undefined
+}
+
+interface SourceListProps<Source> {
   title: string
   hint: string
-  sources: readonly InstructionSource[]
+  sources: readonly Source[]
+  /** What it says beyond its name, and what else is to be known of it. */
+  describe?(source: Source): Details
+  /** Stands behind the name. */
+  renderState(source: Source): ReactNode
 }
 
 /** Files with instructions, those of the project apart from the person's own. */
-export function SourceList({ title, hint, sources }: SourceListProps) {
+export function SourceList<Source extends InstructionSource>({
+  title,
+  hint,
+  sources,
+  describe,
+  renderState,
+}: SourceListProps<Source>) {
   const { t } = useTranslation()
   const origins = [
     { label: t('instructions.ofProject'), files: sources.filter(({ ofProject }) => ofProject) },
@@ -25,7 +41,10 @@ export function SourceList({ title, hint, sources }: SourceListProps) {
               <h4 className="text-secondary text-muted">{label}</h4>
               <ul>
                 {files.map((file) => (
-                  <SourceRow key={file.path} source={file} />
+                  <li key={file.path} className="flex items-start justify-between gap-4 py-1.5">
+                    <SourceText source={file} {...describe?.(file)} />
+                    {renderState(file)}
+                  </li>
                 ))}
               </ul>
             </section>
@@ -35,20 +54,20 @@ export function SourceList({ title, hint, sources }: SourceListProps) {
   )
 }
 
-function SourceRow({ source: { name, path, disabled, problem } }: { source: InstructionSource }) {
+function SourceText({ source, description, note }: Details & { source: InstructionSource }) {
   const { t } = useTranslation()
+  const { name, path, problem } = source
   return (
-    <li className="py-1.5">
-      <div className="flex items-baseline justify-between gap-4">
-        <span className="min-w-0 wrap-anywhere">{name}</span>
-        {disabled && <span className="shrink-0 text-secondary text-muted">{t('instructions.disabled')}</span>}
-      </div>
-      <p className="font-mono text-code wrap-anywhere text-muted">{path}</p>
+    <div className="min-w-0 wrap-anywhere">
+      <div>{name}</div>
+      {description && <p className="text-secondary text-pretty text-muted">{description}</p>}
+      <p className="font-mono text-code text-muted">{path}</p>
+      {note && <p className="text-secondary text-pretty">{note}</p>}
       {problem && (
         <p className="text-secondary text-pretty text-warning">
           {t(`instructions.problems.${problem.reason}`, { detail: problem.detail })}
         </p>
       )}
-    </li>
+    </div>
   )
 }

@@ -1,3 +1,4 @@
+import { GraduationCap } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 
 contribute('instructions', {
@@ -8,4 +9,12 @@ contribute('instructions', {
       Card: lazyPiece(async () => (await import('./InstructionsSection.tsx')).InstructionsSection),
     },
   ],
+  tools: {
+    skill: {
+      names: /^skills$/,
+      icon: GraduationCap,
+      action: 'instructions.actionSkill',
+      done: 'instructions.usedSkill',
+    },
+  },
 })

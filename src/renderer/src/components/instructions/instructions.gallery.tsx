@@ -5,6 +5,7 @@ import { InstructionsSection } from './InstructionsSection.tsx'
 
 const shop = '/home/ana/projects/corner-shop'
 const file = { ofProject: true, disabled: false }
+const command = { ...file, kind: 'skill', hidden: false, switchable: true } as const
 
 export default {
   title: 'Instructions',
@@ -23,6 +24,26 @@ export default {
         { ...file, name: 'notes', path: `${shop}/.tarvo/rules/notes.md`, problem: { reason: 'outside' } },
         { ...file, name: 'prices', path: `${shop}/.tarvo/rules/prices.md`, disabled: true },
         { ...file, name: 'Global AGENTS.md', path: '/home/ana/.tarvo/AGENTS.md', ofProject: false },
+      ],
+      commands: [
+        { ...command, name: 'review', description: 'Reads changes', path: `${shop}/.tarvo/skills/review/SKILL.md` },
+        {
+          ...command,
+          name: 'pdf',
+          description: 'Fills in forms',
+          path: `${shop}/.agents/skills/pdf/SKILL.md`,
+          switchable: false,
+          hidden: true,
+        },
+        {
+          ...command,
+          kind: 'workflow',
+          name: 'ship',
+          description: 'Releases a new version, from the list of changes to the announcement',
+          path: '/home/ana/.tarvo/workflows/ship.md',
+          ofProject: false,
+          switchable: false,
+        },
       ],
     } satisfies InstructionListing,
   },

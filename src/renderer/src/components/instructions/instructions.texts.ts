@@ -10,6 +10,15 @@ const en = {
     ofProject: 'In the project',
     own: 'Yours',
     disabled: 'Off',
+    commands: 'Skills and commands',
+    commandsTitle: 'Behind a slash',
+    commandsHint:
+      'Type “/” and a name to have an agent work that way. Agents also take up skills by themselves. They lie in “.tarvo”, “.agents” and “.claude”, of the project and of your home folder.',
+    hidden: 'Not used: there is another one of this name.',
+    switchFailed: 'The skill stays as it was',
+    actionSkill: 'Taking up a skill',
+    usedSkill_one: 'took up a skill',
+    usedSkill_other: 'took up {{count}} skills',
     problems: {
       outside: 'Does not count: it leads out of the project.',
       large: 'Does not count: it is larger than {{detail}}.',
@@ -31,6 +40,15 @@ const es: typeof en = {
     ofProject: 'En el proyecto',
     own: 'Tuyas',
     disabled: 'Desactivada',
+    commands: 'Habilidades y comandos',
+    commandsTitle: 'Detrás de una barra',
+    commandsHint:
+      'Escribe «/» y un nombre para que un agente trabaje así. Los agentes también recurren a las habilidades por sí mismos. Están en «.tarvo», «.agents» y «.claude», del proyecto y de tu carpeta personal.',
+    hidden: 'No se usa: hay otra con este nombre.',
+    switchFailed: 'La habilidad sigue como estaba',
+    actionSkill: 'Recurriendo a una habilidad',
+    usedSkill_one: 'recurrió a una habilidad',
+    usedSkill_other: 'recurrió a {{count}} habilidades',
     problems: {
       outside: 'No cuenta: lleva fuera del proyecto.',
       large: 'No cuenta: ocupa más de {{detail}}.',

@@ -1,0 +1,127 @@
+import { dirname } from 'node:path'
+import { isPathInside } from '@loomdesk/engine-shared'
+import { BUILTIN_COMMANDS } from '../../shared/builtinCommands.ts'
+import { findFiles, type FoundFile, type Place, type Refused } from './findFiles.ts'
+import { type FileReading, InstructionFiles } from './instructionFiles.ts'
+import { type Instructions, parseInstructions } from './parseInstructions.ts'
+import { resolveSkillsConfigSearchPaths, resolveWorkflowsConfigSearchPaths } from './searchPaths.ts'
+import { readSkillSettings, type SkillSettings } from './skillSettings.ts'
+
+/** Each is read only when it is used. */
+const MAX_BYTES = 1024 * 1024
+
+/** All names go with each request. */
+const MAX_NAME_LENGTH = 100
+
+const builtinIds = new Set<string>(BUILTIN_COMMANDS.map((name) => name.slice(1)))
+
+type Head = Omit<Instructions, 'frontmatter' | 'text'> & SkillSettings
+
+/** Something that people type behind a slash, and agents find by themselves when it is a skill. */
+export interface Command extends Head, Pick<FoundFile, 'realPath'> {
+  kind: 'skill' | 'workflow'
+  /** What is typed. */
+  id: string
+}
+
+export interface CommandListing {
+  /** By id. */
+  commands: readonly Command[]
+  files: readonly CommandFile[]
+  refused: readonly Refused[]
+}
+
+export interface CommandFile extends FileReading<Head> {
+  kind: Command['kind']
+  /** Another one of that name counts in its place. */
+  isHidden: boolean
+}
+
+/** The skills and commands of people and their projects. Each look at them finds what the folders hold now. */
+export class CommandCatalogue {
+  readonly #homeDir: string
+  readonly #skills = new InstructionFiles((text, name, place) => readHead('skill', text, name, place))
+  readonly #workflows = new InstructionFiles((text, name, place) => readHead('workflow', text, name, place))
+  readonly #recent = new Map<string | undefined, readonly Command[]>()
+  #ownFolders: readonly string[] | undefined
+
+  constructor(homeDir: string) {
+    this.#homeDir = homeDir
+  }
+
+  list(workspacePath?: string): CommandListing {
+    const options = { homeDir: this.#homeDir, workspacePath }
+    const skills = findFiles(resolveSkillsConfigSearchPaths(options), (name) => name === 'SKILL.md')
+    const workflows = findFiles(resolveWorkflowsConfigSearchPaths(options), (name) => /\.(?:md|markdown)$/i.test(name))
+    const read = [
+      ...workflows.files.map((file) => ({
+        kind: 'workflow' as const,
+        file,
+        reading: this.#workflows.read(file, MAX_BYTES),
+      })),
+      ...skills.files.map((file) => ({ kind: 'skill' as const, file, reading: this.#skills.read(file, MAX_BYTES) })),
+    ]
+    const commands = new Map<string, Command>()
+    const files: CommandFile[] = []
+    // The person's own come first.
+    for (const { kind, file, reading } of read.toSorted((a, b) => rankOf(a.file) - rankOf(b.file))) {
+      const { content } = reading
+      const id = content && toCommandId(content.name)
+      const isHidden = id !== undefined && (builtinIds.has(id) || commands.has(id))
+      if (content && id && !isHidden) commands.set(id, { ...content, kind, id, realPath: file.realPath })
+      files.push({ ...reading, kind, isHidden })
+    }
+    this.#ownFolders = listOwnFolders(skills.files)
+    const byId = [...commands.values()].toSorted((a, b) => a.id.localeCompare(b.id))
+    this.#recent.set(workspacePath, byId)
+    return { commands: byId, files, refused: [...workflows.refused, ...skills.refused] }
+  }
+
+  /** What the last look has found. A turn looks once, and each of its requests asks. */
+  listRecent(workspacePath: string): readonly Command[] {
+    return this.#recent.get(workspacePath) ?? this.list(workspacePath).commands
+  }
+
+  /** The folders of the person's own skills, as they were found last. */
+  listOwnSkillFolders(): readonly string[] {
+    if (!this.#ownFolders) this.list()
+    return this.#ownFolders ?? []
+  }
+}
+
+/** What other programs read as well stays as it is, and so does what cannot be read. */
+export function canSwitch({ kind, place, content }: CommandFile): boolean {
+  return kind === 'skill' && content !== undefined && !place.isShared
+}
+
+/** Finds what is meant by a name, with or without its slash and the name of its owner. Several fit where the name is unclear. */
+export function findCommands(commands: readonly Command[], name: string): readonly Command[] {
+  const id = toCommandId(name.trim().replace(/^\/+/, ''))
+  if (id === '') return []
+  const exact = commands.filter((command) => command.id === id)
+  const bareId = id.slice(id.lastIndexOf(':') + 1)
+  return exact.length > 0 ? exact : commands.filter((command) => `:${command.id}`.endsWith(`:${bareId}`))
+}
+
+function toCommandId(name: string): string {
+  return name.trim().toLowerCase().replaceAll(/\s+/g, '-')
+}
+
+function readHead(kind: Command['kind'], content: string, fallbackName: string, { isShared }: Place): Head {
+  const { text: _, frontmatter, disabled, ...head } = parseInstructions(kind, content, fallbackName)
+  if (head.name.length > MAX_NAME_LENGTH) throw new Error(`The name is longer than ${MAX_NAME_LENGTH} characters.`)
+  if (kind === 'workflow') return { ...head, disabled }
+  return isShared ? { ...head, disabled: false } : { ...head, disabled, ...readSkillSettings(frontmatter) }
+}
+
+function rankOf({ place }: FoundFile): number {
+  return place.project === undefined ? 0 : 1
+}
+
+/** A link may lead from the folder of all skills to one that lies elsewhere. */
+function listOwnFolders(skills: readonly FoundFile[]): readonly string[] {
+  const own = skills.filter(({ place }) => place.project === undefined)
+  return [
+    ...new Set(own.map(({ place, realPath }) => (isPathInside(place.path, realPath) ? place.path : dirname(realPath)))),
+  ]
+}

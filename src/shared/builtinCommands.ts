@@ -1,0 +1,13 @@
+/** What people type for the application itself. No skill of the same name takes its place. */
+export const BUILTIN_COMMANDS = [
+  '/clear',
+  '/compact',
+  '/help',
+  '/aside',
+  '/answer',
+  '/recordar',
+  '/olvidar',
+  '/memoria',
+] as const
+
+export type BuiltinCommand = (typeof BUILTIN_COMMANDS)[number]
