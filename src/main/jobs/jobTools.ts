@@ -98,7 +98,8 @@ export function declareJobStart(getFolder: () => string): ToolDeclaration {
       const own = command === undefined ? [] : [{ command: formatJobCommand(data), ...(args && { args }) }]
       if (kind === 'local') return own
       // What may run here may not for that reason run elsewhere, and what is forbidden is so everywhere.
-      const words = kind === 'ssh' ? [host, formatJobCommand(data)] : [host, 'tail', logPath, exitCodePath]
+      const words =
+        kind === 'ssh' ? [host, formatJobCommand(data)] : [host, 'tail', logPath, exitCodePath].filter(Boolean)
       return [{ command: formatRunCommandQuery({ command: 'ssh', args: words }) }, ...own]
     },
   }

@@ -41,6 +41,8 @@ test.skipIf(!hasRemotePrograms)('a job on another machine tells its output and h
     status: 'passed',
     stdoutTail: "a b|c'd|$e|",
   })
+  const limited = run("trap '' TERM; while :; do sleep 0.1; done", { timeoutMs: 1_000 })
+  expect(await jobs.waitForSession(limited.jobId, 'chat', 30_000)).toMatchObject({ status: 'timeout' })
   await expect.poll(() => readdirSync(join(home, '.loomdesk', 'jobs'))).toEqual([])
 })
 

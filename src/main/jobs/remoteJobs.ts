@@ -10,6 +10,9 @@ import { END, LOOK, remoteJobFolder, START, TIDY } from './remoteScripts.ts'
 
 const POLL_MS = 5_000
 
+/** How often one look reads on. A job may write faster than the connection is. */
+const MOST_ROUNDS = 16
+
 type RemoteFacts = Pick<BackgroundJobRecord, 'lastVerifiedAt' | 'remoteDiagnostic'>
 
 interface Needs {
@@ -38,13 +41,14 @@ export class RemoteJobs {
   /** Resolves when the job runs. */
   async launch(job: BackgroundJobRecord): Promise<void> {
     this.#follow(job)
-    const { jobId, remoteHost = '', tmuxSession = '', remoteCwd = '~', process } = job
+    const { jobId, remoteHost = '', tmuxSession = '', remoteCwd = '~', process, timeoutMs = 0 } = job
     if (!process) throw new Error('There is nothing to run.')
     const program = process.args.length > 0 ? [process.command, ...process.args] : ['sh', '-c', process.command]
     const { exitCode, stderr } = await runOverSsh(remoteHost, START, [
       remoteJobFolder(jobId),
       tmuxSession,
       remoteCwd,
+      String(Math.ceil(timeoutMs / 1000)),
       ...program,
     ])
     if (exitCode !== 0) throw new Error(stderr || `ssh ended with code ${exitCode}.`)
@@ -58,17 +62,15 @@ export class RemoteJobs {
   /** Brings the log up to date, and answers how the job has ended. A machine out of reach says nothing about its jobs. */
   async check(job: BackgroundJobRecord): Promise<JobEnd | undefined> {
     const followed = this.#follow(job)
-    const { startedAt, timeoutMs, tmuxSession } = job
-    const isLate = startedAt !== undefined && timeoutMs !== undefined && this.#needs.now() > startedAt + timeoutMs
     try {
-      if (followed.isCancelled || isLate) await endOnHost(job)
+      if (followed.isCancelled) await endOnHost(job)
       const { state, code } = await this.#read(job, followed)
       if (followed.isUnreachable) this.#report(job, followed)
       if (followed.isCancelled) return CANCELLED
-      if (isLate) return { status: 'timeout' }
+      if (code === 'timeout') return { status: 'timeout' }
       if (/^\d+$/.test(code)) return { status: code === '0' ? 'passed' : 'failed', exitCode: Number(code) }
       if (state === 'running') return undefined
-      return { status: 'unknown', error: `The tmux session ${tmuxSession} has ended without an exit code.` }
+      return { status: 'unknown', error: `The tmux session ${job.tmuxSession} has ended without an exit code.` }
     } catch (error) {
       if (!followed.isUnreachable) this.#report(job, followed, formatError(error))
       return undefined
@@ -121,7 +123,7 @@ export class RemoteJobs {
 
   async #read(job: BackgroundJobRecord, { log }: Followed): Promise<{ state: string; code: string }> {
     const { remoteHost = '', remoteExitCodePath = '', remoteLogPath = '', tmuxSession = '' } = job
-    for (;;) {
+    for (let rounds = 1; ; rounds++) {
       const marker = randomUUID()
       const known = log.end
       const args = [remoteExitCodePath, remoteLogPath, tmuxSession, String(known), marker]
@@ -134,7 +136,8 @@ export class RemoteJobs {
       // Another look may have been faster.
       if (Number(offset) > log.end) log.skipTo(Number(offset))
       log.append(output.subarray(log.end - Number(offset)))
-      if (log.end === known || log.end >= Number(size)) return { state, code }
+      const isTooFast = rounds >= MOST_ROUNDS && state === 'running' && code === '-'
+      if (log.end === known || log.end >= Number(size) || isTooFast) return { state, code }
     }
   }
 
@@ -146,7 +149,8 @@ export class RemoteJobs {
 }
 
 /** Fails when something of the job may still run. */
-async function endOnHost({ remoteHost = '', tmuxSession = '' }: BackgroundJobRecord): Promise<void> {
-  const { exitCode, stderr } = await runOverSsh(remoteHost, END, [tmuxSession])
+async function endOnHost({ jobId, kind, remoteHost = '', tmuxSession = '' }: BackgroundJobRecord): Promise<void> {
+  const folder = kind === 'ssh' ? remoteJobFolder(jobId) : ''
+  const { exitCode, stderr } = await runOverSsh(remoteHost, END, [tmuxSession, folder])
   if (exitCode !== 0) throw new Error(stderr || `The job could not be ended (${exitCode}).`)
 }

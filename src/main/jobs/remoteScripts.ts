@@ -14,10 +14,18 @@ const EXPAND = `expand() {
  * Runs in tmux, which outlives the connection. Like here, only the newest part of a long output is kept, and the file beside
  * the log says how much is missing at its beginning.
  */
-const RUN = `dir=$1
-shift
-keep_newest() {
+const RUN = `dir=$1 limit=$2
+shift 2
+end=$(($(date +%s) + limit))
+watch_over() {
   while sleep 1; do
+    if [ "$limit" -gt 0 ] && [ "$(date +%s)" -ge "$end" ]; then
+      trap "" HUP TERM
+      echo timeout > "$dir/exit"
+      kill -TERM 0
+      sleep 2
+      kill -KILL 0
+    fi
     size=$(wc -c < "$dir/log")
     [ "$size" -gt ${BACKLOG_BYTES} ] || continue
     tail -c ${CHUNK_BYTES} "$dir/log" | head -c ${CHUNK_BYTES} > "$dir/tail"
@@ -27,20 +35,20 @@ keep_newest() {
     echo "$((\${dropped:-0} + size - ${CHUNK_BYTES}))" > "$dir/log.dropped"
   done
 }
-keep_newest &
-keeper=$!
+watch_over &
+watcher=$!
 "$@" >> "$dir/log" 2>&1 < /dev/null
 code=$?
-kill "$keeper"
+kill "$watcher"
 echo "$code" > "$dir/exit.new" && mv "$dir/exit.new" "$dir/exit"`
 
-/** Takes the job's folder, the tmux session, where to run, and the program with its arguments. */
-export const START = `${EXPAND}dir=$(expand "$1") session=$2 cwd=$(expand "$3")
-shift 3
+/** Takes the job's folder, the tmux session, where to run, the time limit in seconds or 0, and the program with its arguments. */
+export const START = `${EXPAND}dir=$(expand "$1") session=$2 cwd=$(expand "$3") limit=$4
+shift 4
 mkdir -p -m 700 "$dir" && : > "$dir/log" && cd "$cwd" || exit
 command -v tmux > /dev/null || { echo "tmux is not installed." >&2; exit 127; }
 start() {
-  tmux new-session -d -s "$session" sh -lc '${RUN}' sh "$dir" "$@"
+  tmux new-session -d -s "$session" sh -lc '${RUN}' sh "$dir" "$limit" "$@" && : > "$dir/begun"
 }
 # The tmux server ends with its last session, and refuses whoever comes at that moment.
 start "$@" 2> /dev/null || { sleep 1; start "$@"; }`
@@ -63,8 +71,13 @@ from=$((known - dropped))
 printf '%s %s %s %s %s\\n' "$5" "$state" "\${code:--}" "$((dropped + size))" "$((dropped + from))"
 [ "$size" -le "$from" ] || tail -c "+$((from + 1))" "$log" | head -c ${CHUNK_BYTES}`
 
-/** Takes the tmux session. Succeeds when nothing of it runs any more, whatever it does about signals. */
-export const END = `session=$1
+/**
+ * Takes the tmux session, and the job's folder unless somebody else has started the job. Succeeds when nothing of it runs any
+ * more, whatever it does about signals.
+ */
+export const END = `${EXPAND}session=$1 dir=$(expand "$2")
+# A session of this name may have been there before.
+[ -z "$dir" ] || [ -e "$dir/begun" ] || exit 0
 command -v tmux > /dev/null && command -v ps > /dev/null || exit 127
 # Asked for the panes of a session that is gone, tmux would name those of another one.
 panes=$(tmux list-panes -a -F '#{session_name} #{pane_pid} #{pane_tty}' 2> /dev/null |

@@ -19,6 +19,7 @@ import { SourceUnavailableError } from './sourceUnavailableError.ts'
 
 /** How long a source may be out of reach. Counted in waits, since a computer that sleeps does not try. */
 const PATIENCE_MS = 5 * 60_000
+const FEWEST_TRIES = 5
 
 /** How long the first look may take, which shows an agent its mistakes. */
 const FIRST_LOOK_MS = 5_000
@@ -149,15 +150,16 @@ export class MonitorService {
   }
 
   async #follow(monitorId: string, watch: Watch): Promise<void> {
-    for (let unavailableMs = 0; ;) {
+    for (let failures = 0; ;) {
       const { intervalMs } = this.#require(monitorId)
       await watch.wait(intervalMs)
       try {
         if (await this.#look(monitorId, watch)) return
-        unavailableMs = 0
+        failures = 0
       } catch (error) {
-        unavailableMs += intervalMs
-        if (!(error instanceof SourceUnavailableError) || unavailableMs >= PATIENCE_MS) throw error
+        failures += 1
+        const isOverdue = failures >= Math.max(FEWEST_TRIES, PATIENCE_MS / intervalMs)
+        if (!(error instanceof SourceUnavailableError) || isOverdue) throw error
       }
     }
   }

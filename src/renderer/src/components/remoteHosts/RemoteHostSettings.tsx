@@ -54,7 +54,7 @@ function HostRow({ host, onRemove }: { host: RemoteHost; onRemove(): void }) {
         </div>
         <Button
           variant="secondary"
-          aria-label={t('remoteHosts.testOf', { name })}
+          aria-label={test.isRunning ? undefined : t('remoteHosts.testOf', { name })}
           disabled={test.isRunning}
           onClick={() => void test.run(host.host)}
         >
