@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { processExists } from '@loomdesk/engine-shared/storage'
 import { expect, onTestFinished, test } from 'vitest'
@@ -106,6 +106,17 @@ test.skipIf(!hasRemotePrograms)(
     expect(jobs.list('chat')).toEqual([])
   },
 )
+
+test.skipIf(!hasRemotePrograms)('only the newest part of a flood is kept, on both machines', async () => {
+  const { jobs, run, home, file } = await openWorld()
+  const { jobId } = run('yes flood | head -c 300000000; sleep 2; until [ -e go ]; do sleep 0.1; done; echo end')
+  const log = join(home, '.loomdesk', 'jobs', jobId, 'log')
+  const measure = () => (existsSync(`${log}.dropped`) ? statSync(log).size : Infinity)
+  await expect.poll(measure, { timeout: 20_000 }).toBeLessThan(20e6)
+  writeFileSync(file('go'), '')
+  const { stdoutTail } = await jobs.waitForSession(jobId, 'chat', 30_000)
+  expect(stdoutTail).toMatch(/^(?:flood\n)+(?:f?l?o?o?d?)end\n$/)
+})
 
 test.skipIf(!hasRemotePrograms)(
   'a program that runs elsewhere already is watched, and ends only by itself',

@@ -2,7 +2,7 @@ import type { Gallery } from '../../gallery/gallery.ts'
 import { RemoteHostSettings } from './RemoteHostSettings.tsx'
 
 export default {
-  title: 'Remote machines',
+  title: 'Machines besides this one',
   examples: { Settings: <RemoteHostSettings /> },
   answers: {
     'remoteHost:list': [
