@@ -39,6 +39,23 @@ test('what a person has written comes first, and with it the agent hears once th
   expect(JSON.parse(notice?.message ?? '')).toMatchObject({ name: 'Build', status: 'passed', stdoutTail: 'built\n' })
 })
 
+test('what a person writes while their conversation is summed up comes before a build that ends meanwhile', async () => {
+  const { create, invoke, server, project, events, readTexts } = await openAgentWorld()
+  const summary = '## 1. Primary Request and Intent\nA build.\n## 7. Pending Tasks\nNone.\n## 8. Current Work\nIt runs.'
+  server.play({ build: [build, 'Started.'], next: ['It is built.'], '*': [[{ wait: 2_000 }, summary]] })
+  const sessionId = await create()
+  await invoke('session:send', { sessionId, text: 'build' })
+  await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('idle')
+  const compacting = invoke('session:compact', { sessionId })
+  await expect.poll(() => server.requests.at(-1)?.body.tools).toBeUndefined()
+  const sending = invoke('session:send', { sessionId, text: 'next' })
+  writeFileSync(join(project, 'go'), '')
+  await expect.poll(() => events.some(({ kind }) => kind === 'log')).toBe(true)
+  await expect(compacting).resolves.toMatchObject({ compacted: true })
+  await sending
+  await expect.poll(() => readTexts(sessionId)).toEqual(['build', 'Started.', 'next', 'It is built.'])
+})
+
 test('an agent goes on by itself when its build has ended, also after the application was closed over it', async () => {
   const { create, invoke, server, project, asked, readTexts, restart } = await openAgentWorld()
   server.play([build, 'Started.', ['Wait', { wait: Infinity }]])

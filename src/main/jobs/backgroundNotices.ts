@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import type { ApplicationPrompt } from '@loomdesk/engine-core'
 import { LONGEST_DELAY_MS } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
@@ -44,6 +45,8 @@ export class BackgroundNotices {
   } satisfies SessionModule
   readonly #needs: Needs
   readonly #retries = new Map<string, { waitMs: number; timer?: NodeJS.Timeout }>()
+  /** News comes in the middle of other work with the session. A turn begun as a part of that would overtake what waits. */
+  readonly #runApart = AsyncLocalStorage.snapshot()
   #leave: (() => void) | undefined
 
   constructor(needs: Needs) {
@@ -120,7 +123,11 @@ export class BackgroundNotices {
   }
 
   /** Gives the agent a turn with the news, if it may have one. `wasCut` says that an earlier turn with them did not end well. */
-  async #wake(sessionId: string, wasCut = false): Promise<void> {
+  #wake(sessionId: string, wasCut = false): Promise<void> {
+    return this.#runApart(() => this.#startTurn(sessionId, wasCut))
+  }
+
+  async #startTurn(sessionId: string, wasCut: boolean): Promise<void> {
     const { delivery, store } = this.#needs.sessions
     const due = this.#listDue(sessionId)
     const isNew = due.some(({ isSent }) => !isSent)

@@ -177,6 +177,13 @@ test('what waited behind a failed turn stands before the message that set the ag
   expect(pictures.at(-1)).toBe('Earlier | > Waited | One. | > Go on | Two.')
 })
 
+test('a message that comes just after the agent has begun by itself is shown once, where it was heard', async () => {
+  await liveRuns.whileSending('s1', { clientMessageId: 'c1', text: 'Wait' }, async () => status('running'))
+  agent({ type: 'content_start', contentType: 'text', text: 'It is built.' })
+  deliver({ id: 'q1', prompt: 'Wait', delivery: 'steer', clientMessageId: 'c1' }, [])
+  expect(pictures.at(-1)).toBe('Earlier | It is built. | > Wait')
+})
+
 test('a running turn that is opened in its middle is told once, with what waits for a person', async () => {
   messages = [
     { id: 'u1', role: 'user', content: 'Go' },

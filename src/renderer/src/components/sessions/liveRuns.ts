@@ -346,6 +346,10 @@ export class LiveRunsStore {
         this.#openTurnWith(sessionId, { clientMessageId, text: prompt, images })
         return
       }
+      // The agent had begun by itself before the message came, which stands where it was heard.
+      if (delivered && delivered.clientMessageId === this.get(sessionId).opening?.clientMessageId) {
+        this.patch(sessionId, { opening: null })
+      }
     }
     const { turn } = this.get(sessionId)
     if (turn) {
