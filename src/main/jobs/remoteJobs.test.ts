@@ -16,8 +16,8 @@ async function openWorld() {
     return jobs
   }
   const jobs = open()
-  const run = (command: string, fields = {}) =>
-    jobs.startRemote({
+  const run = (command: string, fields = {}, service = jobs) =>
+    service.startRemote({
       sessionId: 'chat',
       name: 'Build',
       host: REMOTE,
@@ -89,7 +89,7 @@ test.skipIf(!hasRemotePrograms)(
 test.skipIf(!hasRemotePrograms)(
   'a job cancelled out of reach ends as soon as its machine is back, and a deletion waits for no machine',
   async () => {
-    const { jobs, run, disconnect, reconnect, file } = await openWorld()
+    const { jobs, open, run, disconnect, reconnect, file } = await openWorld()
     const { jobId } = run('touch begun; sleep 1000')
     await expect.poll(() => existsSync(file('begun')), { timeout: 20_000 }).toBe(true)
     disconnect()
@@ -97,13 +97,16 @@ test.skipIf(!hasRemotePrograms)(
       status: 'running',
       remoteDiagnostic: 'remote cancellation could not be verified; reconciliation continues',
     })
+    jobs.close()
     await reconnect()
-    expect(await jobs.waitForSession(jobId, 'chat', 30_000)).toMatchObject({ status: 'cancelled' })
-    run('sleep 1000')
+    const next = open()
+    next.reconcile()
+    expect(await next.waitForSession(jobId, 'chat', 30_000)).toMatchObject({ status: 'cancelled' })
+    run('sleep 1000', {}, next)
     disconnect()
-    await jobs.cancelAll('chat')
-    jobs.removeSession('chat')
-    expect(jobs.list('chat')).toEqual([])
+    await next.cancelAll('chat')
+    next.removeSession('chat')
+    expect(next.list('chat')).toEqual([])
   },
 )
 

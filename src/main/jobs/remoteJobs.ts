@@ -13,6 +13,9 @@ const POLL_MS = 5_000
 /** How often one look reads on. A job may write faster than the connection is. */
 const MOST_ROUNDS = 16
 
+/** Stored with the job, so that it is ended after a restart as well. */
+const CANCELLATION_PENDING = 'remote cancellation could not be verified; reconciliation continues'
+
 type RemoteFacts = Pick<BackgroundJobRecord, 'lastVerifiedAt' | 'remoteDiagnostic'>
 
 interface Needs {
@@ -89,7 +92,7 @@ export class RemoteJobs {
       await this.#read(job, followed)
       return CANCELLED
     } catch {
-      this.#report(job, followed, 'remote cancellation could not be verified; reconciliation continues')
+      this.#report(job, followed, CANCELLATION_PENDING)
       return undefined
     }
   }
@@ -112,11 +115,16 @@ export class RemoteJobs {
     if (kind === 'ssh') await runOverSsh(remoteHost, TIDY, [remoteJobFolder(jobId)])
   }
 
-  #follow({ jobId, logPath = '' }: BackgroundJobRecord): Followed {
+  #follow({ jobId, logPath = '', remoteDiagnostic }: BackgroundJobRecord): Followed {
     const known = this.#followed.get(jobId)
     if (known) return known
     mkdirSync(dirname(logPath), { recursive: true, mode: 0o700 })
-    const followed = { log: new JobLogWriter(logPath), lookedAt: -POLL_MS, isUnreachable: false, isCancelled: false }
+    const followed = {
+      log: new JobLogWriter(logPath),
+      lookedAt: -POLL_MS,
+      isUnreachable: remoteDiagnostic !== undefined,
+      isCancelled: remoteDiagnostic === CANCELLATION_PENDING,
+    }
     this.#followed.set(jobId, followed)
     return followed
   }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import type { AnswerPart, ModelRequest } from '../../../test/support/modelServer/index.ts'
+import { hasRemotePrograms, openRemoteMachine, REMOTE } from '../../../test/support/remoteMachine.ts'
 
 /** Watches the output of the job that the conversation speaks of. */
 const watchJob =
@@ -50,4 +51,15 @@ test('an agent hears that what it waits for can no longer come', async () => {
   await expect.poll(() => readTexts(sessionId)).toContain('It is over.')
   const [monitor] = await invoke('monitor:list', { sessionId })
   expect(monitor).toMatchObject({ status: 'stopped', error: 'The background job has ended without a match.' })
+})
+
+test.skipIf(!hasRemotePrograms)('an agent waits for a line of a job on another machine', async () => {
+  await openRemoteMachine()
+  const { create, invoke, server, readTexts } = await openAgentWorld()
+  const job = startJob('echo listening; sleep 1000', { kind: 'ssh', host: REMOTE })
+  server.play([findTools, job, watchJob('^listening'), 'I wait.', 'It listens there.'])
+  const sessionId = await create()
+  await invoke('session:send', { sessionId, text: 'serve' })
+  await expect.poll(() => readTexts(sessionId), { timeout: 30_000 }).toContain('It listens there.')
+  expect(await invoke('backgroundJob:list', { sessionId })).toMatchObject([{ status: 'running', remoteHost: REMOTE }])
 })
