@@ -37,18 +37,18 @@ test('a person reads what goes before it goes, and why it cannot', async () => {
 
   await click('Finish it')
   await waitFor(() => expect(screen.queryByRole('button', { name: 'Finish it' })).toBeNull())
-  await click(/^Undo “Say hello”/)
+  await click(/^Undo up to here/)
   expect((await screen.findByRole('dialog')).textContent).toMatch(/4 messages.*2 files.*a\.txtb\.txt/)
   await click('Cancel')
   expect(done).toEqual(['resume'])
-  await click(/^Undo “Say hello”/)
+  await click(/^Undo up to here/)
   await click('Undo')
   await waitFor(() => expect(done.at(-1)).toEqual(['undo', 0]))
 
   report = { ...report, blockedReasons: ['workspace_dirty'] }
-  await click(/^Undo “Say hello”/)
+  await click(/^Undo up to here/)
   expect((await screen.findByRole('alert')).textContent).toContain('Files have changed')
-  await click(/^Put the files back as they were/)
+  await click(/^Go back here/)
   expect((await screen.findByRole('dialog')).textContent).toContain('a.txt')
   await click('Put back')
   await waitFor(() => expect(done.at(-1)).toEqual(['restore', 0]))
