@@ -84,6 +84,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const instructions = openInstructions({
     ...base,
     resolveFolder: (sessionId) => sessions.manager.resolveFolder(sessionId),
+    listMissingTools: (sessionId, names) => sessions.manager.subjectTools.listMissing(sessionId, names),
   })
   const attachments = openAttachments({
     ...base,

@@ -32,7 +32,11 @@ export async function openAgentWorld(settings: object = {}) {
 
   function open() {
     const providers = openProviders({ ...base, secrets: createMemorySecretStore() })
-    const instructions = openInstructions({ ...base, resolveFolder: (id) => sessions.manager.resolveFolder(id) })
+    const instructions = openInstructions({
+      ...base,
+      resolveFolder: (id) => sessions.manager.resolveFolder(id),
+      listMissingTools: (id, names) => sessions.manager.subjectTools.listMissing(id, names),
+    })
     const approvals = openApprovals({
       ...base,
       listSkillFolders: instructions.listOwnSkillFolders,

@@ -69,7 +69,7 @@ export {
   shellIsUnverifiable,
 } from './shell/index.ts'
 export type { LateToolFamily, SessionToolFamily } from './tool-index/index.ts'
-export { createBuiltinToolsList, declareBuiltinTool } from './tools/index.ts'
+export { createBuiltinFamilies, createBuiltinToolsList, declareBuiltinTool } from './tools/index.ts'
 export type { AskQuestionExecutor, AskQuestionsExecutor, Question } from './tools/index.ts'
 export { createWebFetchExecutor, isLocalUrl, webLookup } from './web/index.ts'
 export { getFileIndex } from './workspace-index/index.ts'

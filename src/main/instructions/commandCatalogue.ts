@@ -1,5 +1,4 @@
-import { dirname } from 'node:path'
-import { isPathInside } from '@loomdesk/engine-shared'
+import { dirname, sep } from 'node:path'
 import { BUILTIN_COMMANDS } from '../../shared/builtinCommands.ts'
 import { findFiles, type FoundFile, type Place, type Refused } from './findFiles.ts'
 import { type FileReading, InstructionFiles } from './instructionFiles.ts'
@@ -122,6 +121,8 @@ function rankOf({ place }: FoundFile): number {
 function listOwnFolders(skills: readonly FoundFile[]): readonly string[] {
   const own = skills.filter(({ place }) => place.project === undefined)
   return [
-    ...new Set(own.map(({ place, realPath }) => (isPathInside(place.path, realPath) ? place.path : dirname(realPath)))),
+    ...new Set(
+      own.map(({ place, realPath }) => (realPath.startsWith(place.path + sep) ? place.path : dirname(realPath))),
+    ),
   ]
 }

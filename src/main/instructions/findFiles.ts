@@ -1,5 +1,5 @@
 import { type Dirent, readdirSync, realpathSync, type Stats, statSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, sep } from 'node:path'
 import { formatError, isPathInside } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { InstructionProblem } from '@loomdesk/ipc/areas/instructions'
@@ -83,10 +83,11 @@ function searchPlace(
     const stats = statSync(realPath, { throwIfNoEntry: false })
     if (stats?.isFile() && isWanted(basename(path))) files.push({ place, path, realPath, stats })
     if (!stats?.isDirectory()) return
-    for (const entry of folders.get(realPath, stats, () => listFolder(realPath))) {
+    for (const entry of folders.get(realPath, stats, () => listFolder(realPath, path === start))) {
       if (NEVER_VISITED.has(entry.name) || (path === start && except.includes(entry.name))) continue
-      if (entry.isSymbolicLink()) visit(join(path, entry.name))
-      else if (entry.isDirectory() || isWanted(entry.name)) visit(join(path, entry.name), join(realPath, entry.name))
+      const entryPath = path + sep + entry.name
+      if (entry.isSymbolicLink()) visit(entryPath)
+      else if (entry.isDirectory() || isWanted(entry.name)) visit(entryPath, realPath + sep + entry.name)
     }
   }
   const visit = (path: string, realPath = findRealPath(path)) => {
@@ -109,6 +110,9 @@ function findRealPath(path: string): string | undefined {
   }
 }
 
-function listFolder(path: string): readonly Dirent[] {
-  return readdirSync(path, { withFileTypes: true }).toSorted((a, b) => a.name.localeCompare(b.name))
+/** All that lies beside a skill belongs to it, such as examples of other skills. */
+function listFolder(path: string, isPlace: boolean): readonly Dirent[] {
+  const entries = readdirSync(path, { withFileTypes: true }).toSorted((a, b) => a.name.localeCompare(b.name))
+  const skill = isPlace ? undefined : entries.find(({ name }) => name === 'SKILL.md')
+  return skill ? [skill] : entries
 }

@@ -102,6 +102,7 @@ test('a cloned project reaches no file outside of it, and no amount of text', as
 test('a command brings its text and what was typed behind it, and people see what they typed', async () => {
   const { project, sessionId, invoke, ask, readTexts } = await openWorld({
     '.agents/skills/review/SKILL.md': skill('Reads changes', 'Look at @.env and references/a.md.', 'dependencies: 7\n'),
+    '.agents/skills/review/examples/greet/SKILL.md': skill('An example', 'Say hello.'),
     '.tarvo/workflows/ship.md': skill('Ships it', 'Run the release.'),
     '.tarvo/skills/off/SKILL.md': skill('Is off', 'Never.', 'disabled: true\n'),
     '.env': 'SECRET=1',
@@ -168,4 +169,20 @@ test('a skill is switched off in its file, unless other programs read that as we
   expect(readFileSync(path, 'utf8')).toBe('Do it.')
   const shared = { sessionId, path: join(project, '.agents/skills/b/SKILL.md'), enabled: false }
   await expect(invoke('skill:toggle', shared)).rejects.toThrow('no skill to be switched')
+})
+
+test('a skill whose tools are missing is refused before anything is sent', async () => {
+  const { sessionId, invoke, ask, server } = await openWorld({
+    '.tarvo/skills/read/SKILL.md': skill(
+      'Reads',
+      'Read it.',
+      'dependencies: [read_files, editor, apply_patch, skills]\n',
+    ),
+    '.tarvo/skills/fly/SKILL.md': skill('Flies', 'Fly.', 'dependencies: [wings, read_files, wings, fuel]\n'),
+  })
+  await expect(invoke('session:send', { sessionId, text: '/fly' })).rejects.toThrow(
+    'Skill "/fly" cannot run because these required tools are unavailable: wings, fuel. Enable',
+  )
+  expect(server.requests).toEqual([])
+  expect(await ask('/read')).toContain('Read it.')
 })

@@ -1,8 +1,9 @@
+import { localizedError } from '@loomdesk/ipc'
 import { globalInstructions, instructionsChannels, skillChannels } from '@loomdesk/ipc/areas/instructions'
 import { LOCAL_DEVICE_ID, serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
-import { CommandCatalogue, findCommands } from './commandCatalogue.ts'
+import { type Command, CommandCatalogue, findCommands } from './commandCatalogue.ts'
 import { writeCommandText } from './commandText.ts'
 import { listInstructions } from './listInstructions.ts'
 import { RuleCatalogue } from './ruleCatalogue.ts'
@@ -13,32 +14,43 @@ import { toggleSkill } from './toggleSkill.ts'
 interface Needs extends ServiceBase {
   /** Where the session's agent works. */
   resolveFolder: (sessionId: string) => string
+  /** Which of the names belong to no tool of the session. */
+  listMissingTools: (sessionId: string, names: readonly string[]) => Promise<readonly string[]>
 }
 
 /** Opens what people and their projects tell agents: always, or behind a slash. */
-export function openInstructions({ config, homeDir, log, resolveFolder }: Needs) {
+export function openInstructions({ config, homeDir, log, resolveFolder, listMissingTools }: Needs) {
   const rules = new RuleCatalogue(homeDir)
   const commands = new CommandCatalogue(homeDir)
 
-  /** Answers what the agent reads for a command, and nothing for any other text. */
-  const expandCommand = (sessionId: string, typedText: string): string | undefined => {
-    const [, name, typed = ''] = /^\s*\/(\S+)([^]*)$/.exec(typedText) ?? []
+  /** Finds the one command that a text begins with, and what is typed behind it. */
+  const findTyped = (sessionId: string, text: string): { command: Command; typed: string } | undefined => {
+    const [, name, typed = ''] = /^\s*\/(\S+)([^]*)$/.exec(text) ?? []
     if (name === undefined) return undefined
     const found = findCommands(commands.list(resolveFolder(sessionId)).commands, name)
     const [command, ...others] = found.filter(({ disabled }) => !disabled)
-    return command && others.length === 0 ? writeCommandText(command, typed) : undefined
+    return command && others.length === 0 ? { command, typed } : undefined
   }
 
   const sessionModule: SessionModule = {
-    preflight({ sessionId, text, label }) {
-      // A command that cannot be read is refused while the person still has their text.
-      if (label === undefined) expandCommand(sessionId, text)
+    /** Refuses a command that cannot work while the person still has their text. */
+    async preflight({ sessionId, text, label }) {
+      const found = label === undefined ? findTyped(sessionId, text) : undefined
+      if (!found) return
+      const { name, dependencies = [] } = found.command
+      writeCommandText(found.command, found.typed)
+      const missing = dependencies.length === 0 ? [] : await listMissingTools(sessionId, dependencies)
+      if (missing.length === 0) return
+      const tools = missing.join(', ')
+      const message = `Skill "/${name}" cannot run because these required tools are unavailable: ${tools}. Enable or install the capability that provides them, then retry the skill.`
+      throw localizedError(message, 'instructions.missingTools', { name, tools })
     },
     extendConfig: (sessionId, sessionConfig) => ({
       ...sessionConfig,
       expandPrompt(typedText) {
         try {
-          return expandCommand(sessionId, typedText) ?? typedText
+          const found = findTyped(sessionId, typedText)
+          return found ? writeCommandText(found.command, found.typed) : typedText
         } catch (error) {
           log.warn({ err: error, sessionId }, 'A command reaches its agent as it was typed')
           return typedText

@@ -131,6 +131,7 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     idleEngines,
     queue: new PromptQueue(base),
     providerTools: new ProviderTools(base),
+    subjectTools: base.subjectTools,
     delivery,
     endings,
     cutConversation: (sessionId: string, messageId: string) => cutConversation(base, sessionId, messageId),

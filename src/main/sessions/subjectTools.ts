@@ -1,14 +1,20 @@
-import type { LateToolFamily, SessionConfig, SessionToolFamily } from '@loomdesk/engine-core'
+import {
+  createBuiltinFamilies,
+  type LateToolFamily,
+  type SessionConfig,
+  type SessionToolFamily,
+} from '@loomdesk/engine-core'
 import { type AgentTool, withTimeout } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import { readLoadedTools, type StoredTool, writeLoadedTools } from './loadedTools.ts'
+import { toEngineMode } from './engineStart.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 
 /** How long a session's first request waits for tools that its agent has loaded before. */
 const LATE_FAMILY_MS = 10_000
 
-interface Needs extends Pick<SessionServices, 'engine' | 'modules'> {
+interface Needs extends Pick<SessionServices, 'engine' | 'modules' | 'providers'> {
   store: SessionStore
 }
 
@@ -23,6 +29,31 @@ export class SubjectTools {
 
   list(sessionId: string): AgentTool[] {
     return this.#listFamilies(sessionId).flatMap(({ tools }) => tools)
+  }
+
+  /** Finds which of the names belong to no tool that the session's agent has or could load. No engine has to run it. */
+  async listMissing(sessionId: string, names: readonly string[]): Promise<string[]> {
+    const { workspaceRoot, providerId = '', modelId = '', mode } = this.#needs.store.requireRecord(sessionId)
+    const builtin = createBuiltinFamilies({
+      cwd: workspaceRoot,
+      providerId: this.#needs.providers.getServiceId(providerId),
+      modelId,
+      mode: toEngineMode(mode),
+      // Those that the host brings. Nobody calls them here.
+      executorOverrides: { askQuestion: async () => {}, askQuestions: async () => {} },
+    })
+    const known = new Set(['tool_search', ...this.list(sessionId).map(({ name }) => name)])
+    for (const { tools, aliases = [] } of builtin) {
+      for (const name of [...tools.map((tool) => tool.name), ...aliases]) known.add(name)
+    }
+    const missing = [...new Set(names)].filter((name) => !known.has(name))
+    if (missing.length === 0) return []
+    const late = await Promise.all(
+      this.#listLate(sessionId).map(({ listTools }) =>
+        withTimeout(listTools(), LATE_FAMILY_MS, 'It has not answered yet.').catch(() => []),
+      ),
+    )
+    return missing.filter((name) => !late.flat().some((tool) => tool.name === name))
   }
 
   /** What the engine is to know of them. */

@@ -16,6 +16,8 @@ const en = {
       'Type “/” and a name to have an agent work that way. Agents also take up skills by themselves. They lie in “.tarvo”, “.agents” and “.claude”, of the project and of your home folder.',
     hidden: 'Not used: there is another one of this name.',
     switchFailed: 'The skill stays as it was',
+    missingTools:
+      'Skill "/{{name}}" cannot run because these required tools are unavailable: {{tools}}. Enable or install the capability that provides them, then retry the skill.',
     actionSkill: 'Taking up a skill',
     usedSkill_one: 'took up a skill',
     usedSkill_other: 'took up {{count}} skills',
@@ -46,6 +48,8 @@ const es: typeof en = {
       'Escribe «/» y un nombre para que un agente trabaje así. Los agentes también recurren a las habilidades por sí mismos. Están en «.tarvo», «.agents» y «.claude», del proyecto y de tu carpeta personal.',
     hidden: 'No se usa: hay otra con este nombre.',
     switchFailed: 'La habilidad sigue como estaba',
+    missingTools:
+      'La habilidad «/{{name}}» no puede empezar porque faltan herramientas que necesita: {{tools}}. Activa o instala lo que las ofrece y vuelve a intentarlo.',
     actionSkill: 'Recurriendo a una habilidad',
     usedSkill_one: 'recurrió a una habilidad',
     usedSkill_other: 'recurrió a {{count}} habilidades',
