@@ -12,6 +12,9 @@ import { openServices } from './services.ts'
 
 const program = fileURLToPath(import.meta.resolve('../../test/support/mcpServer.ts'))
 
+/** Of the person's organisation. */
+const policy = { managedPolicy: true, fields: { 'organization.deniedMCPServers': ['banned'] } }
+
 /** The person's browser. */
 async function openExternal(url: string): Promise<void> {
   await fetch(url)
@@ -22,7 +25,7 @@ async function openWorld() {
   const model = await startModelServer({ strict: true })
   const account = { id: 'a', type: 'openai-compatible', name: 'A', baseUrl: model.url, models: ['pretend-large'] }
   const providers = [{ ...account, apiKey: 'sk-pretend', modelVision: { 'pretend-large': 'yes' } }]
-  const base = openTestBase({ settings: { providers } })
+  const base = openTestBase({ settings: { providers, settingsSync: { base: policy } } })
   const project = join(base.root, 'project')
   mkdirSync(project)
   const settingsFile = join(base.dataDir, 'settings', 'tarvo_mcp_settings.json')
@@ -97,13 +100,15 @@ test('an open session finds the tool of a new server, loads it, calls it once it
   expect(world.readCalls().filter((call) => call === 'echo')).toHaveLength(2)
 })
 
-test('servers that do not work are named by a search, and hold up nothing', async () => {
+test('a search names the servers that do not work, waits for none of them, and has nothing of a forbidden one', async () => {
   const world = await openWorld()
-  world.configure({ files: {}, gone: { command: 'no-such-program' }, mute: { quirk: 'silent' } })
+  world.configure({ files: {}, banned: {}, gone: { command: 'no-such-program' }, mute: { quirk: 'silent' } })
   world.model.play([{ call: 'tool_search', input: { query: 'echo' } }, 'One.'])
   await world.ask(await world.create(), 'Echo')
   expect(world.readLast()).toMatch(/The tools of .+mcp:gone.+ are missing: Cannot resolve .+no-such-program/)
   expect(world.readLast()).toMatch(/The tools of .+mcp:mute.+ are missing: It has not answered yet/)
+  expect(world.readLast()).toContain('files__echo')
+  expect(world.readLast()).not.toContain('banned')
 })
 
 test('an agent learns what has failed, sees pictures, and reads a long answer in slices', async () => {
@@ -154,3 +159,28 @@ test('a sign-in lasts, and no other server of the same name ever gets it', async
   expect(await readStatus()).toMatchObject({ oauthConfigured: false, problem: { kind: 'sign-in' } })
   expect(new Set(second.authorizations)).toEqual(new Set([undefined]))
 })
+
+test.skipIf(process.platform === 'win32')(
+  'Chrome is ready when somebody answers at the port that its profile names',
+  async () => {
+    const world = await openWorld()
+    const profile = {
+      darwin: 'Library/Application Support/Google/Chrome',
+      linux: '.config/google-chrome',
+    }[process.platform as 'darwin' | 'linux']
+    const folder = join(dirname(world.homeDir), profile)
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(join(folder, 'DevToolsActivePort'), '1\n/devtools/browser/x')
+    expect(await world.invoke('mcp:chromeHealth')).not.toEqual({ status: 'ready' })
+    const { url } = await startMcpHttpServer()
+    writeFileSync(join(folder, 'DevToolsActivePort'), `${new URL(url).port}\n/devtools/browser/x`)
+    expect(await world.invoke('mcp:chromeHealth')).toEqual({ status: 'ready' })
+
+    const install = { id: 'chrome-devtools-mcp' }
+    await expect(world.invoke('mcp:catalogInstall', install)).rejects.toThrow('necesita confirmar')
+    await world.invoke('mcp:catalogInstall', { ...install, confirmedAutoConnect: true })
+    expect(await world.invoke('mcp:list')).toMatchObject([
+      { name: 'chrome-devtools-mcp', args: ['--yes', 'chrome-devtools-mcp@1.1.1', '--autoConnect'] },
+    ])
+  },
+)

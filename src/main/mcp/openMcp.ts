@@ -1,3 +1,4 @@
+import { dirname } from 'node:path'
 import {
   authorizeMcpServerOAuth,
   createMcpClientFactory,
@@ -7,10 +8,13 @@ import {
   toMcpSecretKey,
   type ToolArtifactStore,
 } from '@loomdesk/engine-core'
+import type { ChannelRequest } from '@loomdesk/ipc'
 import { mcpChannels } from '@loomdesk/ipc/areas/mcp'
 import { serve } from '../ipc/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
 import type { ServiceBase } from '../service/index.ts'
+import { checkChromeHealth } from './chromeDevtoolsHealth.ts'
+import { catalogEntryToMcpConfig, MCP_CATALOG } from './mcpCatalog.ts'
 import { resolveMcpSettingsPath } from './mcpSettingsPath.ts'
 import { listMcpServers, saveMcpServers } from './savedServers.ts'
 import { ServerProblems } from './serverProblems.ts'
@@ -33,16 +37,24 @@ export function openMcp({ secrets: secretStore, openExternal: openUrl, ...needs 
     createClient,
     onConnect: (server, error) => problems.follow(server, error),
   })
+  const save = async (saving: ChannelRequest<'mcp:save'>) => {
+    const statuses = listMcpServerOAuthStatuses(getPlace())
+    const hasSignIn = (name: string) => statuses.some((one) => one.serverName === name && one.oauthConfigured)
+    const removed = await saveMcpServers(getPath(), { ...saving, hasSignIn })
+    for (const name of removed) await secretStore.delete(toMcpSecretKey(name))
+    await problems.checkNew(resolveMcpServerRegistrations(getPath()))
+  }
   const channels = serve(mcpChannels, {
     'mcp:list': () => listMcpServers(getPath()),
     'mcp:settingsFile': getPath,
-    async 'mcp:save'(saving) {
-      const statuses = listMcpServerOAuthStatuses(getPlace())
-      const hasSignIn = (name: string) => statuses.some((one) => one.serverName === name && one.oauthConfigured)
-      const removed = await saveMcpServers(getPath(), { ...saving, hasSignIn })
-      for (const name of removed) await secretStore.delete(toMcpSecretKey(name))
-      await problems.checkNew(resolveMcpServerRegistrations(getPath()))
+    'mcp:save': save,
+    'mcp:catalogList': () => MCP_CATALOG,
+    async 'mcp:catalogInstall'({ id, confirmedAutoConnect }) {
+      const server = catalogEntryToMcpConfig(id, confirmedAutoConnect)
+      await save({ servers: [server], readNames: [] })
+      return server
     },
+    'mcp:chromeHealth': () => checkChromeHealth(dirname(needs.homeDir)),
     'mcp:oauthStatus'() {
       const servers = new Map(resolveMcpServerRegistrations(getPath()).map((server) => [server.name, server]))
       return listMcpServerOAuthStatuses(getPlace()).map((status) => {

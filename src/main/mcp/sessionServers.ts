@@ -14,6 +14,9 @@ import type { ServiceBase } from '../service/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
 import { resolveMcpSettingsPath } from './mcpSettingsPath.ts'
 
+/** After that, the turn's first request is on its way, and nobody waits for this process. */
+const REQUEST_MS = 250
+
 type ManagerNeeds = ConstructorParameters<typeof McpManager>[0]
 
 interface Needs extends ManagerNeeds, Pick<ServiceBase, 'config' | 'dataDir' | 'log'> {
@@ -45,7 +48,7 @@ export class SessionServers {
         const session = isWorking ? this.#open(sessionId) : this.#sessions.get(sessionId)
         if (!session) return
         session.isWorking = isWorking
-        if (isWorking) session.manager.startBackgroundConnections()
+        if (isWorking) setTimeout(() => session.manager.startBackgroundConnections(), REQUEST_MS)
       },
       onEngineReleased: (sessionId) => void this.#close(sessionId),
       close: (sessionId) => this.#close(sessionId),

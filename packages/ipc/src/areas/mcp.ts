@@ -42,6 +42,27 @@ export type McpServerProblem =
   /** What went wrong when an agent last wanted to use it. */
   | { kind: 'failed'; message: string }
 
+/** A server that people can add with one click. */
+export interface McpCatalogEntry {
+  id: string
+  name: string
+  description: string
+  license: string
+  packageName: string
+  version: string
+  command: string
+  args: string[]
+  /** The variables that people may give it. */
+  allowedEnv: string[]
+  /** What has to be on the machine. */
+  requirements: string[]
+}
+
+/** Whether the person's Chrome lets programs on this machine connect to it: "closed" when it has to be opened for them. */
+export interface ChromeHealth {
+  status: 'closed' | 'missing' | 'ready'
+}
+
 const ServerInput = z.strictObject({ serverName: z.string().trim().min(1) })
 
 export const mcpChannels = {
@@ -60,6 +81,17 @@ export const mcpChannels = {
     authorized: boolean
     message: string
   }>(),
+  'mcp:catalogList': channel({ permission: LOCAL }, z.void()).answers<readonly McpCatalogEntry[]>(),
+  /** Adds the server of a catalogue entry. */
+  'mcp:catalogInstall': channel(
+    { permission: LOCAL },
+    z.strictObject({
+      id: z.string(),
+      /** The person lets the server connect to their own browser. */
+      confirmedAutoConnect: z.boolean().optional(),
+    }),
+  ).answers<McpServerEntry>(),
+  'mcp:chromeHealth': channel({ permission: LOCAL }, z.void()).answers<ChromeHealth>(),
   'mcp:oauthRevoke': channel({ permission: LOCAL }, ServerInput).answers<void>(),
 } satisfies ChannelArea<'mcp'>
 

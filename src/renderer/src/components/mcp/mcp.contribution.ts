@@ -7,5 +7,10 @@ contribute('mcp', {
       windowOnly: true,
       Card: lazyPiece(async () => (await import('./McpSection.tsx')).McpSection),
     },
+    {
+      section: 'mcp',
+      windowOnly: true,
+      Card: lazyPiece(async () => (await import('./McpCatalog.tsx')).McpCatalog),
+    },
   ],
 })

@@ -1,4 +1,4 @@
-import type { McpServerEntry, McpServerStatus } from '@loomdesk/ipc/areas/mcp'
+import type { McpCatalogEntry, McpServerEntry, McpServerStatus } from '@loomdesk/ipc/areas/mcp'
 import { render, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
@@ -11,6 +11,20 @@ let servers: McpServerEntry[]
 let statuses: McpServerStatus[]
 let readNames: string[] | undefined
 let isBroken: boolean
+let isChromeReady: boolean
+
+const chrome: McpCatalogEntry = {
+  id: 'chrome-devtools-mcp',
+  name: 'Chrome DevTools MCP',
+  description: '',
+  license: 'Apache-2.0',
+  packageName: 'chrome-devtools-mcp',
+  version: '1.1.1',
+  command: 'npx',
+  args: [],
+  allowedEnv: [],
+  requirements: ['Chrome 144+'],
+}
 
 beforeEach(() => {
   const tracker = { serverName: 'tracker', oauthSupported: true, oauthConfigured: true }
@@ -28,6 +42,7 @@ beforeEach(() => {
     tracker,
   ]
   isBroken = false
+  isChromeReady = false
   bridge.answer({
     'mcp:settingsFile': '/data/servers.json',
     'mcp:list': () => {
@@ -35,6 +50,13 @@ beforeEach(() => {
       return servers
     },
     'mcp:oauthStatus': () => statuses,
+    'mcp:catalogList': [chrome],
+    'mcp:chromeHealth': () => ({ status: isChromeReady ? 'ready' : 'closed' }),
+    'mcp:catalogInstall'({ id }) {
+      const server = { name: id, transport: 'stdio' as const, command: 'npx', args: [] }
+      servers = [...servers, server]
+      return server
+    },
     'mcp:oauthRevoke': () => void (statuses = [{ ...tracker, oauthConfigured: false }]),
     'mcp:save': (saving) => {
       servers = saving.servers
@@ -103,4 +125,20 @@ test('a broken file is named, and read again once it is mended', async () => {
   isBroken = false
   await user.click(await button('Try again'))
   expect(await button(/^files/)).toBeTruthy()
+})
+
+test('agents get the person’s own Chrome only once the person has said so and it is ready', async () => {
+  const { user } = await show()
+  const isDisabled = async () => (await button('Install')).hasAttribute('disabled')
+  await user.click(await screen.findByRole('checkbox', { name: /may connect to my Chrome/ }))
+  await user.click(await button('Check'))
+  await screen.findByText(/allow remote debugging/)
+  expect(await isDisabled()).toBe(true)
+  isChromeReady = true
+  await user.click(await button('Check'))
+  await screen.findByText('Chrome is ready.')
+  expect(await isDisabled()).toBe(false)
+  await user.click(await button('Install'))
+  await button(/^chrome-devtools-mcp/)
+  expect(screen.queryByRole('button', { name: 'Install' })).toBeNull()
 })

@@ -1,0 +1,71 @@
+import type { ChromeHealth, McpCatalogEntry } from '@loomdesk/ipc/areas/mcp'
+import { useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { SharedReading, useStore } from '../../store/index.ts'
+import { SectionCard } from '../settings/SectionCard.tsx'
+import { Button, Checkbox, InlineError, tellFailure } from '../ui/index.ts'
+import { mcpServers } from './mcpServers.ts'
+
+const catalog = new SharedReading({
+  read: () => invoke('mcp:catalogList'),
+  // It comes with the application.
+  follow: () => () => {},
+})
+
+/** Servers that are added with one click. Those that people have are no longer offered. */
+export function McpCatalog() {
+  const { t } = useTranslation()
+  const { value: entries = [], error } = useStore(catalog)
+  const added = useStore(mcpServers, ({ value }) => value?.servers)
+  if (error !== null) return <InlineError>{error}</InlineError>
+  const offered = entries.filter(({ id }) => added && !added.some(({ name }) => name === id))
+  if (offered.length === 0) return null
+  return (
+    <SectionCard title={t('mcp.catalog')}>
+      {offered.map((entry) => (
+        <CatalogEntry key={entry.id} entry={entry} />
+      ))}
+    </SectionCard>
+  )
+}
+
+function CatalogEntry({ entry: { id, name, version, license, requirements } }: { entry: McpCatalogEntry }) {
+  const { t } = useTranslation()
+  const [isConfirmed, setConfirmed] = useState(false)
+  const [health, setHealth] = useState<ChromeHealth['status']>()
+  const isChrome = id === 'chrome-devtools-mcp'
+  const check = async () => setHealth((await invoke('mcp:chromeHealth')).status)
+  const install = async () => {
+    await invoke('mcp:catalogInstall', { id, ...(isChrome && { confirmedAutoConnect: isConfirmed }) })
+    await mcpServers.reload()
+  }
+  return (
+    <div className="flex flex-col items-start gap-2">
+      <div>
+        <h3 className="font-medium">{name}</h3>
+        {isChrome && <p className="text-pretty text-muted">{t('mcp.chrome')}</p>}
+        <p className="text-secondary text-muted">{[version, license, ...requirements].join(' · ')}</p>
+      </div>
+      {isChrome && (
+        <Checkbox checked={isConfirmed} onCheckedChange={setConfirmed}>
+          {t('mcp.chromeConsent')}
+        </Checkbox>
+      )}
+      <div className="flex flex-wrap items-center gap-2">
+        {isChrome && (
+          <Button variant="secondary" onClick={() => void tellFailure(check(), t('mcp.notChecked'))}>
+            {t('mcp.check')}
+          </Button>
+        )}
+        <Button
+          disabled={isChrome && !(isConfirmed && health === 'ready')}
+          onClick={() => void tellFailure(install(), t('mcp.notInstalled'))}
+        >
+          {t('mcp.install')}
+        </Button>
+        {health && <output>{t(`mcp.chromeHealth.${health}`)}</output>}
+      </div>
+    </div>
+  )
+}
