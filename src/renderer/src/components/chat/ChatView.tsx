@@ -112,7 +112,8 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
 
   const host = useMemo((): ComposerHost => ({ sessionId, onSend: () => scrollToBottom() }), [sessionId, scrollToBottom])
 
-  const lastPrompt = events.findLast((row): row is UserEvent => row.kind === 'user')
+  // What the application has begun by itself has no words to show.
+  const lastPrompt = events.findLast((row): row is UserEvent => row.kind === 'user' && row.label === undefined)
   const jumpTo = (id: string) => {
     const index = timelineIndexOfEvent(timeline, id)
     if (index !== -1) scrollToRow(index)

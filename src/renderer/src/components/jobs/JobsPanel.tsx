@@ -78,7 +78,8 @@ function JobTime({ job }: { job: BackgroundJobSummary }) {
 function JobOutput({ job }: { job: BackgroundJobSummary }) {
   const { t } = useTranslation()
   const log = useJobLog(job)
-  const note = job.error ?? (isRunning(job) ? job.remoteDiagnostic : undefined)
+  const error = job.status === 'cancelled' ? undefined : job.error
+  const note = error ?? (isRunning(job) ? job.remoteDiagnostic : undefined)
   const text = log.isGone ? job.stdoutTail : log.text
   const area = useRef<HTMLDivElement>(null)
   const isAtEnd = useRef(true)
