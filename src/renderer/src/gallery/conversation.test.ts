@@ -59,9 +59,19 @@ test('when a turn ends, its reply is in every picture at its place, and what was
         { id: 'r1', role: 'user', content: [{ type: 'tool_result', tool_use_id: 't1', content: 'a file' }] },
         { id: 'a2', role: 'assistant', content: 'There is **one file**.' },
       ]
-      const turns = [{ endedAt: 1, durationMs: 1000, tokensIn: 1, tokensOut: 1, messageCount: messages.length }]
-      const active = { approvals: [], questions: [], queue: [], eventNumber: 0 }
-      bridge.answer({ 'session:snapshot': { messages, turns, active } as never })
+      const turns = [
+        {
+          startedAt: 0,
+          endedAt: 1,
+          provider: 'a',
+          model: 'm',
+          durationMs: 1000,
+          tokensIn: 1,
+          tokensOut: 1,
+          messageCount: messages.length,
+        },
+      ]
+      conversationPage.store({ messages: messages as ProviderMessage[], turns })
       const payload = { type: 'status', payload: { sessionId: 's1', status: 'idle' } }
       bridge.play({ kind: 'session-event', sessionId: 's1', payload } as never)
     },

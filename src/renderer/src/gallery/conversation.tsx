@@ -1,11 +1,11 @@
 // First, since modules look for the main process and for developer tools as soon as they are loaded.
 import { bridge } from '../../../../test/support/bridge.ts'
 import { drawnRows } from './drawnRows.ts'
-import type { SessionSnapshot } from '@loomdesk/ipc/areas/session'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { ChatView, type ComposerHost } from '../components/chat/index.ts'
 import { AppStoreProvider } from '../components/sessions/index.ts'
+import { sessionOf, snapshotOf } from '../components/sessions/sessions.fixture.ts'
 import { applyAppearance, Textarea } from '../components/ui/index.ts'
 import '../contributions/all.ts'
 import type { ConversationPage } from './conversationPage.ts'
@@ -21,12 +21,11 @@ const page: ConversationPage = {
   async open(messages, isRunning, again, approvals = []) {
     sessionId = again ?? `s${++sessions}`
     const turn = { startedAt: Date.now(), tokensIn: 0, tokensOut: 0, blocks: [], answerStart: messages.length }
-    const active = { approvals, questions: [], queue: [], eventNumber: 0, ...(isRunning && { turn }) }
     bridge.answer({
       'team:activeOrganization': { ok: true, activeOrganizationId: 'personal', organizations: [], permissions: [] },
       'session:list': [],
-      'session:snapshot': { messages, turns: [], active } as unknown as SessionSnapshot,
     })
+    page.store({ messages }, { approvals, ...(isRunning && { turn }) })
     const start = performance.now()
     // The rows of an earlier session go at once.
     flushSync(() =>
@@ -41,6 +40,10 @@ const page: ConversationPage = {
     while (!document.querySelector('article')) await nextPicture()
     await nextPicture()
     return performance.now() - start
+  },
+
+  store(fields, active) {
+    bridge.answer({ 'session:snapshot': { ...snapshotOf(sessionOf(sessionId), active), ...fields } })
   },
 
   stream(piecesPerSecond) {

@@ -1,5 +1,6 @@
 import type { ProviderMessage } from '@loomdesk/engine-shared/browser'
 import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
+import type { SessionSnapshot } from '@loomdesk/ipc/areas/session'
 import type { bridge } from '../../../../test/support/bridge.ts'
 
 /** What tests and benchmarks do with a conversation that fills the window. Its sessions are called "s1", "s2" and so on. */
@@ -8,6 +9,8 @@ export interface ConversationPage {
   bridge: typeof bridge
   /** Opens another session, or that one again, and answers how many milliseconds it takes until its first rows are in a picture. */
   open(messages: ProviderMessage[], isRunning: boolean, again?: string, approvals?: ApprovalRequest[]): Promise<number>
+  /** Lets the main process answer the present session so. */
+  store(fields: Partial<Omit<SessionSnapshot, 'active'>>, active?: Partial<SessionSnapshot['active']>): void
   /** Lets a reply grow, and begins to measure. */
   stream(piecesPerSecond: number): void
   report(): StreamReport
