@@ -89,6 +89,21 @@ test('long code shows its beginning until somebody wants the rest, and is copied
   expect(code.textContent).toBe(`${lines}\n`)
 })
 
+test.each([
+  ['behind a sentence', 'The file:\n```ts\n'],
+  ['behind other code', '```\na\n```\n\n~~~ js title\n'],
+  ['in a list', '1. The file\n\n   ```ts\n'],
+])('long code looks the same while it grows %s', (_, beginning) => {
+  const text = `${beginning}${'   const a = 1\n'.repeat(2000)}const`
+  const [growing, whole] = [true, false].map((streaming) => {
+    const { container, unmount } = render(<Markdown streaming={streaming}>{text}</Markdown>)
+    const shown = container.textContent.replaceAll('\n', '')
+    unmount()
+    return shown
+  })
+  expect(growing).toBe(whole)
+})
+
 test('a text that nobody could read as markdown shows as it stands', () => {
   const text = `${'>'.repeat(3000)} deep`
   render(<Markdown>{text}</Markdown>)

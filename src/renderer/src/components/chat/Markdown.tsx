@@ -8,7 +8,7 @@ import { cn, Icon, IconButton, pushToast, RenderErrorBoundary, tellFailure } fro
 import { useCodeColours } from './codeColours.tsx'
 import { useDisclosure } from './Collapsible.tsx'
 import { omitDetailTags } from './detailTags.ts'
-import { splitMarkdown } from './splitMarkdown.ts'
+import { findGrowingCode, splitMarkdown } from './splitMarkdown.ts'
 import './markdown.css'
 
 export interface MarkdownProps {
@@ -36,7 +36,8 @@ export function Markdown({
   stripDetailTags = false,
   streaming = false,
 }: MarkdownProps) {
-  const pieces = splitMarkdown(children)
+  const growing = streaming && children.length > LONG_TEXT ? findGrowingCode(children) : undefined
+  const pieces = splitMarkdown(growing ? growing.before : children)
   return (
     <OpenFileContext value={onOpenFile}>
       <OpenLinkContext value={onOpenDocumentLink}>
@@ -47,14 +48,18 @@ export function Markdown({
               key={index}
               text={piece}
               stripDetailTags={stripDetailTags}
-              isGrowing={streaming && index === pieces.length - 1}
+              isGrowing={streaming && !growing && index === pieces.length - 1}
             />
           ))}
+          {growing && <CodeView code={growing.code} language={growing.language} isGrowing />}
         </div>
       </OpenLinkContext>
     </OpenFileContext>
   )
 }
+
+/** In characters. The parser reads shorter ones between two pictures. */
+const LONG_TEXT = 20_000
 
 const OpenFileContext = createContext<MarkdownProps['onOpenFile']>(undefined)
 const OpenLinkContext = createContext<MarkdownProps['onOpenDocumentLink']>(undefined)
@@ -109,9 +114,10 @@ const components: Components = {
 }
 
 function Table({ children }: ComponentProps<'table'>) {
+  const { t } = useTranslation()
   return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- who has no mouse scrolls with the arrow keys
-    <div tabIndex={0} className="markdown-table focus-ring">
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex, jsx-a11y/prefer-tag-over-role -- who has no mouse scrolls with the arrow keys
+    <div role="group" aria-label={t('chat.table')} tabIndex={0} className="markdown-table focus-ring">
       <div>
         <table>{children}</table>
       </div>
@@ -200,13 +206,21 @@ function Code({ children }: ComponentProps<'code'>) {
 const MAX_UNFOLDED_LINES = 30
 
 function CodeBlock({ node }: ExtraProps) {
+  return <CodeView {...readCode(node)} isGrowing={useContext(GrowingContext)} />
+}
+
+interface CodeViewProps {
+  code: string
+  language: string | undefined
+  isGrowing: boolean
+}
+
+function CodeView({ code, language, isGrowing }: CodeViewProps) {
   const { t } = useTranslation()
-  const { code, language } = readCode(node)
   const lines = code.split('\n')
   const hidden = lines.length - 1 - MAX_UNFOLDED_LINES
   // How it begins is all that stays the same while it is written and when the stored transcript replaces it.
   const [isOpen, toggle] = useDisclosure(`code-${code.slice(0, 200)}`)
-  const isGrowing = useContext(GrowingContext)
   const shown = isOpen || hidden <= 0 ? code : lines.slice(0, MAX_UNFOLDED_LINES).join('\n')
   const coloured = useCodeColours(shown, isGrowing ? undefined : language)
   return (
@@ -233,7 +247,7 @@ function CodeBlock({ node }: ExtraProps) {
   )
 }
 
-function readCode(pre: ExtraProps['node']): { code: string; language: string | undefined } {
+function readCode(pre: ExtraProps['node']): Omit<CodeViewProps, 'isGrowing'> {
   const element = pre?.children[0]
   if (element?.type !== 'element') return { code: '', language: undefined }
   const [text] = element.children

@@ -83,7 +83,7 @@ test('the access to files shows what holds, and another preset only once it is s
   const { quick: _, ...tuned } = scope
   scope = tuned
   announce('permissions.pathRules')
-  await screen.findByText(/changed by hand/)
+  await screen.findByText(/None of these describes/)
   expect(screen.queryByRole('radio', { checked: true })).toBeNull()
 })
 

@@ -10,7 +10,7 @@ const en = {
       normal: 'Agents ask before they touch anything outside the project.',
       confiado: 'Agents read everywhere, and ask before they change anything outside the project.',
     },
-    quickCustom: 'This session’s access was changed by hand, and none of these describes it.',
+    quickCustom: 'None of these describes this session’s access, because rules of yours or of the project change it.',
     scopeOf: 'What agents of “{{session}}” may touch',
     access: { read: 'reading', write: 'writing', all: 'reading and writing' },
     actions: { allow: '{{access}} allowed', ask: 'asks before {{access}}', deny: '{{access}} refused' },
@@ -57,7 +57,8 @@ const es: typeof en = {
       normal: 'Los agentes preguntan antes de tocar algo fuera del proyecto.',
       confiado: 'Los agentes leen en todas partes y preguntan antes de cambiar algo fuera del proyecto.',
     },
-    quickCustom: 'El acceso de esta sesión se cambió a mano y ninguna de estas opciones lo describe.',
+    quickCustom:
+      'Ninguna de estas opciones describe el acceso de esta sesión, porque lo cambian reglas tuyas o del proyecto.',
     scopeOf: 'Lo que pueden tocar los agentes de «{{session}}»',
     access: { read: 'leer', write: 'escribir', all: 'leer y escribir' },
     actions: { allow: 'permite {{access}}', ask: 'pregunta antes de {{access}}', deny: 'impide {{access}}' },
