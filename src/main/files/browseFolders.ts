@@ -2,6 +2,7 @@ import { readdir, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, parse, resolve } from 'node:path'
 import { formatError, isPathInside, isRecord } from '@loomdesk/engine-shared'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'
 import type { FolderListing } from '@loomdesk/ipc/areas/folder'
 import { IGNORED_NAMES } from './ignoredNames.ts'
@@ -73,7 +74,7 @@ function refuseUnreadable(path: string, error: unknown): never {
   const reason = formatError(error)
   throw localizedError(
     `Cannot read directory "${path}": ${reason}`,
-    'folderBrowser.unreadable',
+    hasErrorCode(error, 'ENOENT') ? 'folderBrowser.missing' : 'folderBrowser.unreadable',
     { path, reason },
     error,
   )

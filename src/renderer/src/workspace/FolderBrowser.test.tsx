@@ -79,7 +79,7 @@ test('a pasted path is opened by Enter and chosen by the next, or by the button 
     await user.tripleClick(await screen.findByRole('textbox', { name: 'Path of the folder' }))
     await user.paste(path)
   }
-  await paste('~/code/engine')
+  await paste('"~/code/engine"')
   await user.keyboard('{Enter}')
   await screen.findByText('No folders inside')
   await user.keyboard('{Enter}')

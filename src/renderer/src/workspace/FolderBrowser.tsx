@@ -131,9 +131,9 @@ function OpenFolderBrowser({ lastFolder, onOpenChange, onSelect, errorMessage = 
   )
 }
 
-/** People also write where they want to go from here, or from their home. */
+/** People also write where they want to go from here, or from their home, and systems copy paths in quotes. */
 function resolveTyped(typed: string, { path, home }: FolderListing): string {
-  const text = typed.trim()
+  const text = typed.trim().replace(/^(["'])(.*)\1$/, '$2')
   if (/^~(?=$|[\\/])/.test(text)) return home + text.slice(1)
   return /^([\\/]|[a-z]:)/i.test(text) ? text : `${path}/${text}`
 }
