@@ -81,11 +81,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     charge: (sessionId, use) => sessions.manager.changes.charge(sessionId, use),
     renewEngines: () => sessions.manager.engines.listStarted().forEach((id) => sessions.manager.engines.renew(id)),
   })
-  const instructions = openInstructions({
-    ...base,
-    resolveFolder: (sessionId) => sessions.manager.resolveFolder(sessionId),
-    listMissingTools: (sessionId, names) => sessions.manager.subjectTools.listMissing(sessionId, names),
-  })
+  const instructions = openInstructions({ ...base, getSessions: () => sessions.manager })
   const attachments = openAttachments({
     ...base,
     listSecrets: () => providers.store.listApiKeys(),

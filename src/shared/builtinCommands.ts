@@ -8,6 +8,7 @@ export const BUILTIN_COMMANDS = [
   '/recordar',
   '/olvidar',
   '/memoria',
+  '/style',
 ] as const
 
 export type BuiltinCommand = (typeof BUILTIN_COMMANDS)[number]

@@ -32,11 +32,7 @@ export async function openAgentWorld(settings: object = {}) {
 
   function open() {
     const providers = openProviders({ ...base, secrets: createMemorySecretStore() })
-    const instructions = openInstructions({
-      ...base,
-      resolveFolder: (id) => sessions.manager.resolveFolder(id),
-      listMissingTools: (id, names) => sessions.manager.subjectTools.listMissing(id, names),
-    })
+    const instructions = openInstructions({ ...base, getSessions: () => sessions.manager })
     const approvals = openApprovals({
       ...base,
       listSkillFolders: instructions.listOwnSkillFolders,

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { globalInstructions } from '@loomdesk/ipc/areas/instructions'
+import { language } from '@loomdesk/ipc/areas/system'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 
@@ -185,4 +186,20 @@ test('a skill whose tools are missing is refused before anything is sent', async
   )
   expect(server.requests).toEqual([])
   expect(await ask('/read')).toContain('Read it.')
+})
+
+test('a session keeps the style that its person has chosen', async () => {
+  const { config, sessionId, invoke, ask, asked, readTexts, restart } = await openWorld({})
+  await config.set(language, 'en')
+  for (const [text, answer] of [
+    ['/style', '- concise: short answers'],
+    ['/style shouting', 'There is no style “shouting”.'],
+    ['/style concise', 'in the style “concise”'],
+  ] as const) {
+    await invoke('session:send', { sessionId, text })
+    await expect.poll(async () => (await readTexts(sessionId)).at(-1)).toContain(answer)
+  }
+  expect(asked()).toEqual([])
+  await restart()
+  expect(await ask()).toContain('Begin with the result')
 })

@@ -1,25 +1,25 @@
 import { localizedError } from '@loomdesk/ipc'
 import { globalInstructions, instructionsChannels, skillChannels } from '@loomdesk/ipc/areas/instructions'
+import { language } from '@loomdesk/ipc/areas/system'
 import { LOCAL_DEVICE_ID, serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionModule } from '../sessions/index.ts'
+import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { type Command, CommandCatalogue, findCommands } from './commandCatalogue.ts'
 import { writeCommandText } from './commandText.ts'
 import { listInstructions } from './listInstructions.ts'
+import { createStyleCommand, writeStylePrompt } from './outputStyles.ts'
 import { RuleCatalogue } from './ruleCatalogue.ts'
 import { writeRulesPrompt, writeSkillsPrompt } from './rulesPrompt.ts'
 import { createSkillsTool } from './skillsTool.ts'
 import { toggleSkill } from './toggleSkill.ts'
 
 interface Needs extends ServiceBase {
-  /** Where the session's agent works. */
-  resolveFolder: (sessionId: string) => string
-  /** Which of the names belong to no tool of the session. */
-  listMissingTools: (sessionId: string, names: readonly string[]) => Promise<readonly string[]>
+  getSessions: () => Pick<SessionManager, 'resolveFolder' | 'store' | 'subjectTools'>
 }
 
 /** Opens what people and their projects tell agents: always, or behind a slash. */
-export function openInstructions({ config, homeDir, log, resolveFolder, listMissingTools }: Needs) {
+export function openInstructions({ config, homeDir, log, getSessions }: Needs) {
+  const resolveFolder = (sessionId: string) => getSessions().resolveFolder(sessionId)
   const rules = new RuleCatalogue(homeDir)
   const commands = new CommandCatalogue(homeDir)
 
@@ -39,7 +39,8 @@ export function openInstructions({ config, homeDir, log, resolveFolder, listMiss
       if (!found) return
       const { name, dependencies = [] } = found.command
       writeCommandText(found.command, found.typed)
-      const missing = dependencies.length === 0 ? [] : await listMissingTools(sessionId, dependencies)
+      const missing =
+        dependencies.length === 0 ? [] : await getSessions().subjectTools.listMissing(sessionId, dependencies)
       if (missing.length === 0) return
       const tools = missing.join(', ')
       const message = `Skill "/${name}" cannot run because these required tools are unavailable: ${tools}. Enable or install the capability that provides them, then retry the skill.`
@@ -70,6 +71,11 @@ export function openInstructions({ config, homeDir, log, resolveFolder, listMiss
               id: 'tarvo-user-instructions:skills',
               content: () => writeSkillsPrompt(commands.list(resolveFolder(sessionId)).commands),
             })
+            api.registerRule({
+              id: 'tarvo-user-instructions:style',
+              content: () => writeStylePrompt(getSessions(), sessionId),
+            })
+            api.registerCommand(createStyleCommand(getSessions, sessionId, () => config.get(language) ?? 'es'))
           },
         },
       ],

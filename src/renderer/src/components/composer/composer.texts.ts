@@ -55,6 +55,7 @@ const en = {
       remember: 'Have the agent save something for later sessions',
       forget: 'Have the agent delete what it saved',
       memory: 'Show what is saved',
+      style: 'Choose how the agent writes its answers',
     },
     help: {
       title: 'Commands and shortcuts',
@@ -158,6 +159,7 @@ const es: typeof en = {
       remember: 'Que el agente guarde algo para otras sesiones',
       forget: 'Que el agente borre lo que guardó',
       memory: 'Ver lo que hay guardado',
+      style: 'Elegir cómo escribe el agente sus respuestas',
     },
     help: {
       title: 'Comandos y atajos',

@@ -15,6 +15,7 @@ const AGENT_COMMANDS = [
   { command: '/recordar', descriptionKey: 'composer.commands.remember' },
   { command: '/olvidar', descriptionKey: 'composer.commands.forget' },
   { command: '/memoria', descriptionKey: 'composer.commands.memory' },
+  { command: '/style', descriptionKey: 'composer.commands.style' },
 ] as const
 
 export const SLASH_COMMANDS: readonly { command: BuiltinCommand; descriptionKey: ParseKeys }[] = [
