@@ -108,6 +108,20 @@ test('while a turn runs, the button of an empty composer stops it', async () => 
   expect([sent.length, stopped.length]).toEqual([2, 1])
 })
 
+test('whoever stops the summing up of a conversation is not told that it failed', async () => {
+  const compaction = Promise.withResolvers<never>()
+  bridge.answer({
+    'session:compact': () => compaction.promise,
+    'session:stop': () => compaction.reject(new Error('The session was stopped.')),
+  })
+  show()
+  await write('/compact{Enter}')
+  act(() => liveRuns.patch(sessionId, { compacting: true }))
+  await userEvent.click(screen.getByRole('button', { name: 'Stop' }))
+  await act(async () => {})
+  expect(screen.queryByText('The session was stopped.')).toBeNull()
+})
+
 test('what is written while the agent asks is its answer, where any answer counts', async () => {
   const answers: string[] = []
   bridge.answer({

@@ -1,5 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import { memo, useEffect, useEffectEvent, useState } from 'react'
+import { memo, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
@@ -54,7 +54,9 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings, onAside }
     resume()
   }, [sessionId])
 
+  const wasStoppedHere = useRef(false)
   const stop = async () => {
+    wasStoppedHere.current = true
     setStopping(true)
     setCommandError(null)
     try {
@@ -66,13 +68,15 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings, onAside }
   }
 
   const compact = async () => {
+    wasStoppedHere.current = false
     setCommandError(null)
     try {
       const { compacted } = await invoke('session:compact', { sessionId })
       // The conversation tells of a failure.
       if (!compacted && !liveRuns.get(sessionId).compactionFailure) setCommandError(t('composer.nothingToCompact'))
     } catch (failure) {
-      setCommandError(formatError(failure))
+      // Whoever has stopped it needs no telling.
+      if (!wasStoppedHere.current) setCommandError(formatError(failure))
     }
   }
 
