@@ -77,7 +77,7 @@ export class CommandCatalogue {
   }
 
   /** What the last look has found. A turn looks once, and each of its requests asks. */
-  listRecent(workspacePath: string): readonly Command[] {
+  listRecent(workspacePath: string | undefined): readonly Command[] {
     return this.#recent.get(workspacePath) ?? this.list(workspacePath).commands
   }
 

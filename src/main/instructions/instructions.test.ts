@@ -126,6 +126,16 @@ test('a command brings its text and what was typed behind it, and people see wha
   expect(await readTexts(sessionId)).toEqual(['/Review the cart', 'Hi.', '/ship', 'Hi.', '/off', 'Hi.'])
 })
 
+test('an agent at work gets the text of a command, too', async () => {
+  const { server, sessionId, invoke, asked, readTexts } = await openWorld({ '.tarvo/workflows/ship.md': 'Release it.' })
+  server.play([{ call: 'run_commands', input: { commands: ['sleep 1'] } }, 'Done.'])
+  await invoke('session:send', { sessionId, text: 'Hello' })
+  await expect.poll(() => asked().length).toBe(1)
+  await invoke('session:send', { sessionId, text: '/ship', delivery: 'steer' })
+  await expect.poll(() => readTexts(sessionId)).toEqual(['Hello', '/ship', 'Done.'])
+  expect(JSON.stringify(asked().at(-1)?.body)).toContain('Release it.')
+})
+
 test('an agent takes up a skill of the person and reads the files beside it without asking', async () => {
   const { root, server, create, asked, invoke, readTexts } = await openWorld({
     '~/.claude/skills/notes/SKILL.md': skill('Writes notes', 'Read references/a.md.'),

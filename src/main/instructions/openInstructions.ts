@@ -14,12 +14,16 @@ import { createSkillsTool } from './skillsTool.ts'
 import { toggleSkill } from './toggleSkill.ts'
 
 interface Needs extends ServiceBase {
-  getSessions: () => Pick<SessionManager, 'resolveFolder' | 'store' | 'subjectTools'>
+  getSessions: () => Pick<SessionManager, 'store' | 'subjectTools'>
 }
 
 /** Opens what people and their projects tell agents: always, or behind a slash. */
 export function openInstructions({ config, homeDir, log, getSessions }: Needs) {
-  const resolveFolder = (sessionId: string) => getSessions().resolveFolder(sessionId)
+  /** Where the session's project keeps its own. What lies on another machine cannot be read from here. */
+  const findFolder = (sessionId: string): string | undefined => {
+    const { environmentId, workspaceRoot } = getSessions().store.requireRecord(sessionId)
+    return environmentId === 'local' ? workspaceRoot : undefined
+  }
   const rules = new RuleCatalogue(homeDir)
   const commands = new CommandCatalogue(homeDir)
 
@@ -27,7 +31,7 @@ export function openInstructions({ config, homeDir, log, getSessions }: Needs) {
   const findTyped = (sessionId: string, text: string): { command: Command; typed: string } | undefined => {
     const [, name, typed = ''] = /^\s*\/(\S+)([^]*)$/.exec(text) ?? []
     if (name === undefined) return undefined
-    const found = findCommands(commands.list(resolveFolder(sessionId)).commands, name)
+    const found = findCommands(commands.list(findFolder(sessionId)).commands, name)
     const [command, ...others] = found.filter(({ disabled }) => !disabled)
     return command && others.length === 0 ? { command, typed } : undefined
   }
@@ -65,11 +69,11 @@ export function openInstructions({ config, homeDir, log, getSessions }: Needs) {
           setup(api) {
             api.registerRule({
               id: 'tarvo-user-instructions:rules',
-              content: () => writeRulesPrompt(rules.list(resolveFolder(sessionId)), config.get(globalInstructions)),
+              content: () => writeRulesPrompt(rules.list(findFolder(sessionId)), config.get(globalInstructions)),
             })
             api.registerRule({
               id: 'tarvo-user-instructions:skills',
-              content: () => writeSkillsPrompt(commands.list(resolveFolder(sessionId)).commands),
+              content: () => writeSkillsPrompt(commands.list(findFolder(sessionId)).commands),
             })
             api.registerRule({
               id: 'tarvo-user-instructions:style',
@@ -83,24 +87,24 @@ export function openInstructions({ config, homeDir, log, getSessions }: Needs) {
     tools: (sessionId) => ({
       identity: 'skills',
       category: 'workspace',
-      tools: [createSkillsTool(commands, () => resolveFolder(sessionId))],
+      tools: [createSkillsTool(commands, () => findFolder(sessionId))],
       isAlwaysLoaded: true,
     }),
   }
-  const resolvePlace = (sessionId: string | undefined) => sessionId && resolveFolder(sessionId)
+  const findPlace = (sessionId: string | undefined) => (sessionId === undefined ? undefined : findFolder(sessionId))
   return {
     settings: [globalInstructions],
     channels: {
       ...serve(instructionsChannels, {
         'instructions:list': ({ sessionId }) => {
-          const folder = resolvePlace(sessionId)
+          const folder = findPlace(sessionId)
           return listInstructions(rules.list(folder), commands.list(folder))
         },
       }),
       ...serve(skillChannels, {
         'skill:list': ({ sessionId, folder }, { deviceId }) => {
           // Another device sees nothing of a folder but through its sessions.
-          const place = resolvePlace(sessionId) ?? (deviceId === LOCAL_DEVICE_ID ? folder : undefined)
+          const place = sessionId === undefined && deviceId === LOCAL_DEVICE_ID ? folder : findPlace(sessionId)
           return commands.list(place).commands.map(({ id, description, disabled }) => ({
             id,
             ...(description !== undefined && { description }),
@@ -108,7 +112,7 @@ export function openInstructions({ config, homeDir, log, getSessions }: Needs) {
           }))
         },
         'skill:toggle': ({ sessionId, path, enabled }) =>
-          toggleSkill(commands.list(resolvePlace(sessionId)).files, path, enabled),
+          toggleSkill(commands.list(findPlace(sessionId)).files, path, enabled),
       }),
     },
     sessionModule,

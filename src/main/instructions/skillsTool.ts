@@ -12,7 +12,7 @@ const DESCRIPTION =
   'Execute a skill within the main conversation. When users ask you to perform tasks, check if any available skills match. When users reference a slash command, invoke it with this tool. Input: `skill` (required) and optional `args`. Example: `skill: "pdf"`, `skill: "commit", args: "-m \\"Fix bug\\""`, `skill: "review-pr", args: "123"`, `skill: "ms-office-suite:pdf"`. When a skill matches the user\'s request, invoking this tool is a blocking requirement before any other response. Never mention a skill without invoking this tool.'
 
 /** Lets an agent take up a skill by itself. Its description names those that are there with each request. */
-export function createSkillsTool(catalogue: CommandCatalogue, getFolder: () => string): AgentTool {
+export function createSkillsTool(catalogue: CommandCatalogue, getFolder: () => string | undefined): AgentTool {
   const tool = createTool({
     name: 'skills',
     description: DESCRIPTION,
