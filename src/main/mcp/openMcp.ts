@@ -42,7 +42,6 @@ export function openMcp({ secrets: secretStore, openExternal: openUrl, ...needs 
     const hasSignIn = (name: string) => statuses.some((one) => one.serverName === name && one.oauthConfigured)
     const removed = await saveMcpServers(getPath(), { ...saving, hasSignIn })
     for (const name of removed) await secretStore.delete(toMcpSecretKey(name))
-    await problems.checkNew(resolveMcpServerRegistrations(getPath()))
   }
   const channels = serve(mcpChannels, {
     'mcp:list': () => listMcpServers(getPath()),
@@ -55,8 +54,10 @@ export function openMcp({ secrets: secretStore, openExternal: openUrl, ...needs 
       return server
     },
     'mcp:chromeHealth': () => checkChromeHealth(dirname(needs.homeDir)),
-    'mcp:oauthStatus'() {
-      const servers = new Map(resolveMcpServerRegistrations(getPath()).map((server) => [server.name, server]))
+    async 'mcp:oauthStatus'() {
+      const registrations = resolveMcpServerRegistrations(getPath())
+      await problems.checkNew(registrations)
+      const servers = new Map(registrations.map((server) => [server.name, server]))
       return listMcpServerOAuthStatuses(getPlace()).map((status) => {
         const server = servers.get(status.serverName)
         const isSignedOut = status.lastAuthenticatedAt !== undefined && !status.oauthConfigured

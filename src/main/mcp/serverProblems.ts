@@ -8,7 +8,7 @@ import {
 import { formatError, withTimeout } from '@loomdesk/engine-shared'
 import type { McpServerProblem } from '@loomdesk/ipc/areas/mcp'
 
-/** Whoever adds a server waits for its first answer. */
+/** People wait for it who look at their servers. */
 const CHECK_MS = 5_000
 
 /** Knows why agents cannot use a server. */

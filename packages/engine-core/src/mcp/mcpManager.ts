@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import { withTimeout } from '@loomdesk/engine-shared'
+import { raceWithAbort, withTimeout } from '@loomdesk/engine-shared'
 import {
   MCP_CONNECT_TIMEOUT_MS,
   type McpAnswer,
@@ -19,7 +19,6 @@ interface Needs {
   createClient: McpClientFactory
   /** Told of each attempt to connect, without an error when it has worked. */
   onConnect?: (registration: McpServerRegistration, error?: unknown) => void
-  connectTimeoutMs?: number
 }
 
 interface Server {
@@ -138,7 +137,7 @@ export class McpManager {
     )
   }
 
-  /** Waits for its turn. What was stopped by then never begins. */
+  /** Waits for its turn. What is stopped ends at once, and never begins if its turn has not come. */
   #run<Result>(
     server: Server,
     operation: (client: McpClient) => Promise<Result>,
@@ -151,7 +150,7 @@ export class McpManager {
       return operation(client)
     })
     server.last = work.catch(() => {})
-    return work
+    return raceWithAbort(work, signal)
   }
 
   async #connect(server: Server): Promise<McpClient> {
@@ -159,12 +158,12 @@ export class McpManager {
     const { name, disabled } = registration
     if (disabled) throw new Error(`MCP server "${name}" is disabled and cannot be connected.`)
     if (current?.isConnected) return current
-    const { createClient, onConnect, connectTimeoutMs = CONNECT_TIMEOUT_MS } = this.#needs
+    const { createClient, onConnect } = this.#needs
     const client = createClient(registration)
     server.client = client
     try {
-      const message = `MCP connection timed out after ${connectTimeoutMs}ms.`
-      await withTimeout(client.connect(), connectTimeoutMs, message)
+      const message = `MCP connection timed out after ${CONNECT_TIMEOUT_MS}ms.`
+      await withTimeout(client.connect(), CONNECT_TIMEOUT_MS, message)
       onConnect?.(registration)
       return client
     } catch (error) {

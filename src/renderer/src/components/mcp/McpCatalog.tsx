@@ -5,7 +5,7 @@ import { invoke } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 import { SectionCard } from '../settings/SectionCard.tsx'
 import { Button, Checkbox, InlineError, tellFailure } from '../ui/index.ts'
-import { mcpServers } from './mcpServers.ts'
+import { mcpServers, reloadServers } from './mcpServers.ts'
 
 const catalog = new SharedReading({
   read: () => invoke('mcp:catalogList'),
@@ -38,7 +38,7 @@ function CatalogEntry({ entry: { id, name, version, license, requirements } }: {
   const check = async () => setHealth((await invoke('mcp:chromeHealth')).status)
   const install = async () => {
     await invoke('mcp:catalogInstall', { id, ...(isChrome && { confirmedAutoConnect: isConfirmed }) })
-    await mcpServers.reload()
+    await reloadServers()
   }
   return (
     <div className="flex flex-col items-start gap-2">

@@ -5,7 +5,7 @@ import { Button, InlineError, Skeleton } from '../ui/index.ts'
 import { type McpFields, readFields } from './mcpFields.ts'
 import { McpServerList } from './McpServerList.tsx'
 import { McpServerPage } from './McpServerPage.tsx'
-import { mcpServers, saveServers } from './mcpServers.ts'
+import { mcpServers, mcpStatuses, saveServers } from './mcpServers.ts'
 
 /** The server that is open, if one is. It outlives the section, so nobody loses what they have typed. */
 const draft = new Store<{ name?: string; fields: McpFields } | undefined>(undefined)
@@ -14,6 +14,7 @@ const draft = new Store<{ name?: string; fields: McpFields } | undefined>(undefi
 export function McpSection() {
   const { t } = useTranslation()
   const { value, error } = useStore(mcpServers)
+  const statuses = useStore(mcpStatuses, (reading) => reading.value) ?? []
   const opened = useStore(draft)
   if (error !== null) {
     const retry = (
@@ -29,7 +30,8 @@ export function McpSection() {
     return (
       <McpServerList
         {...value}
-        onChange={mcpServers.reload}
+        statuses={statuses}
+        onChange={mcpStatuses.reload}
         onOpen={(server) => draft.set({ name: server?.name, fields: readFields(server) })}
       />
     )

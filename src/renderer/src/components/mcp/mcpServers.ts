@@ -2,20 +2,26 @@ import type { McpServerEntry } from '@loomdesk/ipc/areas/mcp'
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading } from '../../store/index.ts'
 
-/** The servers that people have added, with how each one stands and the file that they are written down in. */
+/** The servers that people have added, and the file that they are written down in. */
 export const mcpServers = new SharedReading({
   async read() {
     const [file, servers] = await Promise.all([invoke('mcp:settingsFile'), invoke('mcp:list')])
-    // A stored sign-in that cannot be decrypted hides no server.
-    const statuses = await invoke('mcp:oauthStatus').catch(() => [])
-    return { file, servers, statuses }
+    return { file, servers }
   },
-  // Agents find out about them, and other programs write the file. It is read again each time somebody looks.
+  // Other programs write the file, too. It is read again each time somebody looks.
   follow: () => () => {},
 })
+
+/** How each of them stands. That may take a while, since some are asked for it. */
+export const mcpStatuses = new SharedReading({ read: () => invoke('mcp:oauthStatus'), follow: () => () => {} })
+
+export async function reloadServers(): Promise<void> {
+  await mcpServers.reload()
+  void mcpStatuses.reload()
+}
 
 /** Stores the list. What somebody else has added meanwhile stays. */
 export async function saveServers(read: readonly McpServerEntry[], servers: McpServerEntry[]): Promise<void> {
   await invoke('mcp:save', { servers, readNames: read.map(({ name }) => name) })
-  await mcpServers.reload()
+  await reloadServers()
 }
