@@ -76,6 +76,9 @@ test('a conversation that a person has summed up begins with the summary, also a
   expect(result).toMatchObject({ compacted: true, messagesBefore: 2, messagesAfter: 1 })
   expect(same).toBe(result)
   expect(first.sessions.store.get(sessionId)?.spentUsd).toBeGreaterThan(0)
+  first.sessions.settings.setSpendLimit(sessionId, 0.000_001)
+  await expect(first.sessions.compactions.compact(sessionId)).rejects.toThrow('has reached its spend limit')
+  first.sessions.settings.setSpendLimit(sessionId, undefined)
   const transcript = join(dataDir, 'sessions', sessionId, `${sessionId}.messages.json`)
   expect(readFileSync(transcript, 'utf8')).toContain('"compaction_summary"')
 

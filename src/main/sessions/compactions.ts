@@ -17,6 +17,7 @@ import type { SessionActivity } from './sessionActivity.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionModule } from './sessionModule.ts'
+import { refuseBeyondSpendLimit } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import { transcriptNeedsRepair } from './transcriptSanitize.ts'
@@ -101,6 +102,7 @@ export class Compactions {
     return access.change(sessionId, async (stopped) => {
       const messages = await this.#readAtRest(sessionId)
       if (messages.length === 0) return { compacted: false, messagesBefore: 0, messagesAfter: 0 }
+      refuseBeyondSpendLimit(store.requireRecord(sessionId))
       try {
         stopped.throwIfAborted()
         await this.#load(sessionId, stopped, transcriptNeedsRepair(messages))

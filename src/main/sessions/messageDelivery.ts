@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { ApplicationPrompt, TurnEnd as EngineTurnEnd, TurnInput } from '@loomdesk/engine-core'
 import { formatError, normalizeUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
-import { localizedError, type ChannelRequest } from '@loomdesk/ipc'
+import type { ChannelRequest } from '@loomdesk/ipc'
 import type { TurnEnd, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { readTurnCost } from '../providers/index.ts'
 import type { SessionAccess } from './access/sessionAccess.ts'
@@ -12,7 +12,7 @@ import type { SessionActivity } from './sessionActivity.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionMessage } from './sessionModule.ts'
-import { hasReachedSpendLimit } from './sessionRecord.ts'
+import { refuseBeyondSpendLimit } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { SubjectTools } from './subjectTools.ts'
@@ -212,11 +212,8 @@ export class MessageDelivery {
     const { config, store, settings, transcripts, providers, modules } = this.#needs
     await settings.ensureVisibleSessionModel(sessionId)
     const record = store.requireRecord(sessionId)
-    const { providerId = '', modelId = '', spendLimitUsd } = record
-    if (hasReachedSpendLimit(record)) {
-      const message = `The session has reached its spend limit of $${spendLimitUsd}. Raise the limit to go on.`
-      throw localizedError(message, 'sessionRefusal.spendLimit', { limit: spendLimitUsd })
-    }
+    refuseBeyondSpendLimit(record)
+    const { providerId = '', modelId = '' } = record
     if (images.length > 0) {
       const { known, capabilities } = providers.resolveModelCapabilities(providerId, modelId)
       if (known && !capabilities.includes('images')) throw new Error(getText(config, 'noVision'))

@@ -1,4 +1,4 @@
-import { SESSION_MODES, type SessionMode } from '@loomdesk/ipc'
+import { localizedError, SESSION_MODES, type SessionMode } from '@loomdesk/ipc'
 import type { SessionState, SessionSummary } from '@loomdesk/ipc/areas/session'
 
 /**
@@ -45,6 +45,14 @@ export function isActive(state: SessionState): boolean {
 /** No message goes to its model before a person raises the limit. */
 export function hasReachedSpendLimit({ spendLimitUsd, spentUsd }: SessionRecord): boolean {
   return spendLimitUsd !== undefined && spentUsd >= spendLimitUsd
+}
+
+/** For all that a person asks of the model: each request is paid. */
+export function refuseBeyondSpendLimit(record: SessionRecord): void {
+  if (!hasReachedSpendLimit(record)) return
+  const { spendLimitUsd: limit } = record
+  const message = `The session has reached its spend limit of $${limit}. Raise the limit to go on.`
+  throw localizedError(message, 'sessionRefusal.spendLimit', { limit })
 }
 
 export function toSummary(record: SessionRecord): SessionSummary {
