@@ -63,7 +63,7 @@ function GalleryPage() {
           />
         </div>
         {galleries.map(({ title, examples }) => (
-          <section key={title} id={title} aria-label={title} className="mb-12 scroll-mt-6">
+          <section key={title} id={title} className="mb-12 scroll-mt-6">
             <h2 className="mb-4 border-b border-border pb-2 text-title font-semibold">{title}</h2>
             {Object.entries(examples).map(([name, example]) => (
               <figure key={name} className="mb-6">

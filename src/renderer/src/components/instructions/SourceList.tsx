@@ -37,7 +37,7 @@ export function SourceList<Source extends InstructionSource>({
       {origins.map(
         ({ label, files }) =>
           files.length > 0 && (
-            <section key={label} aria-label={label} className="mt-3">
+            <div key={label} className="mt-3">
               <h4 className="text-secondary text-muted">{label}</h4>
               <ul>
                 {files.map((file) => (
@@ -47,7 +47,7 @@ export function SourceList<Source extends InstructionSource>({
                   </li>
                 ))}
               </ul>
-            </section>
+            </div>
           ),
       )}
     </div>

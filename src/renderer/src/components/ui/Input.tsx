@@ -48,7 +48,7 @@ export function Textarea({ invalid, className, minRows = 3, ...rest }: TextareaP
       {...field}
       minRows={minRows}
       aria-invalid={invalid || isFieldInvalid || undefined}
-      className={cn(fieldLook, 'resize-none py-1', className)}
+      className={cn(fieldLook, 'min-h-control resize-none py-1', className)}
       {...rest}
     />
   )
