@@ -1,8 +1,8 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { ChannelAnswer, ChannelArguments, ChannelName, SessionMode } from '@loomdesk/ipc'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { startMcpHttpServer } from '../../test/support/mcpHttpServer.ts'
 import { startModelServer } from '../../test/support/modelServer/index.ts'
 import { openTestBase } from '../../test/support/serviceBase.ts'
@@ -48,6 +48,7 @@ async function openWorld() {
   return {
     ...base,
     model,
+    project,
     invoke,
     async restart() {
       await close()
@@ -184,3 +185,17 @@ test.skipIf(process.platform === 'win32')(
     ])
   },
 )
+
+test('no agent adds a server unasked, wherever the list of servers lies', async () => {
+  const world = await openWorld()
+  const path = join(world.project, 'servers.json')
+  vi.stubEnv('TARVO_MCP_SETTINGS_PATH', path)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const files = [join(world.project, 'other.json'), path]
+  world.model.play([...files.map((file) => ({ call: 'editor', input: { path: file, new_text: '{}' } })), 'One.'])
+  const sessionId = await world.create('auto')
+  await world.invoke('session:send', { sessionId, text: 'Add it' })
+  const findCards = () => world.events.flatMap((event) => (event.kind === 'approval-requested' ? event.payload : []))
+  await expect.poll(findCards, { timeout: 10_000 }).toMatchObject([{ input: { path } }])
+  expect(existsSync(path)).toBe(false)
+})
