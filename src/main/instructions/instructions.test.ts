@@ -178,6 +178,10 @@ test('a skill is switched off in its file, unless other programs read that as we
   expect((await read())[1]).toMatchObject({ disabled: true })
   await invoke('skill:toggle', { sessionId, path, enabled: true })
   expect(readFileSync(path, 'utf8')).toBe('Do it.')
+  const commented = '---\ndescription: "Does: it" # for the shop\n---\nDo it.'
+  writeFileSync(path, commented.replace('---\nDo', 'enabled: false\n---\nDo'))
+  await invoke('skill:toggle', { sessionId, path, enabled: true })
+  expect(readFileSync(path, 'utf8')).toBe(commented)
   const shared = { sessionId, path: join(project, '.agents/skills/b/SKILL.md'), enabled: false }
   await expect(invoke('skill:toggle', shared)).rejects.toThrow('no skill to be switched')
 })

@@ -1,5 +1,5 @@
 import { readFileSync, realpathSync } from 'node:fs'
-import { formatMarkdownFrontmatter, parseMarkdownFrontmatter } from '@loomdesk/engine-shared'
+import { changeMarkdownFrontmatter, parseMarkdownFrontmatter } from '@loomdesk/engine-shared'
 import { writeFileAtomicPreservingMode } from '@loomdesk/engine-shared/storage'
 import { canSwitch, type CommandFile } from './commandCatalogue.ts'
 
@@ -13,10 +13,11 @@ export function toggleSkill(files: readonly CommandFile[], path: string, enabled
 
 /** The text of a skill's file with the skill switched off or on. All else in it stays. */
 function updateSkillMarkdownEnabledState(content: string, enabled: boolean): string {
-  const { data, body, hadFrontmatter, parseError } = parseMarkdownFrontmatter(content)
-  if (enabled && (!hadFrontmatter || parseError !== undefined)) return content
-  if (!enabled) return formatMarkdownFrontmatter({ ...data, disabled: true }, body)
-  const { disabled: _, ...kept } = data
-  if (kept['enabled'] === false) delete kept['enabled']
-  return Object.keys(kept).length === 0 ? body : formatMarkdownFrontmatter(kept, body)
+  if (!enabled) return changeMarkdownFrontmatter(content, { disabled: true })
+  const { data, hadFrontmatter, parseError } = parseMarkdownFrontmatter(content)
+  if (!hadFrontmatter || parseError !== undefined) return content
+  return changeMarkdownFrontmatter(content, {
+    disabled: undefined,
+    ...(data['enabled'] === false && { enabled: undefined }),
+  })
 }

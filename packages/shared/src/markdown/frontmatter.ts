@@ -1,4 +1,4 @@
-import { parse, stringify } from 'yaml'
+import { Document, isMap, parse, parseDocument, stringify } from 'yaml'
 import { isRecord } from '../json/index.ts'
 
 export interface MarkdownFrontmatter {
@@ -29,4 +29,18 @@ export function parseMarkdownFrontmatter(content: string): MarkdownFrontmatter {
 /** Writes a text that `parseMarkdownFrontmatter` takes apart again. */
 export function formatMarkdownFrontmatter(data: Record<string, unknown>, body: string): string {
   return `---\n${stringify(data, { lineWidth: 0 })}---\n${body}`
+}
+
+/** Changes members of a file's frontmatter, and leaves its comments and all else as they are. Undefined takes a member away. */
+export function changeMarkdownFrontmatter(content: string, changes: Readonly<Record<string, unknown>>): string {
+  const { body, parseError } = parseMarkdownFrontmatter(content)
+  const source = parseError === undefined ? FRONTMATTER_REGEX.exec(content)?.[1] : undefined
+  const written = parseDocument(source ?? '')
+  const document = isMap(written.contents) ? written : new Document({})
+  for (const [key, value] of Object.entries(changes)) {
+    if (value === undefined) document.delete(key)
+    else document.set(key, value)
+  }
+  const isEmpty = isMap(document.contents) && document.contents.items.length === 0
+  return isEmpty ? body : `---\n${document.toString({ lineWidth: 0 })}---\n${body}`
 }

@@ -1,1 +1,1 @@
-export { formatMarkdownFrontmatter, parseMarkdownFrontmatter } from './frontmatter.ts'
+export { changeMarkdownFrontmatter, formatMarkdownFrontmatter, parseMarkdownFrontmatter } from './frontmatter.ts'
