@@ -146,7 +146,7 @@ async function useIt(page: Page): Promise<Measurement[]> {
       name: 'from a click to the first picture of a session',
       value: median(openings),
       unit: 'ms',
-      goal: { under: 300 },
+      goal: { under: 100 },
     },
     { name: 'from Enter to the message on screen', value: median(shown), unit: 'ms', goal: { under: 100 } },
     {
