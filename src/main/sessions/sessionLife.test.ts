@@ -105,6 +105,18 @@ test('the stamp of a turn tells how much of its time it has waited for the perso
   expect(durationMs - waitedMs).toBeLessThan(hour)
 })
 
+test('a turn that waits for the person goes on as soon as they let the agent work without asking', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play([HARMLESS_COMMAND, 'One.'])
+  const { sessions, create, event, readTexts } = await start()
+  const { id: sessionId } = create(project)
+  await sessions.delivery.send({ sessionId, text: 'Hello' })
+  await event(({ kind }) => kind === 'approval-requested')
+  sessions.changes.setMode(sessionId, 'yolo')
+  await event(isTurnEnd)
+  expect((await readTexts(sessionId)).at(-1)).toBe('One.')
+})
+
 test('a search that the provider runs on its own side is shown, and needs no answer', async () => {
   const { server, project, start } = await prepareWorld()
   server.play([['I look it up.', { search: 'news' }, 'Nothing new.']])
