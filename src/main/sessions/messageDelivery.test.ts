@@ -137,6 +137,27 @@ test('a message that cannot be answered is refused, and reaches no model', async
   await event(isTurnEnd, 2)
 })
 
+test('a stopped answer costs what was sent and received until then, although the provider has not said it yet', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play({ silent: [[{ wait: Infinity }]], talking: [['word '.repeat(1_000), { wait: Infinity }]] })
+  const { sessions, create, event, events } = await start()
+  const { id: sessionId } = create(project)
+  await sessions.delivery.send({ sessionId, text: 'silent' })
+  await expect.poll(() => server.requests).toHaveLength(1)
+  await sessions.endings.stop(sessionId)
+  await event(isTurnEnd)
+  await sessions.delivery.send({ sessionId, text: 'talking' })
+  await event(({ payload }) => JSON.stringify(payload).includes('word'))
+  await sessions.endings.stop(sessionId)
+  await event(isTurnEnd, 2)
+  const [silent, talking] = events.flatMap((event) => (event.kind === 'session-turn' ? event.payload : []))
+  expect(silent).toMatchObject({ end: 'stopped', tokensOut: 0 })
+  expect(talking?.tokensOut).toBeGreaterThan(0)
+  expect(silent?.tokensIn).toBeGreaterThan(1_000)
+  const cost = (silent?.costUsd ?? 0) + (talking?.costUsd ?? 0)
+  await expect.poll(() => sessions.store.get(sessionId)?.spentUsd).toBeCloseTo(cost, 9)
+})
+
 test('a kill loses no message that was accepted, and a repeated one is delivered once', async () => {
   const { dataDir, server, project, start, restart } = await prepareWorld()
   server.play(['One.', [{ wait: Infinity }]])

@@ -220,7 +220,12 @@ export class AgentLoop {
     const onToolCallBegun = (call: BegunToolCall) => {
       if (scope.isRunning) scope.emit({ type: 'tool-call-begun', ...call }).catch((error) => scope.logFailure(error))
     }
-    const events = scope.agent.config.model.stream({ ...request, onToolCallBegun })[Symbol.asyncIterator]()
+    let stopped: UsageReport | undefined
+    const onStopped = (report: UsageReport) => {
+      stopped = report
+    }
+    const answering = scope.agent.config.model.stream({ ...request, onToolCallBegun, onStopped })
+    const events = answering[Symbol.asyncIterator]()
     try {
       for (;;) {
         const next = await scope.raceAbort(events.next())
@@ -230,11 +235,21 @@ export class AgentLoop {
       }
     } catch (error) {
       scope.stop(error)
+      if (stopped && !answer.usage) await this.#countAside(stopped)
       return { type: 'finish', reason: scope.isAborted ? 'aborted' : 'error' }
     } finally {
       // Whatever closing the stream says comes after the answer, and changes nothing.
       await scope.raceAbort(Promise.resolve(events.return?.())).catch(() => {})
     }
+  }
+
+  /** Counts what does not say how long the conversation is. */
+  async #countAside(report: UsageReport): Promise<void> {
+    const { state } = this.#scope
+    const { iteration, usage: usageSoFar } = state.snapshot
+    const usage = addUsage(usageSoFar, report)
+    state.update({ usage })
+    await this.#scope.emit({ type: 'usage-updated', iteration, usage, report, isAside: true })
   }
 
   async #takePiece(

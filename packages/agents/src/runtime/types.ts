@@ -183,7 +183,7 @@ export interface UsageUpdatedEvent extends EventOf<'usage-updated'> {
   /** The run's total, this report included. */
   usage: Readonly<AccumulatedUsage>
   report: UsageReport
-  /** The request was no part of the conversation, but of its preparation. */
+  /** It does not say how long the conversation is: the request only prepared it, or the report is an estimate. */
   isAside?: true
 }
 

@@ -50,16 +50,17 @@ export function createGateway(options: GatewayOptions): Gateway {
   async function prepareCall(request: GatewayRequest): Promise<ModelCall> {
     const provider = findProvider(request.providerId)
     const model = provider.findModel(request.modelId)
-    const { inputTokens, uncertainTokens } = measureRequest(request, model.contextWindow)
+    const size = measureRequest(request, model.contextWindow)
     const maxTokens = resolveGatewayRequestMaxTokens({
       requestedMaxTokens: request.maxTokens,
       model,
-      estimatedInputTokens: inputTokens,
-      uncertainTokens,
+      estimatedInputTokens: size.inputTokens,
+      uncertainTokens: size.uncertainTokens,
     })
     return {
       module: await provider.open(),
       request: { ...request, providerId: provider.manifest.id, modelId: model.id, maxTokens },
+      size,
       context: { provider: provider.manifest, config: provider.config, model },
       secrets: provider.secrets,
       logger: options.logger,

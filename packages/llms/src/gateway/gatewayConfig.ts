@@ -49,6 +49,7 @@ export function buildGatewayRequest(
     options = {},
     signal,
     onToolCallBegun,
+    onStopped,
   }: Omit<AgentModelRequest, 'tools'> & Pick<GatewayRequest, 'tools'>,
 ): GatewayRequest {
   const { modelId = '', responseFormat, cacheScopeId } = config
@@ -69,6 +70,7 @@ export function buildGatewayRequest(
     reasoning: options.reasoning ?? readReasoning({ ...config, ...withoutUndefined(options) }),
     signal,
     onToolCallBegun,
+    onStopped,
   }
 }
 

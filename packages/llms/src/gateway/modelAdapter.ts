@@ -50,7 +50,7 @@ export class GatewayModelAdapter implements AgentModel {
   }
 
   #toGatewayRequest(request: AgentModelRequest): GatewayRequest {
-    const { systemPrompt, messages, tools, options = {}, signal, onToolCallBegun } = request
+    const { systemPrompt, messages, tools, options = {}, signal, onToolCallBegun, onStopped } = request
     const { providerId, modelId = '' } = this.#selection
     const defaults = this.#defaults
     return {
@@ -67,6 +67,7 @@ export class GatewayModelAdapter implements AgentModel {
       reasoning: options.reasoning ?? readReasoning(options) ?? defaults.reasoning,
       signal: signal ?? defaults.signal,
       onToolCallBegun,
+      onStopped,
     }
   }
 }

@@ -9,6 +9,8 @@ export interface RequestSize {
   inputTokens: number
   /** How many of them are only estimated. Code has up to half as many again as its length suggests. */
   uncertainTokens: number
+  /** How many the provider should have in its cache since the last answer. */
+  cachedTokens: number
 }
 
 /** How large a request is: what the last answer reported, and an estimate of what has come since. */
@@ -27,9 +29,12 @@ export function measureRequest(
     // Some providers leave out what they had in their cache.
     const inputTokens = Math.max(reported + uncertainTokens, Math.ceil(estimated / 2))
     // Old file contents and pictures may have been left out since, so only the provider knows that there is no room.
-    if (inputTokens + GATEWAY_OUTPUT_RESERVE_TOKENS < contextWindow) return { inputTokens, uncertainTokens }
+    if (inputTokens + GATEWAY_OUTPUT_RESERVE_TOKENS < contextWindow) {
+      const { cacheReadTokens = 0, cacheWriteTokens = 0 } = answer.metrics
+      return { inputTokens, uncertainTokens, cachedTokens: Math.min(inputTokens, cacheReadTokens + cacheWriteTokens) }
+    }
   }
-  return { inputTokens: estimated, uncertainTokens: estimated }
+  return { inputTokens: estimated, uncertainTokens: estimated, cachedTokens: 0 }
 }
 
 interface OutputLimitInput {

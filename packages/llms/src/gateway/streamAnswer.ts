@@ -20,8 +20,9 @@ import { normalizeGatewayTelemetryCorrelation } from './telemetry.ts'
 import { diagnosePromptCache } from './promptCacheDiagnosis.ts'
 import { reportRateLimits } from './rateLimits.ts'
 import { recordProviderRequestCapture, wrapFetchForProviderRequestCapture } from './requestCapture.ts'
+import type { RequestSize } from './requestSize.ts'
 import { repairMalformedToolCall, toAiSdkTools } from './tools.ts'
-import { pricingInEffect, readUsage } from './usage.ts'
+import { estimateUsage, pricingInEffect, readUsage } from './usage.ts'
 
 // The library writes its warnings to the console unless told otherwise.
 globalThis.AI_SDK_LOG_WARNINGS = false
@@ -30,6 +31,7 @@ export interface ModelCall {
   module: ProviderModule
   /** With the output limit that is really sent. */
   request: GatewayRequest
+  size: RequestSize
   context: ProviderCallContext
   /** What no event and no log may hold. */
   secrets: readonly string[]
@@ -43,18 +45,24 @@ export interface ModelCall {
  */
 export async function* streamAnswer(prepare: () => Promise<ModelCall>): AsyncGenerator<AgentModelEvent, void> {
   const call = await prepare()
-  const { request, context, logger } = call
+  const { request, size, context, logger } = call
   const startedAt = new Date()
+  const pricing = pricingInEffect(context.model.metadata, startedAt)
   const reader = new AnswerReader(request)
   const connection = new AbortController()
+  let receivedCharacters = 0
+  const reportStop = () => request.onStopped?.(estimateUsage(size, receivedCharacters, pricing))
   let result: ReturnType<typeof askModel> | undefined
   try {
+    request.signal?.addEventListener('abort', reportStop, { signal: connection.signal })
     result = askModel(call, reader, connection.signal)
     for await (const part of limitSilence(result.fullStream, context.config.timeoutMs)) {
       if (part.type === 'start-step' && part.warnings.length > 0) {
         const ignored = part.warnings.map((warning) => ('feature' in warning ? warning.feature : warning.type))
         logger?.debug('A provider does not take all of a request', { ignored })
       }
+      if ('text' in part) receivedCharacters += part.text.length
+      else if (part.type === 'tool-input-delta') receivedCharacters += part.delta.length
       yield* reader.read(part)
     }
   } catch (error) {
@@ -64,7 +72,7 @@ export async function* streamAnswer(prepare: () => Promise<ModelCall>): AsyncGen
   }
 
   const { end, failure } = reader
-  const usage = end && readUsage(end.usage, end.providerMetadata, pricingInEffect(context.model.metadata, startedAt))
+  const usage = end && readUsage(end.usage, end.providerMetadata, pricing)
   if (usage) yield { type: 'usage', usage }
   if (failure !== undefined) suppressDanglingStreamPromises(result)
   const finish = finishAnswer(reader, call)

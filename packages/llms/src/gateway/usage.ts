@@ -1,4 +1,5 @@
 import {
+  estimateTokens,
   isRecord,
   type ModelPricing,
   PricingWindowSchema,
@@ -8,6 +9,7 @@ import {
 import type { LanguageModelUsage, ProviderMetadata } from 'ai'
 import { z } from 'zod'
 import type { GatewayModelMetadata } from '../request/index.ts'
+import type { RequestSize } from './requestSize.ts'
 
 const CACHE_READ_PATHS = [
   ['inputTokenDetails', 'cacheReadTokens'],
@@ -41,6 +43,16 @@ export function readUsage(
     cacheWriteTokens: reportedCacheTokens(sources, CACHE_WRITE_PATHS),
     reasoningTokenCount: usage.outputTokenDetails.reasoningTokens,
   }
+  return { ...report, totalCost: calculateUsageCostFromPricing(report, pricing) }
+}
+
+/** What a request has taken of which only so much is known. */
+export function estimateUsage(
+  { inputTokens, cachedTokens }: RequestSize,
+  receivedCharacters: number,
+  pricing: ModelPricing | undefined,
+): UsageReport {
+  const report = { inputTokens, outputTokens: estimateTokens(receivedCharacters), cacheReadTokens: cachedTokens }
   return { ...report, totalCost: calculateUsageCostFromPricing(report, pricing) }
 }
 

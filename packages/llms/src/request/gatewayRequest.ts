@@ -20,6 +20,7 @@ export interface GatewayRequest {
   reasoning?: ReasoningRequest
   signal?: AbortSignal
   onToolCallBegun?: AgentModelRequest['onToolCallBegun']
+  onStopped?: AgentModelRequest['onStopped']
 }
 
 /** What the gateway hands to every step that shapes a request. */

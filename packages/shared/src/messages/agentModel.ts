@@ -16,6 +16,8 @@ export interface AgentModelRequest {
   signal?: AbortSignal
   /** Hears of a call that the model has only begun to write, and again when its file is known. */
   onToolCallBegun?(call: BegunToolCall): void
+  /** Hears what the answer has cost until then, as an estimate, when it is stopped before the provider has said it. */
+  onStopped?(usage: UsageReport): void
 }
 
 /** Not part of the answer yet: the model may still fail to write the rest. */
