@@ -12,6 +12,8 @@ const CheckpointEntry = z.object({
   kind: z.literal('commit').optional(),
   /** The message that was sent then. It is found again when the oldest messages have been removed. */
   messageId: z.string(),
+  /** The files as the agent had left them, when somebody had changed them by then. */
+  left: z.string().optional(),
 })
 export type CheckpointEntry = z.infer<typeof CheckpointEntry>
 

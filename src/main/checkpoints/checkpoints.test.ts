@@ -110,6 +110,40 @@ test('what somebody has changed since, and a turn that runs, keep everything as 
   })
 })
 
+test('files that only the person has changed between the turns outlive every undo', async () => {
+  const { ask, invoke, git, has, read, server, sessionId, write } = await openWorld('packages/web')
+  const own = ['a.txt', 'new/own.txt'].map((name) => `packages/web/${name}`)
+  write(own[0]!, 'a\n')
+  write('packages/web/shared.txt', 's\n')
+  git('add', '.')
+  git('commit', '--quiet', '--message=First')
+  const names = ['one', 'two', 'three']
+  const scripts = names.map((name) => [name, [run(`echo ${name} >> shared.txt; echo ${name} > ${name}.txt`), 'Done.']])
+  server.play(Object.fromEntries(scripts))
+  await ask('one')
+  write(own[0]!, 'mine\n')
+  await ask('two')
+  write(own[1]!, 'mine\n')
+  await ask('three')
+
+  const undo = (checkpointRunCount: number) => invoke('rewind:apply', { sessionId, checkpointRunCount })
+  expect(await undo(1)).toMatchObject({
+    filesRestored: ['shared.txt', 'three.txt', 'two.txt'],
+    filesKept: ['new/own.txt'],
+  })
+  expect(await undo(0)).toMatchObject({ filesRestored: ['one.txt', 'shared.txt'], filesKept: ['a.txt', 'new/own.txt'] })
+  expect(own.map((path) => read(path).toString())).toEqual(['mine\n', 'mine\n'])
+  expect(read('packages/web/shared.txt').toString()).toBe('s\n')
+  expect(names.filter((name) => has(`packages/web/${name}.txt`))).toEqual([])
+
+  // To go back with the files alone still means all of them.
+  await ask('one')
+  write(own[0]!, 'later\n')
+  await ask('two')
+  await invoke('checkpoint:restore', { sessionId, checkpointRunCount: 0 })
+  expect(read(own[0]!).toString()).toBe('mine\n')
+})
+
 test('an agent in one folder of a repository leaves the others alone, and so does the undo', async () => {
   const { ask, git, invoke, read, server, sessionId, write } = await openWorld('packages/web')
   write('packages/api/a.txt', 'a\n')

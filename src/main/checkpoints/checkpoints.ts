@@ -16,6 +16,8 @@ interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
 
 /** What is kept of the files at the end of each turn, in no list. */
 const TURN_END = 'turn-end'
+/** The same without what the person has changed since the turn, and an undo has left to them. */
+const AGENT_END = 'agent-end'
 
 /**
  * Keeps the files of each session as they are when a message is sent, and takes back what its agent has done since then.
@@ -43,8 +45,13 @@ export class Checkpoints {
       const createdAt = this.#needs.now()
       const runCount = messages.filter(opensTurn).length - 1
       // An agent that only answers leaves the files so.
-      const ref = await workspace.keep(await workspace.capture(), `${createdAt}-${runCount}`, TURN_END)
-      const entry = { ref, createdAt, runCount, kind: 'commit', messageId: opening.id } as const
+      const tree = await workspace.capture()
+      const name = `${createdAt}-${runCount}`
+      const agentEnd = await workspace.find(AGENT_END)
+      const isChanged = agentEnd !== undefined && (await workspace.listDifferences(agentEnd, tree)).length > 0
+      const left = isChanged ? await workspace.keep(`${agentEnd}^{tree}`, `${name}-left`) : undefined
+      const ref = await workspace.keep(tree, name, TURN_END, AGENT_END)
+      const entry = { ref, createdAt, runCount, kind: 'commit', messageId: opening.id, left } as const
       await engine.updateMetadata(sessionId, (metadata) => addCheckpoint(metadata, entry))
       // Whoever goes on after an undo that was cut short wants the files as they are.
       this.#journalOf(sessionId).remove()
@@ -54,7 +61,7 @@ export class Checkpoints {
   /** Notes how an agent has left the files, so that later changes are known as somebody else's. It never fails. */
   noteTurnEnd(sessionId: string): Promise<void> {
     return this.#attempt(sessionId, 'The files at the end of a turn could not be noted', async (workspace) => {
-      await workspace.keep(await workspace.capture(), TURN_END)
+      await workspace.keep(await workspace.capture(), TURN_END, AGENT_END)
     })
   }
 
@@ -77,7 +84,7 @@ export class Checkpoints {
       const tree = await workspace.capture()
       const before = await workspace.keep(tree, `${this.#needs.now()}-before-restore`)
       await replaceFiles(workspace, tree, { before, target })
-      await workspace.keep(await workspace.capture(), TURN_END)
+      await workspace.keep(await workspace.capture(), TURN_END, AGENT_END)
     })
   }
 
@@ -97,7 +104,12 @@ export class Checkpoints {
       if (!checkpoint) return report
       const startedAt = this.#needs.now()
       const before = await workspace.keep(tree, `${startedAt}-before-undo`)
-      const plan = { before, target: checkpoint.ref, messageId: checkpoint.messageId }
+      const { ref, messageId, left = ref } = checkpoint
+      const { filesKept } = report
+      const target = filesKept
+        ? await workspace.keep(await workspace.mix(ref, tree, filesKept), `${startedAt}-undo`)
+        : ref
+      const plan = { before, target, messageId, left }
       const run = `run:${sessionId}:${checkpoint.runCount}`
       this.#journalOf(sessionId).begin({ sessionId: run, startedAt, phase: 'files', plan })
       await this.#applyRewind(workspace, sessionId, tree, plan)
@@ -154,9 +166,13 @@ export class Checkpoints {
     const isLatest = runCount >= messages.filter(opensTurn).length
     const checkpoint = isLatest ? undefined : requireCheckpoint(findCheckpointForRun(history, runCount))
     const tree = await workspace.capture()
+    const files = checkpoint ? await workspace.listDifferences(tree, checkpoint.ref) : []
+    const own = checkpoint && files.length > 0 ? await listOwnChanges(workspace, tree, checkpoint, history) : undefined
+    const { kept, restored = [] } = Object.groupBy(files, (path) => (own?.has(path) ? 'kept' : 'restored'))
     const report: RewindReport = {
       messagesRemoved: checkpoint ? countFrom(messages, checkpoint.messageId) : 0,
-      filesRestored: checkpoint ? await workspace.listDifferences(tree, checkpoint.ref) : [],
+      filesRestored: restored,
+      ...(kept && { filesKept: kept }),
       blockedReasons: (await workspace.isAt(TURN_END, tree)) ? [] : ['workspace_dirty'],
     }
     return { report, tree, checkpoint }
@@ -171,7 +187,9 @@ export class Checkpoints {
       const { messageId } = plan
       if (countFrom(messages, messageId) > 0) await this.#needs.sessions.cutConversation(sessionId, messageId)
     })
-    await workspace.keep(await workspace.capture(), TURN_END)
+    const end = await workspace.capture()
+    await workspace.keep(end, TURN_END)
+    await workspace.keep(plan.left === undefined ? end : `${plan.left}^{tree}`, AGENT_END)
     journal.remove()
   }
 
@@ -241,6 +259,29 @@ class NoRepositoryError extends Error {
 function requireCheckpoint(checkpoint: CheckpointEntry | undefined): CheckpointEntry {
   if (checkpoint) return checkpoint
   throw localizedError('No checkpoint exists at or before the requested run', 'checkpoints.missing')
+}
+
+/** The files that somebody has changed between the turns since a checkpoint, and no turn has. */
+async function listOwnChanges(
+  workspace: WorkspaceHistory,
+  tree: string,
+  checkpoint: CheckpointEntry,
+  history: readonly CheckpointEntry[],
+): Promise<Set<string>> {
+  const later = history.slice(history.indexOf(checkpoint) + 1)
+  const pauses = later.flatMap(({ left, ref }) => (left === undefined ? [] : { left, end: ref }))
+  const agentEnd = await workspace.find(AGENT_END)
+  if (agentEnd !== undefined) pauses.push({ left: agentEnd, end: tree })
+  const own = new Set<string>()
+  const ofTurns = new Set<string>()
+  let start = checkpoint.ref
+  for (const { left, end } of pauses) {
+    for (const path of await workspace.listDifferences(start, left)) ofTurns.add(path)
+    for (const path of await workspace.listDifferences(left, end)) own.add(path)
+    start = end
+  }
+  for (const path of ofTurns) own.delete(path)
+  return own
 }
 
 function requireUnblocked({ blockedReasons }: RewindReport): void {

@@ -10,6 +10,8 @@ const RewindPlan = z.object({
   target: z.string(),
   /** The first message that goes. */
   messageId: z.string(),
+  /** The files as the agent had left them then. What differs from them is the person's. */
+  left: z.string().optional(),
 })
 export type RewindPlan = z.infer<typeof RewindPlan>
 

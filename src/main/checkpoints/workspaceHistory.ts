@@ -22,6 +22,8 @@ const settings = [
   ['submodule.recurse', 'false'],
 ] as const
 
+const pathList = ['--pathspec-from-file=-', '--pathspec-file-nul']
+
 /** What git cannot take in: closed files, those that are gone again, and repositories without a commit. */
 const harmlessFault =
   /does not have a commit checked out$|: (?:Permission denied|No such file or directory)$|^error: unable to index file/
@@ -80,11 +82,30 @@ export class WorkspaceHistory {
     return this.#nameRef(names[0])
   }
 
+  /** By what git knows the state that is kept under a name, if there is one. */
+  async find(name: string): Promise<string | undefined> {
+    const ref = this.#nameRef(name)
+    return (await this.#git(['for-each-ref', '--format=%(refname)', ref])) === '' ? undefined : ref
+  }
+
   /** Whether a state is the same as the one that is kept under a name. */
   async isAt(name: string, tree: string): Promise<boolean> {
-    const ref = this.#nameRef(name)
-    const kept = await this.#git(['for-each-ref', '--format=%(refname)', ref])
-    return kept !== '' && (await this.listDifferences(ref, tree)).length === 0
+    const ref = await this.find(name)
+    return ref !== undefined && (await this.listDifferences(ref, tree)).length === 0
+  }
+
+  /** Answers the tree of a state in which some of the paths are as in another one. */
+  async mix(state: string, other: string, paths: readonly string[]): Promise<string> {
+    const index = `${this.#place.indexPath}.mixed`
+    await Promise.all([index, `${index}.lock`].map((path) => rm(path, { force: true })))
+    await this.#git(['read-tree', state], { index })
+    await this.#git(['--literal-pathspecs', 'restore', `--source=${other}`, '--staged', ...pathList], {
+      index,
+      input: paths.join('\0'),
+    })
+    const tree = await this.#git(['write-tree'], { index })
+    await rm(index, { force: true })
+    return tree.trim()
   }
 
   /** Git removes a file before it writes it anew. When it is killed in between, the file is missing or empty. */
@@ -109,9 +130,11 @@ export class WorkspaceHistory {
   /** The same for some of the paths, whatever has become of them since. */
   async restorePaths(to: string, paths: readonly string[]): Promise<void> {
     if (paths.length === 0) return
-    const list = ['--pathspec-from-file=-', '--pathspec-file-nul']
     const options = { index: this.#place.indexPath, input: paths.join('\0') }
-    await this.#git(['--literal-pathspecs', 'restore', `--source=${to}`, '--staged', '--worktree', ...list], options)
+    await this.#git(
+      ['--literal-pathspecs', 'restore', `--source=${to}`, '--staged', '--worktree', ...pathList],
+      options,
+    )
   }
 
   /** The repository's own index knows most files already. Of those beside the folder, nothing is taken over. */

@@ -20,6 +20,8 @@ export interface RewindReport {
   messagesRemoved: number
   /** Relative to the session's folder. */
   filesRestored: string[]
+  /** Those that only the person has changed, between the turns. An undo leaves them, `checkpoint:restore` does not. */
+  filesKept?: string[]
   /** Why it cannot be done now. "workspace_dirty": somebody has changed files since the last turn. */
   blockedReasons: 'workspace_dirty'[]
 }

@@ -129,12 +129,14 @@ function QuestionDialog({ question, onAnswer, onClose }: QuestionDialogProps) {
     return <ConfirmModal {...dialog} title={t('checkpoints.discardTitle')} {...{ description, confirmLabel }} />
   }
   const { kind, checkpoint, report } = question
-  const { filesRestored: files, messagesRemoved } = report
+  const { filesRestored, filesKept = [], messagesRemoved } = report
+  const files = kind === 'undo' ? filesRestored : [...filesRestored, ...filesKept].toSorted()
   const list = <FileNames files={files} />
   if (kind === 'undo') {
     const sentences = [
       t('checkpoints.undoMessages', { count: messagesRemoved }),
       files.length > 0 ? t('checkpoints.undoFiles', { count: files.length }) : t('checkpoints.undoNoFiles'),
+      ...(filesKept.length > 0 ? [t('checkpoints.undoKept', { count: filesKept.length })] : []),
     ]
     return (
       <ConfirmModal
