@@ -137,6 +137,21 @@ test('a message that cannot be answered is refused, and reaches no model', async
   await event(isTurnEnd, 2)
 })
 
+test('a session whose provider was deleted leaves the choice of another model to the person', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play(['One.'])
+  const { sessions, create, event, provider } = await start({ providers: { getProviderRecord: () => undefined } })
+  const { id: sessionId } = create(project, { providerId: 'account', modelId: 'pretend-large' })
+  provider.models = ['pretend-small']
+  const message = { sessionId, text: 'Hello' }
+  await expect(sessions.delivery.send(message)).rejects.toThrow('sessionRefusal.unknownModel')
+  expect(server.requests).toHaveLength(0)
+  await sessions.settings.setModel({ sessionId, providerId: 'account', modelId: 'pretend-small' })
+  await sessions.delivery.send(message)
+  await event(isTurnEnd)
+  expect(server.requests).toMatchObject([{ body: { model: 'pretend-small' } }])
+})
+
 test('a stopped answer costs what was sent and received until then, although the provider has not said it yet', async () => {
   const { server, project, start } = await prepareWorld()
   server.play({ silent: [[{ wait: Infinity }]], talking: [['word '.repeat(1_000), { wait: Infinity }]] })

@@ -65,6 +65,13 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
   const provider = { apiKey: 'sk-pretend', models: ['pretend-large', 'pretend-small'] }
   const providers: SessionServices['providers'] = {
     listProviders: () => [],
+    getProviderRecord: (id) => ({
+      id,
+      type: 'openai-compatible',
+      name: 'Pretend',
+      authMode: 'api-key',
+      alias: 'pretend',
+    }),
     listModelOptions: () =>
       provider.models.map((modelId): ModelOption => {
         return { providerId: 'account', providerName: 'Pretend', alias: 'pretend', modelId, label: modelId }

@@ -18,6 +18,7 @@ export interface SessionServices extends Pick<
     ProviderStore,
     | 'connect'
     | 'describeModel'
+    | 'getProviderRecord'
     | 'getServiceId'
     | 'listModelOptions'
     | 'listProviders'

@@ -76,7 +76,10 @@ export class TurnSettings {
   /** Call it before a message is delivered, in the session's lane: a model that was hidden since makes room for another. */
   async ensureVisibleSessionModel(sessionId: string): Promise<void> {
     const { config, store, creation, providers } = this.#needs
-    if (isAmong(providers.listModelOptions(), store.requireRecord(sessionId))) return
+    const { providerId, modelId = '' } = store.requireRecord(sessionId)
+    if (isAmong(providers.listModelOptions(), { providerId, modelId })) return
+    // Another provider may be dearer, or may not be meant to see the conversation: the person chooses.
+    if (providerId && !providers.getProviderRecord(providerId)) throw unknownModelError({ providerId, modelId })
     const model = creation.getDefaultModel()
     if (!model) throw new Error(getText(config, 'hiddenAgent'))
     await this.#changeModel(sessionId, model)
