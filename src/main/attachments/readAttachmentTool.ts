@@ -44,8 +44,9 @@ export function createReadAttachmentTool({ artifactStore, store }: Needs): Agent
     async execute(input, { sessionId, signal, metadata }) {
       const { id, offset, search } = inputSchema.parse(input)
       const { path, mimeType } = await locate(sessionId, id)
+      // Only in a list of its own does a picture stay one in the conversation.
+      if (isPicture({ mimeType })) return readPicture(path, mimeType, metadata)
       const read = async () => {
-        if (isPicture({ mimeType })) return readPicture(path, mimeType, metadata)
         if (!isText(mimeType)) return { path, mimeType }
         return search === undefined ? readTextSlice(path, offset) : searchText(path, search, signal)
       }

@@ -91,7 +91,7 @@ export class BackgroundJobService {
   constructor(needs: Needs) {
     const folder = join(needs.dataDir, 'background-jobs')
     this.#needs = needs
-    this.store = new BackgroundJobStore(folder)
+    this.store = new BackgroundJobStore(folder, needs.log)
     this.#local = new LocalJobs(join(folder, 'jobs'))
     this.#remote = new RemoteJobs({
       ...needs,

@@ -1,6 +1,14 @@
 import { join } from 'node:path'
-import { inTransaction, loadSqliteDb, type SqliteDb, type SqliteRow } from '@loomdesk/engine-shared/db'
+import {
+  inTransaction,
+  isSqliteDamageError,
+  loadSqliteDb,
+  setDamagedDbAside,
+  type SqliteDb,
+  type SqliteRow,
+} from '@loomdesk/engine-shared/db'
 import type { BackgroundJobStatus, CompletionMode } from '@loomdesk/ipc/areas/backgroundJob'
+import type { Logger } from '../platform/index.ts'
 import { type BackgroundJobRecord, isActive } from './backgroundJob.ts'
 
 /** Tells a session how one of its jobs has ended. It waits here until the session has it. */
@@ -22,20 +30,36 @@ export interface CompletionEvent {
  */
 export class BackgroundJobStore {
   readonly #path: string
+  readonly #log: Pick<Logger, 'error'>
   #db: SqliteDb | undefined
 
-  constructor(dataDir: string) {
+  constructor(dataDir: string, log: Pick<Logger, 'error'>) {
     this.#path = join(dataDir, 'background-jobs.db')
+    this.#log = log
   }
 
   getDb(): SqliteDb {
-    this.#db ??= openDb(this.#path)
+    this.#db ??= this.#open()
     return this.#db
   }
 
   close(): void {
     this.#db?.close()
     this.#db = undefined
+  }
+
+  #open(): SqliteDb {
+    try {
+      return openDb(this.#path)
+    } catch (error) {
+      if (!isSqliteDamageError(error)) throw error
+      const preservedPath = setDamagedDbAside(this.#path, error)
+      this.#log.error(
+        { err: error, file: this.#path, preservedPath },
+        'The database of jobs is damaged and starts anew',
+      )
+      return openDb(this.#path)
+    }
   }
 
   /** Answers false when there is a job with this id. */
@@ -253,6 +277,16 @@ const EVENT_COLUMNS = {
 
 function openDb(path: string): SqliteDb {
   const db = loadSqliteDb(path)
+  try {
+    createTables(db)
+    return db
+  } catch (error) {
+    db.close()
+    throw error
+  }
+}
+
+function createTables(db: SqliteDb): void {
   const { version, metadata_json, duration_ms } = FIRST_COLUMNS
   const { attempts, last_error } = EVENT_COLUMNS
   inTransaction(db, () => {
@@ -263,7 +297,6 @@ function openDb(path: string): SqliteDb {
       CREATE INDEX IF NOT EXISTS idx_background_job_events_claim ON background_job_events (state, lease_until);
     `)
   })
-  return db
 }
 
 function createTable(

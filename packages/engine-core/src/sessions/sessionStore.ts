@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import { formatError, type SessionStatus } from '@loomdesk/engine-shared'
-import { isSqliteDamageError, loadSqliteDb, type SqliteDb } from '@loomdesk/engine-shared/db'
-import { preserveCorruptFile, withFileLockSync } from '@loomdesk/engine-shared/storage'
+import { isSqliteDamageError, loadSqliteDb, setDamagedDbAside, type SqliteDb } from '@loomdesk/engine-shared/db'
 import { readSessionRow, type SessionRow, toSqlRow, toSqlValues } from './sessionRow.ts'
 import { ensureSessionSchema } from './sessionSchema.ts'
 
@@ -78,7 +77,8 @@ export class SqliteSessionStore {
     } catch (error) {
       if (!isSqliteDamageError(error)) throw error
       this.close()
-      this.#replaceDamaged(error)
+      const preservedPath = setDamagedDbAside(this.#path, error)
+      if (preservedPath !== undefined) this.#options.onReplaced(preservedPath, error)
       return work((this.#db ??= this.#open()))
     }
   }
@@ -90,18 +90,6 @@ export class SqliteSessionStore {
       if (isSqliteDamageError(error)) throw error
       throw new Error(`The sessions in "${this.#path}" cannot be opened: ${formatError(error)}.`, { cause: error })
     }
-  }
-
-  #replaceDamaged(error: unknown): void {
-    withFileLockSync(this.#path, () => {
-      // Another process may have replaced it already.
-      if (isReadable(this.#path)) return
-      // The log goes first: SQLite would put what it holds into the new database.
-      for (const file of [`${this.#path}-wal`, `${this.#path}-shm`]) preserveCorruptFile(file)
-      const preservedPath = preserveCorruptFile(this.#path)
-      if (preservedPath === null) throw error
-      this.#options.onReplaced(preservedPath, error)
-    })
   }
 }
 
@@ -126,16 +114,4 @@ function upsert(db: SqliteDb, row: SessionRow): void {
     `INSERT INTO sessions (${names.join(', ')}) VALUES (${names.map(() => '?').join(', ')})
      ON CONFLICT (session_id) DO UPDATE SET status_lock = status_lock + 1, ${replacements.join(', ')}`,
   ).run(...Object.values(values))
-}
-
-function isReadable(path: string): boolean {
-  const db = loadSqliteDb(path)
-  try {
-    return db.prepare('PRAGMA quick_check(1)').get()?.['quick_check'] === 'ok'
-  } catch (error) {
-    if (!isSqliteDamageError(error)) throw error
-    return false
-  } finally {
-    db.close()
-  }
 }
