@@ -17,7 +17,8 @@ const MODEL = 'pretend-large'
 /** Sessions with a pretend model, and one service that works with them. */
 export async function openSessionWorld(openService: (needs: ServiceBase & { sessions: SessionManager }) => Service) {
   const server = await startModelServer({ strict: true })
-  const account = { id: 'a', type: 'openai-compatible', name: 'A', baseUrl: server.url, models: [MODEL] }
+  const modelPricing = { [MODEL]: { pricing: { input: 1, output: 1 } } }
+  const account = { id: 'a', type: 'openai-compatible', name: 'A', baseUrl: server.url, models: [MODEL], modelPricing }
   const base = openTestBase({ settings: { providers: [account] } })
   const project = join(base.root, 'project')
   mkdirSync(project)

@@ -2,4 +2,10 @@ export { opensTurn } from './opensTurn.ts'
 export { openSessions } from './openSessions.ts'
 export type { SessionManager } from './sessionManager.ts'
 export type { SessionModule, SessionNote } from './sessionModule.ts'
-export { hasReachedSpendLimit, isActive, type BackgroundNotice, type SessionRecord } from './sessionRecord.ts'
+export {
+  hasReachedSpendLimit,
+  isActive,
+  refuseBeyondSpendLimit,
+  type BackgroundNotice,
+  type SessionRecord,
+} from './sessionRecord.ts'

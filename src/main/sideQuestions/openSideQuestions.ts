@@ -1,9 +1,9 @@
 import { sideQuestionChannels } from '@loomdesk/ipc/areas/sideQuestion'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import { refuseBeyondSpendLimit, type SessionManager, type SessionModule } from '../sessions/index.ts'
 import { SessionMailbox } from './sessionMailbox.ts'
-import { describeFork, readFork } from './sideQuestionFork.ts'
+import { describeFork, findConversation, readFork } from './sideQuestionFork.ts'
 import { SideQuestions } from './sideQuestions.ts'
 
 interface Needs extends ServiceBase {
@@ -16,6 +16,18 @@ export function openSideQuestions(needs: Needs) {
   const mailbox = new SessionMailbox(needs)
   const sideQuestions = new SideQuestions({ ...needs, mailbox })
   const sessionModule: SessionModule = {
+    preflight({ sessionId }) {
+      const conversation = findConversation(sessions.store, sessionId)
+      if (conversation) refuseBeyondSpendLimit(conversation)
+    },
+    onUse(sessionId, { costUsd }) {
+      const conversation = findConversation(sessions.store, sessionId)
+      if (!conversation || !costUsd) return
+      sessions.changes.update(conversation.id, ({ spentUsd, updatedAt }) => ({
+        spentUsd: spentUsd + costUsd,
+        updatedAt,
+      }))
+    },
     extendConfig(sessionId, config) {
       const fork = readFork(sessions.store.requireRecord(sessionId).metadata)
       return fork ? { ...config, systemPrompt: `${config.systemPrompt}\n\n${describeFork(fork)}` } : config

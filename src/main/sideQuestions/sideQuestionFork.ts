@@ -1,5 +1,6 @@
 import { type ProviderMessage, TRUNCATE_MARKER_DEFAULT, truncateMiddleByChars } from '@loomdesk/engine-shared'
 import { z } from 'zod'
+import type { SessionManager, SessionRecord } from '../sessions/index.ts'
 
 /** A long message would fill the window of a small model. */
 const MAX_CONTEXT_TEXT = 4000
@@ -25,6 +26,15 @@ export type SideQuestionFork = z.infer<typeof SideQuestionFork>
 
 export function readFork(metadata: Readonly<Record<string, unknown>> | undefined): SideQuestionFork | undefined {
   return SideQuestionFork.safeParse(metadata?.[SIDE_QUESTION_METADATA_KEY]).data
+}
+
+/** The conversation beside which a session answers, if it does. It pays for the question, also for one about another question. */
+export function findConversation(
+  store: Pick<SessionManager['store'], 'rawRecord'>,
+  sessionId: string,
+): SessionRecord | undefined {
+  const fork = readFork(store.rawRecord(sessionId)?.metadata)
+  return fork && (findConversation(store, fork.parentSessionId) ?? store.rawRecord(fork.parentSessionId))
 }
 
 /** The latest messages that say something. */

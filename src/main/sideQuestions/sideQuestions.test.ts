@@ -44,3 +44,16 @@ test('a question is answered beside a running turn, which never notices, and its
   const late = invoke('sideQuestion:complete', { childSessionId, status: 'completed', answer: 'Late' })
   await expect(late).rejects.toThrow('Unknown session')
 })
+
+test('a question beside a conversation counts towards its spend limit', async () => {
+  const { create, invoke, server } = await openSessionWorld(openSideQuestions)
+  server.play({ 'And a folder?': ['It has files.'] })
+  const parentSessionId = await create()
+  await invoke('session:setSpendLimit', { sessionId: parentSessionId, spendLimitUsd: 0.000_1 })
+  const question = { parentSessionId, question: 'And a folder?', contextMessages: 20 }
+  const { childSessionId } = await invoke('sideQuestion:create', question)
+  const readSpent = async () => (await invoke('session:get', { sessionId: parentSessionId }))?.spentUsd
+  await expect.poll(readSpent).toBeGreaterThan(0.000_1)
+  await expect(invoke('sideQuestion:create', question)).rejects.toThrow('spend limit')
+  await expect(invoke('session:send', { sessionId: childSessionId, text: 'More' })).rejects.toThrow('spend limit')
+})

@@ -1,9 +1,16 @@
 import type { ChannelRequest } from '@loomdesk/ipc'
 import type { SideQuestion, SideQuestionResult } from '@loomdesk/ipc/areas/sideQuestion'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionManager } from '../sessions/index.ts'
+import { refuseBeyondSpendLimit, type SessionManager } from '../sessions/index.ts'
 import type { SessionMailbox } from './sessionMailbox.ts'
-import { copyContext, readFork, SIDE_QUESTION_METADATA_KEY, type SideQuestionFork, textOf } from './sideQuestionFork.ts'
+import {
+  copyContext,
+  findConversation,
+  readFork,
+  SIDE_QUESTION_METADATA_KEY,
+  type SideQuestionFork,
+  textOf,
+} from './sideQuestionFork.ts'
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'now'> {
   sessions: SessionManager
@@ -26,6 +33,7 @@ export class SideQuestions {
     const { sessions, now } = this.#needs
     const parent = sessions.store.rawRecord(parentSessionId)
     if (!parent) throw new Error(`Unknown parent session: ${parentSessionId}`)
+    refuseBeyondSpendLimit(findConversation(sessions.store, parentSessionId) ?? parent)
     const items = copyContext(await sessions.transcripts.readMessages(parentSessionId), contextMessages)
     const { projectPath, environmentId, providerId, modelId, workspaceRoot, workspaceRoots, workspaceIsolation } =
       parent
