@@ -49,7 +49,7 @@ export interface ComposerProps {
   /** Runs "/compact". Where it is absent there is no conversation yet. */
   onCompact?(): void
   /** Asks something beside the conversation, or brings the answer back. */
-  onAside?(command: '/aside' | '/answer'): void
+  onAside?(command: '/aside' | '/answer', question: string): void
   /** Gets what has just left the draft. */
   onSubmit(prompt: Prompt, delivery: Delivery | undefined): void
   /** What went wrong with it. */
@@ -112,12 +112,12 @@ export function Composer({
     return () => window.removeEventListener(COMPOSER_FOCUS_EVENT, focus)
   }, [draftId])
 
-  const run = (command: NonNullable<ReturnType<typeof matchSlashCommand>>) => {
+  const run = ({ command, argument }: NonNullable<ReturnType<typeof matchSlashCommand>>) => {
     prompt.write('', 0)
     if (command === '/clear') onClear?.()
     else if (command === '/compact') onCompact?.()
     else if (command === '/help') setHelpOpen(true)
-    else onAside?.(command)
+    else onAside?.(command, argument)
   }
 
   const removeImage = (index: number) => {

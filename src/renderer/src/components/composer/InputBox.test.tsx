@@ -122,6 +122,15 @@ test('whoever stops the summing up of a conversation is not told that it failed'
   expect(screen.queryByText('The session was stopped.')).toBeNull()
 })
 
+test('a question behind /aside never reaches the agent at work', async () => {
+  const asked: string[][] = []
+  show({ onAside: (...question) => void asked.push(question) })
+  await write('/aside What is{Shift>}{Enter}{/Shift}this?{Enter}')
+  await write('/clear the table{Enter}')
+  expect(asked).toEqual([['/aside', 'What is\nthis?']])
+  expect(sent.map(([text]) => text)).toEqual(['/clear the table'])
+})
+
 test('what is written while the agent asks is its answer, where any answer counts', async () => {
   const answers: string[] = []
   bridge.answer({

@@ -21,7 +21,7 @@ export interface InputBoxProps {
   onClear(folder?: string): void
   onOpenSettings(section: string): void
   /** Asks something beside the conversation, or brings the answer back. */
-  onAside?(command: '/aside' | '/answer'): void
+  onAside?(command: '/aside' | '/answer', question: string): void
 }
 
 /** The composer of a session. With properties that stay the same it renders for itself, however often its host does. */

@@ -23,12 +23,18 @@ export const SLASH_COMMANDS: readonly { command: BuiltinCommand; descriptionKey:
   ...AGENT_COMMANDS,
 ]
 
-type OwnCommand = (typeof OWN_COMMANDS)[number]['command']
+interface OwnCommand {
+  command: (typeof OWN_COMMANDS)[number]['command']
+  /** What stands behind it. */
+  argument: string
+}
 
 /** The command of the composer that the text is. Everything else is a prompt, also when it begins with a slash. */
 export function matchSlashCommand(input: string): OwnCommand | undefined {
-  const text = input.trim()
-  return OWN_COMMANDS.find(({ command }) => command === text)?.command
+  const [, name, argument = ''] = /^(\S+)\s*(.*)$/s.exec(input.trim()) ?? []
+  const own = OWN_COMMANDS.find(({ command }) => command === name)
+  // A question is kept apart from the conversation, wherever it is written.
+  return own && (argument === '' || own.command === '/aside') ? { command: own.command, argument } : undefined
 }
 
 /** An agent at work would take it for a part of its task. */

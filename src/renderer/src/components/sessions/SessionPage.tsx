@@ -15,7 +15,10 @@ export function SessionPage({ sessionId }: { sessionId: string }) {
         {...host}
         onClear={openNewSession}
         onOpenSettings={(section) => openView('settings', { section })}
-        onAside={(command) => (command === '/aside' ? askAside : answerAside)(workbench, host.sessionId)}
+        onAside={(command, question) => {
+          if (command === '/aside') askAside(workbench, host.sessionId, question)
+          else void answerAside(workbench, host.sessionId)
+        }}
       />
     ),
     [openNewSession, openView, workbench],

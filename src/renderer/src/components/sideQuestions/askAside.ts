@@ -8,10 +8,11 @@ import { SideQuestionDialog } from './SideQuestionDialog.tsx'
 const CONTEXT_MESSAGES = 20
 
 /** Lets the person ask something beside the conversation, which goes on meanwhile. */
-export function askAside({ openDialog }: Workbench, parentSessionId: string): void {
+export function askAside({ openDialog }: Workbench, parentSessionId: string, initialText = ''): void {
   openDialog(SideQuestionDialog, {
     title: i18n.t('aside.prompt'),
     description: i18n.t('aside.promptHint'),
+    initialText,
     confirmLabel: i18n.t('aside.ask'),
     async onConfirm(question: string) {
       await invoke('sideQuestion:create', { parentSessionId, question, contextMessages: CONTEXT_MESSAGES })
