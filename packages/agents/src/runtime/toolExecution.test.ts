@@ -1,5 +1,6 @@
 import type { AgentTool, RequestToolApproval, ToolDeclaration, ToolResultPart } from '@loomdesk/engine-shared'
 import { afterEach, expect, test, vi } from 'vitest'
+import { z } from 'zod'
 import { callTool, ScriptedModel, type ScriptedAnswer } from '../../../../test/support/scriptedModel.ts'
 import { AgentRuntime } from './agentRuntime.ts'
 import type { AgentRuntimeConfig } from './types.ts'
@@ -58,6 +59,26 @@ test.each<[string, AgentRuntimeConfig['requestToolApproval'], unknown]>([
   const results = await call([callTool('constructor')], { tools, toolPolicies, requestToolApproval })
   expect(results).toMatchObject([{ output, isError: true }])
   expect(execute).not.toHaveBeenCalled()
+})
+
+test('nobody is asked about a call that can only fail', async () => {
+  const requestToolApproval = vi.fn<RequestToolApproval>(async () => ({ approved: true }))
+  const execute = vi.fn<AgentTool['execute']>(async () => 'Done.')
+  const schema = z.object({ path: z.string(), line: z.number().optional() })
+  const results = await call(
+    [{ path: 1 }, { path: 'a', line: null }, { path: '' }].map((input, index) => callTool('look', input, `${index}`)),
+    {
+      tools: [{ ...createTestTool('look', execute), schema }],
+      toolPolicies: { look: { autoApprove: false } },
+      requestToolApproval,
+    },
+  )
+  expect(results).toMatchObject([
+    { output: expect.stringMatching(/Invalid tool input:[^]*expected string[^]*path/), isError: true },
+    { output: 'Done.' },
+    { output: 'Done.' },
+  ])
+  expect(requestToolApproval).toHaveBeenCalledTimes(2)
 })
 
 test('a tool learns that its call was approved, and what the session says of itself', async () => {

@@ -1,5 +1,6 @@
 import {
   believe,
+  checkInput,
   describeToolCall,
   formatError,
   isReadOnlyTool,
@@ -8,6 +9,7 @@ import {
   replaceFields,
   safeJsonStringify,
   TimeoutError,
+  withoutNulls,
   withTimeout,
   type AgentMessage,
   type AgentTool,
@@ -181,18 +183,20 @@ export class ToolExecution {
 
   /** Asks the host. Whatever is no clear consent is a refusal. */
   async requestToolApproval(
-    { declaration }: AgentTool,
+    tool: AgentTool,
     { toolCallId, toolName, input }: ToolCallPart,
     policy: ToolPolicy,
     following: readonly RequestedToolCall[] = [],
   ): Promise<ToolApprovalDecision> {
+    const fault = this.#findInputFault(tool, input)
+    if (fault !== undefined) return { approved: false, reason: fault }
     const { requestToolApproval } = this.#scope.agent.config
     if (!requestToolApproval) {
       const reason = `Tool "${toolName}" requires approval but no approval callback is configured`
       return { approved: false, reason }
     }
     try {
-      const facts = describeToolCall(declaration, input)
+      const facts = describeToolCall(tool.declaration, input)
       const request = {
         ...this.#getIdentity(),
         toolCallId,
@@ -212,6 +216,18 @@ export class ToolExecution {
     }
   }
 
+  /** Why the tool can only refuse the input, for the model to read. Nobody has to be asked about such a call. */
+  #findInputFault(tool: AgentTool, input: unknown): string | undefined {
+    const { schema, mendInput = withoutNulls } = tool
+    if (!schema) return undefined
+    try {
+      checkInput(schema, mendInput(this.#secrets.reveal(input, secretFieldsOf(tool))))
+      return undefined
+    } catch (error) {
+      return formatError(error)
+    }
+  }
+
   /** Nothing for a call that will be refused or run without asking. */
   #describeNextCall({ toolCall, refusal }: RequestedToolCall): NonNullable<ToolApprovalRequest['following']> {
     const { toolName } = toolCall
@@ -219,6 +235,7 @@ export class ToolExecution {
     const { enabled, autoApprove } = this.#policyOf(toolName)
     if (!tool || refusal !== undefined || enabled === false || autoApprove !== false) return []
     const { input } = readInput(toolCall, tool)
+    if (this.#findInputFault(tool, input) !== undefined) return []
     return [{ toolName, input, facts: describeToolCall(tool.declaration, input) }]
   }
 

@@ -95,12 +95,18 @@ export function createApplyPatchTool(
     name: 'apply_patch',
     description: APPLY_PATCH_TOOL_DESC,
     inputSchema: patchInputSchema,
+    mendInput: toPatch,
     declaration: declareApplyPatch(cwd),
     timeoutMs: applyPatchTimeoutMs,
     execute: async (rawInput, context) => {
-      const input = checkInput(patchInputSchema, isRecord(rawInput) ? rawInput : { input: rawInput })
+      const input = checkInput(patchInputSchema, toPatch(rawInput))
       const work = runWithin('apply_patch', applyPatchTimeoutMs, context, (bounded) => applyPatch(input, cwd, bounded))
       return reportOperation('apply_patch', 'apply_patch failed', work)
     },
   })
+}
+
+/** Some models write the patch alone. */
+function toPatch(input: unknown): unknown {
+  return isRecord(input) ? input : { input }
 }

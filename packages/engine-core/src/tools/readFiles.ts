@@ -33,11 +33,12 @@ export function createReadFilesTool(
     description:
       'Read text files and images of the workspace, whole or only some of their lines. Each line is shown as "<number> | <text>"; the number and the bar are not part of the file. Read several files in one call, and call this tool in the same response as other independent tool calls. Of a long file, read only the lines that you need.',
     inputSchema: readFilesInputSchema,
+    mendInput: toRequests,
     declaration: declareReadFiles(cwd),
     timeoutMs: fileReadTimeoutMs,
     maxRetries: 1,
     execute: async (input, context) => {
-      const { files } = checkInput(readFilesInputSchema, toRequests(coalesceOrphanReadRanges(input)))
+      const { files } = checkInput(readFilesInputSchema, toRequests(input))
       const runs = files.map((file) => {
         const work = runWithin('File read', fileReadTimeoutMs, context, (bounded) => readFile(file, cwd, bounded))
         return reportOperation(file.path, 'File read failed', work)
@@ -49,7 +50,8 @@ export function createReadFilesTool(
 
 /** Brings the shorter forms of the input into the one that the model was shown: a bare list, and plain paths. */
 function toRequests(input: unknown): unknown {
-  const given = isRecord(input) ? input : { files: input }
+  const merged = coalesceOrphanReadRanges(input)
+  const given = isRecord(merged) ? merged : { files: merged }
   const { [listField(given)]: list, ...rest } = given
   const files = Array.isArray(list) ? list.map((entry) => (typeof entry === 'string' ? { path: entry } : entry)) : list
   return { ...rest, files: withoutNulls(files) }

@@ -22,12 +22,12 @@ export function createSearchTool(
     name: 'search_codebase',
     description: `Perform regex pattern searches across the codebase. Supports multiple parallel searches. When several search patterns could be useful and do not depend on each other, run them together in one call, and call this tool in the same response as other independent tool calls. Use for finding code patterns, function definitions, class names, imports, etc. Output beyond ~${Math.round(COMMAND_OUTPUT_LIMIT / 1000)}k characters per query is middle-truncated; narrow patterns beat broad ones.`,
     inputSchema: searchInputSchema,
+    mendInput: toQueries,
     declaration: declareSearch(cwd),
     timeoutMs: 2 * searchTimeoutMs,
     maxRetries: 1,
     execute: async (input, context) => {
-      const given = isRecord(input) ? input.queries : input
-      const { queries } = checkInput(searchInputSchema, { queries: typeof given === 'string' ? [given] : given })
+      const { queries } = checkInput(searchInputSchema, toQueries(input))
       const runs = queries.map((query, index) => {
         const ownContext = numberToolCall(context, index)
         const work = runWithin('Search', searchTimeoutMs, ownContext, (bounded) => search(query, cwd, bounded))
@@ -36,6 +36,12 @@ export function createSearchTool(
       return Promise.all(runs)
     },
   })
+}
+
+/** Some models write the list alone, or a single query. */
+function toQueries(input: unknown): unknown {
+  const given = isRecord(input) ? input.queries : input
+  return { queries: typeof given === 'string' ? [given] : given }
 }
 
 const globInputSchema = z.object({

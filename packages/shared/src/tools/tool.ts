@@ -8,6 +8,8 @@ import { normalizeToolInputSchema } from './toolInputSchema.ts'
 export interface AgentTool extends ToolDescription {
   /** What `inputSchema` follows from. */
   schema?: z.ZodType
+  /** Brings what models write instead into the form of the schema. Without it, only nulls are left out. */
+  mendInput?: (input: unknown) => unknown
   /** Without one, the tool counts as the most dangerous kind. */
   declaration?: ToolDeclaration
   lifecycle?: ToolLifecycle
@@ -46,6 +48,7 @@ export function createTool(config: ToolConfig): AgentTool {
       return readJsonSchema()
     },
     schema: schema instanceof z.ZodType ? schema : undefined,
+    mendInput: config.mendInput,
     declaration,
     lifecycle: config.lifecycle,
     timeoutMs: believe(declaration).waitsForPerson ? undefined : timeoutMs,
