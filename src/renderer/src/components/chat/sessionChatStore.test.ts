@@ -262,6 +262,18 @@ test('what has ended takes the place of the reason for the turn that it began, a
   expect(pictures.at(-1)).toBe('Earlier | notice')
 })
 
+test('a failed turn can still be tried again when something has ended beside it', async () => {
+  messages = [{ id: 'u1', ts: 5, role: 'user', content: 'Go' }]
+  turns = [{ ...turn(1), failure: { message: 'No' } }]
+  notices = [{ eventId: 'n1', at: 10, message: '' }]
+  await store.reload()
+  expect(store.getState().timeline).toMatchObject([
+    { kind: 'user' },
+    { kind: 'error', isLast: true },
+    { kind: 'notice' },
+  ])
+})
+
 test('turns that left nothing at the end share one stamp', async () => {
   turns = [turn(7), turn(8), turn(9)]
   await store.reload()

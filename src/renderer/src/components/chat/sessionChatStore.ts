@@ -209,7 +209,7 @@ export class SessionChatStore {
   }
 }
 
-/** A turn that failed can still be tried again when its conversation has been summed up since. */
+/** A turn that failed can still be tried again when its conversation has been summed up since, or has got news. */
 function isOfTurn({ kind }: ChatEvent): boolean {
-  return kind !== 'compaction-boundary' && kind !== 'compaction-failed'
+  return kind !== 'compaction-boundary' && kind !== 'compaction-failed' && kind !== 'notice'
 }
