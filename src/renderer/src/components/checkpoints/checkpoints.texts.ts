@@ -1,7 +1,7 @@
 const en = {
   checkpoints: {
     title: 'Checkpoints',
-    command: 'Take back what the agent did',
+    command: 'Undo what the agent did',
     none: 'There are none yet. In a folder with a git repository, each message that you send makes one.',
     before: 'Before “{{message}}”',
     beforeWork: 'Before: {{work}}',

@@ -1,7 +1,15 @@
-import { GraduationCap } from 'lucide-react'
+import { BookOpen, GraduationCap } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 
 contribute('instructions', {
+  commands: {
+    instructions: {
+      label: 'instructions.command',
+      icon: BookOpen,
+      windowOnly: true,
+      run: ({ openView }) => openView('settings', { section: 'instructions' }),
+    },
+  },
   settings: [
     {
       section: 'instructions',

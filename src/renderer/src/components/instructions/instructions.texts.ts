@@ -1,6 +1,7 @@
 const en = {
   instructions: {
     title: 'What agents are told',
+    command: 'Instructions, skills and commands',
     global: 'For every agent',
     globalHint: 'It goes with each request, in all projects.',
     globalPlaceholder: 'For example: answer briefly, and never commit without asking.',
@@ -33,6 +34,7 @@ const en = {
 const es: typeof en = {
   instructions: {
     title: 'Lo que se dice a los agentes',
+    command: 'Instrucciones, habilidades y comandos',
     global: 'Para todos los agentes',
     globalHint: 'Va con cada petición, en todos los proyectos.',
     globalPlaceholder: 'Por ejemplo: responde con brevedad y nunca hagas un commit sin preguntar.',

@@ -1,6 +1,15 @@
+import { Blocks } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 
 contribute('mcp', {
+  commands: {
+    mcpServers: {
+      label: 'mcp.title',
+      icon: Blocks,
+      windowOnly: true,
+      run: ({ openView }) => openView('settings', { section: 'mcp' }),
+    },
+  },
   settings: [
     {
       section: 'mcp',
