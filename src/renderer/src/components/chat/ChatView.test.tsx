@@ -132,6 +132,13 @@ test('a session says when its folder is gone, until it is back', async () => {
   await waitFor(() => expect(notice.isConnected).toBe(false))
 })
 
+test('a session says that it has reached its spend limit, which keeps its agent silent', async () => {
+  const sessions = Object.values(chatSamples).map(({ session }) => ({ ...session, spendLimitUsd: 2, spentUsd: 2.1 }))
+  bridge.answer({ 'session:list': sessions })
+  await show('code')
+  expect(await screen.findByText(/has reached its spending limit of \$2\. Raise the limit/)).toBeTruthy()
+})
+
 test('a turn of another process is told as such, with what that has stored of it', async () => {
   const call: ContentBlock = { type: 'tool_use', id: 'c1', name: 'run_commands', input: { commands: ['ls'] } }
   const { messages, active, session, ...rest } = chatSamples['code']!

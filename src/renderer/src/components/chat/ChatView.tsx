@@ -361,9 +361,16 @@ function Notices({ sessionId, isFolderGone, onLookAgain }: NoticesProps) {
   const sessionsError = useSessionsError()
   const { error: organizationError, isOffline } = useOrganizationId()
   const errors = [sessionsError, isOffline ? null : organizationError].filter((error) => error !== null)
-  const { archived: isArchived, workspaceRoot: folder } = useSession(sessionId) ?? {}
+  const {
+    archived: isArchived,
+    workspaceRoot: folder,
+    spendLimitUsd: limit,
+    spentUsd = 0,
+  } = useSession(sessionId) ?? {}
+  // Its agent does not go on by itself either, whatever ends in the background.
+  const isLimitReached = limit !== undefined && spentUsd >= limit
   const restore = () => tellFailure(sessionActions.setArchived(sessionId, false), t('chat.restoreFailed'))
-  if (errors.length === 0 && !isArchived && !isFolderGone) return null
+  if (errors.length === 0 && !isArchived && !isFolderGone && !isLimitReached) return null
   return (
     <div className="border-b border-border bg-surface">
       <div className="mx-auto flex max-w-188 flex-col gap-2 px-4 py-2">
@@ -381,6 +388,7 @@ function Notices({ sessionId, isFolderGone, onLookAgain }: NoticesProps) {
             {t('chat.folderGone', { folder })}
           </InlineError>
         )}
+        {isLimitReached && <p>{t('sessionRefusal.spendLimit', { limit })}</p>}
         {isArchived && (
           <p className="flex items-center justify-between gap-4">
             {t('chat.archived')}
