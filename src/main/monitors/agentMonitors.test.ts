@@ -18,15 +18,21 @@ const startJob = (command: string, fields: object = {}): AnswerPart => ({
   input: { name: 'Server', command, ...fields },
 })
 
+const until = (file: string) => `until [ -e ${file} ]; do sleep 0.1; done`
+
 const findTools = { call: 'tool_search', input: { query: 'monitor_start', name: 'monitor_start', load: true } }
 
 test('a job and its monitor of one turn wake the agent once, after that turn', async () => {
-  const { create, invoke, server, asked, readTexts, restart } = await openAgentWorld()
-  const work = { call: 'run_commands', input: { commands: ['until [ -e over ]; do sleep 0.1; done; sleep 2'] } }
-  const job = startJob('echo listening on 3000; sleep 1; touch over', { completionMode: 'auto' })
+  const { create, invoke, server, asked, events, project, readTexts, restart } = await openAgentWorld()
+  const work = { call: 'run_commands', input: { commands: [until('over')] } }
+  const job = startJob(`echo listening on 3000; ${until('heard')}`, { completionMode: 'auto' })
   server.play([findTools, job, watchJob('^listening on \\d+$'), work, 'It starts.', 'It listens.'])
   const sessionId = await create()
   await invoke('session:send', { sessionId, text: 'serve' })
+  for (const [index, file] of ['heard', 'over'].entries()) {
+    await expect.poll(() => events.filter(({ kind }) => kind === 'log').length).toBe(index + 1)
+    writeFileSync(join(project, file), '')
+  }
   await expect.poll(() => readTexts(sessionId)).toEqual(['serve', 'It starts.', 'It listens.'])
   await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('idle')
   expect(JSON.stringify(asked().at(-1)?.body)).toContain('listening on 3000')
@@ -43,14 +49,15 @@ test('a job and its monitor of one turn wake the agent once, after that turn', a
 
 test('an agent hears that what it waits for can no longer come', async () => {
   const { create, invoke, server, project, readTexts } = await openAgentWorld()
-  server.play([findTools, startJob('until [ -e go ]; do sleep 0.1; done'), watchJob('ready'), 'I wait.', 'It is over.'])
+  server.play([findTools, startJob(until('go')), watchJob('ready'), 'I wait.', 'It is over.'])
   const sessionId = await create()
   await invoke('session:send', { sessionId, text: 'serve' })
   await expect.poll(() => readTexts(sessionId)).toContain('I wait.')
   writeFileSync(join(project, 'go'), '')
   await expect.poll(() => readTexts(sessionId)).toContain('It is over.')
-  const [monitor] = await invoke('monitor:list', { sessionId })
-  expect(monitor).toMatchObject({ status: 'stopped', error: 'The background job has ended without a match.' })
+  // The news of the job itself may have woken it before.
+  const stopped = { status: 'stopped', error: 'The background job has ended without a match.' }
+  await expect.poll(() => invoke('monitor:list', { sessionId })).toMatchObject([stopped])
 })
 
 test.skipIf(!hasRemotePrograms)('an agent waits for a line of a job on another machine', async () => {
