@@ -14,7 +14,7 @@ const en = {
     commands: 'Skills and commands',
     commandsTitle: 'Behind a slash',
     commandsHint:
-      'Type “/” and a name to have an agent work that way. Agents also take up skills by themselves. They lie in “.tarvo”, “.agents” and “.claude”, of the project and of your home folder.',
+      'Type “/” and a name to have an agent work that way. Agents also take up skills by themselves. Skills lie in “.tarvo/skills”, “.agents/skills” and “.claude/skills”, commands in “.tarvo/workflows”, of the project and of your home folder.',
     hidden: 'Not used: there is another one of this name.',
     switchFailed: 'The skill stays as it was',
     missingTools:
@@ -47,7 +47,7 @@ const es: typeof en = {
     commands: 'Habilidades y comandos',
     commandsTitle: 'Detrás de una barra',
     commandsHint:
-      'Escribe «/» y un nombre para que un agente trabaje así. Los agentes también recurren a las habilidades por sí mismos. Están en «.tarvo», «.agents» y «.claude», del proyecto y de tu carpeta personal.',
+      'Escribe «/» y un nombre para que un agente trabaje así. Los agentes también recurren a las habilidades por sí mismos. Las habilidades están en «.tarvo/skills», «.agents/skills» y «.claude/skills», los comandos en «.tarvo/workflows», del proyecto y de tu carpeta personal.',
     hidden: 'No se usa: hay otra con este nombre.',
     switchFailed: 'La habilidad sigue como estaba',
     missingTools:
