@@ -144,6 +144,27 @@ test('files that only the person has changed between the turns outlive every und
   expect(read(own[0]!).toString()).toBe('mine\n')
 })
 
+test.each(['.', 'packages/web'])('files that git ignored before a turn outlive its undo in %s', async (workspace) => {
+  const { ask, invoke, has, read, server, sessionId, write } = await openWorld(workspace)
+  const inWorkspace = (path: string) => join(workspace, path)
+  write(inWorkspace('node_modules/a/index.js'), 'a\n')
+  write(inWorkspace('sub/.gitignore'), '.env\n')
+  write(inWorkspace('sub/.env'), 'KEY=1\n')
+  const work = run('rm sub/.gitignore; echo dist > .gitignore; echo new > new.txt')
+  server.play({ work: [work, 'Done.'] })
+  for (const channel of ['rewind:apply', 'checkpoint:restore'] as const) {
+    await ask('work')
+    await invoke(channel, { sessionId, checkpointRunCount: 0 })
+    expect(read(inWorkspace('sub/.env')).toString()).toBe('KEY=1\n')
+    expect(read(inWorkspace('sub/.gitignore')).toString()).toBe('.env\n')
+    expect(['node_modules/a/index.js', '.gitignore', 'new.txt'].map((path) => has(inWorkspace(path)))).toEqual([
+      true,
+      false,
+      false,
+    ])
+  }
+})
+
 test('an agent in one folder of a repository leaves the others alone, and so does the undo', async () => {
   const { ask, git, invoke, read, server, sessionId, write } = await openWorld('packages/web')
   write('packages/api/a.txt', 'a\n')

@@ -80,8 +80,10 @@ export class Checkpoints {
   async restore(sessionId: string, runCount: number): Promise<void> {
     await this.#atRest(sessionId, async (workspace) => {
       const { history } = await this.#read(sessionId)
-      const { ref: target } = requireCheckpoint(findCheckpointForRun(history, runCount))
+      const { ref } = requireCheckpoint(findCheckpointForRun(history, runCount))
       const tree = await workspace.capture()
+      const { leftOut } = await compare(workspace, tree, ref)
+      const target = await this.#keepTarget(workspace, { ref, tree, kept: leftOut })
       const before = await workspace.keep(tree, `${this.#needs.now()}-before-restore`)
       await replaceFiles(workspace, tree, { before, target })
       await workspace.keep(await workspace.capture(), TURN_END, AGENT_END)
@@ -99,16 +101,13 @@ export class Checkpoints {
   /** Takes back what came after a checkpoint, in the files and in the conversation. */
   async rewind(sessionId: string, runCount: number): Promise<RewindReport> {
     return this.#atRest(sessionId, async (workspace) => {
-      const { report, tree, checkpoint } = await this.#prepareRewind(workspace, sessionId, runCount)
+      const { report, tree, checkpoint, leftOut } = await this.#prepareRewind(workspace, sessionId, runCount)
       requireUnblocked(report)
       if (!checkpoint) return report
       const startedAt = this.#needs.now()
       const before = await workspace.keep(tree, `${startedAt}-before-undo`)
       const { ref, messageId, left = ref } = checkpoint
-      const { filesKept } = report
-      const target = filesKept
-        ? await workspace.keep(await workspace.mix(ref, tree, filesKept), `${startedAt}-undo`)
-        : ref
+      const target = await this.#keepTarget(workspace, { ref, tree, kept: [...leftOut, ...(report.filesKept ?? [])] })
       const plan = { before, target, messageId, left }
       const run = `run:${sessionId}:${checkpoint.runCount}`
       this.#journalOf(sessionId).begin({ sessionId: run, startedAt, phase: 'files', plan })
@@ -166,7 +165,7 @@ export class Checkpoints {
     const isLatest = runCount >= messages.filter(opensTurn).length
     const checkpoint = isLatest ? undefined : requireCheckpoint(findCheckpointForRun(history, runCount))
     const tree = await workspace.capture()
-    const files = checkpoint ? await workspace.listDifferences(tree, checkpoint.ref) : []
+    const { files, leftOut } = checkpoint ? await compare(workspace, tree, checkpoint.ref) : { files: [], leftOut: [] }
     const own = checkpoint && files.length > 0 ? await listOwnChanges(workspace, tree, checkpoint, history) : undefined
     const { kept, restored = [] } = Object.groupBy(files, (path) => (own?.has(path) ? 'kept' : 'restored'))
     const report: RewindReport = {
@@ -175,7 +174,16 @@ export class Checkpoints {
       ...(kept && { filesKept: kept }),
       blockedReasons: (await workspace.isAt(TURN_END, tree)) ? [] : ['workspace_dirty'],
     }
-    return { report, tree, checkpoint }
+    return { report, tree, checkpoint, leftOut }
+  }
+
+  /** A state to go back to, in which some files stay as they are now. */
+  async #keepTarget(
+    workspace: WorkspaceHistory,
+    { ref, tree, kept }: { ref: string; tree: string; kept: readonly string[] },
+  ): Promise<string> {
+    if (kept.length === 0) return ref
+    return workspace.keep(await workspace.mix(ref, tree, kept), `${this.#needs.now()}-target`)
   }
 
   /** A failure leaves the journal, so that the undo can be tried again. */
@@ -259,6 +267,15 @@ class NoRepositoryError extends Error {
 function requireCheckpoint(checkpoint: CheckpointEntry | undefined): CheckpointEntry {
   if (checkpoint) return checkpoint
   throw localizedError('No checkpoint exists at or before the requested run', 'checkpoints.missing')
+}
+
+/** What differs between the files as they are and a checkpoint, without what that has left out. */
+async function compare(workspace: WorkspaceHistory, tree: string, ref: string) {
+  const differences = await workspace.listDifferences(tree, ref)
+  const leftOut = await workspace.listLeftOut(ref, await workspace.listDifferences(ref, tree, { added: true }))
+  const spared = new Set(leftOut)
+  const files = differences.filter((path) => !spared.has(path))
+  return { files, leftOut }
 }
 
 /** The files that somebody has changed between the turns since a checkpoint, and no turn has. */

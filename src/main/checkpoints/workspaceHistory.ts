@@ -1,5 +1,5 @@
 import { existsSync, statSync } from 'node:fs'
-import { copyFile, mkdir, rename, rm, stat, utimes } from 'node:fs/promises'
+import { copyFile, mkdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { GitError, runGit } from '@loomdesk/engine-core'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
@@ -21,6 +21,8 @@ const settings = [
   ['core.fsyncMethod', 'batch'],
   ['submodule.recurse', 'false'],
 ] as const
+
+const installedFolders = ['node_modules', '.venv', 'venv']
 
 const pathList = ['--pathspec-from-file=-', '--pathspec-file-nul']
 
@@ -94,6 +96,38 @@ export class WorkspaceHistory {
     return ref !== undefined && (await this.listDifferences(ref, tree)).length === 0
   }
 
+  /**
+   * Which of some files a state has left out by the rules that it had. It does not tell whether they were there, so nobody may
+   * remove them for it.
+   */
+  async listLeftOut(state: string, paths: readonly string[]): Promise<string[]> {
+    if (paths.length === 0) return []
+    const index = `${this.#place.indexPath}.rules`
+    const rules = `${index}.files`
+    const clear = () =>
+      Promise.all([index, `${index}.lock`, rules].map((path) => rm(path, { recursive: true, force: true })))
+    await clear()
+    await this.#git(['read-tree', state], { index })
+    const files = await this.#git(['ls-files', '-z', '--', '.gitignore', ':(glob)**/.gitignore'], { index })
+    await this.#git(['checkout-index', `--prefix=${rules}/`, '-z', '--stdin'], { index, input: files })
+    const prefix = (await this.#git(['rev-parse', '--show-prefix'])).trimEnd()
+    const ownRules = join(rules, prefix, '.gitignore')
+    if (!existsSync(ownRules)) {
+      await mkdir(dirname(ownRules), { recursive: true })
+      await writeFile(ownRules, installedFolders.join('\n'))
+    }
+    const input = paths.map((path) => prefix + path).join('\0')
+    const found = await this.#git([`--work-tree=${rules}`, 'check-ignore', '--no-index', '-z', '--stdin'], {
+      input,
+    }).catch((error: unknown) => {
+      // None of them.
+      if (error instanceof GitError && error.exitCode === 1) return ''
+      throw error
+    })
+    await clear()
+    return found.split('\0').flatMap((path) => (path === '' ? [] : path.slice(prefix.length)))
+  }
+
   /** Answers the tree of a state in which some of the paths are as in another one. */
   async mix(state: string, other: string, paths: readonly string[]): Promise<string> {
     const index = `${this.#place.indexPath}.mixed`
@@ -114,9 +148,9 @@ export class WorkspaceHistory {
   }
 
   /** The paths that differ, relative to the folder. Repositories within it are not looked into. */
-  async listDifferences(from: string, to: string): Promise<string[]> {
+  async listDifferences(from: string, to: string, { added = false } = {}): Promise<string[]> {
     const options = ['-r', '-z', '--name-only', '--no-renames', '--relative', '--ignore-submodules=all']
-    const paths = await this.#git(['diff-tree', ...options, from, to])
+    const paths = await this.#git(['diff-tree', ...options, ...(added ? ['--diff-filter=A'] : []), from, to])
     return paths.split('\0').filter((path) => path !== '')
   }
 
@@ -154,7 +188,7 @@ export class WorkspaceHistory {
   /** A new project has no ignore file yet, and the agent would wait until thousands of installed files are kept. */
   #leaveOut(): string[] {
     if (existsSync(join(this.#place.folder, '.gitignore'))) return []
-    return ['node_modules', '.venv', 'venv'].map((name) => `:(exclude,glob)**/${name}/**`)
+    return installedFolders.map((name) => `:(exclude,glob)**/${name}/**`)
   }
 
   #nameRef(name: string): string {
