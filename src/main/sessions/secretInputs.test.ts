@@ -39,7 +39,6 @@ test('a key that a model writes into a call reaches its tool, and nobody else', 
   const { id: sessionId } = run.create(project, { mode: 'ask' })
   await run.sessions.delivery.send({ sessionId, text: 'Save the key of the shop' })
   await run.approve()
-  await run.approve(2)
   await run.event(isTurnEnd)
   await run.sessions.endings.stop(sessionId)
 
