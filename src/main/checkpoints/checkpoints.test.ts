@@ -124,12 +124,14 @@ test('files that only the person has changed between the turns outlive every und
   write(own[0]!, 'mine\n')
   await ask('two')
   write(own[1]!, 'mine\n')
+  write('packages/web/shared.txt', 'both\n')
   await ask('three')
 
   const undo = (checkpointRunCount: number) => invoke('rewind:apply', { sessionId, checkpointRunCount })
   expect(await undo(1)).toMatchObject({
     filesRestored: ['shared.txt', 'three.txt', 'two.txt'],
     filesKept: ['new/own.txt'],
+    filesShared: ['shared.txt'],
   })
   expect(await undo(0)).toMatchObject({ filesRestored: ['one.txt', 'shared.txt'], filesKept: ['a.txt', 'new/own.txt'] })
   expect(own.map((path) => read(path).toString())).toEqual(['mine\n', 'mine\n'])

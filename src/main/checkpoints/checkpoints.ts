@@ -166,12 +166,16 @@ export class Checkpoints {
     const checkpoint = isLatest ? undefined : requireCheckpoint(findCheckpointForRun(history, runCount))
     const tree = await workspace.capture()
     const { files, leftOut } = checkpoint ? await compare(workspace, tree, checkpoint.ref) : { files: [], leftOut: [] }
-    const own = checkpoint && files.length > 0 ? await listOwnChanges(workspace, tree, checkpoint, history) : undefined
-    const { kept, restored = [] } = Object.groupBy(files, (path) => (own?.has(path) ? 'kept' : 'restored'))
+    const changes =
+      checkpoint && files.length > 0 ? await divideChanges(workspace, tree, checkpoint, history) : undefined
+    const isKept = (path: string) => changes?.own.has(path) === true && !changes.ofTurns.has(path)
+    const { kept, restored = [] } = Object.groupBy(files, (path) => (isKept(path) ? 'kept' : 'restored'))
+    const shared = restored.filter((path) => changes?.own.has(path))
     const report: RewindReport = {
       messagesRemoved: checkpoint ? countFrom(messages, checkpoint.messageId) : 0,
       filesRestored: restored,
       ...(kept && { filesKept: kept }),
+      ...(shared.length > 0 && { filesShared: shared }),
       blockedReasons: (await workspace.isAt(TURN_END, tree)) ? [] : ['workspace_dirty'],
     }
     return { report, tree, checkpoint, leftOut }
@@ -278,13 +282,13 @@ async function compare(workspace: WorkspaceHistory, tree: string, ref: string) {
   return { files, leftOut }
 }
 
-/** The files that somebody has changed between the turns since a checkpoint, and no turn has. */
-async function listOwnChanges(
+/** The files that somebody has changed between the turns since a checkpoint, and those that turns have. */
+async function divideChanges(
   workspace: WorkspaceHistory,
   tree: string,
   checkpoint: CheckpointEntry,
   history: readonly CheckpointEntry[],
-): Promise<Set<string>> {
+) {
   const later = history.slice(history.indexOf(checkpoint) + 1)
   const pauses = later.flatMap(({ left, ref }) => (left === undefined ? [] : { left, end: ref }))
   const agentEnd = await workspace.find(AGENT_END)
@@ -297,8 +301,7 @@ async function listOwnChanges(
     for (const path of await workspace.listDifferences(left, end)) own.add(path)
     start = end
   }
-  for (const path of ofTurns) own.delete(path)
-  return own
+  return { own, ofTurns }
 }
 
 function requireUnblocked({ blockedReasons }: RewindReport): void {

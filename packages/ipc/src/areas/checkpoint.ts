@@ -22,6 +22,8 @@ export interface RewindReport {
   filesRestored: string[]
   /** Those that only the person has changed, between the turns. An undo leaves them, `checkpoint:restore` does not. */
   filesKept?: string[]
+  /** Those of `filesRestored` that hold changes of the person as well, which go with them. */
+  filesShared?: string[]
   /** Why it cannot be done now. "workspace_dirty": somebody has changed files since the last turn. */
   blockedReasons: 'workspace_dirty'[]
 }

@@ -129,9 +129,9 @@ function QuestionDialog({ question, onAnswer, onClose }: QuestionDialogProps) {
     return <ConfirmModal {...dialog} title={t('checkpoints.discardTitle')} {...{ description, confirmLabel }} />
   }
   const { kind, checkpoint, report } = question
-  const { filesRestored, filesKept = [], messagesRemoved } = report
+  const { filesRestored, filesKept = [], filesShared = [], messagesRemoved } = report
   const files = kind === 'undo' ? filesRestored : [...filesRestored, ...filesKept].toSorted()
-  const list = <FileNames files={files} />
+  const list = <FileNames files={files} own={[...filesShared, ...filesKept]} />
   if (kind === 'undo') {
     const sentences = [
       t('checkpoints.undoMessages', { count: messagesRemoved }),
@@ -164,14 +164,18 @@ function QuestionDialog({ question, onAnswer, onClose }: QuestionDialogProps) {
   )
 }
 
-function FileNames({ files }: { files: readonly string[] }) {
+/** Says of which files the person loses changes of their own. */
+function FileNames({ files, own }: Record<'files' | 'own', readonly string[]>) {
   const { t } = useTranslation()
   const others = files.length - NAMED_FILES
   if (files.length === 0) return null
   return (
     <ul className="max-h-60 overflow-y-auto font-mono text-secondary wrap-anywhere">
       {files.slice(0, NAMED_FILES).map((path) => (
-        <li key={path}>{path}</li>
+        <li key={path}>
+          {path}
+          {own.includes(path) && <span className="font-sans text-warning"> · {t('checkpoints.own')}</span>}
+        </li>
       ))}
       {others > 0 && <li className="font-sans text-muted">{t('checkpoints.moreFiles', { count: others })}</li>}
     </ul>
