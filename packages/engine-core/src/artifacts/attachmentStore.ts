@@ -4,9 +4,10 @@ import { readFile } from 'node:fs/promises'
 import { type AttachmentRef, isPicture } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import { findExtension } from './mediaTypes.ts'
-import { redactText } from './redactText.ts'
+import { redactBytes } from './redactText.ts'
 import type { SessionFiles } from './sessionFiles.ts'
 import { HEAD_BYTES, sniffMime } from './sniffMime.ts'
+import { readPieces } from './storedText.ts'
 
 const ATTACHMENT_ID = /^att_[A-Za-z\d-]{10,80}$/
 
@@ -47,9 +48,9 @@ export interface NewAttachment {
   declaredMime?: string
 }
 
-interface AttachmentSource extends NewAttachment {
-  /** Called twice or more. Texts come in pieces that end between lines, or secrets could be cut in two. */
-  read(): AsyncIterable<Uint8Array>
+interface AttachmentContent {
+  /** Bytes, or the path of a file. */
+  content: Uint8Array | string
   /** What that has to be the SHA-256 of. */
   checksum?: string
 }
@@ -70,29 +71,19 @@ export class AttachmentStore {
     this.#needs = needs
   }
 
-  stage({ content, ...attachment }: NewAttachment & { content: Uint8Array }): Promise<AttachmentRef> {
-    return this.store({
-      ...attachment,
-      async *read() {
-        yield content
-      },
-    })
-  }
-
-  async store({
+  async stage({
     sessionId,
     deviceId,
     name,
     declaredMime,
+    content,
     checksum,
-    ...source
-  }: AttachmentSource): Promise<AttachmentRef> {
+  }: AttachmentContent & NewAttachment): Promise<AttachmentRef> {
     const { files, limits, listSecrets, now } = this.#needs
     const secrets = listSecrets()
-    const given = await examine(source.read(), secrets)
+    const given = await examine(read(content), secrets)
     if (checksum !== undefined && given.checksum !== checksum) throw new Error('Attachment upload checksum mismatch')
-    const read = given.hasSecrets ? () => redactPieces(source.read(), secrets) : source.read
-    const stored = given.hasSecrets ? await examine(read(), []) : given
+    const stored = given.hasSecrets ? await examine(redactPieces(read(content), secrets), []) : given
 
     const mimeType = sniffMime(given.head, given.isText, declaredMime)
     const maxBytes = isPicture({ mimeType }) ? limits.maxImageBytes : limits.maxBytes
@@ -115,7 +106,7 @@ export class AttachmentStore {
       expiresAt: createdAt + limits.temporaryTtlMs,
       contentFile: `${attachmentId}.${extension}`,
     }
-    await files.add(attachmentId, attachment, read())
+    await files.add(attachmentId, attachment, given.hasSecrets ? redactPieces(read(content), secrets) : content)
     return toRef(attachment)
   }
 
@@ -181,6 +172,12 @@ export class AttachmentStore {
   }
 }
 
+/** In pieces that end between lines, or secrets could be cut in two. */
+async function* read(content: Uint8Array | string): AsyncGenerator<Uint8Array, void, void> {
+  if (typeof content === 'string') yield* readPieces(content)
+  else yield content
+}
+
 interface Examination {
   head: Buffer
   isText: boolean
@@ -200,7 +197,7 @@ async function examine(pieces: AsyncIterable<Uint8Array>, secrets: readonly stri
     if (head.length < HEAD_BYTES) head = Buffer.concat([head, piece.subarray(0, HEAD_BYTES)])
     sizeBytes += piece.length
     isText &&= isUtf8(piece)
-    hasSecrets ||= isText && redactText(toText(piece), secrets).isRedacted
+    hasSecrets ||= isText && redactBytes(piece, secrets).isRedacted
   }
   isText &&= sizeBytes > 0
   return { head, isText, hasSecrets: hasSecrets && isText, sizeBytes, checksum: hash.digest('hex') }
@@ -210,11 +207,7 @@ async function* redactPieces(
   pieces: AsyncIterable<Uint8Array>,
   secrets: readonly string[],
 ): AsyncGenerator<Uint8Array, void, void> {
-  for await (const piece of pieces) yield Buffer.from(redactText(toText(piece), secrets).text)
-}
-
-function toText(piece: Uint8Array): string {
-  return Buffer.from(piece.buffer, piece.byteOffset, piece.length).toString()
+  for await (const piece of pieces) yield redactBytes(piece, secrets).bytes
 }
 
 function toRef(attachment: Attachment): AttachmentRef {

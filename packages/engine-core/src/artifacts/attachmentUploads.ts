@@ -1,13 +1,11 @@
 import { hash } from 'node:crypto'
-import { constants } from 'node:fs'
-import { open, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { open, rm, stat, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import type { AttachmentRef, AttachmentUpload } from '@loomdesk/engine-shared'
-import { writeAllSync } from '@loomdesk/engine-shared/storage'
+import { createDurableDirectory, writeAllSync } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 import { type AttachmentStore, attachmentRefSchema, type NewAttachment } from './attachmentStore.ts'
 import type { SessionFiles } from './sessionFiles.ts'
-import { readPieces } from './storedText.ts'
 
 const UPLOAD_ID = /^upl_[A-Za-z\d-]{8,80}$/
 const RECORD_ID = /^upl_[A-Za-z\d-]{8,80}\.upload$/
@@ -85,6 +83,9 @@ export class AttachmentUploads {
       throw new Error('Attachment upload has begun with another file')
     }
     await this.#requireRoom(upload)
+    const part = this.#locatePart(upload)
+    createDurableDirectory(dirname(part))
+    await writeFile(part, '', { mode: 0o600 })
     return this.#write({ ...upload, receivedBytes: 0, state: 'uploading', revision: 0 })
   }
 
@@ -104,11 +105,10 @@ export class AttachmentUploads {
     if (offset > receivedBytes) throw new Error('Attachment upload offset is not contiguous')
     if (offset + content.length > totalBytes) throw new Error('Attachment upload exceeds declared size')
 
-    const part = await open(this.#locatePart(record), constants.O_CREAT | constants.O_WRONLY, 0o600)
+    const part = await open(this.#locatePart(record), 'r+')
     try {
       // After a crash before the record was written, the same bytes come again.
       writeAllSync(part.fd, content, offset)
-      await part.datasync()
     } finally {
       await part.close()
     }
@@ -122,7 +122,7 @@ export class AttachmentUploads {
     requireRevision(record, expectedRevision)
     if (record.receivedBytes < record.totalBytes) throw new Error('Attachment upload is incomplete')
     const part = this.#locatePart(record)
-    const attachment = await this.#needs.attachments.store({ ...record, read: () => readPieces(part) })
+    const attachment = await this.#needs.attachments.stage({ ...record, content: part })
     this.#write({ ...record, state: 'completed', attachment })
     await rm(part, { force: true })
     return attachment
@@ -173,16 +173,20 @@ export class AttachmentUploads {
 
   async #find({ sessionId, deviceId, uploadId }: UploadOwner): Promise<UploadRecord | undefined> {
     if (!UPLOAD_ID.test(uploadId)) throw new Error('Invalid attachment upload id')
-    const record = await this.#needs.files.readManifest(sessionId, recordId({ uploadId }), recordSchema)
-    if (record && (record.sessionId !== sessionId || record.deviceId !== deviceId)) {
+    const read = this.#needs.files.readManifest(sessionId, recordId({ uploadId }), recordSchema)
+    const record = await read.catch(() => undefined)
+    if (!record) return undefined
+    if (record.sessionId !== sessionId || record.deviceId !== deviceId) {
       throw new Error('Attachment upload ownership violation')
     }
-    return record
+    // A power failure has taken some of it. The file is sent anew.
+    const isDamaged = record.state === 'uploading' && (await sizeOf(this.#locatePart(record))) < record.receivedBytes
+    return isDamaged ? undefined : record
   }
 
   #write(record: Omit<UploadRecord, 'updatedAt'>): AttachmentUpload {
     const changed = { ...record, revision: record.revision + 1, updatedAt: this.#needs.now() }
-    this.#needs.files.writeManifest(recordId(record), changed)
+    this.#needs.files.writeRecord(recordId(record), changed)
     return toStatus(changed)
   }
 
@@ -199,6 +203,10 @@ export class AttachmentUploads {
   #locatePart({ sessionId, uploadId }: Pick<UploadRecord, 'sessionId' | 'uploadId'>): string {
     return join(this.#needs.files.toolArtifactsDir(sessionId), `${uploadId}.part`)
   }
+}
+
+async function sizeOf(path: string): Promise<number> {
+  return (await stat(path).catch(() => undefined))?.size ?? 0
 }
 
 function recordId({ uploadId }: Pick<UploadRecord, 'uploadId'>): string {

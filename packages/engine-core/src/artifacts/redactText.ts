@@ -7,7 +7,7 @@ const SHORTEST_SECRET = 4
 const patterns: readonly RegExp[] = [
   /(\bauthorization["']?\s*[:=]\s*["']?(?:basic|bearer)\s+)[\w.~+/=-]{8,}/gi,
   // The password in an address, such as that of a database.
-  /(:\/\/[^\s:/@]*:)[^\s/@]+(?=@)/g,
+  /(:\/\/[^ \t\r\n:/@]*:)[^ \t\r\n/@]+(?=@)/g,
 ]
 
 /** Puts a marker in place of known secrets, and of what stands where secrets do. */
@@ -17,4 +17,12 @@ export function redactText(value: string, secrets: readonly string[]): { text: s
     .reduce((text, secret) => text.replaceAll(secret, MARKER), value)
   const text = patterns.reduce((rest, pattern) => rest.replaceAll(pattern, `$1${MARKER}`), withoutKnown)
   return { text, isRedacted: text !== value }
+}
+
+/** The same for UTF-8 text, which is never decoded: that takes most of the time. */
+export function redactBytes(bytes: Uint8Array, secrets: readonly string[]): { bytes: Uint8Array; isRedacted: boolean } {
+  const encoded = secrets.map((secret) => Buffer.from(secret).toString('latin1'))
+  const given = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('latin1')
+  const { text, isRedacted } = redactText(given, encoded)
+  return { bytes: isRedacted ? Buffer.from(text, 'latin1') : bytes, isRedacted }
 }

@@ -1,8 +1,15 @@
-import { createReadStream, type ReadStream } from 'node:fs'
-import { lstat, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { constants, createReadStream, type ReadStream, writeFileSync } from 'node:fs'
+import { copyFile, lstat, open, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { assertSafeSessionId } from '@loomdesk/engine-shared'
-import { createDurableDirectory, hasErrorCode, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import {
+  createDurableDirectory,
+  hasErrorCode,
+  renameOver,
+  temporaryPath,
+  withFileLock,
+  writeJsonAtomic,
+} from '@loomdesk/engine-shared/storage'
 import type { z } from 'zod'
 
 /** What the manifest of every file says. The file stands beside it. */
@@ -12,6 +19,9 @@ export interface FileManifest {
   sizeBytes: number
   contentFile: string
 }
+
+/** Bytes, or the path of a file that is copied. */
+type FileContent = string | Uint8Array | AsyncIterable<Uint8Array>
 
 /** The files that sessions keep, each session in a folder of its own. A file is there once it has its manifest. */
 export class SessionFiles {
@@ -30,10 +40,11 @@ export class SessionFiles {
     return withFileLock(this.toolArtifactsDir(sessionId), work)
   }
 
-  async add(id: string, manifest: FileManifest, content: Uint8Array | AsyncIterable<Uint8Array>): Promise<void> {
+  async add(id: string, manifest: FileManifest, content: FileContent): Promise<void> {
     const path = this.#locate(id, manifest)
     createDurableDirectory(this.toolArtifactsDir(manifest.sessionId))
-    await writeFile(path, content, { flag: 'wx', mode: 0o600, flush: true })
+    if (typeof content === 'string') await copyWhole(content, path)
+    else await writeFile(path, content, { flag: 'wx', mode: 0o600, flush: true })
     try {
       this.writeManifest(id, manifest)
     } catch (error) {
@@ -42,8 +53,16 @@ export class SessionFiles {
     }
   }
 
-  writeManifest(id: string, manifest: Pick<FileManifest, 'sessionId'>): void {
+  writeManifest(id: string, manifest: FileManifest): void {
     writeJsonAtomic(this.#manifestPath(manifest.sessionId, id), manifest, undefined, { mode: 0o600 })
+  }
+
+  /** Does not wait for the disk: a crash of the application loses nothing of it, a power failure may. */
+  writeRecord(id: string, record: Pick<FileManifest, 'sessionId'>): void {
+    const path = this.#manifestPath(record.sessionId, id)
+    const temporary = temporaryPath(path)
+    writeFileSync(temporary, JSON.stringify(record), { mode: 0o600 })
+    renameOver(temporary, path)
   }
 
   /** Answers nothing when there is no such file. */
@@ -106,5 +125,16 @@ export class SessionFiles {
       throw new Error('Invalid artifact content filename')
     }
     return join(this.toolArtifactsDir(sessionId), contentFile)
+  }
+}
+
+/** Returns when the copy is on the disk. */
+async function copyWhole(from: string, to: string): Promise<void> {
+  await copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+  const copy = await open(to, 'r+')
+  try {
+    await copy.sync()
+  } finally {
+    await copy.close()
   }
 }

@@ -63,7 +63,7 @@ export async function searchText(
 export async function* readPieces(path: string, signal?: AbortSignal): AsyncGenerator<Buffer, void, void> {
   let rest: Buffer = Buffer.alloc(0)
   for await (const chunk of createReadStream(path, { highWaterMark: 1024 * 1024, signal })) {
-    const bytes: Buffer = Buffer.concat([rest, chunk])
+    const bytes: Buffer = rest.length > 0 ? Buffer.concat([rest, chunk]) : chunk
     const end = findTextEnd(bytes, 0)
     yield bytes.subarray(0, end)
     rest = bytes.subarray(end)

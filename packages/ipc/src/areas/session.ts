@@ -1,5 +1,5 @@
 import type {
-  AttachmentRef,
+  AttachmentReference,
   CoreSessionEvent,
   PendingPrompt,
   ProviderMessage,
@@ -206,7 +206,7 @@ export type LiveBlock =
   | { kind: 'reasoning'; id: string; text: string; open: boolean; startedAt: number; durationMs?: number }
   | LiveToolBlock
   /** What the person said in the middle of the turn. */
-  | { kind: 'user'; id: string; text: string; images?: string[]; attachments?: AttachmentRef[] }
+  | { kind: 'user'; id: string; text: string; images?: string[]; attachments?: readonly AttachmentReference[] }
   | LiveCompactionBlock
 
 /** The conversation was summed up here for its agent. */

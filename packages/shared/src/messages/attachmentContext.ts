@@ -7,6 +7,8 @@ export type AttachmentReference = Pick<AttachmentRef, 'attachmentId' | 'mimeType
 const ATTACHMENTS_HEADER = '\n\n--- Attachments ---\n'
 const ATTACHMENTS_FOOTER = '\nRead an attachment by its attachmentId when the request needs it.'
 
+const NAMES_MARK = '\n\n📎 '
+
 /** What stands below a message that has attachments. */
 export function formatAttachmentContext(attachments: readonly AttachmentReference[] = []): string {
   if (attachments.length === 0) return ''
@@ -40,7 +42,14 @@ export function withoutAttachedPictures(message: string): string {
 /** A message as people read it: with the names of its files. Its pictures are shown by themselves. */
 export function withAttachmentNames(text: string, attachments: readonly AttachmentReference[] = []): string {
   const names = attachments.filter((attachment) => !isPicture(attachment)).map(({ name }) => name)
-  return names.length > 0 ? `${text}\n\n📎 ${names.join(', ')}` : text
+  return names.length > 0 ? text + NAMES_MARK + names.join(', ') : text
+}
+
+/** Parts such a message again, for whoever shows the names in a way of their own. */
+export function splitAttachmentNames(message: string): { text: string; names?: string } {
+  const start = message.lastIndexOf(NAMES_MARK)
+  if (start === -1) return { text: message }
+  return { text: message.slice(0, start), names: message.slice(start + NAMES_MARK.length) }
 }
 
 /** The last one counts: whatever stands before it may have been written by people. */

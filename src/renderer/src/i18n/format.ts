@@ -26,6 +26,14 @@ export function formatTokens(count: number): string {
   return unit ? `${(count / unit[0]).toFixed(1)}${unit[1]}` : String(count)
 }
 
+/** The size of a file: "950 B", "12.3 KB", "2.5 MB". */
+export function formatBytes(bytes: number): string {
+  const units = ['B', 'KB', 'MB', 'GB']
+  const unit = Math.min(Math.floor(Math.log2(Math.max(bytes, 1)) / 10), units.length - 1)
+  const size = new Intl.NumberFormat(getLocale(), { maximumFractionDigits: 1 }).format(bytes / 1024 ** unit)
+  return `${size} ${units[unit]}`
+}
+
 /** An amount in US dollars: "$0.420", "$12.50". */
 export function formatUsd(amount: number): string {
   return new Intl.NumberFormat(getLocale(), { style: 'currency', currency: 'USD', ...decimalsOf(amount) }).format(

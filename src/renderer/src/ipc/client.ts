@@ -52,3 +52,4 @@ export function onReconnect(listener: () => void): () => void {
 export const isRemoteClient = typeof window === 'undefined' || !window.loomDesk
 const platform = isRemoteClient ? undefined : window.loomDesk?.platform
 export const isMac = platform === 'darwin'
+export const isWindows = platform === 'win32'

@@ -1,14 +1,16 @@
 const en = {
   attachments: {
-    actionRead: 'Reading what is kept of a long output',
-    read: 'read kept outputs',
+    actionRead: 'Reading an attachment',
+    read: 'read attachments',
+    notForgotten: 'Files for a deleted session are still on this computer',
   },
 }
 
 const es: typeof en = {
   attachments: {
-    actionRead: 'Leyendo lo guardado de una salida larga',
-    read: 'leyó salidas guardadas',
+    actionRead: 'Leyendo un adjunto',
+    read: 'leyó adjuntos',
+    notForgotten: 'En este equipo quedan archivos para una sesión borrada',
   },
 }
 

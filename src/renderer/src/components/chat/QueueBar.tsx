@@ -25,7 +25,7 @@ export function QueueBar({ sessionId, queued, isAtRest, store }: QueueBarProps) 
   const takeBack = ({ id, prompt }: QueuedPrompt) => {
     const work = async () => {
       const removed = await store.removeQueued(id, prompt)
-      if (removed) moveToSessionComposer(sessionId, removed.prompt, removed.images)
+      if (removed) moveToSessionComposer(sessionId, removed.prompt, removed)
     }
     return tellFailure(work(), t('chat.queueRemoveFailed'))
   }

@@ -1,4 +1,5 @@
-import { FileText } from 'lucide-react'
+import { splitAttachmentNames } from '@loomdesk/engine-shared/browser'
+import { FileText, Paperclip } from 'lucide-react'
 import { Fragment, memo, useState } from 'react'
 import { formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -11,7 +12,8 @@ import { CopyTextButton, Markdown } from './Markdown.tsx'
 
 export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
   const { t } = useTranslation()
-  const { text, label, attachments = [], turnStamp } = event
+  const { label, attachments = [], turnStamp } = event
+  const { text, names } = splitAttachmentNames(event.text)
   return (
     <div className="flex flex-col items-end gap-2">
       {label && <p className="self-center text-secondary text-muted">{describeOpening(label)}</p>}
@@ -31,6 +33,12 @@ export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
         <div className="max-w-[85%] rounded-block bg-fg/7 px-3 py-2 text-conversation wrap-anywhere whitespace-pre-wrap">
           {text}
         </div>
+      )}
+      {names && (
+        <p className="flex max-w-[85%] items-center gap-1.5 text-muted">
+          <Icon icon={Paperclip} size="sm" label={t('chat.attachments')} className="text-subtle" />
+          <span className="min-w-0 wrap-anywhere">{names}</span>
+        </p>
       )}
       {/* The turn left no answer that could carry it. */}
       {turnStamp && <TurnStampRow {...turnStamp} />}

@@ -1,8 +1,9 @@
+import { withAttachmentNames } from '@loomdesk/engine-shared/browser'
 import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
 import type { CompactionBoundary, LiveBlock, LiveTurn, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { measureWork } from '../../../../shared/liveTurn.ts'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
-import type { RunRecord } from '../sessions/index.ts'
+import type { OpeningPrompt, RunRecord } from '../sessions/index.ts'
 import type { ChatEvent, ErrorEvent, TurnCutEvent, TurnStampEvent, UserEvent } from './chatEvent.ts'
 import { describeToolCall, endCall, firstLine } from './toolCalls.ts'
 import type { Projection } from './transcript.ts'
@@ -101,8 +102,8 @@ function describeDuration(durationMs = 0): { duration?: string } {
 export function projectRun(run: RunRecord, known: ReadonlySet<string | undefined>): ChatEvent[] {
   const rows = run.endedTurns.flatMap((turn, index) => projectTurn(turn, index).map(endCall))
   if (run.opening) {
-    const { clientMessageId, text, images } = run.opening
-    rows.push({ ...userRow(clientMessageId, text, images), ...(run.turn && { sentAt: run.turn.startedAt }) })
+    const { clientMessageId } = run.opening
+    rows.push({ ...userRow(clientMessageId, run.opening), ...(run.turn && { sentAt: run.turn.startedAt }) })
   }
   if (run.turn) {
     const blocks = projectTurn(run.turn, run.endedTurns.length)
@@ -166,7 +167,7 @@ function projectBlock(id: string, block: LiveBlock): ChatEvent {
         ...describeDuration(block.durationMs),
       }
     case 'user':
-      return userRow(block.id, block.text, block.images)
+      return userRow(block.id, block)
     case 'compaction':
       return { ...block, kind: 'compaction-boundary' }
     case 'tool':
@@ -177,7 +178,15 @@ function projectBlock(id: string, block: LiveBlock): ChatEvent {
   return describeToolCall({ id, toolCallId, name, input, result })
 }
 
-function userRow(clientMessageId: string, text: string, images: string[] | undefined): UserEvent {
-  const attachments = images && images.length > 0 ? { attachments: images } : {}
-  return { kind: 'user', id: `optimistic-${clientMessageId}`, text, clientMessageId, ...attachments }
+function userRow(
+  clientMessageId: string,
+  { text, images = [], attachments }: Omit<OpeningPrompt, 'clientMessageId'>,
+): UserEvent {
+  return {
+    kind: 'user',
+    id: `optimistic-${clientMessageId}`,
+    text: withAttachmentNames(text, attachments),
+    clientMessageId,
+    ...(images.length > 0 && { attachments: images }),
+  }
 }

@@ -1,4 +1,4 @@
-import { ArrowUp, Square } from 'lucide-react'
+import { ArrowUp, Paperclip, Square } from 'lucide-react'
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
 import TextareaAutosize from 'react-textarea-autosize'
 import { useTranslation } from '../../i18n/index.ts'
@@ -9,7 +9,8 @@ import { ModeMenu } from './ModeMenu.tsx'
 import { ModelMenu } from './ModelMenu.tsx'
 import { AlertsButton, ComposerAlerts } from './ComposerAlerts.tsx'
 import { HelpDialog } from './HelpDialog.tsx'
-import { findPastedImages } from './imageIntake.ts'
+import { FileStrip } from './FileStrip.tsx'
+import { findPastedImages, isImageFile } from './imageIntake.ts'
 import { ImageStrip } from './ImageStrip.tsx'
 import type { Delivery } from './outbox.ts'
 import { COMPOSER_FOCUS_EVENT, type Prompt } from './sessionDrafts.ts'
@@ -17,6 +18,8 @@ import { isAgentCommand, matchSlashCommand } from './slashCommands.ts'
 import { SuggestionList } from './SuggestionList.tsx'
 import type { ComposerSettings } from './turnSettings.ts'
 import { useAutocomplete, type Workspace } from './useAutocomplete.ts'
+import { useFileDrop } from './useFileDrop.ts'
+import { listFiles, useFiles } from './useFiles.ts'
 import { useImages } from './useImages.ts'
 import { UsageOrb } from './UsageOrb.tsx'
 import { usePromptText } from './usePromptText.ts'
@@ -85,6 +88,8 @@ export function Composer({
   const listId = useId()
   const prompt = usePromptText(draftId, field)
   const images = useImages(draftId, settings)
+  const files = useFiles(draftId, 'sessionId' in workspace)
+  const picker = useRef<HTMLInputElement>(null)
   const [isHelpOpen, setHelpOpen] = useState(false)
   const [active, setActive] = useState(0)
   const [closedToken, setClosedToken] = useState<string>()
@@ -92,13 +97,17 @@ export function Composer({
 
   const text = leaving?.text ?? prompt.text
   const shownImages = leaving?.images ?? images.images
-  const isEmpty = !text.trim() && shownImages.length === 0
+  const shownFiles = leaving ? listFiles(leaving) : files.attached
+  const isEmpty = !text.trim() && shownImages.length === 0 && shownFiles.length === 0
+
+  // Agents need a word on what to do with images and files.
+  const canSend = !leaving && text.trim() !== '' && !files.areOnTheirWay
 
   const found = useAutocomplete(prompt.written, workspace)
   const suggestions = found?.token === closedToken ? undefined : found
   const activeIndex = Math.min(active, (suggestions?.options.length ?? 1) - 1)
 
-  const alerts = [error, images.error, settings.error].filter((message) => message !== null)
+  const alerts = [error, images.error, ...files.errors, settings.error].filter((message) => message !== null)
   const areAlertsOpen = alerts.length > 0 && closedAlerts !== alerts.join('\n')
   // The next failure shows itself again, also when it says the same.
   if (alerts.length === 0 && closedAlerts !== undefined) setClosedAlerts(undefined)
@@ -120,6 +129,14 @@ export function Composer({
     else onAside?.(command, argument)
   }
 
+  const attach = (given: readonly File[]) => {
+    const { pictures = [], others = [] } = Object.groupBy(given, (file) => (isImageFile(file) ? 'pictures' : 'others'))
+    if (pictures.length > 0) void images.attach(pictures)
+    if (others.length > 0) files.attach(others)
+    field.current?.focus()
+  }
+  const isFileOver = useFileDrop(attach)
+
   const removeImage = (index: number) => {
     images.remove(index)
     field.current?.focus()
@@ -129,8 +146,9 @@ export function Composer({
     const command = matchSlashCommand(text)
     if (missingStep) missingStep.run()
     else if (command) run(command)
-    else if (!leaving && !isEmpty) {
+    else if (canSend) {
       images.clearError()
+      files.clearError()
       onSubmit(prompt.take(), isAgentCommand(text) ? 'queue' : delivery)
     }
   }
@@ -179,7 +197,12 @@ export function Composer({
       {suggestions && (
         <SuggestionList id={listId} {...{ suggestions, onActivate: setActive, onPick: pick }} active={activeIndex} />
       )}
-      <div className="rounded-dialog border border-border bg-surface transition-colors has-[textarea:focus]:border-border-strong">
+      <div
+        className={cn(
+          'rounded-dialog border border-border bg-surface transition-colors has-[textarea:focus]:border-border-strong',
+          isFileOver && 'border-accent! bg-accent/5',
+        )}
+      >
         {areAlertsOpen && <ComposerAlerts messages={alerts} />}
         {notice && (
           <p id={`${listId}-notice`} className="truncate border-b border-border px-3.5 py-2 text-secondary text-muted">
@@ -187,6 +210,17 @@ export function Composer({
           </p>
         )}
         {shownImages.length > 0 && <ImageStrip images={shownImages} onRemove={leaving ? undefined : removeImage} />}
+        {(shownFiles.length > 0 || files.uploads.pendingUploads.length > 0 || files.uploads.recoveryError) && (
+          <FileStrip
+            attached={shownFiles}
+            pending={files.uploads.pendingUploads}
+            recoveryError={files.uploads.recoveryError}
+            onRemove={leaving ? undefined : files.remove}
+            onCancel={(clientId) => void files.uploads.cancelPendingUpload(clientId)}
+            onRetry={files.uploads.retryUpload}
+            onRecover={files.uploads.retryRecovery}
+          />
+        )}
         <GrowingField
           ref={field}
           aria-label={t('composer.label')}
@@ -230,6 +264,18 @@ export function Composer({
             <EffortMenu settings={settings} />
             <UsageOrb settings={settings} />
             <div className="flex-1" />
+            <input
+              ref={picker}
+              type="file"
+              multiple
+              hidden
+              onChange={({ target }) => {
+                attach([...(target.files ?? [])])
+                // The same file can be chosen again.
+                target.value = ''
+              }}
+            />
+            <IconButton icon={Paperclip} label={t('composer.attach')} onClick={() => picker.current?.click()} />
             {alerts.length > 0 && <AlertsButton open={areAlertsOpen} onToggle={toggleAlerts} />}
             <IconButton
               icon={showsStop ? Square : ArrowUp}
@@ -237,7 +283,7 @@ export function Composer({
               variant={showsStop && isWaiting ? 'secondary' : 'primary'}
               className={cn('aria-disabled:opacity-50', showsStop && '[&>svg]:fill-current')}
               aria-disabled={isStopping}
-              disabled={!showsStop && (isEmpty || leaving !== undefined)}
+              disabled={!showsStop && !canSend}
               // The text field keeps the focus, and a phone its keyboard.
               onMouseDown={(event) => event.preventDefault()}
               onClick={(event) => {

@@ -1,4 +1,5 @@
-import { act, render, screen, waitFor } from '@testing-library/react'
+import type { AttachmentRef } from '@loomdesk/engine-shared/browser'
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
@@ -54,7 +55,7 @@ test('Enter gives a message to the running turn, with Control it waits, and the 
 test('a failed message goes back before what was written meanwhile, to the session it came from', async () => {
   const answer = Promise.withResolvers<void>()
   bridge.answer({ 'session:send': () => answer.promise })
-  moveToSessionComposer(sessionId, 'first', ['data:image/png;base64,AA=='])
+  moveToSessionComposer(sessionId, 'first', { images: ['data:image/png;base64,AA=='] })
   const update = show()
   await write('{Enter}second')
   update({ sessionId: `${sessionId}-other` })
@@ -146,7 +147,9 @@ test('what is written while the agent asks is its answer, where any answer count
   act(() => liveRuns.patch(sessionId, { questions: [ask('q1', false), ask('q2', true)] }))
   expect(screen.getByRole('textbox', { description: 'Your answer to “Which release?”' })).toBe(field())
   act(() => updateDraft(sessionId, { images: ['data:image/png;base64,AAAA'] }))
-  expect(screen.getByRole('textbox', { description: 'Take the images away to answer “Which release?”' })).toBe(field())
+  expect(screen.getByRole('textbox', { description: 'Take images and files away to answer “Which release?”' })).toBe(
+    field(),
+  )
   act(() => updateDraft(sessionId, { images: [] }))
   await write('later{Control>}{Enter}{/Control}')
   await write('neither{Enter}')
@@ -259,4 +262,41 @@ test('a change of the settings shows at once, and is taken back with a reason wh
   expect(screen.queryByRole('alert')).toBeNull()
   await userEvent.click(screen.getByRole('button', { name: 'View alerts' }))
   expect(screen.getByRole('alert')).toBeTruthy()
+})
+
+test('a dropped file goes with the message, which waits for it and comes back with it when it fails', async () => {
+  const stored = Promise.withResolvers<void>()
+  const attachment: AttachmentRef = {
+    attachmentId: 'att_0123456789',
+    deviceId: 'phone',
+    sessionId,
+    name: 'server.log',
+    mimeType: 'text/plain',
+    sizeBytes: 1,
+    checksum: 'a',
+    redactionState: 'not-needed',
+    lifecycle: 'temporary',
+  }
+  bridge.answer({
+    'attachment:stage': () => stored.promise.then(() => attachment),
+    'attachment:promote': ({ deviceId }) => [{ ...attachment, deviceId, lifecycle: 'promoted' }],
+    'session:send': () => {
+      bridge.answer({ 'session:send': ({ attachments }) => void sent.push([attachments]) })
+      throw new Error('offline')
+    },
+  })
+  show()
+  const dropped = new File(['x'], 'server.log', { type: 'text/plain' })
+  fireEvent.drop(window, { dataTransfer: { types: ['Files'], files: [dropped] } })
+  await screen.findByRole('progressbar', { name: 'Attaching server.log' })
+  await write('Read it{Enter}')
+  expect(field().value).toBe('Read it')
+  await act(async () => stored.resolve())
+  await screen.findByRole('button', { name: 'Remove server.log' })
+  await write('{Enter}')
+  await waitFor(() => expect(readDraft(sessionId)).toMatchObject({ notSent: 'offline', attachments: [attachment] }))
+  await write('{Enter}')
+  const { attachmentId, deviceId, checksum } = attachment
+  await waitFor(() => expect(sent).toEqual([[[{ attachmentId, deviceId, sessionId, checksum }]]]))
+  expect(readDraft(sessionId).attachments).toEqual([])
 })

@@ -39,10 +39,12 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings, onAside }
   const isCompacting = useLiveRun(sessionId, ({ compacting }) => compacting)
   const isWaiting = useLiveRun(sessionId, isWaitingHumanInteraction)
   const questions = useLiveRun(sessionId, (run) => run.questions)
-  const hasImages = useStore(draftOf(sessionId), ({ images }) => images.length > 0)
+  const hasFiles = useStore(draftOf(sessionId), ({ images, attachments, files }) =>
+    [images, attachments, files].some(({ length }) => length > 0),
+  )
   const open = questions.find(({ allowFreeText }) => allowFreeText)
   // An answer is a text.
-  const question = hasImages ? undefined : open
+  const question = hasFiles ? undefined : open
   const [isStopping, setStopping] = useState(false)
   const [commandError, setCommandError] = useState<string | null>(null)
   const recipient = { id: sessionId, title: session?.title ?? '' }

@@ -1,3 +1,4 @@
+import { readAsDataUrl } from '../attachments/index.ts'
 import {
   MAX_IMAGE_BASE64_BYTES,
   MAX_IMAGE_RAW_BYTES,
@@ -20,6 +21,11 @@ type ReadImage = { url: string } | { refusal: ImageRefusal }
 export function findPastedImages(clipboard: Pick<DataTransfer, 'files' | 'getData'>): File[] {
   const isText = ['text/plain', 'text/html'].every((type) => clipboard.getData(type).trim() !== '')
   return isText ? [] : [...clipboard.files].filter(({ type }) => type.startsWith('image/'))
+}
+
+/** Whether a file goes with the message as a picture. An SVG is a text to models. */
+export function isImageFile({ type }: File): boolean {
+  return type.startsWith('image/') && type !== 'image/svg+xml'
 }
 
 /** Reads those files that are images. Whatever is too large by itself is refused before it is read. */
@@ -54,13 +60,4 @@ async function readImage(file: File): Promise<ReadImage> {
     return { refusal: { key: 'composer.imageTooLarge', mb: (MAX_IMAGE_RAW_BYTES / 1024 ** 2).toFixed(2) } }
   }
   return { url: await readAsDataUrl(file) }
-}
-
-function readAsDataUrl(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.addEventListener('load', () => resolve(reader.result as string))
-    reader.addEventListener('error', () => reject(reader.error!))
-    reader.readAsDataURL(file)
-  })
 }

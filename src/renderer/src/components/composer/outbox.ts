@@ -1,9 +1,10 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
+import { type AttachmentRef, type AttachmentReference, formatError } from '@loomdesk/engine-shared/browser'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { i18n } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { getRendererDeviceId, newId, readStoredJson, writeStorage } from '../../store/index.ts'
 import { recheckActiveOrganization } from '../account/index.ts'
+import { attachFile, promoteAttachments } from '../attachments/index.ts'
 import { liveRuns } from '../sessions/index.ts'
 import { pushToast } from '../ui/index.ts'
 import { recordPrompt } from './promptHistory.ts'
@@ -25,20 +26,41 @@ type Recipient = Pick<SessionSummary, 'id' | 'title'>
  * not accepted goes back to the draft with the reason, and the person is told.
  */
 export function sendMessage(session: Recipient, message: Message): Promise<void> {
-  const { text, delivery, prepare } = message
+  const { text, delivery, files = [], prepare } = message
   const images = message.images.length > 0 ? [...message.images] : undefined
+  const attachments = message.attachments?.length ? [...message.attachments] : undefined
   const clientMessageId = newId()
   // A window that believes itself offline finds out here that it is not.
   void recheckActiveOrganization()
-  // Images are too large for the browser's storage, and without them it would be another message.
-  const stored = images ? { text } : { text, clientMessageId, delivery }
+  // Images and files are too large for the browser's storage, and without them it would be another message.
+  const isWhole = !images && files.length === 0
+  const stored = { text, attachments, ...(isWhole && { clientMessageId, delivery }) }
   return whileUnderWay(session, message, stored, async () => {
-    await liveRuns.whileSending(session.id, { clientMessageId, text, images }, async () => {
+    const shown = [...(attachments ?? []), ...files.map(describeFile)]
+    await liveRuns.whileSending(session.id, { clientMessageId, text, images, attachments: shown }, async () => {
       await prepare?.()
-      await invoke('session:send', { sessionId: session.id, text, images, clientMessageId, delivery })
+      const context = { sessionId: session.id, deviceId: getRendererDeviceId() }
+      const uploaded = await Promise.all(files.map((file) => attachFile(file, context)))
+      await deliver(session.id, {
+        ...stored,
+        images,
+        attachments: [...(attachments ?? []), ...uploaded],
+        clientMessageId,
+        delivery,
+      })
     })
     recordPrompt(session.id, text)
   })
+}
+
+/** The main process keeps attachments for good once they are sent. */
+async function deliver(sessionId: string, { attachments, ...message }: StoredMessage & { images?: string[] }) {
+  const sent = attachments?.length ? { attachments: await promoteAttachments(sessionId, attachments) } : {}
+  await invoke('session:send', { sessionId, ...message, ...sent })
+}
+
+function describeFile({ name, type: mimeType, size: sizeBytes }: File): AttachmentReference {
+  return { attachmentId: '', name, mimeType, sizeBytes }
 }
 
 /** The same for the first message of a session. If that cannot be created, the message goes back to the draft it has left. */
@@ -63,19 +85,24 @@ export function resumeSending(session: Recipient): void {
   writeStorage(keyOf(session.id), null)
   const returned = left.filter(({ clientMessageId }) => !clientMessageId)
   if (returned.length > 0) {
-    returnToDraft(session.id, { text: returned.map(({ text }) => text).join('\n\n'), images: [] })
+    returnToDraft(session.id, {
+      text: returned.map(({ text }) => text).join('\n\n'),
+      images: [],
+      attachments: returned.flatMap(({ attachments = [] }) => attachments),
+    })
   }
   for (const message of left) {
     if (!message.clientMessageId) continue
     // It may have been answered long ago, so the conversation shows it only when the main process does.
-    const send = () => invoke('session:send', { sessionId: session.id, ...message })
-    void whileUnderWay(session, { text: message.text, images: [] }, message, send)
+    const { text, attachments } = message
+    void whileUnderWay(session, { text, images: [], attachments }, message, () => deliver(session.id, message))
   }
 }
 
 /** With its id, a message can be sent again: the main process accepts it once. */
 interface StoredMessage {
   text: string
+  attachments?: AttachmentRef[]
   clientMessageId?: string
   delivery?: Delivery
 }

@@ -1,3 +1,5 @@
+import type { AttachmentRef } from '@loomdesk/engine-shared/browser'
+import { DRAFT_LIFETIME_MS } from '@loomdesk/ipc/constants/attachment'
 import { getRendererDeviceId, readStoredJson, Store, storePerKey, writeStorage } from '../../store/index.ts'
 
 /** What can be sent. */
@@ -5,10 +7,13 @@ export interface Prompt {
   text: string
   /** Data URLs. */
   images: readonly string[]
+  attachments?: readonly AttachmentRef[]
+  /** They become attachments as soon as there is a session for them. */
+  files?: readonly File[]
 }
 
-/** What a person is writing to a session. Its images live in memory only. */
-export interface SessionDraft extends Prompt {
+/** What a person is writing to a session. Its images and files live in memory only. */
+export interface SessionDraft extends Required<Prompt> {
   selectionStart: number
   selectionEnd: number
   updatedAt: number
@@ -18,11 +23,11 @@ export interface SessionDraft extends Prompt {
 
 type DraftPatch = Partial<Omit<SessionDraft, 'updatedAt'>>
 
-const LIFETIME_MS = 30 * 24 * 60 * 60 * 1000
-
 const EMPTY_DRAFT: SessionDraft = Object.freeze({
   text: '',
   images: [],
+  attachments: [],
+  files: [],
   selectionStart: 0,
   selectionEnd: 0,
   updatedAt: 0,
@@ -35,7 +40,7 @@ export function readDraft(sessionId: string): SessionDraft {
   return draftOf(sessionId).getState()
 }
 
-/** A draft without text and images is none. Every composer of the session hears of the change. */
+/** A draft without text, images and files is none. Every composer of the session hears of the change. */
 export function updateDraft(sessionId: string, patch: DraftPatch): void {
   const current = readDraft(sessionId)
   const next = { ...current, ...patch }
@@ -44,29 +49,37 @@ export function updateDraft(sessionId: string, patch: DraftPatch): void {
   const isUnchanged =
     next.text === current.text &&
     next.images === current.images &&
+    next.attachments === current.attachments &&
+    next.files === current.files &&
     next.selectionStart === current.selectionStart &&
     next.selectionEnd === current.selectionEnd &&
     next.notSent === current.notSent
   if (isUnchanged) return
 
-  const draft = next.text || next.images.length > 0 ? { ...next, updatedAt: Date.now() } : EMPTY_DRAFT
+  const isEmpty = !next.text && [next.images, next.attachments, next.files].every(({ length }) => length === 0)
+  const draft = isEmpty ? EMPTY_DRAFT : { ...next, updatedAt: Date.now() }
   // Images would soon fill the storage.
-  const stored = draft === EMPTY_DRAFT ? null : JSON.stringify({ ...draft, images: [] })
+  const stored = isEmpty ? null : JSON.stringify({ ...draft, images: [], files: [] })
   writeStorage(storageKey(sessionId), stored)
   draftOf(sessionId).set(draft)
 }
 
 export function clearSessionDraft(sessionId: string): void {
-  updateDraft(sessionId, { text: '', images: [] })
+  updateDraft(sessionId, { text: '', images: [], attachments: [], files: [] })
 }
 
-/** Puts text, with its images, behind what the person has already written, and gives them the composer. */
-export function moveToSessionComposer(sessionId: string, text: string, images: readonly string[] = []): void {
+/** Puts text, with its images and attachments, behind what the person has already written, and gives them the composer. */
+export function moveToSessionComposer(
+  sessionId: string,
+  text: string,
+  { images = [], attachments = [] }: Partial<Pick<Prompt, 'attachments' | 'images'>> = {},
+): void {
   const current = readDraft(sessionId)
   const joined = current.text.trim() ? `${current.text.trimEnd()}\n\n${text}` : text
   updateDraft(sessionId, {
     text: joined,
     images: images.length > 0 ? [...current.images, ...images] : current.images,
+    attachments: attachments.length > 0 ? [...current.attachments, ...attachments] : current.attachments,
     selectionStart: joined.length,
     selectionEnd: joined.length,
   })
@@ -74,16 +87,27 @@ export function moveToSessionComposer(sessionId: string, text: string, images: r
 }
 
 /** Puts a message that was not sent before what was written since then. The caret stays in that. */
-export function returnToDraft(sessionId: string, { text, images }: Prompt, notSent: string | null = null): void {
+export function returnToDraft(
+  sessionId: string,
+  { text, images, attachments = [], files = [] }: Prompt,
+  notSent: string | null = null,
+): void {
   const current = readDraft(sessionId)
   const before = current.text && text ? `${text}\n\n` : text
   updateDraft(sessionId, {
     text: before + current.text,
     images: [...images, ...current.images],
+    attachments: [...attachments, ...current.attachments],
+    files: [...files, ...current.files],
     selectionStart: before.length + current.selectionStart,
     selectionEnd: before.length + current.selectionEnd,
     notSent,
   })
+}
+
+/** A file has arrived that was attached to the session's next message. */
+export function addAttachment(sessionId: string, attachment: AttachmentRef): void {
+  updateDraft(sessionId, { attachments: [...readDraft(sessionId).attachments, attachment] })
 }
 
 /** Sent to the window. Its detail names the session whose composer takes the focus. */
@@ -92,9 +116,17 @@ export const COMPOSER_FOCUS_EVENT = 'loomdesk:focus-composer'
 function loadDraft(key: string): SessionDraft {
   const stored = readStoredJson(key) as Partial<SessionDraft> | null | undefined
   if (typeof stored?.text !== 'string' || typeof stored.updatedAt !== 'number') return EMPTY_DRAFT
-  if (Date.now() - stored.updatedAt <= LIFETIME_MS) return { ...EMPTY_DRAFT, ...stored, images: [] }
+  if (Date.now() - stored.updatedAt <= DRAFT_LIFETIME_MS) {
+    const attachments = (stored.attachments ?? []).filter(isAttachment)
+    return { ...EMPTY_DRAFT, ...stored, images: [], attachments, files: [] }
+  }
   writeStorage(key, null)
   return EMPTY_DRAFT
+}
+
+function isAttachment(value: Partial<AttachmentRef> | null): boolean {
+  const { attachmentId, deviceId, sessionId, checksum } = value ?? {}
+  return [attachmentId, deviceId, sessionId, checksum].every((text) => typeof text === 'string')
 }
 
 /** Two devices, or two sessions, never share one. */

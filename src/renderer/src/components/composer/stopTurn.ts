@@ -11,7 +11,7 @@ export async function stopTurn(sessionId: string): Promise<void> {
   )
   for (const answer of taken) {
     const removed = answer.status === 'fulfilled' && answer.value.removed
-    if (removed) moveToSessionComposer(sessionId, removed.prompt, removed.images)
+    if (removed) moveToSessionComposer(sessionId, removed.prompt, removed)
   }
   await invoke('session:stop', { sessionId })
 }

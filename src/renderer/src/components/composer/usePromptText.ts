@@ -54,8 +54,10 @@ export function usePromptText(draftId: string, field: RefObject<HTMLTextAreaElem
     /** Takes out what is to be sent. */
     take(): Prompt {
       setRecalled(undefined)
-      updateDraft(draftId, isRecalled ? { images: [], notSent: null } : { text: '', images: [] })
-      return { text, images: draft.images }
+      const { images, attachments, files } = draft
+      const taken = { images: [], attachments: [], files: [] }
+      updateDraft(draftId, isRecalled ? { ...taken, notSent: null } : { ...taken, text: '' })
+      return { text, images, attachments, files }
     },
   }
 }

@@ -18,6 +18,8 @@ function draftSetters(sessionId: string) {
       updateDraft(sessionId, { text, selectionStart, selectionEnd }),
     setImages: (images: Next<SessionDraft['images']>) =>
       updateDraft(sessionId, { images: resolve(images, readDraft(sessionId).images) }),
+    setAttachments: (attachments: Next<SessionDraft['attachments']>) =>
+      updateDraft(sessionId, { attachments: resolve(attachments, readDraft(sessionId).attachments) }),
     setSelection: (selectionStart: number, selectionEnd = selectionStart) =>
       updateDraft(sessionId, { selectionStart, selectionEnd }),
     clear: () => clearSessionDraft(sessionId),

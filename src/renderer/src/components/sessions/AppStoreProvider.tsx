@@ -1,9 +1,12 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { createContext, useContext, useEffect, useState, type ReactNode } from 'react'
+import { i18n } from '../../i18n/index.ts'
 import { invoke, onEvent, onReconnect } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
+import { forgetSessionAttachmentUploads, reconcileAttachmentUploadSessions } from '../attachments/index.ts'
 import { clearPromptHistory } from '../composer/promptHistory.ts'
 import { clearSessionDraft } from '../composer/sessionDrafts.ts'
+import { tellFailure } from '../ui/index.ts'
 import { AppStore } from './appStore.ts'
 import { liveRuns } from './liveRun.ts'
 import { readSelectionFromAddress, writeSelectionToAddress } from './selectionInAddress.ts'
@@ -23,6 +26,7 @@ export function AppStoreProvider({ children }: { children: ReactNode }) {
         forgetWriting(sessionId) {
           clearSessionDraft(sessionId)
           clearPromptHistory(sessionId)
+          void tellFailure(forgetSessionAttachmentUploads(sessionId), i18n.t('attachments.notForgotten'))
         },
         isInView: () => document.visibilityState === 'visible' && document.hasFocus(),
         now: Date.now,
@@ -32,6 +36,7 @@ export function AppStoreProvider({ children }: { children: ReactNode }) {
     store.select(readSelectionFromAddress())
     const stops = [store.subscribe(() => writeSelectionToAddress(store.getState().selectedSessionId)), store.start()]
     window.addEventListener('focus', store.reviewSelected)
+    void tellFailure(reconcileAttachmentUploadSessions(), i18n.t('attachments.notForgotten'))
     return () => {
       window.removeEventListener('focus', store.reviewSelected)
       for (const stop of stops) stop()

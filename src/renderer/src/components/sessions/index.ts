@@ -10,5 +10,11 @@ export {
 export { SessionCleanupError } from './appStore.ts'
 export { liveRuns, useLiveRun } from './liveRun.ts'
 export type { LiveRunsStore } from './liveRuns.ts'
-export { isActive, isWaitingHumanInteraction, type ProviderRetry, type RunRecord } from './runRecord.ts'
+export {
+  isActive,
+  isWaitingHumanInteraction,
+  type OpeningPrompt,
+  type ProviderRetry,
+  type RunRecord,
+} from './runRecord.ts'
 export { sessionActions } from './sessionActions.ts'

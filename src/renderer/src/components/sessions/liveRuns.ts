@@ -342,8 +342,8 @@ export class LiveRunsStore {
         ),
       })
       if (delivered?.delivery === 'queue') {
-        const { id, prompt, images, clientMessageId = id } = delivered
-        this.#openTurnWith(sessionId, { clientMessageId, text: prompt, images })
+        const { id, prompt, images, attachments, clientMessageId = id } = delivered
+        this.#openTurnWith(sessionId, { clientMessageId, text: prompt, images, attachments })
         return
       }
       // The agent had begun by itself before the message came, which stands where it was heard.
@@ -407,8 +407,8 @@ export class LiveRunsStore {
 /** Nothing that a person said is absent until the transcript has it. */
 function withOpening(turn: LiveTurn, opening: OpeningPrompt | null): LiveTurn {
   if (!opening) return turn
-  const { clientMessageId: id, text, images } = opening
-  return { ...turn, blocks: [{ kind: 'user', id, text, images }, ...turn.blocks] }
+  const { clientMessageId: id, ...message } = opening
+  return { ...turn, blocks: [{ kind: 'user', id, ...message }, ...turn.blocks] }
 }
 
 function findActivity(turn: LiveTurn | null | undefined): RunRecord['activity'] {

@@ -1,4 +1,4 @@
-import type { TurnFailure } from '@loomdesk/engine-shared/browser'
+import type { AttachmentReference, TurnFailure } from '@loomdesk/engine-shared/browser'
 import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
 import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
 import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
@@ -52,6 +52,7 @@ export interface OpeningPrompt {
   clientMessageId: string
   text: string
   images?: string[]
+  attachments?: readonly AttachmentReference[]
 }
 
 export const IDLE_RUN: RunRecord = Object.freeze({

@@ -1,0 +1,78 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { projectRoot } from '../../tools/process.ts'
+import { type Application, Computer } from '../support/application.ts'
+import { startModelServer } from '../support/modelServer/index.ts'
+import { ask } from './ask.ts'
+
+/** Makes the page behave as on Windows, where it keeps what it uploads. */
+async function openAsOnWindows({ page }: Application): Promise<Page> {
+  await page!.route(/\.js$/, async (route) => {
+    const file = join(projectRoot, 'dist', 'page', new URL(route.request().url()).pathname)
+    const body = readFileSync(file, 'utf8').replaceAll('win32', process.platform)
+    await route.fulfill({ contentType: 'text/javascript', body })
+  })
+  await page!.reload()
+  page!.setDefaultTimeout(60_000)
+  return page!
+}
+
+/** As somebody does in the window of the operating system that opens. */
+async function choose(page: Page, file: string): Promise<void> {
+  const devTools = await page.context().newCDPSession(page)
+  const { result } = await devTools.send('Runtime.evaluate', {
+    expression: 'document.querySelector("input[type=file]")',
+  })
+  await devTools.send('DOM.setFileInputFiles', { files: [file], objectId: result.objectId })
+  await devTools.detach()
+}
+
+test('an upload goes on after the application was killed, and one that is cancelled leaves nothing', async () => {
+  const server = await startModelServer()
+  onTestFinished(() => server.close())
+  server.play(['I have read it.'])
+  const computer = new Computer()
+  const projectPath = join(computer.folder, 'shop')
+  mkdirSync(projectPath)
+  const log = join(computer.folder, 'server.log')
+  writeFileSync(log, 'all is well\n'.repeat((40 * 1024 * 1024) / 12))
+  const first = await computer.start()
+  await ask(first, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
+  await vi.waitUntil(async () => (await ask(first, 'provider:modelOptions')).length > 0, 60_000)
+  const { id: sessionId } = await ask(first, 'session:create', { projectPath, environmentId: 'local' })
+  const folder = join(computer.dataDir, 'sessions', sessionId, 'tool-artifacts')
+  const listFiles = (suffix: string) =>
+    existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(suffix)) : []
+  const isUnderWay = async () => {
+    while (!listFiles('.part').some((name) => statSync(join(folder, name)).size > 1024 * 1024)) await sleep(5)
+  }
+
+  const page = await openAsOnWindows(first)
+  await page.getByRole('textbox', { name: 'Message' }).waitFor()
+  await choose(page, log)
+  await isUnderWay()
+  await first.kill()
+  expect(listFiles('.part')).toHaveLength(1)
+
+  const second = await computer.start()
+  const next = await openAsOnWindows(second)
+  const files = next.getByRole('list', { name: 'Attached files' })
+  await files.getByText('40 MB').waitFor()
+  expect(listFiles('.upload.json')).toHaveLength(1)
+  await next.getByRole('textbox', { name: 'Message' }).fill('Read it')
+  await next.keyboard.press('Enter')
+  await next.getByText('I have read it.').waitFor()
+  await next.getByRole('article').getByText('server.log').waitFor()
+  const [content = ''] = listFiles('.txt')
+  expect(readFileSync(join(folder, content)).equals(readFileSync(log))).toBe(true)
+
+  await choose(next, log)
+  await isUnderWay()
+  await next.getByRole('button', { name: 'Stop attaching server.log' }).click()
+  await expect.poll(() => files.count()).toBe(0)
+  await expect.poll(() => listFiles('.part')).toEqual([])
+  expect(listFiles('.txt')).toEqual([content])
+})
