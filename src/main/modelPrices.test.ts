@@ -1,6 +1,6 @@
 import type { ChannelAnswer, ChannelArguments, ChannelName } from '@loomdesk/ipc'
 import { expect, onTestFinished, test } from 'vitest'
-import { startModelServer } from '../../test/support/modelServer/index.ts'
+import { type ModelRequest, startModelServer } from '../../test/support/modelServer/index.ts'
 import { openTestBase } from '../../test/support/serviceBase.ts'
 import { LOCAL_DEVICE_ID } from './ipc/index.ts'
 import { openServices } from './services.ts'
@@ -8,7 +8,12 @@ import { openServices } from './services.ts'
 test('a model costs what its own service takes, and a correction counts from the next turn on', async () => {
   const server = await startModelServer()
   onTestFinished(() => server.close())
-  server.play({ '*': [[{ usage: { input: 1_000_000, output: 1_000_000 } }, 'Done.']] })
+  // What the application asks beside the conversation, such as for a title, costs nothing here.
+  const takeMillion = ({ body }: ModelRequest) => {
+    const tokens = body.tools ? 1_000_000 : 0
+    return [{ usage: { input: tokens, output: tokens } }, 'Done.']
+  }
+  server.play({ '*': [takeMillion] })
   const record = { type: 'openai-compatible', baseUrl: server.url, models: ['deepseek/deepseek-v4-pro'] }
   const providers = [
     { ...record, id: 'maker', name: 'DeepSeek', catalogId: 'deepseek', models: ['deepseek-v4-pro'] },
