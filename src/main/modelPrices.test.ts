@@ -5,14 +5,15 @@ import { openTestBase } from '../../test/support/serviceBase.ts'
 import { LOCAL_DEVICE_ID } from './ipc/index.ts'
 import { openServices } from './services.ts'
 
+/** What the application asks beside the conversation, such as for a title, costs nothing here. */
+function takeMillion({ body }: ModelRequest) {
+  const tokens = body.tools ? 1_000_000 : 0
+  return [{ usage: { input: tokens, output: tokens } }, 'Done.']
+}
+
 test('a model costs what its own service takes, and a correction counts from the next turn on', async () => {
   const server = await startModelServer()
   onTestFinished(() => server.close())
-  // What the application asks beside the conversation, such as for a title, costs nothing here.
-  const takeMillion = ({ body }: ModelRequest) => {
-    const tokens = body.tools ? 1_000_000 : 0
-    return [{ usage: { input: tokens, output: tokens } }, 'Done.']
-  }
   server.play({ '*': [takeMillion] })
   const record = { type: 'openai-compatible', baseUrl: server.url, models: ['deepseek/deepseek-v4-pro'] }
   const providers = [

@@ -75,8 +75,8 @@ test('on a phone nothing scrolls sideways and a finger hits every control', asyn
       overflow: document.documentElement.scrollWidth - innerWidth,
       small: [...controls]
         .filter((control) => {
-          // A form has hidden fields beside the buttons that people press.
-          if (control.ariaHidden) return false
+          // Beside some buttons lies a hidden field that does their work.
+          if (control.ariaHidden || !control.checkVisibility()) return false
           // A label belongs to its checkbox, and `touch-target` reaches beyond the control's own box.
           const own = (control.closest('label') ?? control).getBoundingClientRect().height
           return Math.max(own, Number.parseFloat(getComputedStyle(control, '::after').height) || 0) < 44
