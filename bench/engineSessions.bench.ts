@@ -1,11 +1,10 @@
 import { rm } from 'node:fs/promises'
-import { setFlagsFromString } from 'node:v8'
-import { runInNewContext } from 'node:vm'
 import { type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
 import { createTool, type ProviderMessage } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import { startModelServer } from '../test/support/modelServer/index.ts'
 import { makeFolderOnDisk, type Measurement, median, time, timeByTurns } from './measure.ts'
+import { readHeap } from './memory.ts'
 
 const LONG = 10_000
 const ROUNDS = 15
@@ -135,13 +134,13 @@ async function measureWaitingTools(core: TarvoCore, config: SessionConfig): Prom
 }
 
 async function measureIdleSessions(core: TarvoCore, config: SessionConfig): Promise<Measurement> {
-  const before = measureHeap()
+  const before = await readHeap()
   for (let index = 0; index < IDLE_SESSIONS; index += 1) {
     const sessionConfig = { ...config, sessionId: `idle_${index}` }
     const initialMessages = createConversation(IDLE_MESSAGES)
     await core.start({ config: sessionConfig, interactive: true, initialMessages, prompt: 'Go on.' })
   }
-  const after = measureHeap()
+  const after = await readHeap()
   return {
     name: `memory for an idle one with ${IDLE_MESSAGES} messages`,
     value: (after - before) / IDLE_SESSIONS / 1000,
@@ -169,11 +168,4 @@ function createConversation(messageCount: number): ProviderMessage[] {
     content: [{ type: 'text', text: `${index} ${'A line of a long conversation. '.repeat(12)}` }],
     ts: index,
   }))
-}
-
-function measureHeap(): number {
-  setFlagsFromString('--expose_gc')
-  const collectGarbage = runInNewContext('gc') as () => void
-  collectGarbage()
-  return process.memoryUsage().heapUsed
 }

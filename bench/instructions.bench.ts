@@ -1,17 +1,12 @@
 import { once } from 'node:events'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { LOCAL_DEVICE_ID } from '../src/main/ipc/index.ts'
-import { openBase } from '../src/main/service/index.ts'
-import { openServices } from '../src/main/services.ts'
 import { startModelServer } from '../test/support/modelServer/index.ts'
-import { OFFLINE } from '../test/support/offline.ts'
 import { makeFolderOnDisk, type Measurement, median } from './measure.ts'
+import { openApplication } from './services.ts'
 
 const SKILLS = 200
 const ROUNDS = 40
-
-const silentLog = { debug() {}, info() {}, warn() {}, error() {}, isLevelEnabled: () => false }
 
 export const title = 'Instructions'
 
@@ -56,38 +51,14 @@ export async function bench(): Promise<Measurement[]> {
   }
 }
 
-async function openSession(folder: string, baseUrl: string, skillCount: number) {
-  const [dataDir, homeDir, project] = [join(folder, 'data'), join(folder, 'home', '.tarvo'), join(folder, 'project')]
-  for (const path of [dataDir, homeDir, project]) mkdirSync(path, { recursive: true })
+async function openSession(folder: string, modelServer: string, skillCount: number) {
   for (let index = 0; index < skillCount; index++) {
-    const skill = join(homeDir, 'skills', `skill-${index}`)
+    const skill = join(folder, 'home', '.tarvo', 'skills', `skill-${index}`)
     mkdirSync(join(skill, 'references'), { recursive: true })
     const description = `Does thing number ${index} as it is done here, and says when to use it`
     writeFileSync(join(skill, 'SKILL.md'), `---\ndescription: ${description}\n---\n${'Do it like this. '.repeat(200)}`)
   }
-  const providers = [{ id: 'a', type: 'openai-compatible', name: 'A', baseUrl, models: ['pretend-large'] }]
-  writeFileSync(join(dataDir, 'config.json'), JSON.stringify({ ...OFFLINE, providers }))
-  const base = openBase({ dataDir, homeDir, host: 'headless', log: silentLog })
-  const { dispatch, disposers } = await openServices({
-    base,
-    version: '0',
-    systemLocale: 'en',
-    openExternal: async () => {},
-  })
-  const invoke = (channel: string, input: unknown) => dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID })
-  const created = await invoke('session:create', { projectPath: project, environmentId: 'local' })
-  const { id: sessionId } = created as { id: string }
-  return {
-    /** Ends with the turn. */
-    async ask(): Promise<void> {
-      const ended = Promise.withResolvers<void>()
-      const leave = base.onEvent(({ kind }) => kind === 'session-turn' && ended.resolve())
-      await invoke('session:send', { sessionId, text: 'Hello' })
-      await ended.promise
-      leave()
-    },
-    async close(): Promise<void> {
-      for (const { dispose } of disposers) await dispose()
-    },
-  }
+  const { createSession, ask, close } = await openApplication(folder, modelServer)
+  const sessionId = await createSession()
+  return { ask: () => ask(sessionId), close }
 }

@@ -7,8 +7,8 @@ import { BackgroundJobService } from '../src/main/jobs/backgroundJobService.ts'
 import { JobLogWriter } from '../src/main/jobs/jobLog.ts'
 import { MonitorService } from '../src/main/monitors/monitorService.ts'
 import { MonitorSources } from '../src/main/monitors/monitorSources.ts'
-import type { ServiceBase } from '../src/main/service/index.ts'
 import { makeFolderOnDisk, type Measurement, timeByTurns } from './measure.ts'
+import { silentLog } from './silentLog.ts'
 
 const FLOOD = 'yes "A line of a build that says a lot about little." | head -c 100000000'
 const JOBS = 10
@@ -53,11 +53,10 @@ async function logFlood(path: string): Promise<void> {
 }
 
 async function measureRest(dataDir: string): Promise<number> {
-  const log = { debug() {}, info() {}, warn() {}, error() {}, isLevelEnabled: () => false }
-  const jobs = new BackgroundJobService({ dataDir, log, now: Date.now, listSecrets: () => [], emit() {} })
+  const jobs = new BackgroundJobService({ dataDir, log: silentLog, now: Date.now, listSecrets: () => [], emit() {} })
   const cwd = join(dataDir, 'project')
   mkdirSync(cwd)
-  const monitors = openMonitors(jobs, { dataDir, log, cwd })
+  const monitors = openMonitors(jobs, { dataDir, cwd })
   const command = 'echo starting; sleep 1000'
   const started = Array.from({ length: JOBS }, () =>
     jobs.start({ sessionId: 'chat', name: 'Rest', process: { command }, cwd }),
@@ -79,10 +78,7 @@ async function measureRest(dataDir: string): Promise<number> {
   }
 }
 
-function openMonitors(
-  jobs: BackgroundJobService,
-  { cwd, ...base }: { dataDir: string; log: ServiceBase['log']; cwd: string },
-): MonitorService {
+function openMonitors(jobs: BackgroundJobService, { cwd, dataDir }: { dataDir: string; cwd: string }): MonitorService {
   const sources = new MonitorSources({
     getFolder: () => cwd,
     getScope: () => ({ readRoots: [], writeRoots: [], rules: [] }),
@@ -92,7 +88,8 @@ function openMonitors(
     },
   })
   return new MonitorService({
-    ...base,
+    dataDir,
+    log: silentLog,
     now: Date.now,
     sources,
     canWake: () => ({ action: 'allow' }),

@@ -4,14 +4,10 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { createMcpClientFactory, McpManager } from '@loomdesk/engine-core'
-import type { ChannelAnswer, ChannelArguments, ChannelName } from '@loomdesk/ipc'
-import { LOCAL_DEVICE_ID } from '../src/main/ipc/index.ts'
-import { openBase } from '../src/main/service/index.ts'
-import { openServices } from '../src/main/services.ts'
 import { startModelServer } from '../test/support/modelServer/index.ts'
-import { OFFLINE } from '../test/support/offline.ts'
 import { projectRoot } from '../tools/process.ts'
 import { makeFolderOnDisk, type Measurement, median, time, timeByTurns } from './measure.ts'
+import { openApplication } from './services.ts'
 
 const CALLS = 200
 const SERVERS = 4
@@ -21,7 +17,6 @@ const SESSIONS = 9
 const MODEL_MS = 500
 
 const program = join(projectRoot, 'test', 'support', 'mcpServer.ts')
-const silentLog = { debug() {}, info() {}, warn() {}, error() {}, isLevelEnabled: () => false }
 
 export const title = 'MCP servers'
 
@@ -95,8 +90,8 @@ async function measureFirstAnswer(folder: string) {
   const model = await startModelServer()
   model.play(Array.from({ length: 2 * SESSIONS }, () => [{ wait: MODEL_MS }, 'Hello.']))
   const [bare, served] = [
-    await openApplication(join(folder, 'bare'), model.url, 0),
-    await openApplication(join(folder, 'served'), model.url, SERVERS),
+    await openWithServers(join(folder, 'bare'), model.url, 0),
+    await openWithServers(join(folder, 'served'), model.url, SERVERS),
   ]
   const times: Record<'without' | 'withServers', number[]> = { without: [], withServers: [] }
   for (let round = 0; round < SESSIONS; round++) {
@@ -108,41 +103,20 @@ async function measureFirstAnswer(folder: string) {
   return { without: median(times.without), withServers: median(times.withServers) }
 }
 
-async function openApplication(folder: string, baseUrl: string, serverCount: number) {
-  const [dataDir, project] = [join(folder, 'data'), join(folder, 'project')]
-  for (const path of [join(dataDir, 'settings'), project]) mkdirSync(path, { recursive: true })
-  const providers = [{ id: 'a', type: 'openai-compatible', name: 'A', baseUrl, models: ['pretend-large'] }]
-  writeFileSync(join(dataDir, 'config.json'), JSON.stringify({ ...OFFLINE, providers }))
+async function openWithServers(folder: string, modelServer: string, serverCount: number) {
+  const settings = join(folder, 'data', 'settings')
+  mkdirSync(settings, { recursive: true })
   const transport = { type: 'stdio', command: process.execPath, args: [program, join(folder, 'calls')] }
   const servers = Array.from({ length: serverCount }, (_, index) => [`server${index}`, { transport }])
-  writeFileSync(
-    join(dataDir, 'settings', 'tarvo_mcp_settings.json'),
-    JSON.stringify({ mcpServers: Object.fromEntries(servers) }),
-  )
-  const base = openBase({ dataDir, homeDir: join(folder, '.tarvo'), host: 'desktop', log: silentLog })
-  const { dispatch, disposers } = await openServices({
-    base,
-    version: '0',
-    systemLocale: 'en-US',
-    openExternal: async () => {},
-  })
-  const invoke = <C extends ChannelName>(channel: C, ...[input]: ChannelArguments<C>) =>
-    dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID }) as Promise<ChannelAnswer<C>>
+  writeFileSync(join(settings, 'tarvo_mcp_settings.json'), JSON.stringify({ mcpServers: Object.fromEntries(servers) }))
+  const { createSession, ask, invoke, close } = await openApplication(folder, modelServer)
   return {
     async answerFirst(): Promise<number> {
-      const { id: sessionId } = await invoke('session:create', { projectPath: project, environmentId: 'local' })
-      const answered = Promise.withResolvers<void>()
-      const leave = base.onEvent(({ kind }) => kind === 'session-turn' && answered.resolve())
-      const duration = await time(async () => {
-        await invoke('session:send', { sessionId, text: 'Hello' })
-        await answered.promise
-      })
-      leave()
+      const sessionId = await createSession()
+      const duration = await time(() => ask(sessionId))
       await invoke('session:delete', { sessionId })
       return duration
     },
-    async close(): Promise<void> {
-      for (const { dispose } of disposers) await dispose()
-    },
+    close,
   }
 }

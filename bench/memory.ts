@@ -1,4 +1,19 @@
 import { readdirSync, readFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
+
+/** What this process still uses once its garbage is gone, in bytes. */
+export async function readHeap(): Promise<number> {
+  setFlagsFromString('--expose-gc')
+  const collectGarbage = runInNewContext('gc') as () => void
+  for (let round = 0; round < 5; round++) {
+    collectGarbage()
+    // oxlint-disable-next-line no-await-in-loop -- what is released late counts, too
+    await sleep(20)
+  }
+  return process.memoryUsage().heapUsed
+}
 
 /** The memory that processes take together, in MB. What they share counts once. Only Linux tells that. */
 export function readMemory(processIds: readonly number[]): number {

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { ConfigStore } from '../src/main/platform/index.ts'
 import { MetricsStore } from '../src/main/usage/index.ts'
 import { makeFolderOnDisk, type Measurement, replaceFile, timeByTurns } from './measure.ts'
+import { silentLog } from './silentLog.ts'
 
 /** Three years of ten models a day. */
 const DAYS = 1_000
@@ -18,9 +19,8 @@ export async function bench(): Promise<Measurement[]> {
   try {
     writeFileSync(join(dataDir, 'config.json'), JSON.stringify({ 'metrics.enabled': true }))
     writeFileSync(path, JSON.stringify({ version: 2, buckets: describeHistory() }))
-    const log = { debug() {}, info() {}, warn() {}, error() {}, isLevelEnabled: () => false }
     const config = new ConfigStore(join(dataDir, 'config.json'))
-    const metrics = new MetricsStore({ dataDir, log, config, now: Date.now })
+    const metrics = new MetricsStore({ dataDir, log: silentLog, config, now: Date.now })
     const record = () =>
       metrics.recordTurn({
         provider: 'groq',

@@ -2,47 +2,24 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SessionMode } from '@loomdesk/ipc'
 import { onTestFinished } from 'vitest'
-import { openApprovals } from '../../src/main/approvals/index.ts'
-import { openFolders } from '../../src/main/folders/index.ts'
 import { openInstructions } from '../../src/main/instructions/index.ts'
 import { openJobs } from '../../src/main/jobs/index.ts'
 import { openMonitors } from '../../src/main/monitors/index.ts'
-import { openProviders } from '../../src/main/providers/index.ts'
-import { createMemorySecretStore } from '../../src/main/secrets/index.ts'
-import { openSessions } from '../../src/main/sessions/index.ts'
 import { connectWindow } from './connectWindow.ts'
 import { startModelServer } from './modelServer/index.ts'
 import { openTestBase } from './serviceBase.ts'
+import { describeProvider, MODEL, openSessionServices } from './sessionServices.ts'
 
 /** Sessions whose agents have instructions, jobs and monitors, with a pretend model. */
 export async function openAgentWorld(settings: object = {}) {
   const server = await startModelServer({ strict: true })
-  const account = {
-    id: 'a',
-    type: 'openai-compatible',
-    name: 'A',
-    baseUrl: server.url,
-    models: ['pretend-large'],
-    // Each turn costs something, which changes its session once more.
-    modelPricing: { 'pretend-large': { pricing: { input: 1, output: 1 } } },
-  }
-  const base = openTestBase({ settings: { providers: [account], ...settings } })
+  const base = openTestBase({ settings: { ...describeProvider(server.url), ...settings } })
   const project = join(base.root, 'project')
   mkdirSync(project)
 
   function open() {
-    const providers = openProviders({ ...base, secrets: createMemorySecretStore() })
     const instructions = openInstructions({ ...base, getSessions: () => sessions.manager })
-    const approvals = openApprovals({
-      ...base,
-      listSkillFolders: instructions.listOwnSkillFolders,
-      sessions: {
-        getSession: (id) => sessions.manager.store.rawRecord(id),
-        setPendingApproval: (id, pending) => sessions.manager.changes.setPendingApproval(id, pending),
-      },
-    })
-    const { store: folders } = openFolders({ ...base, listSessionFolders: () => [] })
-    const sessions = openSessions({ ...base, providers: providers.store, approvals: approvals.gate, folders })
+    const { providers, approvals, sessions } = openSessionServices(base, instructions.listOwnSkillFolders)
     const jobs = openJobs({
       ...base,
       sessions: sessions.manager,
@@ -98,8 +75,7 @@ export async function openAgentWorld(settings: object = {}) {
       runs.push(open())
     },
     async create(mode: SessionMode = 'yolo'): Promise<string> {
-      const model = { providerId: 'a', modelId: 'pretend-large' }
-      const session = { projectPath: project, environmentId: 'local', mode, ...model }
+      const session = { projectPath: project, environmentId: 'local', mode, ...MODEL }
       return (await current().invoke('session:create', session)).id
     },
     /** What the model has been asked, without the questions for titles. */

@@ -30,6 +30,9 @@ export type ChannelPermission = PermissionCode | typeof LOCAL
  */
 export type RemoteRule<Request> = RemoteScope | 'local-only' | ((request: Request) => readonly RemoteScope[])
 
+/** Of a channel for what belongs to one session. `ofSession` makes its rule. */
+export const SessionInput = z.strictObject({ sessionId: z.string().min(1) })
+
 /** The rule for what belongs to one session: `remote: ofSession('read')`. */
 export function ofSession(verb: SessionVerb) {
   return ({ sessionId }: { sessionId: string }): RemoteScope[] => [`session:${sessionId}:${verb}`]

@@ -36,7 +36,7 @@ function saysSomething({ content, problem }: FileReading<unknown>): boolean {
   return content !== undefined || problem !== undefined
 }
 
-type Described = Omit<FileReading<Pick<Instructions, 'disabled' | 'name'>>, 'kind'>
+type Described = FileReading<Pick<Instructions, 'disabled' | 'name'>>
 
 function describe({ path, place, content, problem }: Described): InstructionSource {
   return {

@@ -224,16 +224,15 @@ export class BackgroundJobService {
 
   /** Takes up the jobs that an earlier run of the application has begun. */
   reconcile(): void {
-    for (const job of this.store.listAll()) {
-      if (isJob(job) && isActive(job)) this.#follow(job)
-    }
+    for (const job of this.store.listAll(false)) if (isJob(job)) this.#follow(job)
   }
 
   /** Removes the output of jobs that have ended long ago. */
   cleanup(): void {
     const oldest = this.#needs.now() - OUTPUT_GRACE_MS
-    for (const job of this.store.listAll()) {
-      if (isJob(job) && !isActive(job) && (job.endedAt ?? job.createdAt) < oldest) this.#removeOutput(job.jobId)
+    for (const jobId of this.#local.listFolders()) {
+      const job = this.store.get(jobId)
+      if (job && isJob(job) && !isActive(job) && (job.endedAt ?? job.createdAt) < oldest) this.#removeOutput(jobId)
     }
   }
 

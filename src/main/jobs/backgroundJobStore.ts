@@ -22,6 +22,8 @@ export interface CompletionEvent {
   createdAt: number
 }
 
+const IS_ACTIVE = "status IN ('queued', 'running')"
+
 /**
  * The jobs of all sessions and the news of their ends, in one file. Several processes may have it open: each change names
  * the version that it has seen, and of two changes of one version the second is refused.
@@ -84,12 +86,12 @@ export class BackgroundJobStore {
 
   /** Newest first. */
   list(sessionId: string, includeTerminal = true): BackgroundJobRecord[] {
-    const which = includeTerminal ? '' : "AND status IN ('queued', 'running')"
+    const which = includeTerminal ? '' : `AND ${IS_ACTIVE}`
     return this.#select(`WHERE session_id = ? ${which} ORDER BY created_at DESC, rowid DESC`, sessionId)
   }
 
-  listAll(): BackgroundJobRecord[] {
-    return this.#select('ORDER BY created_at')
+  listAll(includeTerminal = true): BackgroundJobRecord[] {
+    return this.#select(`${includeTerminal ? '' : `WHERE ${IS_ACTIVE}`} ORDER BY created_at`)
   }
 
   /** Answers false when somebody else has changed the job meanwhile. Pass the whole record: what it lacks is removed. */
@@ -295,6 +297,7 @@ function createTables(db: SqliteDb): void {
     db.exec(`
       CREATE INDEX IF NOT EXISTS idx_background_jobs_session ON background_jobs (session_id, created_at);
       CREATE INDEX IF NOT EXISTS idx_background_job_events_claim ON background_job_events (state, lease_until);
+      CREATE INDEX IF NOT EXISTS idx_background_job_events_session ON background_job_events (session_id, created_at);
     `)
   })
 }

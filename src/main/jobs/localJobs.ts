@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
@@ -46,6 +46,11 @@ export class LocalJobs {
 
   getFolder(jobId: string): string {
     return join(this.#jobsDir, jobId)
+  }
+
+  /** The jobs whose output is still there, those of other machines included. */
+  listFolders(): string[] {
+    return existsSync(this.#jobsDir) ? readdirSync(this.#jobsDir) : []
   }
 
   /** Answers the worker's process id. `onExit` is called as soon as the worker has ended. */

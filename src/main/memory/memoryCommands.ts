@@ -42,7 +42,6 @@ async function describeMemory(memoryDir: string, text: StatusTexts): Promise<str
   if (categories.length > 0) lines.push('', `**${text.categories}:**`, '')
   for (const { name, summary } of categories) {
     lines.push(`- **${name}**: ${summary.replaceAll('\n', ' ')}`)
-    // oxlint-disable-next-line no-await-in-loop
     for (const topic of await readCategoryIndex(memoryDir, name)) {
       lines.push(`  - [${topic.topic}](${topic.fileName}): ${topic.summary}`)
     }

@@ -36,7 +36,6 @@ export async function scanMemoryFiles(
     if (signal?.aborted) return []
     const { path, depth } = folder
     // In their order, since what comes first is what is listed.
-    // oxlint-disable-next-line no-await-in-loop
     const entries = await readdir(join(memoryDir, path), { withFileTypes: true }).catch(() => [])
     for (const entry of entries.toSorted((a, b) => a.name.localeCompare(b.name))) {
       if (depth >= MAX_MEMORY_DEPTH) break

@@ -66,7 +66,6 @@ export class MemoryProposals {
       if (!data || ('team' in data && !hasTeam)) continue
       try {
         // Each sees what the one before it has left.
-        // oxlint-disable-next-line no-await-in-loop
         await this.#store.create({ ...draft, payload: this.#toPayload(data) }, this.#locate(session))
         count += 1
       } catch (error) {

@@ -42,14 +42,12 @@ export async function migrateProjectMemoryEntries({ memoryDir, projectKey, notes
     const header = { name: slug, description: hook, metadata: { type: memoryTypes[kind] } }
     const body = `\n${text.trim()}\n\n_Nota de proyecto anotada el ${date}, traída del almacén anterior._\n`
     // Each file and the index are written under locks of their own.
-    // oxlint-disable-next-line no-await-in-loop
     const isNew = await withFileLock(path, () => {
       if (existsSync(path)) return false
       writeFileAtomic(path, formatMarkdownFrontmatter(header, body))
       return true
     })
     counts[isNew ? 'migrated' : 'skipped'] += 1
-    // oxlint-disable-next-line no-await-in-loop
     if (isNew) await appendMemoryIndexEntry(memoryDir, { title: hook, fileName, hook: kind })
   }
   await markAsMigrated(memoryDir, projectKey, now)

@@ -77,7 +77,6 @@ export class ProjectNotes {
       if (memoryDir === undefined) continue
       try {
         const notes = this.store.list(projectKey)
-        // oxlint-disable-next-line no-await-in-loop
         const counts = await migrateProjectMemoryEntries({ memoryDir, projectKey, notes, now: now() })
         if (counts.migrated + counts.skipped > 0) log.info({ projectKey, ...counts }, 'migrated legacy project memory')
       } catch (error) {

@@ -4,6 +4,7 @@ import { hasErrorCode, readJsonFile, withFileLock, writeFileAtomic } from '@loom
 import type { MetricBucket } from '@loomdesk/ipc/areas/metrics'
 import { sumTokenUsage } from '../../shared/tokenUsage.ts'
 import type { ServiceBase } from '../service/index.ts'
+import { warnOfCorruption } from './warnOfCorruption.ts'
 
 export const UNKNOWN_DIMENSION = 'unknown'
 
@@ -36,8 +37,13 @@ export class MetricsFile {
     this.#log = log
   }
 
-  read(): StoredBucket[] {
-    return listBuckets(this.#parse())
+  /** What there is since a day. Whatever is older is removed for good. */
+  async readSince(oldestDate = ''): Promise<StoredBucket[]> {
+    const isKept = ({ date }: StoredBucket) => date >= oldestDate
+    const buckets = listBuckets(this.#parse())
+    if (buckets.every(isKept)) return buckets
+    await withFileLock(this.#path, () => this.#write(this.#readToChange().filter(isKept)))
+    return buckets.filter(isKept)
   }
 
   async add(turn: StoredBucket): Promise<void> {
@@ -46,12 +52,6 @@ export class MetricsFile {
       if (changed === undefined) this.#write([...this.#readToChange(), turn])
       else writeFileAtomic(this.#path, changed)
     })
-  }
-
-  async removeBefore(oldestDate: string): Promise<void> {
-    const isKept = ({ date }: StoredBucket) => date >= oldestDate
-    if (this.read().every(isKept)) return
-    await withFileLock(this.#path, () => this.#write(this.#readToChange().filter(isKept)))
   }
 
   #readToChange(): StoredBucket[] {
@@ -67,13 +67,7 @@ export class MetricsFile {
     return readJsonFile<CurrentFile | LegacyFile>(this.#path, {
       fallback: { version: 2, buckets: {} },
       validate: isMetricsFile,
-      onCorrupt: (corruption) => {
-        const isJson = !(corruption.error instanceof SyntaxError)
-        const message = isJson
-          ? 'metrics.json has an unexpected shape; preserved file and starting fresh'
-          : 'metrics.json unreadable; preserved corrupt file and starting fresh'
-        this.#log.warn(corruption, message)
-      },
+      onCorrupt: warnOfCorruption(this.#log, 'metrics.json'),
     })
   }
 

@@ -49,8 +49,8 @@ export class MetricsStore {
   }
 
   async readMetrics(): Promise<MetricsSummary> {
-    await this.#removeOldDays()
-    const buckets = this.#file.read().map(withCostGate).toSorted(compareBuckets)
+    const stored = await this.#file.readSince(this.#findOldestDate())
+    const buckets = stored.map(withCostGate).toSorted(compareBuckets)
     const total = sumTokenUsage(buckets)
     return {
       enabled: this.isEnabled,
@@ -72,11 +72,10 @@ export class MetricsStore {
     }
   }
 
-  async #removeOldDays(): Promise<void> {
+  /** Nothing while the history keeps everything. */
+  #findOldestDate(): string | undefined {
     const retentionDays = this.#base.config.get(metricsRetentionDays)
-    if (retentionDays === undefined) return
-    const oldest = toDate(this.#base.now() - Math.floor(retentionDays) * DAY_MS)
-    await this.#file.removeBefore(oldest)
+    return retentionDays === undefined ? undefined : toDate(this.#base.now() - Math.floor(retentionDays) * DAY_MS)
   }
 }
 

@@ -3,6 +3,7 @@ import { isRecord, type RateLimitSnapshot } from '@loomdesk/engine-shared'
 import { readJsonFile, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
 import type { LimitEntry } from '@loomdesk/ipc/areas/usage'
 import type { ServiceBase } from '../service/index.ts'
+import { warnOfCorruption } from './warnOfCorruption.ts'
 
 /** Answers can follow one another quickly, and each brings new limits. */
 const SAVE_DELAY_MS = 1_000
@@ -69,13 +70,7 @@ export class UsageLimits {
     const { providers } = readJsonFile<LimitsFile>(this.#path, {
       fallback: { providers: {} },
       validate: isLimitsFile,
-      onCorrupt: (corruption) => {
-        const fault =
-          corruption.error instanceof SyntaxError
-            ? 'unreadable; preserved corrupt file'
-            : 'has an unexpected shape; preserved file'
-        this.#log.warn(corruption, `usage-limits.json ${fault} and starting fresh`)
-      },
+      onCorrupt: warnOfCorruption(this.#log, 'usage-limits.json'),
     })
     this.#entries = new Map(Object.values(providers).map((entry) => [keyOf(entry), entry]))
     return this.#entries

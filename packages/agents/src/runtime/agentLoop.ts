@@ -174,10 +174,6 @@ export class AgentLoop {
     const { prepareTurn, messageModelInfo } = scope.agent.config
     if (!prepareTurn) return request
     const { agentId, conversationId, parentAgentId = null, iteration } = scope.state.snapshot
-    const tell = (event: Parameters<typeof scope.emit>[0]) => {
-      // A preparation that nobody waits for any more may still talk.
-      if (scope.isRunning) scope.emit(event).catch((error) => scope.logFailure(error))
-    }
     const prepared = await scope.raceAbort(
       prepareTurn({
         agentId,
@@ -190,12 +186,8 @@ export class AgentLoop {
         model: messageModelInfo && { id: messageModelInfo.id, provider: messageModelInfo.provider },
         signal: request.signal,
         ...(isRefused && { forceCompaction: 'refused' }),
-        countUsage: (report) => {
-          const usage = addUsage(scope.state.snapshot.usage, report)
-          scope.state.update({ usage })
-          tell({ type: 'usage-updated', iteration, usage, report, isAside: true })
-        },
-        emitStatusNotice: (message, metadata) => tell({ type: 'status-notice', message, metadata }),
+        countUsage: (report) => this.#tell(this.#countAside(report)),
+        emitStatusNotice: (message, metadata) => this.#tell({ type: 'status-notice', message, metadata }),
       }),
     )
     if (!prepared) return request
@@ -217,9 +209,7 @@ export class AgentLoop {
   /** Fills the answer piece by piece. What goes wrong ends the run, but what has arrived is not lost. */
   async #readAnswer(request: AgentModelRequest, answer: Answer): Promise<FinishEvent> {
     const scope = this.#scope
-    const onToolCallBegun = (call: BegunToolCall) => {
-      if (scope.isRunning) scope.emit({ type: 'tool-call-begun', ...call }).catch((error) => scope.logFailure(error))
-    }
+    const onToolCallBegun = (call: BegunToolCall) => this.#tell({ type: 'tool-call-begun', ...call })
     let stopped: UsageReport | undefined
     const onStopped = (report: UsageReport) => {
       stopped = report
@@ -235,7 +225,7 @@ export class AgentLoop {
       }
     } catch (error) {
       scope.stop(error)
-      if (stopped && !answer.usage) await this.#countAside(stopped)
+      if (stopped && !answer.usage) await scope.emit(this.#countAside(stopped))
       return { type: 'finish', reason: scope.isAborted ? 'aborted' : 'error' }
     } finally {
       // Whatever closing the stream says comes after the answer, and changes nothing.
@@ -243,13 +233,19 @@ export class AgentLoop {
     }
   }
 
-  /** Counts what does not say how long the conversation is. */
-  async #countAside(report: UsageReport): Promise<void> {
+  /** Counts what does not say how long the conversation is. Answers the event that tells of it. */
+  #countAside(report: UsageReport) {
     const { state } = this.#scope
     const { iteration, usage: usageSoFar } = state.snapshot
     const usage = addUsage(usageSoFar, report)
     state.update({ usage })
-    await this.#scope.emit({ type: 'usage-updated', iteration, usage, report, isAside: true })
+    return { type: 'usage-updated', iteration, usage, report, isAside: true } as const
+  }
+
+  /** For work that nobody waits for: it may still talk when the run has ended, and is not heard then. */
+  #tell(event: Parameters<RunScope['emit']>[0]): void {
+    const scope = this.#scope
+    if (scope.isRunning) scope.emit(event).catch((error) => scope.logFailure(error))
   }
 
   async #takePiece(

@@ -139,6 +139,7 @@ export class AttachmentUploads {
   async readStatus(owner: UploadOwner): Promise<AttachmentUpload> {
     return toStatus(await this.#require(owner))
   }
+
   /** Removes what nobody has gone on with. */
   async cleanupIdle(sessionId: string): Promise<void> {
     const oldest = this.#needs.now() - IDLE_MS

@@ -1,4 +1,5 @@
 import { formatRequestError, isRecord } from '@loomdesk/engine-shared'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { Client, Transport } from '@modelcontextprotocol/client'
 import { z } from 'zod'
 import { McpOAuthProvider, type OAuthProviderOptions } from './oauthProvider.ts'
@@ -85,7 +86,7 @@ async function connectStdio(name: string, server: StdioServer, signal: AbortSign
   try {
     return await connect(new StdioTransport(name, server, 'newline'), signal)
   } catch (error) {
-    const isOtherFraming = error instanceof OtherFramingError || hasCode(error, 'REQUEST_TIMEOUT')
+    const isOtherFraming = error instanceof OtherFramingError || hasErrorCode(error, 'REQUEST_TIMEOUT')
     if (!isOtherFraming) throw error
     return connect(new StdioTransport(name, server, 'framed'), signal)
   }
@@ -174,12 +175,8 @@ class ProtocolClient implements McpClient {
     } catch (error) {
       // The server has started anew and knows this connection no longer. The next request opens another.
       if (isRecord(error) && isRecord(error.data) && error.data.status === 404) await client.close()
-      const hasEnded = hasCode(error, 'CONNECTION_CLOSED') || hasCode(error, 'NOT_CONNECTED')
+      const hasEnded = hasErrorCode(error, 'CONNECTION_CLOSED', 'NOT_CONNECTED')
       throw (hasEnded && transport.failure) || error
     }
   }
-}
-
-function hasCode(error: unknown, code: string): boolean {
-  return isRecord(error) && error.code === code
 }

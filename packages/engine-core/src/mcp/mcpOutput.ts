@@ -2,15 +2,14 @@ import { randomUUID } from 'node:crypto'
 import {
   type AgentTool,
   type AgentToolContext,
-  captureSdkError,
   createTool,
-  getToolContextTelemetry,
   type ImageBlock,
   isRecord,
   type TextBlock,
 } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import type { ToolArtifactStore } from '../artifacts/index.ts'
+import { reportUnsavedOutput } from '../shell/index.ts'
 import type { McpAnswer } from './mcpClient.ts'
 
 const OUTPUT_OWNER = 'mcp_output'
@@ -76,14 +75,7 @@ export async function boundMcpOutput(
     return `Read on at offset ${LONGEST_OUTPUT} with ${READ_TOOL_NAME}, which tool_search loads: artifactId "${artifactId}".`
   }
   const whereabouts = await keep().catch((error: unknown) => {
-    // The tool has done its work, and a model that is told of a failure would call it again.
-    captureSdkError(getToolContextTelemetry(metadata), {
-      component: 'core',
-      operation: 'tools.save_output',
-      error,
-      severity: 'warn',
-      handled: true,
-    })
+    reportUnsavedOutput(metadata, error)
     return 'The rest could not be kept.'
   })
   const start = content.slice(0, LONGEST_OUTPUT).toWellFormed()

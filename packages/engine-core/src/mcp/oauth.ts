@@ -2,7 +2,7 @@ import { formatError } from '@loomdesk/engine-shared'
 import { startLocalOAuthServer } from '@loomdesk/engine-llms'
 import { McpOAuthProvider } from './oauthProvider.ts'
 import { type McpSecretStore, readOAuthSecrets, toMcpSecretKey } from './oauthSecrets.ts'
-import { changeOAuthState, readOAuthState } from './oauthState.ts'
+import { changeOAuthState, parseOAuthState, readOAuthState } from './oauthState.ts'
 import { type McpServerRegistration, resolveMcpServerRegistrations } from './settingsFile.ts'
 import { createUrlTransport, isSignInMissing, type UrlServer } from './urlTransport.ts'
 
@@ -27,8 +27,8 @@ export interface McpOAuthStatus {
 
 export function listMcpServerOAuthStatuses({ settingsPath, secretStore }: Place): McpOAuthStatus[] {
   return resolveMcpServerRegistrations(settingsPath)
-    .map(({ name: serverName, transport }) => {
-      const { tokens, lastError, lastAuthenticatedAt } = readOAuthState({ serverName, settingsPath })
+    .map(({ name: serverName, transport, oauth }) => {
+      const { tokens, lastError, lastAuthenticatedAt } = parseOAuthState(oauth)
       const token = tokens?.access_token
       return {
         serverName,

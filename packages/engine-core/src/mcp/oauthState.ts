@@ -23,7 +23,12 @@ interface Place {
 /** What the settings file says of the sign-in at a server. */
 export function readOAuthState({ serverName, settingsPath }: Place): McpOAuthState {
   const server = resolveMcpServerRegistrations(settingsPath).find(({ name }) => name === serverName)
-  return stateSchema.parse(server?.oauth ?? {})
+  return parseOAuthState(server?.oauth)
+}
+
+/** The same for a server whose settings are read already. */
+export function parseOAuthState(oauth: unknown): McpOAuthState {
+  return stateSchema.parse(oauth ?? {})
 }
 
 export async function changeOAuthState(
@@ -33,7 +38,7 @@ export async function changeOAuthState(
   await updateMcpSettingsFile(settingsPath, ({ mcpServers }) => {
     const server = isRecord(mcpServers) && Object.hasOwn(mcpServers, serverName) ? mcpServers[serverName] : undefined
     if (!isRecord(server)) throw new Error(`Unknown MCP server: ${serverName}`)
-    const changed = change(stateSchema.parse(server.oauth ?? {}))
+    const changed = change(parseOAuthState(server.oauth))
     const kept = Object.fromEntries(Object.entries(changed).filter(([, value]) => Boolean(value)))
     if (Object.keys(kept).length > 0) server.oauth = kept
     else delete server.oauth

@@ -9,5 +9,5 @@ export { endProcessTree, killProcessTree, listProcessTree } from './processTree.
 export { COMMAND_TIMEOUT_MS, createShellExecutor, prepareCommand } from './shellExecutor.ts'
 export type { ShellExecutorOptions } from './shellExecutor.ts'
 export { shellIsUnverifiable } from './shellIsUnverifiable.ts'
-export { COMMAND_OUTPUT_LIMIT, numberToolCall, shortenOutput } from './truncateOutput.ts'
+export { COMMAND_OUTPUT_LIMIT, numberToolCall, reportUnsavedOutput, shortenOutput } from './truncateOutput.ts'
 export type { OutputStore } from './truncateOutput.ts'

@@ -49,17 +49,21 @@ export async function shortenOutput(
     try {
       return (await truncateWithOverflowFile(text, { ...limits, artifact })).content
     } catch (error) {
-      // The tool itself has done its work, and a model that is told of a failure would call it again.
-      captureSdkError(getToolContextTelemetry(metadata), {
-        component: 'core',
-        operation: 'tools.save_output',
-        error,
-        severity: 'warn',
-        handled: true,
-      })
+      reportUnsavedOutput(metadata, error)
     }
   }
   return (await truncateWithOverflowFile(text, limits)).content
+}
+
+/** The tool itself has done its work, and a model that is told of a failure would call it again. */
+export function reportUnsavedOutput(metadata: AgentToolContext['metadata'], error: unknown): void {
+  captureSdkError(getToolContextTelemetry(metadata), {
+    component: 'core',
+    operation: 'tools.save_output',
+    error,
+    severity: 'warn',
+    handled: true,
+  })
 }
 
 /**

@@ -1,7 +1,7 @@
 import type { AttachmentRef, AttachmentUpload } from '@loomdesk/engine-shared/browser'
 import type { RemoteScope } from '@loomdesk/access'
 import { z } from 'zod'
-import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
+import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
 
 /** An attachment that a message takes along. Whatever else its sender knows of it is read anew. */
 export const SentAttachment = z.object({
@@ -12,7 +12,6 @@ export const SentAttachment = z.object({
 })
 export type SentAttachment = z.infer<typeof SentAttachment>
 
-const SessionInput = z.strictObject({ sessionId: z.string().min(1) })
 const DeviceInput = SessionInput.extend({
   /** The owner. Only the window may name another device than its own. */
   deviceId: z.string().min(1).max(200),

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
+import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
 
 /** "unknown" is a job whose end nobody has seen. */
@@ -94,7 +94,6 @@ export const BackgroundJobProcess = z.strictObject({
 
 export const BackgroundJobStartInput = BackgroundJobProcess.extend({ sessionId: z.string().min(1) })
 
-const SessionInput = z.strictObject({ sessionId: z.string().min(1) })
 const JobInput = SessionInput.extend({ jobId: z.string().min(1) })
 
 export const backgroundJobChannels = {

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
+import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
 
 /** The files of a session's folder as they were when a message was sent. */
 export interface CheckpointSummary {
@@ -30,7 +30,6 @@ export interface RewindReport {
 
 export type PendingRewind = { pending: false } | { pending: true; runCount?: number; startedAt: number }
 
-const SessionInput = z.strictObject({ sessionId: z.string().min(1) })
 const CheckpointInput = SessionInput.extend({ checkpointRunCount: z.int().min(0) })
 
 const reading = { permission: LOCAL, remote: ofSession('read') }

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { MEMORY_ENTRY_KINDS, MEMORY_RECALL_TIMEOUT_RANGE } from '../constants/memory.ts'
-import { channel, LOCAL, type ChannelArea } from '../contract.ts'
+import { channel, LOCAL, SessionInput, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
 
 export type MemoryEntryKind = (typeof MEMORY_ENTRY_KINDS)[number]
@@ -117,8 +117,6 @@ export interface MemoryRuntimeStatus {
   injected: number
 }
 
-/** The project is that of the session. */
-const SessionInput = z.strictObject({ sessionId: z.string().min(1) })
 const FileInput = SessionInput.extend({ fileName: z.string().min(1) })
 const EntryInput = SessionInput.extend({ id: z.string().min(1) })
 const EntryContent = { kind: z.enum(MEMORY_ENTRY_KINDS), text: z.string().trim().min(1) }
@@ -126,6 +124,7 @@ const EntryContent = { kind: z.enum(MEMORY_ENTRY_KINDS), text: z.string().trim()
 /** What agents know of a person and their projects never leaves the machine. */
 const inWindow = { permission: LOCAL, remote: 'local-only' } as const
 
+/** The project is that of the session. */
 export const memoryChannels = {
   'memory:list': channel(inWindow, SessionInput).answers<MemoryListing>(),
   'memory:read': channel(inWindow, FileInput).answers<{ description?: string; text: string }>(),

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
+import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
 
 /** Where a monitor looks. */
 export type MonitorSource =
@@ -37,7 +37,6 @@ export interface Monitor {
   error?: string
 }
 
-const SessionInput = z.strictObject({ sessionId: z.string().min(1) })
 const MonitorInput = SessionInput.extend({ monitorId: z.string().min(1) })
 
 export const monitorChannels = {

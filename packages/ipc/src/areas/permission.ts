@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
+import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues, textList } from '../setting.ts'
 import { PathGrant } from './approval.ts'
 
@@ -71,8 +71,6 @@ export const quickScopeName = setting('permissions.quickScope', { schema: z.enum
 export const pathRules = setting('permissions.pathRules', { schema: textList, default: [] })
 
 const ProjectInput = z.strictObject({ projectPath: z.string().min(1) })
-
-const SessionInput = z.strictObject({ sessionId: z.string().min(1) })
 
 const inWindow = { permission: LOCAL, remote: 'local-only' } as const
 

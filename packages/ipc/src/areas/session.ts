@@ -6,7 +6,7 @@ import type {
   TurnFailure,
 } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
-import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
+import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
 import { DEFAULT_SESSION_MODE, SESSION_MODES, type SessionMode } from '../sessionModes.ts'
 import type { ApprovalRequest } from './approval.ts'
@@ -224,8 +224,6 @@ export interface LiveToolBlock {
   output?: unknown
   error?: string
 }
-
-const SessionInput = z.strictObject({ sessionId: z.string().min(1) })
 
 export const SessionListInput = z.strictObject({ includeArchived: z.boolean().optional() }).optional()
 

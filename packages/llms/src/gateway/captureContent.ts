@@ -1,5 +1,12 @@
 import { createHash } from 'node:crypto'
-import { estimateTokens, isRecord, maskCredentials, parseJson, SECRET_KEY } from '@loomdesk/engine-shared'
+import {
+  estimateTokens,
+  isRecord,
+  maskCredentials,
+  parseJson,
+  safeJsonStringify,
+  SECRET_KEY,
+} from '@loomdesk/engine-shared'
 
 const REDACTED = '[REDACTED]'
 
@@ -51,8 +58,9 @@ export function summarizeMessages(messages: unknown) {
   }
 }
 
-function summarizeContent(value: unknown): ContentSummary {
-  const text = typeof value === 'string' ? value : toText(value)
+/** How large a value is, without a word of it. */
+export function summarizeContent(value: unknown): ContentSummary {
+  const text = value === undefined ? '' : typeof value === 'string' ? value : safeJsonStringify(value)
   const bytes = Buffer.byteLength(text)
   const kind = Array.isArray(value) ? 'array' : typeof value
   return { bytes, estimatedTokens: estimateTokens(bytes), sha256: digest(text), kind }
@@ -61,7 +69,7 @@ function summarizeContent(value: unknown): ContentSummary {
 /** A payload without secrets and without what was said, cut where it would be longer than the limit. */
 export function previewValue(value: unknown, maxBytes: number): unknown {
   const sanitized = sanitizeCaptureValue(value)
-  const text = toText(sanitized)
+  const text = safeJsonStringify(sanitized)
   const bytes = Buffer.byteLength(text)
   if (bytes <= maxBytes) return sanitized
   // A character that was cut in two is left out.
@@ -85,7 +93,7 @@ function sanitizeCaptureValue(value: unknown, key = '', seen = new Set<object>()
   if (Array.isArray(value)) {
     return value.map((item) => sanitizeCaptureValue(item, typeof item === 'string' ? key : '', seen))
   }
-  if (PROMPT_OBJECT_KEY.test(key)) return describeText(toText(value))
+  if (PROMPT_OBJECT_KEY.test(key)) return describeText(safeJsonStringify(value))
   return Object.fromEntries(
     Object.entries(value).map(([name, member]) => [name, sanitizeCaptureValue(member, name, seen)]),
   )
@@ -99,21 +107,6 @@ function redactCaptureString(text: string): string {
   return maskCredentials(text, REDACTED).replaceAll(ADDRESS_SECRET, REDACTED)
 }
 
-/** What has no JSON form is left out, and what stands inside itself is only named. */
-export function toText(value: unknown): string {
-  const ancestors: object[] = []
-  return (
-    JSON.stringify(value, function (this: unknown, _key, member: unknown) {
-      if (typeof member === 'bigint') return String(member)
-      if (typeof member !== 'object' || member === null) return member
-      while (ancestors.length > 0 && ancestors.at(-1) !== this) ancestors.pop()
-      if (ancestors.includes(member)) return '[Circular]'
-      ancestors.push(member)
-      return member
-    }) ?? ''
-  )
-}
-
-function digest(text: string): string {
+export function digest(text: string): string {
   return createHash('sha256').update(text).digest('hex')
 }

@@ -1,10 +1,9 @@
-import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { estimateTokens, isRecord, maskSecrets, parseJson, type PromptCacheDiagnosis } from '@loomdesk/engine-shared'
+import { isRecord, maskSecrets, parseJson, type PromptCacheDiagnosis } from '@loomdesk/engine-shared'
 import { writeFileAtomic } from '@loomdesk/engine-shared/storage'
 import type { GatewayRequest } from '../request/index.ts'
-import { previewValue, summarizeMessages, toText } from './captureContent.ts'
+import { digest, previewValue, summarizeContent, summarizeMessages } from './captureContent.ts'
 
 /** Once as the request is handed to the adapter, and once as it really goes out. */
 type CaptureStage = 'ai_sdk_prompt' | 'wire_request'
@@ -43,8 +42,7 @@ export function recordProviderRequestCapture({ stage, request, payload, promptCa
   const { LOOMDESK_CAPTURE_DIR: directory, LOOMDESK_CAPTURE_MODE: mode = 'summary' } = process.env
   if (!directory || mode === 'off') return
   try {
-    const text = toText(payload)
-    const payloadBytes = Buffer.byteLength(text)
+    const { bytes: payloadBytes, estimatedTokens, sha256 } = summarizeContent(payload)
     const tools = 'tools' in payload && isRecord(payload.tools) ? Object.keys(payload.tools).length : 0
     const correlation = captureCorrelation(request)
     const record = {
@@ -54,8 +52,8 @@ export function recordProviderRequestCapture({ stage, request, payload, promptCa
       correlation,
       summary: {
         payloadBytes,
-        estimatedTokens: estimateTokens(payloadBytes),
-        sha256: digest(text),
+        estimatedTokens,
+        sha256,
         toolCount: Math.max(tools, request.tools?.length ?? 0),
         messages: summarizeMessages(extractProviderMessages(payload)),
       },
@@ -141,8 +139,4 @@ function extractProviderMessages(payload: object): unknown {
   if ('messages' in payload) return payload.messages
   const body = 'body' in payload && typeof payload.body === 'string' ? parseJson(payload.body) : undefined
   return isRecord(body) ? (body.messages ?? body.prompt ?? body.contents ?? body.input) : undefined
-}
-
-function digest(text: string): string {
-  return createHash('sha256').update(text).digest('hex')
 }

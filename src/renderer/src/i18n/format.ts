@@ -30,20 +30,17 @@ export function formatTokens(count: number): string {
 export function formatBytes(bytes: number): string {
   const units = ['B', 'KB', 'MB', 'GB']
   const unit = Math.min(Math.floor(Math.log2(Math.max(bytes, 1)) / 10), units.length - 1)
-  const size = new Intl.NumberFormat(getLocale(), { maximumFractionDigits: 1 }).format(bytes / 1024 ** unit)
-  return `${size} ${units[unit]}`
+  return `${formatNumber(bytes / 1024 ** unit, { maximumFractionDigits: 1 })} ${units[unit]}`
 }
 
 /** An amount in US dollars: "$0.420", "$12.50". */
 export function formatUsd(amount: number): string {
-  return new Intl.NumberFormat(getLocale(), { style: 'currency', currency: 'USD', ...decimalsOf(amount) }).format(
-    amount,
-  )
+  return formatNumber(amount, { style: 'currency', currency: 'USD', ...decimalsOf(amount) })
 }
 
 /** An amount of any currency, with its name where there is one: "12.50 USD". */
 export function formatAmount(amount: number, currency = ''): string {
-  return `${new Intl.NumberFormat(getLocale(), decimalsOf(amount)).format(amount)} ${currency}`.trimEnd()
+  return `${formatNumber(amount, decimalsOf(amount))} ${currency}`.trimEnd()
 }
 
 /** Less than a unit is told more exactly, and what is not nothing never reads as 0. */
@@ -56,7 +53,18 @@ function decimalsOf(amount: number): Intl.NumberFormatOptions {
 /** What a unit costs in US dollars, with as many digits as it has: "$3", "$0.435". */
 export function formatPrice(price: number): string {
   const digits = { minimumFractionDigits: 2, maximumFractionDigits: 4, trailingZeroDisplay: 'stripIfInteger' } as const
-  return new Intl.NumberFormat(getLocale(), { style: 'currency', currency: 'USD', ...digits }).format(price)
+  return formatNumber(price, { style: 'currency', currency: 'USD', ...digits })
+}
+
+// A format takes far longer to make than to use, and a list of models has hundreds of prices.
+const numberFormats = new Map<string, Intl.NumberFormat>()
+
+function formatNumber(value: number, options: Intl.NumberFormatOptions): string {
+  const locale = getLocale()
+  const key = JSON.stringify([locale, options])
+  const format = numberFormats.get(key) ?? new Intl.NumberFormat(locale, options)
+  numberFormats.set(key, format)
+  return format.format(value)
 }
 
 /** A day of the week in a few letters, from 0 for Sunday to 6 for Saturday. */

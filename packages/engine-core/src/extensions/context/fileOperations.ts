@@ -1,6 +1,7 @@
 import { isRecord, parseJson, type ProviderMessage, type ToolUseBlock } from '@loomdesk/engine-shared'
+import { isCompactionSummary } from '../../sessions/index.ts'
 import { declareBuiltinTool } from '../../tools/index.ts'
-import { getCompactionSummaryMetadata } from './summaryMessage.ts'
+import { readSummarizedFiles } from './summaryMessage.ts'
 
 /** What was read and changed in a part of a conversation, each file once. */
 export interface FileOperations {
@@ -17,12 +18,10 @@ const FILE_TOOLS: ReadonlySet<string> = new Set(['read_files', 'editor', 'apply_
 
 /** The record of an earlier summary counts for all that it stands for. */
 export function extractFileOps(messages: readonly ProviderMessage[], cwd: string): FileOperations {
-  const readFiles = new Set<string>()
-  const modifiedFiles = new Set<string>()
-  const summary = messages.findLast((message) => getCompactionSummaryMetadata(message))
-  const earlier = summary && getCompactionSummaryMetadata(summary)?.details
-  for (const path of earlier?.readFiles ?? []) readFiles.add(path)
-  for (const path of earlier?.modifiedFiles ?? []) modifiedFiles.add(path)
+  const summary = messages.findLast(isCompactionSummary)
+  const earlier = summary && readSummarizedFiles(summary)
+  const readFiles = new Set(earlier?.readFiles)
+  const modifiedFiles = new Set(earlier?.modifiedFiles)
   for (const { path, kind } of listTouchedFiles(messages, cwd)) (kind === 'read' ? readFiles : modifiedFiles).add(path)
   return { readFiles: [...readFiles], modifiedFiles: [...modifiedFiles] }
 }

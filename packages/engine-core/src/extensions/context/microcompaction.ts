@@ -15,11 +15,8 @@ const MIN_RUN = 3
  * Shrinks the results of tools without asking a model, except those of the newest messages. What does not change stays
  * the same object.
  */
-export function microcompactMessages(
-  messages: readonly ProviderMessage[],
-  preserveRecentMessages = RECENT_MESSAGES,
-): ProviderMessage[] {
-  const cutoff = messages.length - preserveRecentMessages
+export function microcompactMessages(messages: readonly ProviderMessage[]): ProviderMessage[] {
+  const cutoff = messages.length - RECENT_MESSAGES
   return messages.map((message, index) => {
     const { content } = message
     if (index >= cutoff || typeof content === 'string') return message
@@ -29,7 +26,7 @@ export function microcompactMessages(
 }
 
 /** Folds runs of identical lines and takes out the middle of what is still too long. */
-export function microcompactText(value: string, limit = MAX_TEXT_CHARS): string {
+export function microcompactText(value: string): string {
   const lines = value.split('\n')
   const folded: string[] = []
   for (let start = 0; start < lines.length;) {
@@ -41,7 +38,7 @@ export function microcompactText(value: string, limit = MAX_TEXT_CHARS): string 
     else folded.push(line, `[microcompact: omitted ${run - 1} repeated lines]`)
     start = end
   }
-  return truncateMiddleByChars(folded.join('\n'), limit, TRUNCATE_MARKER_DEFAULT)
+  return truncateMiddleByChars(folded.join('\n'), MAX_TEXT_CHARS, TRUNCATE_MARKER_DEFAULT)
 }
 
 function microcompactResult(block: ToolResultBlock): ToolResultBlock {

@@ -5,16 +5,7 @@ import {
   isRecord,
   type ProviderMessage,
 } from '@loomdesk/engine-shared'
-import { isCompactionSummary } from '../../sessions/index.ts'
 import type { FileOperations } from './fileOperations.ts'
-
-interface CompactionSummaryMetadata {
-  summary: string
-  details: FileOperations
-  tokensBefore: number
-  /** Milliseconds since the epoch. */
-  generatedAt: number
-}
 
 /** The message with which the agent's conversation begins anew. */
 export function buildSummaryMessage({
@@ -39,17 +30,10 @@ export function buildSummaryMessage({
   }
 }
 
-/** Nothing for a message that is no summary. What is missing or was written wrongly reads as nothing. */
-export function getCompactionSummaryMetadata(message: ProviderMessage): CompactionSummaryMetadata | undefined {
-  const { metadata } = message
-  if (!metadata || !isCompactionSummary(message)) return undefined
-  const details = isRecord(metadata.details) ? metadata.details : {}
-  return {
-    summary: typeof metadata.summary === 'string' ? metadata.summary : '',
-    details: { readFiles: toPaths(details.readFiles), modifiedFiles: toPaths(details.modifiedFiles) },
-    tokensBefore: Number(metadata.tokensBefore) || 0,
-    generatedAt: Number(metadata.generatedAt) || 0,
-  }
+/** The files that a summary's own record names. What is missing or was written wrongly reads as nothing. */
+export function readSummarizedFiles({ metadata }: ProviderMessage): FileOperations {
+  const details = isRecord(metadata?.details) ? metadata.details : {}
+  return { readFiles: toPaths(details.readFiles), modifiedFiles: toPaths(details.modifiedFiles) }
 }
 
 function toPaths(value: unknown): string[] {

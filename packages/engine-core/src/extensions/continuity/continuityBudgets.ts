@@ -16,14 +16,11 @@ const ORDER: readonly ContinuitySection[] = [
 ]
 
 /** Keeps an account so short that it can go with every summary. */
-export function applyContinuityBudgets(
-  sections: ContinuitySections,
-  { sectionTokens = SECTION_TOKENS, totalTokens = TOTAL_TOKENS } = {},
-): ContinuitySections {
+export function applyContinuityBudgets(sections: ContinuitySections): ContinuitySections {
   const fitted = new Map<ContinuitySection, string>()
-  let remaining = totalTokens
+  let remaining = TOTAL_TOKENS
   for (const name of ORDER) {
-    const text = trimToTokens(sections[name], Math.max(1, Math.min(sectionTokens, remaining)))
+    const text = trimToTokens(sections[name], Math.max(1, Math.min(SECTION_TOKENS, remaining)))
     fitted.set(name, text)
     remaining = Math.max(0, remaining - estimateTokens(text.length))
   }

@@ -7,11 +7,11 @@ import {
   formatError,
   leveledLog,
   type ProviderMessage,
+  raceWithAbort,
   readPromptTokens,
   TRUNCATE_MARKER_DEFAULT,
   truncateMiddleByChars,
 } from '@loomdesk/engine-shared'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { isContextMessage } from '../../sessions/index.ts'
 import { renderConversation } from '../context/summaryRequest.ts'
 import { buildContinuityPrompt, parseContinuityAnswer } from './continuityAnswer.ts'
@@ -64,10 +64,10 @@ export class SessionContinuityOrchestrator implements SessionExtension {
   /** The account, where it is whole and tells of this conversation. One that is being written is waited for a moment. */
   async loadFresh(messages: readonly ProviderMessage[], signal: AbortSignal): Promise<ContinuityRecord | undefined> {
     const { sessionId, store } = this.#options
-    const waiting = new AbortController()
-    const patience = sleep(WAIT_MS, undefined, { signal: AbortSignal.any([signal, waiting.signal]) }).catch(() => {})
-    await Promise.race([this.#extraction, patience])
-    waiting.abort()
+    if (this.#extraction) {
+      const limit = AbortSignal.any([signal, AbortSignal.timeout(WAIT_MS)])
+      await raceWithAbort(this.#extraction, limit).catch(() => {})
+    }
     try {
       const record = store.get(sessionId)
       const isFresh = record?.extractionStatus === 'complete' && record.state === 'active'

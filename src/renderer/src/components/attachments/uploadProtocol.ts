@@ -105,7 +105,6 @@ export async function promoteAttachments(
   for (const [deviceId, owned] of Map.groupBy(attachments, (attachment) => attachment.deviceId)) {
     const attachmentIds = owned.map(({ attachmentId }) => attachmentId)
     // A message has one owner, as a rule.
-    // oxlint-disable-next-line no-await-in-loop
     const answer = await invoke('attachment:promote', { sessionId, deviceId, attachmentIds })
     for (const attachment of answer) promoted.set(attachment.attachmentId, attachment)
   }
@@ -149,7 +148,6 @@ async function finish(
   while (upload.receivedBytes < bytes.length) {
     checkSignal(signal)
     // Each needs the answer to the one before.
-    /* oxlint-disable no-await-in-loop */
     let chunk = await next
     if (chunk.offset !== upload.receivedBytes) chunk = await cutChunk(bytes, upload.receivedBytes)
     checkSignal(signal)
@@ -157,7 +155,6 @@ async function finish(
     // Gets ready while this one is on its way.
     next = cutChunk(bytes, chunk.offset + ATTACHMENT_CHUNK_BYTES)
     upload = await sent
-    /* oxlint-enable no-await-in-loop */
     onProgress?.(upload.receivedBytes)
   }
   checkSignal(signal)

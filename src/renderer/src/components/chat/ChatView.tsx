@@ -110,7 +110,11 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
     handlers: { toggleSummary: () => setSummaryOpen((isOpen) => !isOpen) },
   })
 
-  const host = useMemo((): ComposerHost => ({ sessionId, onSend: () => scrollToBottom() }), [sessionId, scrollToBottom])
+  // Drawn again only when it changes by itself, not with each word that the agent writes.
+  const drawnComposer = useMemo(
+    () => composer?.({ sessionId, onSend: () => scrollToBottom() }),
+    [composer, sessionId, scrollToBottom],
+  )
 
   // What the application has begun by itself has no words to show.
   const lastPrompt = events.findLast((row): row is UserEvent => row.kind === 'user' && row.label === undefined)
@@ -190,7 +194,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
           <WaitingBar run={run} isVisible={isVisible} onShow={jumpTo} />
           <TurnLine sessionId={sessionId} run={run} />
           <QueueBar sessionId={sessionId} queued={run.queued} isAtRest={run.turn === null} store={store} />
-          {composer?.(host)}
+          {drawnComposer}
         </div>
         <AgentStatus sessionId={sessionId} run={run} />
       </div>

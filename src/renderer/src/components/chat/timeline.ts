@@ -36,12 +36,12 @@ export function withNotices(rows: readonly ChatEvent[], notices: readonly Sessio
   if (notices.length === 0) return [...rows]
   let placed = 0
   const all = rows.flatMap((row) => {
-    const { sentAt } = row.kind === 'user' ? row : {}
-    if (sentAt === undefined) return [row]
+    if (row.kind !== 'user' || row.sentAt === undefined) return [row]
+    const { sentAt, label } = row
     const earlier = notices.slice(placed).filter(({ at }) => at < sentAt)
     placed += earlier.length
     // They say why the application has begun the turn.
-    const isExplained = earlier.length > 0 && row.kind === 'user' && row.label !== undefined
+    const isExplained = earlier.length > 0 && label !== undefined
     return [...earlier.map(noticeRow), isExplained ? { ...row, label: '' } : row]
   })
   return [...all, ...notices.slice(placed).map(noticeRow)]

@@ -57,7 +57,7 @@ export function normalizeToolStatus(status: string, orphaned = false): ToolState
 
 /** As people would write it. */
 export function readableToolName(toolName: string): string {
-  return (toolName.split('__').at(-1) || toolName).replaceAll('_', ' ')
+  return omitServer(toolName).replaceAll('_', ' ')
 }
 
 /** The same with the MCP server that brings the tool, if one does. */
@@ -69,9 +69,13 @@ export function readableToolSource(toolName: string): string {
 
 /** Names the running call. The detail is what the tool works on, where that is known. */
 export function describeProviderTool(toolName: string, detail?: string): ToolAction {
-  const name = toolName.split('__').at(-1) || toolName
+  const name = omitServer(toolName)
   const { action } = getToolPresenter(name)
   return typeof action === 'function' ? action(name, detail) : { key: action }
+}
+
+function omitServer(toolName: string): string {
+  return toolName.split('__').at(-1) || toolName
 }
 
 function previewInput(input: unknown): string | undefined {

@@ -18,7 +18,7 @@ export function useFirstPicture({ timeline, isReady, beginsAtEnd, frame }: First
   const [start, setStart] = useState<number>()
   const [isDrawn, setDrawn] = useState(false)
   const hasRows = isReady && timeline.length > 0
-  if (start === undefined && hasRows) setStart(beginsAtEnd ? timeline.length - countLastRows(timeline) : 0)
+  if (start === undefined && hasRows) setStart(beginsAtEnd ? findLastRows(timeline) : 0)
   useLayoutEffect(() => {
     const log = frame.current?.querySelector('[role=log]')
     if (hasRows && beginsAtEnd && log) log.scrollTop = log.scrollHeight
@@ -34,11 +34,13 @@ export function useFirstPicture({ timeline, isReady, beginsAtEnd, frame }: First
   return { rows, firstRow, isDrawn }
 }
 
-/** How many of the last rows surely fill the window. */
-function countLastRows(timeline: readonly ChatEvent[]): number {
+/** Where the last rows begin that surely fill the window. */
+function findLastRows(timeline: readonly ChatEvent[]): number {
   let height = 0
-  const first = timeline.findLastIndex((row) => (height += estimateLeastHeight(row)) >= window.innerHeight)
-  return timeline.length - Math.max(0, first)
+  return Math.max(
+    0,
+    timeline.findLastIndex((row) => (height += estimateLeastHeight(row)) >= window.innerHeight),
+  )
 }
 
 function estimateLeastHeight(row: ChatEvent): number {

@@ -24,7 +24,9 @@ type Question = { kind: 'undo' | 'restore'; checkpoint: CheckpointSummary; repor
 
 function Checkpoints({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
-  const [reading] = useState(() => new SharedReading({ read: () => read(sessionId), follow }))
+  const [reading] = useState(
+    () => new SharedReading({ read: () => read(sessionId), follow: (onChange) => follow(sessionId, onChange) }),
+  )
   const { value, error } = useStore(reading)
   const [question, setQuestion] = useState<Question>()
   const [isBusy, setBusy] = useState(false)
@@ -194,8 +196,8 @@ async function read(sessionId: string) {
   return { checkpoints, pending }
 }
 
-function follow(onChange: () => void): () => void {
-  return onEvent(({ kind }) => {
-    if (kind === 'session-turn' || kind === 'session-message') onChange()
+function follow(followedId: string, onChange: () => void): () => void {
+  return onEvent(({ kind, sessionId }) => {
+    if (sessionId === followedId && (kind === 'session-turn' || kind === 'session-message')) onChange()
   })
 }

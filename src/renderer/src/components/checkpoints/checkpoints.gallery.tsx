@@ -23,7 +23,7 @@ export default {
         nextMessage:
           'Now write a test for each of them, so that nobody breaks them again, and run it with every change of the documentation',
       },
-      { runCount: 2, ref: 'c', createdAt: Date.now() - minute, nextMessage: '', label: 'jobs.wentOn' },
+      { runCount: 2, ref: 'c', createdAt: Date.now() - minute, nextMessage: '', label: 'jobs.agentWentOn' },
     ],
     'rewind:pendingCheck': { pending: true, runCount: 1, startedAt: Date.now() },
     'rewind:preview': {

@@ -33,11 +33,11 @@ export function usePromptText(draftId: string, field: RefObject<HTMLTextAreaElem
       // One press of the up arrow brings back the draft that a changed prompt replaces.
       if (isRecalled) record(draft.text)
       setRecalled(undefined)
-      draft.setTextAndSelection(next, start, end)
+      updateDraft(draftId, { text: next, selectionStart: start, selectionEnd: end })
     },
 
     select(start: number, end: number) {
-      if (!isRecalled) draft.setSelection(start, end)
+      if (!isRecalled) updateDraft(draftId, { selectionStart: start, selectionEnd: end })
     },
 
     /** Goes through the earlier prompts. Answers whether there was one to go to, so that the key has done its work. */

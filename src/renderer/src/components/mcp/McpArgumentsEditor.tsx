@@ -14,7 +14,7 @@ export function McpArgumentsEditor({ args, onChange }: McpArgumentsEditorProps) 
     <fieldset className="flex flex-col gap-1.5">
       <legend className="mb-1.5 font-medium">{t('mcp.args')}</legend>
       {args.map((argument, index) => (
-        // oxlint-disable-next-line react/no-array-index-key -- an argument is known by its position
+        // An argument is known by its position.
         <div key={index} className="flex items-start gap-1">
           <Textarea
             minRows={1}

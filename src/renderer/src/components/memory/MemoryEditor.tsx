@@ -5,13 +5,12 @@ import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
-import { Button, ConfirmModal, Icon, InlineError, Skeleton, tellFailure } from '../ui/index.ts'
+import { Button, ConfirmModal, Icon, InlineError, saveFile, Skeleton, tellFailure } from '../ui/index.ts'
 import { MemoryFileEditor } from './MemoryFileEditor.tsx'
 import { MemoryRow } from './MemoryRow.tsx'
 import { NoteEditor } from './NoteEditor.tsx'
 import { ProposalEditor } from './ProposalEditor.tsx'
 import { followProjectMemory, writeMemoryText } from './projectMemory.ts'
-import { saveTextFile } from './saveTextFile.ts'
 
 const DAY_MS = 24 * 60 * 60_000
 
@@ -33,7 +32,7 @@ export function MemoryEditor({ sessionId, project }: { sessionId: string; projec
     await invoke('projectMemory:clear', { sessionId })
     await onChange()
   }
-  const save = async () => saveTextFile(`${project}-memory.md`, await writeMemoryText(sessionId, value))
+  const save = async () => saveFile(`${project}-memory.md`, await writeMemoryText(sessionId, value), 'text/plain')
   return (
     <>
       {proposals.length > 0 && (

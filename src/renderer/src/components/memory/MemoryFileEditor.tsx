@@ -2,8 +2,8 @@ import { formatError } from '@loomdesk/engine-shared/browser'
 import { useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { Field, InlineError, Input, Skeleton, Textarea } from '../ui/index.ts'
-import { MemoryForm, takeFocus } from './MemoryForm.tsx'
+import { Field, InlineError, Input, Skeleton, takeFocus, Textarea } from '../ui/index.ts'
+import { MemoryForm } from './MemoryForm.tsx'
 
 interface MemoryFileEditorProps {
   sessionId: string

@@ -62,8 +62,3 @@ export function MemoryForm({ saveLabel, onSave, deleteLabel, onDelete, onClose, 
     </form>
   )
 }
-
-/** For the field that a person has just asked for. */
-export function takeFocus(element: HTMLElement | null): void {
-  element?.focus()
-}

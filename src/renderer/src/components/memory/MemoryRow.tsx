@@ -1,6 +1,6 @@
+import { takeFocus } from '../ui/index.ts'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { takeFocus } from './MemoryForm.tsx'
 
 interface MemoryRowProps {
   text: string

@@ -3,8 +3,8 @@ import { MEMORY_ENTRY_KINDS } from '@loomdesk/ipc/constants/memory'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { Select, Textarea } from '../ui/index.ts'
-import { MemoryForm, takeFocus } from './MemoryForm.tsx'
+import { Select, takeFocus, Textarea } from '../ui/index.ts'
+import { MemoryForm } from './MemoryForm.tsx'
 
 interface NoteEditorProps {
   sessionId: string

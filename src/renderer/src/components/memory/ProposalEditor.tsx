@@ -2,8 +2,8 @@ import type { MemoryProposalSummary } from '@loomdesk/ipc/areas/memory'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke, Refusal } from '../../ipc/index.ts'
-import { Field, Input, Textarea } from '../ui/index.ts'
-import { MemoryForm, takeFocus } from './MemoryForm.tsx'
+import { Field, Input, takeFocus, Textarea } from '../ui/index.ts'
+import { MemoryForm } from './MemoryForm.tsx'
 
 interface ProposalEditorProps {
   sessionId: string

@@ -1,12 +1,13 @@
 import type { TeamVoice } from '@loomdesk/ipc/areas/memory'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { invoke, onEvent } from '../../ipc/index.ts'
+import { invoke } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 import { Markdown } from '../chat/Markdown.tsx'
 import { useSelectedSession } from '../sessions/index.ts'
 import { SectionCard } from '../settings/SectionCard.tsx'
 import { InlineError, ListRow } from '../ui/index.ts'
+import { followMemory } from './projectMemory.ts'
 
 /** Who in the team of the open session's project has said what, as the repository keeps it. */
 export function TeamMemorySection() {
@@ -17,7 +18,7 @@ export function TeamMemorySection() {
 function TeamMemory({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
   const [reading] = useState(
-    () => new SharedReading({ read: () => invoke('teamMemory:overview', { sessionId }), follow: followTeamMemory }),
+    () => new SharedReading({ read: () => invoke('teamMemory:overview', { sessionId }), follow: followMemory }),
   )
   const { value, error } = useStore(reading)
   const [shown, setShown] = useState<{ name: string; content: string }>()
@@ -79,10 +80,4 @@ function TeamMemory({ sessionId }: { sessionId: string }) {
     const who = subject ?? t('memory.agent')
     return `${role ? `${who} (${role})` : who}, ${date}: ${body}`
   }
-}
-
-function followTeamMemory(onChange: () => void): () => void {
-  return onEvent(({ kind }) => {
-    if (kind === 'session-turn' || kind === 'config-changed' || kind === 'memory-proposals-changed') onChange()
-  })
 }

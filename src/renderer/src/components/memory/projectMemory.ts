@@ -19,12 +19,15 @@ export function followProjectMemory(sessionId: string): SharedReading<ProjectMem
       ])
       return { proposals, notes, files }
     },
-    follow: (onChange) =>
-      onEvent((event) => {
-        const isOfMemory =
-          event.kind === 'config-changed' && event.payload.keys.some((key) => key.startsWith('memory.'))
-        if (event.kind === 'session-turn' || event.kind === 'memory-proposals-changed' || isOfMemory) onChange()
-      }),
+    follow: followMemory,
+  })
+}
+
+/** Calls back when agents or the person may have changed what is remembered. Answers a function that ends it. */
+export function followMemory(onChange: () => void): () => void {
+  return onEvent((event) => {
+    const isOfMemory = event.kind === 'config-changed' && event.payload.keys.some((key) => key.startsWith('memory.'))
+    if (event.kind === 'session-turn' || event.kind === 'memory-proposals-changed' || isOfMemory) onChange()
   })
 }
 

@@ -3,7 +3,7 @@ import { invoke } from '../../ipc/index.ts'
 import { AllowanceCard } from './AllowanceCard.tsx'
 import { usePermissionReading } from './usePermissionReading.ts'
 
-/** The same for what the person has answered with "This session". */
+/** What the person has answered with "This session", each with the way to take it back. */
 export function SessionAllowed({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
   const { value, error } = usePermissionReading(() => invoke('permission:sessionAllowedList', { sessionId }))

@@ -278,12 +278,8 @@ export class LiveRunsStore {
     } else if (event.kind === 'compaction-boundary') {
       const { turn, revision } = this.get(sessionId)
       // A running turn tells of it by itself.
-      const isStored = turn === null
-      this.patch(sessionId, {
-        compactionFailure: null,
-        contextTokens: null,
-        ...(isStored && { revision: revision + 1 }),
-      })
+      const next = turn ? revision : revision + 1
+      this.patch(sessionId, { compactionFailure: null, contextTokens: null, revision: next })
     } else if (event.kind === 'session-message') {
       const { revision } = this.get(sessionId)
       this.patch(sessionId, { compactionFailure: null, contextTokens: null, revision: revision + 1 })

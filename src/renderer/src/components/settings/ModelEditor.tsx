@@ -1,7 +1,7 @@
 import { EFFORT_SCALES, THINKING_MODES } from '@loomdesk/ipc/constants/provider'
 import { useState, type SubmitEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, Field, Input, Select } from '../ui/index.ts'
+import { Button, Field, Input, Select, takeFocus } from '../ui/index.ts'
 import { type ModelFields, own, readModelFields, readWhole, toPricingDeclaration } from './modelFields.ts'
 import { ModelPricingEditor } from './ModelPricingEditor.tsx'
 import type { ProviderModels } from './providerModels.ts'
@@ -27,10 +27,11 @@ export function ModelEditor({ models, id, onClose }: ModelEditorProps) {
     event.preventDefault()
     const contextWindow = readWhole(fields.contextWindow, 1)
     const maxSubagents = readWhole(fields.maxSubagents, 0, 32)
-    const wrong =
-      contextWindow === undefined ? 'contextWindow' : maxSubagents === undefined ? 'maxSubagents' : undefined
-    setInvalid(wrong)
-    if (contextWindow === undefined || maxSubagents === undefined) return
+    if (contextWindow === undefined || maxSubagents === undefined) {
+      setInvalid(contextWindow === undefined ? 'contextWindow' : 'maxSubagents')
+      return
+    }
+    setInvalid(undefined)
     const isChanged = (...names: (keyof ModelFields)[]) =>
       names.some((name) => JSON.stringify(fields[name]) !== JSON.stringify(stored[name]))
     // Typing what holds anyway would pin it, and later corrections of the provider would be missed.
@@ -131,8 +132,4 @@ export function ModelEditor({ models, id, onClose }: ModelEditorProps) {
       </div>
     </form>
   )
-}
-
-function takeFocus(element: HTMLElement | null) {
-  element?.focus()
 }

@@ -3,7 +3,7 @@ import { Plus, Trash2 } from 'lucide-react'
 import { formatWeekday } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, cn, Field, Icon, IconButton, Input } from '../ui/index.ts'
-import { NEW_HOURS, PRICE_KINDS, type PriceHours, type PriceTexts, WEEKDAYS } from './modelFields.ts'
+import { NEW_HOURS, PRICE_KINDS, type PriceHours, type PriceTexts, toPriceTexts, WEEKDAYS } from './modelFields.ts'
 
 interface ModelPricingEditorProps {
   pricing: PriceTexts
@@ -16,19 +16,14 @@ interface ModelPricingEditorProps {
 /** What a model costs, and at which hours it costs something else. */
 export function ModelPricingEditor({ pricing, hours, catalog, onChange }: ModelPricingEditorProps) {
   const { t } = useTranslation()
-  const usual = Object.fromEntries(
-    PRICE_KINDS.map((kind) => [kind, pricing[kind] || (catalog?.[kind]?.toString() ?? '')]),
-  ) as PriceTexts
+  const known = toPriceTexts(catalog)
+  const usual = Object.fromEntries(PRICE_KINDS.map((kind) => [kind, pricing[kind] || known[kind]])) as PriceTexts
   const setHours = (index: number, change: Partial<PriceHours>) =>
     onChange({ hours: hours.map((other, place) => (place === index ? { ...other, ...change } : other)) })
   return (
     <fieldset className="flex flex-col gap-3 sm:col-span-2">
       <legend className="pb-1.5 font-medium">{t('settings.modelPrice')}</legend>
-      <PriceFields
-        texts={pricing}
-        placeholders={Object.fromEntries(PRICE_KINDS.map((kind) => [kind, catalog?.[kind]?.toString()]))}
-        onChange={(next) => onChange({ pricing: next })}
-      />
+      <PriceFields texts={pricing} placeholders={known} onChange={(next) => onChange({ pricing: next })} />
       {hours.map((window, index) => (
         <div
           // oxlint-disable-next-line react/no-array-index-key -- two may be equal, and their order stays
@@ -80,7 +75,7 @@ export function ModelPricingEditor({ pricing, hours, catalog, onChange }: ModelP
 
 interface PriceFieldsProps {
   texts: PriceTexts
-  placeholders: Partial<Record<string, string>>
+  placeholders: PriceTexts
   onChange(texts: PriceTexts): void
 }
 

@@ -1,7 +1,8 @@
+import type { ModelPricing } from '@loomdesk/engine-shared/browser'
 import type { ChannelRequest } from '@loomdesk/ipc'
 import type { ModelPricingDeclaration, ProviderModelCache } from '@loomdesk/ipc/areas/provider'
 
-type PriceKind = 'input' | 'output' | 'cacheRead' | 'cacheWrite'
+type PriceKind = keyof ModelPricing
 export const PRICE_KINDS: readonly PriceKind[] = ['input', 'output', 'cacheRead', 'cacheWrite']
 
 /** Prices as they are typed. An empty one is left open. */
@@ -61,6 +62,16 @@ export function toPricingDeclaration({ pricing, hours }: ModelFields): ModelPric
   }
 }
 
+export function toPriceTexts(pricing: ModelPricing = {}): PriceTexts {
+  const { input, output, cacheRead, cacheWrite } = pricing
+  return {
+    input: toText(input),
+    output: toText(output),
+    cacheRead: toText(cacheRead),
+    cacheWrite: toText(cacheWrite),
+  }
+}
+
 /** Null for an empty text, and nothing for what is no whole number within the limits. */
 export function readWhole(text: string, from: number, to = Number.MAX_SAFE_INTEGER): number | null | undefined {
   if (text.trim() === '') return null
@@ -81,16 +92,6 @@ function readPrices(texts: PriceTexts) {
       return text !== '' && Number.isFinite(price) && price >= 0 ? [[kind, price]] : []
     }),
   )
-}
-
-function toPriceTexts(pricing: Partial<Record<PriceKind, number>> = {}): PriceTexts {
-  const { input, output, cacheRead, cacheWrite } = pricing
-  return {
-    input: toText(input),
-    output: toText(output),
-    cacheRead: toText(cacheRead),
-    cacheWrite: toText(cacheWrite),
-  }
 }
 
 function toText(value: number | undefined): string {

@@ -7,8 +7,7 @@ import { invoke } from '../../ipc/index.ts'
 import { useConfigValue, useStore } from '../../store/index.ts'
 import { Field } from '../settings/Field.tsx'
 import { SectionCard } from '../settings/SectionCard.tsx'
-import { Button, cn, InlineError, ScrollArea, Select } from '../ui/index.ts'
-import { downloadFile } from './downloadFile.ts'
+import { Button, cn, InlineError, saveFile, ScrollArea, Select } from '../ui/index.ts'
 import { summarizeByDay, summarizeByProviderModel } from './summarize.ts'
 import { metricsHistory } from './usageReadings.ts'
 
@@ -24,7 +23,11 @@ export function MetricsSection() {
     setActionError(undefined)
     try {
       const { filename, contentBase64 } = await invoke('metrics:export')
-      downloadFile(filename, contentBase64, 'text/csv')
+      saveFile(
+        filename,
+        Uint8Array.from(atob(contentBase64), (character) => character.charCodeAt(0)),
+        'text/csv',
+      )
     } catch (failure) {
       setActionError(formatError(failure))
     }

@@ -47,7 +47,6 @@ const en = {
     retentionDays_other: '{{count}} days',
     export: 'Export as CSV',
     day: 'Day',
-    service: 'Service',
     model: 'Model',
     turns: 'Turns',
 
@@ -121,7 +120,6 @@ const es: typeof en = {
     retentionDays_other: '{{count}} días',
     export: 'Exportar como CSV',
     day: 'Día',
-    service: 'Servicio',
     model: 'Modelo',
     turns: 'Turnos',
 

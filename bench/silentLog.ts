@@ -1,0 +1,2 @@
+/** For services that are measured. */
+export const silentLog = { debug() {}, info() {}, warn() {}, error() {}, isLevelEnabled: () => false }
