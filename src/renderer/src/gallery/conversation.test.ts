@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { ProviderMessage } from '@loomdesk/engine-shared/browser'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -116,7 +117,6 @@ test('who comes back to a session finds the place where they were reading', asyn
   await page.getByRole('log').hover()
   await page.mouse.wheel(0, -1200)
   await page.getByRole('button', { name: 'Jump to the end' }).waitFor()
-  await page.waitForTimeout(300)
   const findPlaces = () =>
     page
       .locator('article')
@@ -125,8 +125,17 @@ test('who comes back to a session finds the place where they were reading', asyn
           .map((row) => [row.textContent.slice(0, 12), Math.round(row.getBoundingClientRect().top)] as const)
           .filter(([, top]) => top > 0 && top < 600),
       )
-  const left = await findPlaces()
-  expect(left.length).toBeGreaterThan(2)
+  let left = await findPlaces()
+  await expect
+    .poll(
+      async () => {
+        const before = left
+        left = await findPlaces()
+        return left.length > 2 && isDeepStrictEqual(left, before)
+      },
+      { interval: 300 },
+    )
+    .toBe(true)
   await page.evaluate(
     async ([earlier, last]) => {
       await conversationPage.open([last], false)
