@@ -5,6 +5,7 @@ export {
   contribute,
   contributed,
   type CommandOf,
+  type ComposerPlace,
   type PanelTab,
   type ToolAction,
   type ToolKind,

@@ -23,6 +23,8 @@ export interface Contribution {
   settings?: readonly SettingsCard[]
   /** What stands beside the conversation. Each is in the palette, too. */
   panelTabs?: readonly PanelTab[]
+  /** What stands above the composer, one line at a time. */
+  composerLines?: readonly ComposerLine[]
   /** How the conversation shows the work of tools, by the kind of work. The first kind that knows a tool's name counts. */
   tools?: Readonly<Record<string, ToolKind>>
   /** The stores that any `when` of the subject reads. */
@@ -78,6 +80,20 @@ export interface PanelTab extends Look, Availability<[session: SessionSummary]> 
   hasOwnCommand?: true
   /** It begins anew with another session. */
   Panel: ComponentType<{ sessionId: string }>
+}
+
+/** It is seen while no line with a lower `order` has something to say, and no question or approval is out of sight. */
+interface ComposerLine extends Availability {
+  /** 0 unless given. */
+  order?: number
+  /** Draws one element, such as a `NoticeLine`, or nothing while it has nothing to say. */
+  Line: ComponentType<ComposerPlace>
+}
+
+/** A session, or the folder in which one is to begin. */
+export interface ComposerPlace {
+  sessionId?: string | undefined
+  folder?: string | undefined
 }
 
 export interface ToolKind {

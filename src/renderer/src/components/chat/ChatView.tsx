@@ -5,6 +5,7 @@ import { Part } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { useOrganizationId } from '../account/index.ts'
+import { LineAboveComposer } from '../composer/LineAboveComposer.tsx'
 import { draftOf } from '../composer/sessionDrafts.ts'
 import { folderNameOf } from '../folders/paths.ts'
 import {
@@ -14,7 +15,7 @@ import {
   useSessionsError,
   type RunRecord,
 } from '../sessions/index.ts'
-import { Button, cn, EmptyState, Icon, IconButton, InlineError, tellFailure } from '../ui/index.ts'
+import { Button, cn, EmptyState, Icon, IconButton, InlineError, NoticeLine, tellFailure } from '../ui/index.ts'
 import { summarizeTranscript, timelineIndexOfEvent } from './activity.ts'
 import { usePublishChatActions } from './chatActions.ts'
 import type { ChatEvent, UserEvent } from './chatEvent.ts'
@@ -191,7 +192,9 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
           )}
         </div>
         <div className="mx-auto w-full max-w-188 px-4 pb-[max(12px,env(safe-area-inset-bottom))]">
-          <WaitingBar run={run} isVisible={isVisible} onShow={jumpTo} />
+          <LineAboveComposer sessionId={sessionId}>
+            <WaitingBar run={run} isVisible={isVisible} onShow={jumpTo} />
+          </LineAboveComposer>
           <TurnLine sessionId={sessionId} run={run} />
           <QueueBar sessionId={sessionId} queued={run.queued} isAtRest={run.turn === null} store={store} />
           {drawnComposer}
@@ -308,12 +311,16 @@ function WaitingBar({
   const [waiting] = cards
   if (!waiting || cards.some(({ id }) => isVisible(id))) return null
   return (
-    <div className="flex animate-fade items-center justify-between gap-3 rounded-block border border-warning/50 bg-surface py-1.5 pr-1.5 pl-3">
-      <span className="truncate">{waiting.label}</span>
-      <Button size="sm" variant="secondary" onClick={() => onShow(waiting.id)}>
-        {t('chat.waitingShow')}
-      </Button>
-    </div>
+    <NoticeLine
+      tone="warning"
+      action={
+        <Button size="sm" variant="secondary" onClick={() => onShow(waiting.id)}>
+          {t('chat.waitingShow')}
+        </Button>
+      }
+    >
+      {waiting.label}
+    </NoticeLine>
   )
 }
 

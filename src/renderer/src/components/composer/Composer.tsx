@@ -1,6 +1,7 @@
 import { ArrowUp, Paperclip, Square } from 'lucide-react'
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
 import TextareaAutosize from 'react-textarea-autosize'
+import type { ComposerPlace } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, cn, IconButton } from '../ui/index.ts'
 import { EffortMenu } from './EffortMenu.tsx'
@@ -17,7 +18,7 @@ import { COMPOSER_FOCUS_EVENT, type Prompt } from './sessionDrafts.ts'
 import { isAgentCommand, matchSlashCommand } from './slashCommands.ts'
 import { SuggestionList } from './SuggestionList.tsx'
 import type { ComposerSettings } from './turnSettings.ts'
-import { useAutocomplete, type Workspace } from './useAutocomplete.ts'
+import { useAutocomplete } from './useAutocomplete.ts'
 import { useFileDrop } from './useFileDrop.ts'
 import { listFiles, useFiles } from './useFiles.ts'
 import { useImages } from './useImages.ts'
@@ -27,7 +28,7 @@ import { usePromptText } from './usePromptText.ts'
 export interface ComposerProps {
   /** What is written is kept under this id. */
   draftId: string
-  workspace: Workspace
+  workspace: ComposerPlace
   placeholder: string
   /** Where the text goes, when that is not to the agent as its next message. */
   notice?: string | undefined

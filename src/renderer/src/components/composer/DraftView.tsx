@@ -8,6 +8,7 @@ import { useModelOptions } from '../providers/index.ts'
 import { useAppActions } from '../sessions/index.ts'
 import { Composer } from './Composer.tsx'
 import { focusComposer } from './focusComposer.ts'
+import { LineAboveComposer } from './LineAboveComposer.tsx'
 import { useMissingStep } from './missingStep.ts'
 import { newSessionDraft } from './newSessionDraft.ts'
 import { resumeSending, sendFirstMessage } from './outbox.ts'
@@ -84,6 +85,7 @@ export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftV
             />
           )}
         </div>
+        <LineAboveComposer folder={folder.path} className="not-empty:mb-2" />
         <Composer
           draftId={NEW_SESSION_DRAFT}
           workspace={{ folder: folder.path }}

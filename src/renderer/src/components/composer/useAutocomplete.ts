@@ -1,5 +1,6 @@
 import type { SkillRow } from '@loomdesk/ipc/areas/instructions'
 import { useDeferredValue, useEffect, useState } from 'react'
+import type { ComposerPlace } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { matchesPath } from '../../../../shared/matchesPath.ts'
@@ -13,14 +14,8 @@ export interface Suggestions {
   options: readonly { value: string; hint?: string | undefined; path?: string }[]
 }
 
-/** Whose files can be named: a session's, or those of the folder in which one is to begin. */
-export interface Workspace {
-  sessionId?: string
-  folder?: string
-}
-
 /** What could be meant by the word that ends at the caret. `written` is the text up to there. */
-export function useAutocomplete(written: string, workspace: Workspace): Suggestions | undefined {
+export function useAutocomplete(written: string, workspace: ComposerPlace): Suggestions | undefined {
   const { t } = useTranslation()
   const token = lastToken(written)
   const paths = useFilePaths(lastToken(useDeferredValue(written)), workspace)
@@ -45,7 +40,7 @@ export function useAutocomplete(written: string, workspace: Workspace): Suggesti
 const noSkills: readonly SkillRow[] = []
 
 /** The skills and commands that can be typed there, read each time that the person begins one. */
-function useSkills(isWanted: boolean, { sessionId, folder }: Workspace): readonly SkillRow[] {
+function useSkills(isWanted: boolean, { sessionId, folder }: ComposerPlace): readonly SkillRow[] {
   const [skills, setSkills] = useState(noSkills)
   useEffect(() => {
     if (!isWanted) return undefined
@@ -63,7 +58,7 @@ function useSkills(isWanted: boolean, { sessionId, folder }: Workspace): readonl
 
 const none: readonly string[] = []
 
-function useFilePaths(token: string, { sessionId, folder }: Workspace): readonly string[] {
+function useFilePaths(token: string, { sessionId, folder }: ComposerPlace): readonly string[] {
   const [paths, setPaths] = useState(none)
   const query = token.startsWith('@') ? queryOf(token) : ''
   useEffect(() => {

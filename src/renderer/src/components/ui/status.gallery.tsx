@@ -7,6 +7,7 @@ import {
   InlineError,
   Kbd,
   LoomMark,
+  NoticeLine,
   Pill,
   Progress,
   Skeleton,
@@ -57,6 +58,23 @@ export default {
         <Coste />
         <Coste usd={0} />
         <Coste usd={20} />
+      </div>
+    ),
+    Lines: (
+      <div className="flex max-w-lg flex-col gap-2">
+        {entries.map(([tone, label]) => (
+          <NoticeLine
+            key={tone}
+            tone={tone}
+            action={
+              <Button size="sm" variant="secondary">
+                Show
+              </Button>
+            }
+          >
+            {label}: a sentence that may well be longer than there is room for in a narrow window
+          </NoticeLine>
+        ))}
       </div>
     ),
     Busy: (

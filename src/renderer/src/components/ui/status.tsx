@@ -161,3 +161,34 @@ export function InlineError({ children, action, className }: InlineErrorProps) {
     </div>
   )
 }
+
+const lineBorders: Record<Tone, string> = {
+  neutral: 'border-border',
+  accent: 'border-accent/50',
+  success: 'border-success/50',
+  warning: 'border-warning/50',
+  error: 'border-error/50',
+}
+
+export interface NoticeLineProps {
+  /** A short sentence. */
+  children: ReactNode
+  /** Small buttons. */
+  action?: ReactNode
+  tone?: Tone
+}
+
+/** One thing that the person may want to know of or do, in a line of its own. */
+export function NoticeLine({ children, action, tone = 'neutral' }: NoticeLineProps) {
+  return (
+    <div
+      className={cn(
+        'flex animate-fade items-center justify-between gap-3 rounded-block border bg-surface py-1.5 pr-1.5 pl-3',
+        lineBorders[tone],
+      )}
+    >
+      <span className="min-w-0 truncate">{children}</span>
+      <span className="flex shrink-0 items-center gap-1">{action}</span>
+    </div>
+  )
+}
