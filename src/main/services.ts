@@ -13,6 +13,7 @@ import { openMcp, resolveMcpSettingsPath } from './mcp/index.ts'
 import { openMemory } from './memory/index.ts'
 import { openMonitors } from './monitors/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
+import { openProfiles } from './profiles/index.ts'
 import { openProviders } from './providers/index.ts'
 import { openRemoteHosts } from './remoteHosts/index.ts'
 import { createSecretStore } from './secrets/index.ts'
@@ -82,6 +83,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     renewEngines: () => sessions.manager.engines.listStarted().forEach((id) => sessions.manager.engines.renew(id)),
   })
   const instructions = openInstructions({ ...base, getSessions: () => sessions.manager })
+  const profiles = openProfiles({ ...base, getSessions: () => sessions.manager })
   const attachments = openAttachments({
     ...base,
     listSecrets: () => providers.store.listApiKeys(),
@@ -138,6 +140,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     sessions,
     approvals,
     instructions,
+    profiles,
     memory,
     attachments,
     mcp,

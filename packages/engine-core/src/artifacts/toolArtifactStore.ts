@@ -1,5 +1,6 @@
 import { hash, randomUUID } from 'node:crypto'
 import type { ReadStream } from 'node:fs'
+import { isFileName } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import { type Finding, findingsSchema, type NewFinding, normalizeFindings } from './findings.ts'
 import { findExtension } from './mediaTypes.ts'
@@ -73,7 +74,8 @@ export class ToolArtifactStore {
     const mimeType = facts.mimeType.toLowerCase()
     const extension = findExtension(mimeType)
     if (extension === undefined) throw new Error(`Unsupported artifact MIME type: ${mimeType}`)
-    if (facts.filename !== undefined) checkFileName(facts.filename)
+    // Files are handed out under their names, so these have to be names on every system.
+    if (facts.filename !== undefined && !isFileName(facts.filename)) throw new Error('Invalid artifact filename.')
     const stored = typeof content === 'string' ? redactText(content, listSecrets()) : undefined
     const bytes = typeof content === 'string' ? Buffer.from(stored?.text ?? content) : content
     const artifactId = `art_${randomUUID()}`
@@ -162,15 +164,4 @@ export class ToolArtifactStore {
 function checkId(kind: string, id: string): string {
   if (id.trim() === '' || id.length > 1_000) throw new Error(`Invalid artifact ${kind} id`)
   return id
-}
-
-/** Files are handed out under their names, so these have to be names on every system. */
-function checkFileName(name: string): void {
-  const isName =
-    name !== '' &&
-    Buffer.byteLength(name) <= 200 &&
-    // eslint-disable-next-line no-control-regex -- control characters are what it looks for
-    !/[\\/<>:"|?*\u0000-\u001f]|[. ]$/.test(name) &&
-    !/^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i.test(name)
-  if (!isName) throw new Error('Invalid artifact filename.')
 }

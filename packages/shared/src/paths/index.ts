@@ -1,2 +1,3 @@
 export { resolveExistingFilePath } from './existingFile.ts'
+export { isFileName } from './fileName.ts'
 export { assertSafePathSegment, isPathInside, resolveSafePath, SafePathError } from './safePath.ts'

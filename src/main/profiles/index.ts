@@ -1,0 +1,1 @@
+export { type ConfiguredAgent, openProfiles } from './openProfiles.ts'

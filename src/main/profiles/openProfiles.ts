@@ -1,0 +1,57 @@
+import { profileChannels, profilesSeeded } from '@loomdesk/ipc/areas/profile'
+import { language } from '@loomdesk/ipc/areas/system'
+import { serve } from '../ipc/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionManager } from '../sessions/index.ts'
+import { buildConfiguredAgentToolDescriptors } from './agentToolNames.ts'
+import { EXAMPLE_PROFILES } from './exampleProfiles.ts'
+import { ProfileStore, type StoredProfile } from './profileStore.ts'
+
+/** An agent to which others can hand work, by a tool of its own. */
+export interface ConfiguredAgent extends StoredProfile {
+  toolName: string
+}
+
+interface Needs extends ServiceBase {
+  getSessions: () => Pick<SessionManager, 'store'>
+}
+
+/** Opens what people say of the agents to which others can hand work. */
+export function openProfiles({ config, getSessions, ...needs }: Needs) {
+  const store = new ProfileStore(needs)
+  /** Where the session's project keeps its own. What lies on another machine cannot be read from here. */
+  const findProject = (sessionId: string | undefined): string | undefined => {
+    if (sessionId === undefined) return undefined
+    const { environmentId, workspaceRoot } = getSessions().store.requireRecord(sessionId)
+    return environmentId === 'local' ? workspaceRoot : undefined
+  }
+  return {
+    settings: [profilesSeeded],
+    channels: serve(profileChannels, {
+      'profile:list': ({ sessionId }) => store.list(findProject(sessionId)),
+      'profile:save'({ sessionId, profile, previousPath }) {
+        const projectPath = findProject(sessionId)
+        store.save(profile, { projectPath, previousPath })
+        return store.list(projectPath)
+      },
+      'profile:delete'({ sessionId, path }) {
+        const projectPath = findProject(sessionId)
+        store.delete(path, projectPath)
+        return store.list(projectPath)
+      },
+    }),
+    /** Those that a session's agent can call, as their files stand now. */
+    listAgents(sessionId: string): ConfiguredAgent[] {
+      const { profiles } = store.list(findProject(sessionId))
+      return buildConfiguredAgentToolDescriptors(profiles.filter(({ shadowed }) => !shadowed))
+    },
+    async start() {
+      if (config.get(profilesSeeded)) return
+      const { profiles, errors } = store.list(undefined)
+      if (profiles.length + errors.length === 0) {
+        for (const profile of EXAMPLE_PROFILES[config.get(language) ?? 'es']) store.save(profile, {})
+      }
+      await config.set(profilesSeeded, true)
+    },
+  }
+}
