@@ -1,4 +1,5 @@
 import type { EncryptionService } from '@loomdesk/desktop-shell'
+import { watchIndexedFolders } from '@loomdesk/engine-core'
 import { openAccount } from './account/index.ts'
 import { openApprovals } from './approvals/index.ts'
 import { openAttachments } from './attachments/index.ts'
@@ -24,6 +25,7 @@ import { openSideQuestions } from './sideQuestions/index.ts'
 import { openSystem } from './system/index.ts'
 import { openTerminal } from './terminal/index.ts'
 import { openUsage } from './usage/index.ts'
+import { watchFolder } from './watch/index.ts'
 
 /** What depends on where the application runs. */
 interface HostNeeds {
@@ -57,6 +59,7 @@ export interface Services {
 export async function openServices({ base, version, systemLocale, ...host }: HostNeeds): Promise<Services> {
   const { encryption, appDataDir, openExternal } = host
   const { log } = base
+  watchIndexedFolders(watchFolder)
   const system = await openSystem({ ...base, version, systemLocale, openExternal })
 
   const secrets = createSecretStore({ ...base, encryption })

@@ -20,7 +20,7 @@ export async function chooseIgnoreRules(folder: string): Promise<string[]> {
  * Whether the ignore files of the folders above are about the project, too. They are not when nothing joins them, or when
  * they leave out the project as a whole, as in a repository that people make of their home.
  */
-async function isPartOfRepository(folder: string): Promise<boolean> {
+export async function isPartOfRepository(folder: string): Promise<boolean> {
   if (existsSync(join(folder, '.git'))) return true
   return isInRepository(dirname(folder)) && !(await isIgnored(folder))
 }

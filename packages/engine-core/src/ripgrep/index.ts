@@ -1,2 +1,3 @@
 export { findRipgrep } from './findRipgrep.ts'
+export { isPartOfRepository } from './ignoreRules.ts'
 export { explainRipgrepFailure, RipgrepError, runRipgrep } from './runRipgrep.ts'

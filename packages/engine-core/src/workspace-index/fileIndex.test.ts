@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process'
 import { mkdir, symlink, unlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import { FileIndexWorkerClient } from './fileIndexWorkerClient.ts'
-import { getFileIndex } from './index.ts'
+import { getFileIndex, watchIndexedFolders } from './index.ts'
 
 let root: string
 
@@ -87,4 +87,29 @@ test('without ripgrep a worker thread lists the files, and says why it cannot', 
   const unanswered = client.requestIndex(root)
   client.dispose()
   await expect(unanswered).rejects.toThrow('File index worker disposed')
+})
+
+test('the list of a watched folder is kept until something comes or goes', async () => {
+  const endWatch = vi.fn<() => void>()
+  const watch = vi.fn<Parameters<typeof watchIndexedFolders>[0]>(() => endWatch)
+  watchIndexedFolders(watch)
+  onTestFinished(() => watchIndexedFolders(() => () => {}))
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+
+  await write('a')
+  await getFileIndex(root)
+  const tell = watch.mock.lastCall![1]
+  tell('rescan')
+  expect(await getFileIndex(root)).toEqual(['a'])
+  await write('b')
+  await vi.advanceTimersByTimeAsync(60_000)
+  tell([{ path: 'a', kind: 'changed' }])
+  expect(await getFileIndex(root)).toEqual(['a'])
+  tell([{ path: 'b', kind: 'added' }])
+  expect(await getFileIndex(root)).toHaveLength(2)
+
+  expect(endWatch).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(10 * 60_000)
+  expect(endWatch).toHaveBeenCalledOnce()
 })

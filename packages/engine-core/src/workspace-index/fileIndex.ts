@@ -3,57 +3,86 @@ import { FileIndexWorkerClient } from './fileIndexWorkerClient.ts'
 import { listFilesWithRg, walkFolder } from './listFiles.ts'
 
 const DEFAULT_INDEX_TTL_MS = 3000
-const FORGET_AFTER_MS = 60_000
+const FORGET_AFTER_MS = 5 * 60_000
 
 /** The files of a folder as relative paths with "/", less those that its ignore files name. */
 export type FileIndex = readonly string[]
 
+/** Tells what changes in a folder, or that anything may have, until the answer is called. It begins with "rescan". */
+type WatchFolder = (
+  folder: string,
+  listener: (changes: readonly { path: string; kind: 'added' | 'changed' | 'removed' }[] | 'rescan') => void,
+) => () => void
+
 interface CacheEntry {
   files: FileIndex
-  /** 0 before the first listing has ended. */
-  lastBuiltAt: number
-  lastAccessedAt: number
+  /** Nothing when there is no list, or none that still holds. */
+  lastBuiltAt?: number
   pending?: Promise<FileIndex>
+  isWatched?: boolean
+  endWatch?: () => void
+  forgetting?: NodeJS.Timeout
 }
 
 const cache = new Map<string, CacheEntry>()
+let watchFolder: WatchFolder | undefined
 
-/** The list is at most `ttlMs` old; 0 asks for a new one. Callers at the same time share one listing. */
+/** From then on, lists are kept until something comes or goes. */
+export function watchIndexedFolders(watch: WatchFolder): void {
+  watchFolder = watch
+}
+
+/** The list is at most `ttlMs` old, or still holds; 0 asks for a new one. Callers at the same time share one listing. */
 export async function getFileIndex(
   cwd: string,
   { ttlMs = DEFAULT_INDEX_TTL_MS }: { ttlMs?: number } = {},
 ): Promise<FileIndex> {
-  const now = performance.now()
-  pruneStaleCacheEntries(now)
-  const entry = cache.get(cwd) ?? { files: [], lastBuiltAt: 0, lastAccessedAt: now }
-  cache.set(cwd, entry)
-  entry.lastAccessedAt = now
+  const entry = cache.get(cwd) ?? openEntry(cwd)
+  clearTimeout(entry.forgetting)
+  entry.forgetting = setTimeout(() => {
+    entry.endWatch?.()
+    cache.delete(cwd)
+  }, FORGET_AFTER_MS).unref()
+  const { files, lastBuiltAt, isWatched } = entry
+  const holds = lastBuiltAt !== undefined && (isWatched === true || performance.now() - lastBuiltAt <= ttlMs)
   // A folder that was empty is about to get its first files.
-  const isFresh = ttlMs > 0 && now - entry.lastBuiltAt <= ttlMs && entry.files.length > 0
-  if (isFresh) return entry.files
-  entry.pending ??= rebuild(cwd, entry)
-  return entry.pending
+  if (ttlMs > 0 && holds && files.length > 0) return files
+  return entry.pending ?? rebuild(cwd, entry)
 }
 
 /** For whoever has changed files. A listing that is still under way may have missed them, so nobody joins it any more. */
 export function forgetFileIndexes(): void {
-  cache.clear()
+  for (const entry of cache.values()) forgetList(entry)
 }
 
-async function rebuild(cwd: string, entry: CacheEntry): Promise<FileIndex> {
-  try {
-    entry.files = await buildIndexInBackground(cwd)
-    entry.lastBuiltAt = entry.lastAccessedAt = performance.now()
-    return entry.files
-  } finally {
-    entry.pending = undefined
-  }
+function openEntry(cwd: string): CacheEntry {
+  const entry: CacheEntry = { files: [] }
+  cache.set(cwd, entry)
+  entry.endWatch = watchFolder?.(cwd, (changes) => {
+    entry.isWatched = true
+    const isOther =
+      changes === 'rescan' || changes.some(({ path, kind }) => kind !== 'changed' || path.endsWith('ignore'))
+    if (isOther) forgetList(entry)
+  })
+  return entry
 }
 
-function pruneStaleCacheEntries(now: number): void {
-  for (const [cwd, { pending, lastAccessedAt }] of cache) {
-    if (!pending && now - lastAccessedAt > FORGET_AFTER_MS) cache.delete(cwd)
-  }
+function forgetList(entry: CacheEntry): void {
+  entry.lastBuiltAt = undefined
+  entry.pending = undefined
+}
+
+function rebuild(cwd: string, entry: CacheEntry): Promise<FileIndex> {
+  const listing = buildIndexInBackground(cwd)
+    .then((files) => {
+      if (entry.pending === listing) Object.assign(entry, { files, lastBuiltAt: performance.now() })
+      return files
+    })
+    .finally(() => {
+      if (entry.pending === listing) entry.pending = undefined
+    })
+  entry.pending = listing
+  return listing
 }
 
 /** Ripgrep is a process of its own already. Where it does not run or fails, a worker thread walks the folder. */

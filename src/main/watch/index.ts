@@ -1,0 +1,2 @@
+export { watchFolder } from './watchFolder.ts'
+export type { FileChange, WatchListener } from './watchFolder.ts'
