@@ -26,6 +26,7 @@ export {
   ToolArtifactStore,
 } from './artifacts/index.ts'
 export type { ExecutorOptions } from './executors/defaultExecutors.ts'
+export { decodeText, encodeText } from './files/index.ts'
 export { GitError, runGit } from './git/index.ts'
 export { listExecutionEnvironments, requireAvailableEnvironment, TarvoCore } from './host/index.ts'
 export type {

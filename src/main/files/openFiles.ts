@@ -1,17 +1,21 @@
 import { fsChannels } from '@loomdesk/ipc/areas/fs'
 import { LOCAL_DEVICE_ID, serve } from '../ipc/index.ts'
+import type { SessionManager } from '../sessions/index.ts'
 import { driveOf, resolveBrowsableDirectory } from './browseFolders.ts'
 import { globFiles } from './globFiles.ts'
+import { listFolder } from './listFolder.ts'
+import { readAttachmentPreview, readWorkspaceFile, writeWorkspaceFile } from './workspaceFile.ts'
 
 interface Needs {
+  access: Pick<SessionManager['access'], 'write'>
   /** The folder in which the session's agent works. */
   resolveCwd(sessionId: string): string
   /** The folders of the sidebar and of all sessions, archived ones included. */
   listKnownFolders(): string[]
 }
 
-/** Lets people find files and folders by their names. */
-export function openFiles({ resolveCwd, listKnownFolders }: Needs) {
+/** Lets people find, read and change the files of a session's folder. */
+export function openFiles({ access, resolveCwd, listKnownFolders }: Needs) {
   const channels = serve(fsChannels, {
     'fs:glob': async ({ query, limit, ...place }, { deviceId }) => {
       if ('sessionId' in place) return globFiles(resolveCwd(place.sessionId), query, limit)
@@ -21,6 +25,11 @@ export function openFiles({ resolveCwd, listKnownFolders }: Needs) {
       const { resolved } = await resolveBrowsableDirectory(folder, roots)
       return globFiles(resolved, query, limit)
     },
+    'fs:tree': ({ sessionId, path }) => listFolder(resolveCwd(sessionId), path),
+    'fs:read': ({ sessionId, path }) => readWorkspaceFile(resolveCwd(sessionId), path),
+    'fs:readAttachment': ({ sessionId, path }) => readAttachmentPreview(resolveCwd(sessionId), path),
+    'fs:write': ({ sessionId, path, ...text }) =>
+      access.write(sessionId, () => ({ digest: writeWorkspaceFile(resolveCwd(sessionId), path, text) })),
   })
   return { channels }
 }

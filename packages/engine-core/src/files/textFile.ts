@@ -14,11 +14,15 @@ const BYTE_ORDER_MARK = '\uFEFF'
 export function readTextFile(path: string, encoding: BufferEncoding): TextFile {
   // Reading a pipe would never end.
   if (!statSync(path).isFile()) throw new Error(`Path is not a file: ${path}`)
-  const bytes = readFileSync(path)
+  const file = decodeText(readFileSync(path), encoding)
+  if (!file) throw new Error(`The file is not ${encoding} text, and changing it would damage it: ${path}`)
+  return file
+}
+
+/** Answers nothing for bytes that would not come back the same. */
+export function decodeText(bytes: Buffer, encoding: BufferEncoding): TextFile | undefined {
   const text = bytes.toString(encoding)
-  if (!Buffer.from(text, encoding).equals(bytes)) {
-    throw new Error(`The file is not ${encoding} text, and changing it would damage it: ${path}`)
-  }
+  if (!Buffer.from(text, encoding).equals(bytes)) return undefined
   const { bom } = detectEncoding(text)
   return { text: bom ? text.slice(1) : text, bom }
 }

@@ -6,6 +6,46 @@ const search = {
   limit: z.number().int().positive().max(100).optional(),
 }
 
+/** Relative to the folder in which the session's agent works, with "/", or absolute. */
+const place = { sessionId: z.string().min(1), path: z.string() }
+
+const toRead = {
+  permission: LOCAL,
+  remote: (request: { sessionId: string }) => [...ofSession('read')(request), 'files:read' as const],
+}
+
+/** How a text stands in its file. */
+export const TextEncoding = z.strictObject({
+  name: z.enum(['utf-8', 'utf16le', 'latin1']),
+  /** Whether a byte-order mark comes before the text. */
+  bom: z.boolean(),
+})
+export type TextEncoding = z.infer<typeof TextEncoding>
+
+export interface FileReading {
+  /** Without its byte-order mark. Empty when it is `binary`. */
+  content: string
+  /** The file is too large, and this is only its beginning. */
+  truncated: boolean
+  binary: boolean
+  encoding: TextEncoding
+  /** Tells whether the file is still the same. */
+  digest: string
+}
+
+export interface FolderEntry {
+  name: string
+  /** Relative to the session's folder, with "/". */
+  path: string
+  isFolder: boolean
+}
+
+export interface ImagePreview {
+  dataUrl: string
+  mediaType: string
+  bytes: number
+}
+
 export const fsChannels = {
   /** Finds files by name in a session's workspace, or in the folder of a session to be. Answers paths relative to it. */
   'fs:glob': channel(
@@ -18,6 +58,24 @@ export const fsChannels = {
       z.strictObject({ folder: z.string().min(1), ...search }),
     ]),
   ).answers<string[]>(),
+  /** Lists one folder of a session's workspace: folders first, then files. The path "" is the workspace itself. */
+  'fs:tree': channel(toRead, z.strictObject(place)).answers<FolderEntry[]>(),
+  'fs:read': channel(toRead, z.strictObject(place)).answers<FileReading>(),
+  /** A picture of a session's workspace. Every other file is refused. */
+  'fs:readAttachment': channel(toRead, z.strictObject(place)).answers<ImagePreview>(),
+  /**
+   * Saves a file, unless it is no longer the one that was read: `digest` is what `fs:read` answered, or null for a file that
+   * is not there. Answers its new digest.
+   */
+  'fs:write': channel(
+    { permission: 'project:launch', remote: (request) => [...ofSession('write')(request), 'files:read'] },
+    z.strictObject({
+      ...place,
+      content: z.string(),
+      encoding: TextEncoding,
+      digest: z.string().nullable(),
+    }),
+  ).answers<{ digest: string }>(),
 } satisfies ChannelArea<'fs'>
 
 declare module '../contract.ts' {

@@ -2,6 +2,7 @@
 // `*.gallery.tsx` beside it, are also the shortest way to see how it is used.
 export * from './Button.tsx'
 export * from './Card.tsx'
+export * from './ClosableTabs.tsx'
 export { cn } from './cn.ts'
 export * from './ContextMenu.tsx'
 export * from './dialogs.tsx'

@@ -1,0 +1,133 @@
+import { hash } from 'node:crypto'
+import { constants, existsSync, readFileSync, statSync } from 'node:fs'
+import { open, stat, type FileHandle } from 'node:fs/promises'
+import { extname } from 'node:path'
+import { encodeText } from '@loomdesk/engine-core'
+import { hasErrorCode, writeFileAtomicPreservingMode } from '@loomdesk/engine-shared/storage'
+import { localizedError } from '@loomdesk/ipc'
+import type { FileReading, ImagePreview, TextEncoding } from '@loomdesk/ipc/areas/fs'
+import { isBinary, readText } from './textBytes.ts'
+import { confinePhysical } from './workspacePath.ts'
+
+/** A larger file is not given to an editor. */
+const MAX_FILE_BYTES = 10 * 1024 * 1024
+const MAX_PREVIEW_BYTES = 20 * 1024 * 1024
+
+const PREVIEW_MEDIA_TYPES: ReadonlyMap<string, string> = new Map([
+  ['.png', 'image/png'],
+  ['.jpg', 'image/jpeg'],
+  ['.jpeg', 'image/jpeg'],
+  ['.gif', 'image/gif'],
+  ['.webp', 'image/webp'],
+  ['.avif', 'image/avif'],
+  ['.bmp', 'image/bmp'],
+  ['.ico', 'image/x-icon'],
+  ['.svg', 'image/svg+xml'],
+])
+
+const noText: TextEncoding = { name: 'utf-8', bom: false }
+
+/** Reads a file for the editor. Of one that is too large, it reads the beginning. */
+export async function readWorkspaceFile(root: string, path: string): Promise<FileReading> {
+  const { handle, size } = await openWorkspaceFile(root, path)
+  await using _ = handle
+  const beginning = await readBeginning(handle, MAX_FILE_BYTES)
+  const truncated = size > MAX_FILE_BYTES
+  const digest = digestOf(beginning)
+  if (truncated && !isBinary(beginning)) {
+    return { content: beginning.toString(), truncated, binary: false, encoding: noText, digest }
+  }
+  const found = truncated ? undefined : readText(beginning)
+  if (!found) return { content: '', truncated: false, binary: true, encoding: noText, digest }
+  return { content: found.text, truncated, binary: false, encoding: found.encoding, digest }
+}
+
+/** Gives a picture to the page, which loads nothing from the disk. */
+export async function readAttachmentPreview(root: string, path: string): Promise<ImagePreview> {
+  const mediaType = PREVIEW_MEDIA_TYPES.get(extname(path).toLowerCase())
+  if (!mediaType) throw new Error(`"${path}" is not a previewable image`)
+  const { handle, size } = await openWorkspaceFile(root, path)
+  await using _ = handle
+  if (size > MAX_PREVIEW_BYTES) {
+    throw new Error(`"${path}" is too large to preview (${size} bytes, limit ${MAX_PREVIEW_BYTES}).`)
+  }
+  const bytes = await handle.readFile()
+  return { dataUrl: `data:${mediaType};base64,${bytes.toString('base64')}`, mediaType, bytes: bytes.length }
+}
+
+interface WrittenText {
+  content: string
+  encoding: TextEncoding
+  /** Of the file that the text replaces. Null for one that is not there. */
+  digest: string | null
+}
+
+/** Saves a file, unless somebody else has changed it meanwhile. Answers its new digest. */
+export function writeWorkspaceFile(root: string, path: string, { content, encoding, digest }: WrittenText): string {
+  const realPath = confinePhysical(root, path)
+  const bytes = encode(content, encoding)
+  // Nothing of this process comes between the look at the file and its change.
+  const found = existsSync(realPath) ? digestOf(readRegularFile(realPath, path)) : null
+  if (found !== digest) {
+    throw found === null
+      ? localizedError(`"${path}" has been deleted since it was read`, 'files.gone', { path })
+      : localizedError(`"${path}" has changed since it was read`, 'files.conflict', { path })
+  }
+  writeFileAtomicPreservingMode(realPath, bytes)
+  return digestOf(bytes)
+}
+
+function encode(content: string, { name, bom }: TextEncoding): Buffer {
+  try {
+    return encodeText({ text: content, bom }, name)
+  } catch (error) {
+    throw localizedError(
+      'The text has characters that the encoding of the file lacks',
+      'files.notInEncoding',
+      {},
+      error,
+    )
+  }
+}
+
+function readRegularFile(realPath: string, path: string): Buffer {
+  if (!statSync(realPath).isFile()) throw notFile(path)
+  return readFileSync(realPath)
+}
+
+/** Whoever replaces the file by a link after its path was judged does not get another one read. */
+async function openWorkspaceFile(root: string, path: string): Promise<{ handle: FileHandle; size: number }> {
+  const realPath = confinePhysical(root, path)
+  const handle = await open(realPath, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK).catch(
+    (error: unknown) => {
+      if (!hasErrorCode(error, 'ENOENT', 'ENOTDIR')) throw error
+      throw localizedError(`There is no file "${path}"`, 'files.missing', { path }, error)
+    },
+  )
+  try {
+    const [opened, found] = await Promise.all([
+      handle.stat({ bigint: true }),
+      stat(confinePhysical(root, path), { bigint: true }),
+    ])
+    if (opened.dev !== found.dev || opened.ino !== found.ino) {
+      throw new Error(`Path "${path}" changed while it was being opened`)
+    }
+    if (!opened.isFile()) throw notFile(path)
+    return { handle, size: Number(opened.size) }
+  } catch (error) {
+    await handle.close()
+    throw error
+  }
+}
+
+const notFile = (path: string) => localizedError(`"${path}" is not a file`, 'files.notFile', { path })
+
+/** Reads no further when the file grows meanwhile. */
+async function readBeginning(handle: FileHandle, length: number): Promise<Buffer> {
+  const { size } = await handle.stat()
+  const bytes = Buffer.alloc(Math.min(size, length))
+  const { bytesRead } = await handle.read(bytes, 0, bytes.length, 0)
+  return bytes.subarray(0, bytesRead)
+}
+
+const digestOf = (bytes: Uint8Array) => hash('sha256', bytes)

@@ -1,0 +1,42 @@
+import type { ParseKeys } from 'i18next'
+import { Suspense, type ComponentType } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { useStore } from '../../store/index.ts'
+import { SegmentedControl } from '../ui/index.ts'
+import { codeSideOf, showCodeSide, type CodeSide } from './codeSide.ts'
+import { FilesSide } from './FilesSide.tsx'
+
+interface Side {
+  id: CodeSide
+  label: ParseKeys
+  Page: ComponentType<{ sessionId: string }>
+}
+
+/** From left to right. With one alone there is nothing to choose. */
+const sides: readonly Side[] = [{ id: 'files', label: 'files.files', Page: FilesSide }]
+
+/** What is written in a session's folder: the changes of its agent, and the files. */
+export function CodePanel({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation()
+  const chosen = useStore(codeSideOf(sessionId))
+  const { Page } = sides.find(({ id }) => id === chosen) ?? sides[0]!
+  return (
+    <div className="flex h-full flex-col">
+      {sides.length > 1 && (
+        <div className="flex shrink-0 items-center px-3 pt-2 pb-1">
+          <SegmentedControl
+            label={t('files.side')}
+            options={sides.map(({ id, label }) => ({ value: id, label: t(label) }))}
+            value={chosen}
+            onValueChange={(side) => showCodeSide(sessionId, side)}
+          />
+        </div>
+      )}
+      <div className="min-h-0 flex-1">
+        <Suspense>
+          <Page sessionId={sessionId} />
+        </Suspense>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,13 @@
+import { LanguageDescription } from '@codemirror/language'
+import { languages } from '@codemirror/language-data'
+
+/** The language of a file, judged by its name. Its parser is fetched with `load`. Nothing for plain text. */
+export function findLanguage(path: string): LanguageDescription | undefined {
+  const name = path.slice(path.lastIndexOf('/') + 1)
+  // Files of cameras and of old systems shout.
+  return (
+    LanguageDescription.matchFilename(languages, name) ??
+    LanguageDescription.matchFilename(languages, name.toLowerCase()) ??
+    undefined
+  )
+}

@@ -1,0 +1,10 @@
+import { Store, storePerKey } from '../../store/index.ts'
+
+/** What the tab "code" shows: what the agent has changed, or the files themselves. */
+export type CodeSide = 'changes' | 'files'
+
+export const codeSideOf = storePerKey<CodeSide>(() => new Store<CodeSide>('files'))
+
+export function showCodeSide(sessionId: string, side: CodeSide): void {
+  codeSideOf(sessionId).set(side)
+}

@@ -1,0 +1,2 @@
+export { readFileMention } from './fileMention.ts'
+export { openWorkspaceFile } from './useWorkspaceFiles.ts'
