@@ -1,6 +1,7 @@
 import type { EncryptionService } from '@loomdesk/desktop-shell'
 import { watchIndexedFolders } from '@loomdesk/engine-core'
 import { openAccount } from './account/index.ts'
+import { openAgents } from './agents/index.ts'
 import { openApprovals } from './approvals/index.ts'
 import { openAttachments } from './attachments/index.ts'
 import { openCheckpoints } from './checkpoints/index.ts'
@@ -128,6 +129,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     resolveRemoteHost: remoteHosts.resolveRemoteHost,
   })
   const monitors = openMonitors({ ...base, sessions: sessions.manager, approvals: approvals.gate, jobs })
+  const agents = openAgents({ ...base, sessions: sessions.manager, approvals: approvals.gate })
   const checkpoints = openCheckpoints({ ...base, sessions: sessions.manager })
   const sideQuestions = openSideQuestions({ ...base, sessions: sessions.manager })
   const files = openFiles({
@@ -155,6 +157,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     remoteHosts,
     jobs,
     monitors,
+    agents,
     checkpoints,
     sideQuestions,
   }

@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SessionMode } from '@loomdesk/ipc'
 import { onTestFinished } from 'vitest'
+import { openAgents } from '../../src/main/agents/index.ts'
 import { openInstructions } from '../../src/main/instructions/index.ts'
 import { openJobs } from '../../src/main/jobs/index.ts'
 import { openMonitors } from '../../src/main/monitors/index.ts'
@@ -10,7 +11,7 @@ import { startModelServer } from './modelServer/index.ts'
 import { openTestBase } from './serviceBase.ts'
 import { describeProvider, MODEL, openSessionServices } from './sessionServices.ts'
 
-/** Sessions whose agents have instructions, jobs and monitors, with a pretend model. */
+/** Sessions whose agents have instructions, jobs, monitors and other agents, with a pretend model. */
 export async function openAgentWorld(settings: object = {}) {
   const server = await startModelServer({ strict: true })
   const base = openTestBase({ settings: { ...describeProvider(server.url), ...settings } })
@@ -28,20 +29,24 @@ export async function openAgentWorld(settings: object = {}) {
       resolveRemoteHost: (host, remoteCwd) => ({ host, remoteCwd }),
     })
     const monitors = openMonitors({ ...base, sessions: sessions.manager, approvals: approvals.gate, jobs })
-    const services = [approvals, instructions, jobs, monitors]
+    const agents = openAgents({ ...base, sessions: sessions.manager, approvals: approvals.gate })
+    const services = [approvals, instructions, jobs, monitors, agents]
     sessions.startEngine(services.map(({ sessionModule }) => sessionModule))
     void jobs.start()
     void monitors.start()
     const invoke = connectWindow({
       ...sessions.channels,
+      ...approvals.channels,
       ...instructions.channels,
       ...jobs.channels,
       ...monitors.channels,
+      ...agents.channels,
     })
     return {
       invoke,
       async close(): Promise<void> {
         await sessions.dispose()
+        agents.dispose()
         monitors.dispose()
         jobs.dispose()
       },

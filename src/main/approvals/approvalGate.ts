@@ -1,5 +1,5 @@
 import type { AskQuestionExecutor, AskQuestionsExecutor, PathScope } from '@loomdesk/engine-core'
-import { describeToolCall, type RequestToolApproval } from '@loomdesk/engine-shared'
+import { describeToolCall, findRootSession, type RequestToolApproval } from '@loomdesk/engine-shared'
 import type { SessionMode } from '@loomdesk/ipc'
 import {
   allowedCommands,
@@ -11,7 +11,6 @@ import type { SessionOrigin } from '@loomdesk/ipc/areas/session'
 import type { ServiceBase } from '../service/index.ts'
 import { addAlwaysAllow, isAlwaysAllowed } from './alwaysAllow.ts'
 import { ApprovalService, type ApprovalAudit, type ToolCallAnswer, type ToolCallRequest } from './approvalService.ts'
-import { findRootSession } from './findRootSession.ts'
 import type { ApprovalPolicy } from './judgeToolCall.ts'
 import { OpenRequests, type RequestEvent, type StandInAnswer } from './openRequests.ts'
 import { PermissionAudit } from './permissionAudit.ts'

@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
-import { replaceFields, type ToolApprovalDecision, type ToolCallFacts } from '@loomdesk/engine-shared'
+import { findRootSession, replaceFields, type ToolApprovalDecision, type ToolCallFacts } from '@loomdesk/engine-shared'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { ApprovalAnswer, ApprovalExplanation, ApprovalRequest, PathGrant } from '@loomdesk/ipc/areas/approval'
 import type { AlwaysAllowEntry, SessionAllowance } from '@loomdesk/ipc/areas/permission'
 import type { SessionOrigin } from '@loomdesk/ipc/areas/session'
-import { findRootSession } from './findRootSession.ts'
 import {
   judgeToolCall,
   toAlwaysAllowEntry,
@@ -131,6 +130,7 @@ export class ApprovalService {
       call,
       request: {
         approvalId: randomUUID(),
+        ...(call.sessionId !== sessionId && { agentSessionId: call.sessionId }),
         toolName,
         ...(owner !== 'application' && { owner }),
         ...(commands[0] && { command: commands[0].command }),

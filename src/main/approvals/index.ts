@@ -1,4 +1,3 @@
-export { findRootSession } from './findRootSession.ts'
 export type { ApprovalGate } from './approvalGate.ts'
 export { openApprovals } from './openApprovals.ts'
 export { ALWAYS_ASK_TOOL_POLICIES } from './toolPolicy.ts'

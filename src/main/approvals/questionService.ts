@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { Question } from '@loomdesk/engine-core'
+import { findRootSession } from '@loomdesk/engine-shared'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { AgentQuestion, QuestionAnswer } from '@loomdesk/ipc/areas/question'
-import { findRootSession } from './findRootSession.ts'
 import type { OpenRequests, RequestEvent } from './openRequests.ts'
 
 interface Needs {
@@ -71,10 +71,12 @@ export class QuestionService {
     signal?: AbortSignal,
   ): { questionId: string; answer: Promise<string> } {
     const questionId = randomUUID()
+    const sessionId = findRootSession(askedBy)
     const open: OpenQuestion = {
-      sessionId: findRootSession(askedBy),
+      sessionId,
       question: {
         questionId,
+        ...(askedBy !== sessionId && { agentSessionId: askedBy }),
         question,
         options,
         allowFreeText,

@@ -1,8 +1,13 @@
 import { findFolderTarget, formatRunCommandQuery, type SessionToolFamily } from '@loomdesk/engine-core'
-import { type AgentTool, type AgentToolContext, createTool, type ToolDeclaration } from '@loomdesk/engine-shared'
+import {
+  type AgentTool,
+  type AgentToolContext,
+  createTool,
+  findRootSession,
+  type ToolDeclaration,
+} from '@loomdesk/engine-shared'
 import { BackgroundJobProcess, type CompletionMode } from '@loomdesk/ipc/areas/backgroundJob'
 import { z } from 'zod'
-import { findRootSession } from '../approvals/index.ts'
 import { type BackgroundJobRecord, backgroundJobSummary, isActive } from './backgroundJob.ts'
 import type { BackgroundJobService } from './backgroundJobService.ts'
 

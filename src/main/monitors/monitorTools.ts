@@ -1,8 +1,13 @@
 import { findFileTargets, isLocalUrl, type SessionToolFamily } from '@loomdesk/engine-core'
-import { type AgentTool, type AgentToolContext, createTool, type ToolDeclaration } from '@loomdesk/engine-shared'
+import {
+  type AgentTool,
+  type AgentToolContext,
+  createTool,
+  findRootSession,
+  type ToolDeclaration,
+} from '@loomdesk/engine-shared'
 import type { MonitorSource } from '@loomdesk/ipc/areas/monitor'
 import { z } from 'zod'
-import { findRootSession } from '../approvals/index.ts'
 import { MonitorSettings } from './monitorRecord.ts'
 import type { MonitorService } from './monitorService.ts'
 

@@ -16,6 +16,7 @@ export type SessionEngine = Pick<
   | 'readMessages'
   | 'removeSessionTools'
   | 'replaceMessages'
+  | 'runSubAgent'
   | 'send'
   | 'start'
   | 'stop'

@@ -1,7 +1,7 @@
 import { constants, createReadStream, type ReadStream, writeFileSync } from 'node:fs'
 import { copyFile, lstat, open, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { assertSafeSessionId } from '@loomdesk/engine-shared'
+import { assertSafeSessionId, findRootSession } from '@loomdesk/engine-shared'
 import {
   createDurableDirectory,
   hasErrorCode,
@@ -23,7 +23,7 @@ export interface FileManifest {
 /** Bytes, or the path of a file that is copied. */
 type FileContent = string | Uint8Array | AsyncIterable<Uint8Array>
 
-/** The files that sessions keep, each session in a folder of its own. A file is there once it has its manifest. */
+/** The files that sessions keep, each chat with its agents in a folder of its own. A file is there once it has its manifest. */
 export class SessionFiles {
   readonly #sessionsDir: string
 
@@ -32,7 +32,7 @@ export class SessionFiles {
   }
 
   toolArtifactsDir(sessionId: string): string {
-    return join(this.#sessionsDir, assertSafeSessionId(sessionId), 'tool-artifacts')
+    return join(this.#sessionsDir, findRootSession(assertSafeSessionId(sessionId)), 'tool-artifacts')
   }
 
   /** Nobody else changes the files of the session meanwhile. */

@@ -34,11 +34,21 @@ import { SessionTools } from './sessionTools.ts'
 import { ActiveSessionState } from './activeSessionState.ts'
 import { TranscriptWriter } from './transcriptWriter.ts'
 import { buildSteeringMessage, loadUserFileContent, prepareTurnInput, requirePrompt } from './turnInput.ts'
-import type { CompactionResult, SessionConfig, StartInput, TurnEnd, TurnInput, TurnResult } from './types.ts'
+import type {
+  CompactionResult,
+  ParentAgent,
+  SessionConfig,
+  StartInput,
+  TurnEnd,
+  TurnInput,
+  TurnResult,
+} from './types.ts'
 
 interface ActiveSessionOptions {
   sessionId: string
   input: StartInput
+  /** Set for a sub-agent. */
+  parent?: ParentAgent
   /** What an earlier process has left of the session. */
   stored?: EngineSessionRecord
   storedMessages: readonly ProviderMessage[]
@@ -90,17 +100,21 @@ export class ActiveSession {
   #closing: Promise<void> | undefined
 
   constructor(options: ActiveSessionOptions) {
-    const { sessionId, input, stored, storedMessages, service, reports, executor } = options
+    const { sessionId, input, parent, stored, storedMessages, service, reports, executor } = options
     const { config, interactive = false, source = 'core', sessionMetadata: metadata } = input
     this.#options = options
     this.#config = config
-    this.#state = new ActiveSessionState({ sessionId, interactive, source, metadata, stored, service, reports })
+    this.#state = new ActiveSessionState({ sessionId, interactive, source, metadata, parent, stored, service, reports })
     this.#tools = new SessionTools({
       config,
       toolExecutors: input.capabilities?.toolExecutors,
       addTools: (tools) => this.#agent.addTools(tools),
     })
-    this.#agent = new SessionRuntime(this.#createAgentConfig(), { createHandler: createHandlerAsync, executor })
+    this.#agent = new SessionRuntime(this.#createAgentConfig(), {
+      createHandler: createHandlerAsync,
+      executor,
+      ownsExtensions: !parent,
+    })
     // An agent that began anew would write over what is stored.
     const initialMessages = input.initialMessages?.length
       ? withIds(input.initialMessages)
@@ -113,6 +127,16 @@ export class ActiveSession {
       store: (messages) => service.persistSessionMessages(sessionId, messages, this.#config.systemPrompt),
       onDeferredFailure: (error) => this.#reportUnsaved(error),
     })
+  }
+
+  get parent(): ParentAgent | undefined {
+    return this.#options.parent
+  }
+
+  /** What it hands on to the agents that it starts. */
+  get heritage(): StartInput {
+    const { capabilities, source } = this.#options.input
+    return { config: this.#config, capabilities, source }
   }
 
   get artifacts(): SessionArtifacts | undefined {
@@ -312,6 +336,7 @@ export class ActiveSession {
   async #askAgent(turn: HumanTurn | undefined, signal: AbortSignal, ownSignal?: AbortSignal): Promise<TurnResult> {
     const stopThis = () => this.#stopTurn(ownSignal?.reason)
     ownSignal?.addEventListener('abort', stopThis)
+    if (ownSignal?.aborted) stopThis()
     let finishReason: RunFinishReason = 'error'
     try {
       const result = await this.#executeAgentTurn(turn, signal)
@@ -408,11 +433,12 @@ export class ActiveSession {
 
   #createAgentConfig() {
     const { config, capabilities } = this.#options.input
-    const { sessionId, pendingPrompts, compactionStore } = this.#options
+    const { sessionId, parent, pendingPrompts, compactionStore } = this.#options
     const { hooks } = config
     return {
       ...config,
       sessionId,
+      parentAgentId: parent?.agentId,
       tools: this.#tools.list(),
       findWaitingTool: (name: string) => this.#tools.findWaiting(name),
       requestToolApproval: capabilities?.requestToolApproval,

@@ -8,13 +8,14 @@ import type {
 } from '../sessions/index.ts'
 import type { HostReports } from './hostReports.ts'
 import { resolveWorkspacePath } from './turnInput.ts'
-import type { SessionConfig } from './types.ts'
+import type { ParentAgent, SessionConfig } from './types.ts'
 
 interface SessionStateOptions {
   sessionId: string
   interactive: boolean
   source: string
   metadata?: SessionMetadata
+  parent?: ParentAgent
   /** What an earlier process has left of the session. */
   stored?: EngineSessionRecord
   service: SessionService
@@ -53,7 +54,7 @@ export class ActiveSessionState {
   /** Makes the session's row and files. Its title comes from the prompt. */
   async ensureSessionPersisted(config: SessionConfig, prompt: string): Promise<void> {
     if (this.#artifacts) return
-    const { sessionId, source, interactive, service } = this.#options
+    const { sessionId, source, interactive, parent, service } = this.#options
     this.#prompt ??= prompt
     this.#artifacts = await service.createRootSessionWithArtifacts({
       sessionId,
@@ -67,6 +68,8 @@ export class ActiveSessionState {
       enableTools: config.enableTools !== false,
       enableSpawn: false,
       enableSquads: false,
+      parentSessionId: parent?.sessionId,
+      parentAgentId: parent?.agentId,
       prompt: this.#prompt,
       metadata: this.#metadata,
       startedAt: this.#startedAt,
@@ -119,7 +122,7 @@ export class ActiveSessionState {
   }
 
   toRecord(config: SessionConfig): EngineSessionRecord {
-    const { sessionId, source, interactive } = this.#options
+    const { sessionId, source, interactive, parent } = this.#options
     const workspaceRoot = resolveWorkspacePath(config)
     return {
       sessionId,
@@ -138,7 +141,9 @@ export class ActiveSessionState {
       enableTools: config.enableTools !== false,
       enableSpawn: false,
       enableSquads: false,
-      isSubagent: false,
+      parentSessionId: parent?.sessionId,
+      parentAgentId: parent?.agentId,
+      isSubagent: parent !== undefined,
       prompt: this.#prompt,
       metadata: this.#artifacts?.manifest.metadata ?? this.#metadata,
       messagesPath: this.#artifacts?.messagesPath,

@@ -17,12 +17,15 @@ import type { CompactionStore } from '../extensions/context/index.ts'
 import { ActiveSession } from './activeSession.ts'
 import { HostReports } from './hostReports.ts'
 import { PendingPrompts } from './pendingPrompts.ts'
+import { inheritConfig } from './subAgent.ts'
 import type {
   CompactionResult,
+  ParentAgent,
   SendInput,
   SessionConfig,
   StartInput,
   StartResult,
+  SubAgentInput,
   TarvoCoreOptions,
   TurnResult,
 } from './types.ts'
@@ -77,6 +80,16 @@ export class LocalRuntimeHost {
     return { sessionId, ...session.artifacts, result }
   }
 
+  async runSubAgent(input: SubAgentInput): Promise<TurnResult> {
+    const { parent, task, signal } = input
+    const { config, ...shared } = this.#getSessionOrThrow(parent.sessionId).heritage
+    const sessionId = assertSafeSessionId(input.sessionId)
+    const session = await this.#openSession(sessionId, { ...shared, config: inheritConfig(config, input) }, parent)
+    const result = await session.executeTurn({ prompt: task, ...(signal && { signal }) })
+    if (!result) throw new Error('The agent has ended without a result.')
+    return result
+  }
+
   async send({ sessionId, delivery, ...turn }: SendInput): Promise<TurnResult | undefined> {
     const session = this.#getSessionOrThrow(sessionId)
     if (!delivery) return session.executeTurn(turn)
@@ -91,7 +104,11 @@ export class LocalRuntimeHost {
   /** Also ends a session that is only being started. */
   async stopSession(sessionId: string): Promise<void> {
     await this.#startingSessions.get(sessionId)?.catch(() => {})
-    await this.#sessions.get(sessionId)?.close('stopped')
+    const children = [...this.#sessions].filter(([, { parent }]) => parent?.sessionId === sessionId)
+    await Promise.all([
+      ...children.map(([childId]) => this.stopSession(childId)),
+      this.#sessions.get(sessionId)?.close('stopped'),
+    ])
   }
 
   async deleteSession(sessionId: string): Promise<boolean> {
@@ -171,10 +188,11 @@ export class LocalRuntimeHost {
     await Promise.all([...this.#sessions.values()].map((session) => session.close('disposed')))
   }
 
-  async #openSession(sessionId: string, input: StartInput): Promise<ActiveSession> {
+  async #openSession(sessionId: string, input: StartInput, parent?: ParentAgent): Promise<ActiveSession> {
     const session = new ActiveSession({
       sessionId,
       input,
+      parent,
       stored: await this.#service.getSession(sessionId),
       storedMessages: await this.#service.readSessionMessages(sessionId),
       service: this.#service,

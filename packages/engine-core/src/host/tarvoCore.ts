@@ -19,6 +19,7 @@ import type {
   SessionConfig,
   StartInput,
   StartResult,
+  SubAgentInput,
   TarvoCoreOptions,
   TurnResult,
 } from './types.ts'
@@ -77,6 +78,14 @@ export class TarvoCore {
       config: { ...config, logger: config.logger ?? logger, telemetry: config.telemetry ?? telemetry },
       capabilities: normalizeRuntimeCapabilities(capabilities, input.capabilities),
     })
+  }
+
+  /**
+   * Lets another agent do a task for that of a live session, and answers how it went. Its events name its own session. It
+   * ends with its parent's session at the latest.
+   */
+  runSubAgent(input: SubAgentInput): Promise<TurnResult> {
+    return this.#host.runSubAgent(input)
   }
 
   /**

@@ -170,6 +170,22 @@ export interface CompactionResult {
   usage: AccumulatedUsage
 }
 
+/** An agent that works for another one. It has what its parent has, where `config` does not say otherwise. */
+export interface SubAgentInput {
+  /** Of `makeSubSessionId`. Its transcript is kept under it. */
+  sessionId: string
+  parent: ParentAgent
+  task: string
+  config?: Partial<SessionConfig>
+  signal?: AbortSignal
+}
+
+/** The agent that has started another one, and the live session in which it works. */
+export interface ParentAgent {
+  sessionId: string
+  agentId: string
+}
+
 export interface StartResult extends Partial<SessionArtifacts> {
   sessionId: string
   /** Of the first turn, when there was a prompt. A session without one is stored with its first turn. */

@@ -5,6 +5,7 @@ import { setImmediate } from 'node:timers/promises'
 import {
   assertSafeSessionId,
   type EngineLogger,
+  findRootSession,
   formatError,
   leveledLog,
   type ProviderMessage,
@@ -89,7 +90,7 @@ export class CoreSessionService implements SessionService {
       statusLock: 0,
       endedAt: null,
       exitCode: null,
-      isSubagent: false,
+      isSubagent: input.parentSessionId !== undefined,
       messagesPath,
       updatedAt: new Date().toISOString(),
       processIdentity: getOwnProcessIdentity(),
@@ -198,9 +199,12 @@ export class CoreSessionService implements SessionService {
   async deleteSession(sessionId: string): Promise<{ deleted: boolean }> {
     const id = sessionId.trim()
     if (id === '') throw new Error('session id is required')
-    const { folder } = this.#locate(id)
-    const isKnown = existsSync(folder) || this.#store.getSession(id) !== undefined
-    await this.#getTranscript(id).enqueue(() => rm(folder, { recursive: true, force: true }))
+    const { folder, manifestPath, messagesPath } = this.#locate(id)
+    const paths = findRootSession(id) === id ? [folder] : [manifestPath, messagesPath]
+    const isKnown = paths.some(existsSync) || this.#store.getSession(id) !== undefined
+    await this.#getTranscript(id).enqueue(async () => {
+      for (const path of paths) await rm(path, { recursive: true, force: true })
+    })
     this.#transcripts.delete(id)
     this.#writes.run(() => this.#store.deleteSession(id))
     return { deleted: isKnown }
@@ -258,10 +262,10 @@ export class CoreSessionService implements SessionService {
     return transcript
   }
 
-  /** Fails for an id that could lead out of the folder of the sessions. */
+  /** Delegated agents keep their files with their chat. Fails for an id that could lead out of the folder of the sessions. */
   #locate(sessionId: string): { folder: string; manifestPath: string; messagesPath: string } {
     const id = assertSafeSessionId(sessionId)
-    const folder = join(this.#sessionsDir, id)
+    const folder = join(this.#sessionsDir, findRootSession(id))
     return { folder, manifestPath: join(folder, `${id}.json`), messagesPath: join(folder, `${id}.messages.json`) }
   }
 

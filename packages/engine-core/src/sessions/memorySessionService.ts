@@ -23,7 +23,7 @@ export class MemorySessionService implements SessionService {
         status: 'running',
         endedAt: null,
         exitCode: null,
-        isSubagent: false,
+        isSubagent: input.parentSessionId !== undefined,
         messagesPath,
         updatedAt: input.startedAt,
       },

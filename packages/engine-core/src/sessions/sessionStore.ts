@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { formatError, type SessionStatus } from '@loomdesk/engine-shared'
+import { formatError, makeSubSessionId, type SessionStatus } from '@loomdesk/engine-shared'
 import { isSqliteDamageError, loadSqliteDb, setDamagedDbAside, type SqliteDb } from '@loomdesk/engine-shared/db'
 import { readSessionRow, type SessionRow, toSqlRow, toSqlValues } from './sessionRow.ts'
 import { ensureSessionSchema } from './sessionSchema.ts'
@@ -61,8 +61,11 @@ export class SqliteSessionStore {
     return updated > 0 ? statusLock : undefined
   }
 
+  /** With those of its delegated agents. */
   deleteSession(sessionId: string): void {
-    this.#use((db) => db.prepare('DELETE FROM sessions WHERE session_id = ?').run(sessionId))
+    const sql = 'DELETE FROM sessions WHERE session_id = ? OR substr(session_id, 1, ?) = ?'
+    const prefix = makeSubSessionId(sessionId, '')
+    this.#use((db) => db.prepare(sql).run(sessionId, prefix.length, prefix))
   }
 
   /** The next call opens the database again. */

@@ -95,6 +95,9 @@ export interface RootSessionInput {
   enableTools: boolean
   enableSpawn: boolean
   enableSquads: boolean
+  /** These two are there for a sub-agent. */
+  parentSessionId?: string
+  parentAgentId?: string
   prompt?: string
   metadata?: SessionMetadata
   startedAt: string

@@ -17,6 +17,8 @@ export type PathGrant = z.infer<typeof PathGrant>
 /** A tool call that waits for a person. */
 export interface ApprovalRequest {
   approvalId: string
+  /** Set when a sub-agent asks: where it works, as its task says. */
+  agentSessionId?: string
   toolName: string
   /** Who brings the tool, such as "mcp:files" or "plugin:ops"; absent for the application's own. */
   owner?: string

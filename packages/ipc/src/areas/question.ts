@@ -4,6 +4,8 @@ import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
 /** A question of an agent whose turn waits for the answer. */
 export interface AgentQuestion {
   questionId: string
+  /** Set when a sub-agent asks: where it works, as its task says. */
+  agentSessionId?: string
   question: string
   options: string[]
   /** Any answer counts, not only one of the options. */

@@ -1,6 +1,7 @@
 export type * from './executionEnvironment.ts'
 export { assertSafeSessionId, createSessionId, SessionNotFoundError } from './sessionId.ts'
 export {
+  findRootSession,
   makeSquadTaskSubSessionId,
   makeSubSessionId,
   parseSquadTaskSubSessionId,

@@ -40,6 +40,11 @@ export function parseSquadTaskSubSessionId(sessionId: string): SquadTaskSession 
   return rootSessionId && agentId && squadTaskId ? { rootSessionId, agentId, squadTaskId } : null
 }
 
+/** The chat that a session belongs to: a chat itself, or that for which a delegated agent works. */
+export function findRootSession(sessionId: string): string {
+  return (parseSquadTaskSubSessionId(sessionId) ?? parseSubSessionId(sessionId))?.rootSessionId ?? sessionId
+}
+
 function splitAt(text: string, index: number, separator: string): [string, string] {
   return index < 0 ? ['', ''] : [text.slice(0, index), text.slice(index + separator.length)]
 }

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { assertSafeSessionId, isRecord, type ProviderMessage } from '@loomdesk/engine-shared'
+import { assertSafeSessionId, findRootSession, isRecord, type ProviderMessage } from '@loomdesk/engine-shared'
 import { readJsonFile, withFileLock, writeFileAtomic } from '@loomdesk/engine-shared/storage'
 
 const FORMAT_VERSION = 1
@@ -50,7 +50,7 @@ export class CompactionStore {
 
   path(sessionId: string): string {
     const id = assertSafeSessionId(sessionId)
-    const folder = join(this.#sessionsDir, id)
+    const folder = join(this.#sessionsDir, findRootSession(id))
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     return join(folder, `${id}.compaction.json`)
   }

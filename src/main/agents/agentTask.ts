@@ -1,0 +1,31 @@
+import { truncateMiddleByChars, TRUNCATE_MARKER_DEFAULT } from '@loomdesk/engine-shared'
+import type { TaskSummary } from '@loomdesk/ipc/areas/task'
+
+/** One agent's work for another. Records are replaced, never changed in place. */
+export type AgentTask = Readonly<Omit<TaskSummary, 'detailTruncated' | 'durationMs'>>
+
+/** How much of a text the lists and events carry. */
+const SHORT_TEXT = 600
+
+const DETAILS = ['taskDescription', 'resultText', 'errorMessage'] as const
+
+/** Whether its agent may still do something. */
+export function isLive({ status }: Pick<AgentTask, 'status'>): boolean {
+  return status === 'running' || status === 'stop_requested'
+}
+
+export function toTaskSummary(task: AgentTask, now: number): TaskSummary {
+  return { ...task, durationMs: Math.max(0, (task.endedAt ?? now) - task.startedAt) }
+}
+
+/** For lists and events, of which there are many. */
+export function toShortSummary(task: AgentTask, now: number): TaskSummary {
+  const summary = toTaskSummary(task, now)
+  for (const detail of DETAILS) {
+    const text = summary[detail]
+    if (text === undefined || text.length <= SHORT_TEXT) continue
+    summary[detail] = truncateMiddleByChars(text, SHORT_TEXT, TRUNCATE_MARKER_DEFAULT)
+    summary.detailTruncated = true
+  }
+  return summary
+}
