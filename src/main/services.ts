@@ -27,6 +27,7 @@ import { openSystem } from './system/index.ts'
 import { openTerminal } from './terminal/index.ts'
 import { openUsage } from './usage/index.ts'
 import { watchFolder } from './watch/index.ts'
+import { openWorktrees } from './worktrees/index.ts'
 
 /** What depends on where the application runs. */
 interface HostNeeds {
@@ -70,6 +71,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   })
   const account = await openAccount({ ...base, secrets, gate: permissions, openExternal })
   const folders = openFolders({ ...base, listSessionFolders: () => sessions.manager.store.listProjectPaths() })
+  const worktrees = openWorktrees({ ...base, folders: folders.store })
   const providers = openProviders({ ...base, secrets })
   const listProjectFolders = () => [
     ...folders.store.list().map(({ path }) => path),
@@ -151,6 +153,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     attachments,
     mcp,
     folders,
+    worktrees,
     files,
     terminal,
     usage,

@@ -1,0 +1,54 @@
+import { z } from 'zod'
+import { channel, LOCAL, type ChannelArea } from '../contract.ts'
+import { setting, type SettingValues } from '../setting.ts'
+
+/** The folder below which each project has one for its copies. Without it, they lie in the data directory. */
+export const worktreesRoot = setting('git.worktreesRoot', {
+  schema: z.string('git.worktreesRoot must be a string.').nullable(),
+  default: null,
+  // Copies in a place that nobody chose would be lost from sight.
+  mustBeValid: true,
+})
+
+/** A checkout of a project's repository, the project itself included. */
+export interface Worktree {
+  path: string
+  /** Empty while no branch is checked out. */
+  branch: string
+  commitHash: string
+  /** It is the one that was asked about. */
+  isCurrent: boolean
+  isBare: boolean
+  isDetached: boolean
+  isLocked: boolean
+}
+
+export interface IntegrationResult {
+  merged: true
+  /** The base branch had no changes of its own, so there is no merge commit. */
+  fastForward: boolean
+}
+
+const ProjectInput = z.strictObject({ projectPath: z.string().min(1) })
+
+const changing = { permission: 'project:launch', remote: 'local-only' } as const
+
+export const worktreeChannels = {
+  'worktree:list': channel({ permission: LOCAL, remote: 'files:read' }, ProjectInput).answers<Worktree[]>(),
+  'worktree:create': channel(changing, ProjectInput.extend({ newBranch: z.string().trim().min(1) })).answers<{
+    path: string
+    branch: string
+  }>(),
+  /** Refused while it holds work that is nowhere else. */
+  'worktree:remove': channel(changing, z.strictObject({ path: z.string().min(1) })).answers<void>(),
+  /** Merges the branch of a worktree into the base branch, where that is checked out. */
+  'worktree:integrate': channel(
+    changing,
+    z.strictObject({ worktreePath: z.string().min(1), baseBranch: z.string().min(1) }),
+  ).answers<IntegrationResult>(),
+} satisfies ChannelArea<'worktree'>
+
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof worktreeChannels> {}
+  interface Settings extends SettingValues<typeof worktreesRoot> {}
+}

@@ -1,0 +1,1 @@
+export { openWorktrees } from './openWorktrees.ts'

@@ -1,0 +1,75 @@
+import { mkdirSync, statSync } from 'node:fs'
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
+import { resolveRealPath } from '@loomdesk/engine-core'
+import { localizedError } from '@loomdesk/ipc'
+import { worktreesRoot } from '@loomdesk/ipc/areas/worktree'
+import type { FolderStore } from '../folders/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+
+export interface WorktreeFoldersNeeds extends Pick<ServiceBase, 'config' | 'dataDir'> {
+  folders: Pick<FolderStore, 'list'>
+}
+
+/** Knows the folders below which the application keeps worktrees. It deletes none that lies elsewhere. */
+export class WorktreeFolders {
+  readonly #needs: WorktreeFoldersNeeds
+
+  constructor(needs: WorktreeFoldersNeeds) {
+    this.#needs = needs
+  }
+
+  get defaultRoot(): string {
+    return join(this.#needs.dataDir, 'worktrees')
+  }
+
+  /** Where new worktrees of a project go. The folder is there afterwards. */
+  worktreesDirFor(projectPath: string): string {
+    const own = this.#findOwnFolder(projectPath)
+    const configured = this.#readConfiguredRoot()
+    // Below a folder that is not there, the files would land beneath the drive that is missing.
+    if (own !== undefined) requireAvailable(dirname(own))
+    else if (configured !== undefined) requireAvailable(configured)
+    const folder = own ?? join(configured ?? this.defaultRoot, nameOf(projectPath))
+    mkdirSync(folder, { recursive: true })
+    return folder
+  }
+
+  /** All folders in which worktrees of the project may lie. */
+  managedWorktreeRoots(projectPath: string): string[] {
+    const configured = this.#readConfiguredRoot()
+    const own = this.#findOwnFolder(projectPath)
+    const roots = [
+      this.defaultRoot,
+      ...(configured ? [join(configured, nameOf(projectPath))] : []),
+      ...(own ? [own] : []),
+    ]
+    return [...new Set(roots.map((root) => resolve(root)))]
+  }
+
+  #readConfiguredRoot(): string | undefined {
+    const root = this.#needs.config.get(worktreesRoot)?.trim()
+    if (!root) return undefined
+    if (isAbsolute(root)) return resolve(root)
+    const message = `The worktrees folder must be an absolute path: ${root}`
+    throw localizedError(message, 'worktree.relativeRoot', { path: root })
+  }
+
+  /** The one that the person has chosen for this project. */
+  #findOwnFolder(projectPath: string): string | undefined {
+    const project = resolveRealPath(projectPath)
+    const folder = this.#needs.folders
+      .list()
+      .find(({ path, worktreesPath }) => worktreesPath && resolveRealPath(path) === project)
+    return folder?.worktreesPath && resolve(folder.path, folder.worktreesPath)
+  }
+}
+
+function nameOf(projectPath: string): string {
+  return basename(resolve(projectPath)) || 'root'
+}
+
+function requireAvailable(folder: string): void {
+  if (statSync(folder, { throwIfNoEntry: false })?.isDirectory()) return
+  const message = `The folder for worktrees is not available: ${folder}`
+  throw localizedError(message, 'worktree.unavailableRoot', { path: folder })
+}

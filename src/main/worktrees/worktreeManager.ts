@@ -1,0 +1,325 @@
+import { lstatSync } from 'node:fs'
+import { readdir, rm, rmdir } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { GitError, resolveRealPath, runGit } from '@loomdesk/engine-core'
+import { formatError, isPathInside } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
+import type { IntegrationResult, Worktree } from '@loomdesk/ipc/areas/worktree'
+import { isSameFolder, readRegistrations } from './registrations.ts'
+import type { WorktreeFolders } from './worktreeFolders.ts'
+
+export interface CreateRequest {
+  /** Any folder of the repository. */
+  projectPath: string
+  newBranch: string
+  /** Where the new branch begins. Without it, at what the project has checked out. */
+  baseBranch?: string | undefined
+  /** Takes up a worktree of the branch, or the branch alone where its folder is lost. */
+  reuseExisting?: boolean
+  /** The remote that may have the branch already. */
+  fetchRemote?: string | undefined
+}
+
+export interface CreatedWorktree {
+  path: string
+  branch: string
+}
+
+interface RemoveOptions {
+  /** Also with work that is nowhere else. */
+  force?: boolean
+  projectPath?: string | undefined
+}
+
+/** Makes, removes and merges git worktrees. It keeps no state: git and the disk tell what there is. */
+export class WorktreeManager {
+  readonly #folders: WorktreeFolders
+
+  constructor(folders: WorktreeFolders) {
+    this.#folders = folders
+  }
+
+  async listWorktrees(projectPath: string): Promise<Worktree[]> {
+    const checkout = await findCheckout(projectPath)
+    const registrations = await readRegistrations(checkout)
+    return registrations.map(({ path, branch, commit, isBare, isDetached, isLocked }) => ({
+      path,
+      branch,
+      commitHash: commit,
+      isCurrent: isSameFolder(path, checkout),
+      isBare,
+      isDetached,
+      isLocked,
+    }))
+  }
+
+  async createWorktree(request: CreateRequest): Promise<CreatedWorktree> {
+    const { projectPath, newBranch: branch, reuseExisting = false } = request
+    const checkout = await findCheckout(projectPath)
+    await requireBranchName(checkout, branch)
+    const path = join(this.#folders.worktreesDirFor(projectPath), toFolderName(branch))
+    if (reuseExisting) {
+      const existing = await this.#findWorktreeOf(branch, checkout, projectPath)
+      if (existing !== undefined) return { path: existing, branch }
+      await clearLostWorktree(checkout, branch, path)
+    }
+    if (reuseExisting && (await resolveCommit(checkout, `refs/heads/${branch}`))) {
+      await runGit(checkout, ['worktree', 'add', path, branch])
+      return { path, branch }
+    }
+    const start = await findStart(checkout, request)
+    const isNew = !(await resolveCommit(checkout, `refs/heads/${branch}`))
+    try {
+      await runGit(checkout, ['worktree', 'add', '--no-track', '-b', branch, path, start])
+    } catch (error) {
+      // Git clears away the folder, but not the branch.
+      if (isNew) await runGit(checkout, ['update-ref', '-d', `refs/heads/${branch}`, start])
+      throw error
+    }
+    return { path, branch }
+  }
+
+  /** What an interrupted removal has left is finished. Nothing outside of managed storage is ever deleted. */
+  async removeWorktree(path: string, { force = false, projectPath }: RemoveOptions = {}): Promise<void> {
+    // Projects of the same name share a folder, so the worktree itself knows best where it belongs.
+    const owner = (await findOwner(path)) ?? projectPath
+    const folder = this.assertManagedWorktreePath(path, projectPath ?? owner ?? path)
+    const registrations = owner === undefined ? [] : await readRegistrations(owner).catch(emptyWithoutRepository)
+    const registration = registrations.find((one) => isSameFolder(one.path, folder))
+    if (!registration || owner === undefined) {
+      await removeUnknownFolder(folder, force)
+      return
+    }
+    const { branch, commit } = registration
+    if (!force && !(await isElsewhere(owner, commit, branch))) {
+      const message = `The worktree at ${path} holds commits that no other branch has.`
+      throw localizedError(message, 'worktree.unmerged', { path })
+    }
+    await runGit(registrations[0]?.path ?? owner, ['worktree', 'remove', ...(force ? ['--force'] : []), folder])
+  }
+
+  /** Merges what a worktree has on its branch. When that fails, the base checkout is as it was. */
+  async integrate({
+    worktreePath,
+    baseBranch,
+  }: {
+    worktreePath: string
+    baseBranch: string
+  }): Promise<IntegrationResult> {
+    const checkout = await findCheckout(worktreePath)
+    const branch = await readBranch(checkout)
+    if (branch === undefined) {
+      const message = `Worktree at ${worktreePath} is not on a branch (detached HEAD).`
+      throw localizedError(message, 'worktree.detached', { path: worktreePath })
+    }
+    if ((await readStatus(checkout)) !== '') {
+      const message = `Worktree at ${worktreePath} has uncommitted changes. Commit or discard them before integrating.`
+      throw localizedError(message, 'worktree.uncommitted', { path: worktreePath })
+    }
+    const root = await findBaseCheckout(checkout, baseBranch)
+    const before = await resolveCommit(root, 'HEAD')
+    const tip = await resolveCommit(checkout, 'HEAD')
+    await mergeOrAbort(root, branch, baseBranch)
+    const after = await resolveCommit(root, 'HEAD')
+    return { merged: true, fastForward: after === tip || after === before }
+  }
+
+  /** Answers the whole path of what may be removed as a worktree of the project. There need not be anything. */
+  assertManagedWorktreePath(path: string, projectPath: string): string {
+    const folder = resolve(path)
+    const root = this.#folders.managedWorktreeRoots(projectPath).find((one) => isBelow(one, folder))
+    if (root === undefined) {
+      throw localizedError(`Worktree path is outside LoomDesk managed storage: ${path}`, 'worktree.unmanaged', { path })
+    }
+    if (folder === resolve(projectPath)) {
+      const message = `Refusing to remove the project checkout as a worktree: ${path}`
+      throw localizedError(message, 'worktree.isProject', { path })
+    }
+    const entry = lstatSync(folder, { throwIfNoEntry: false })
+    if (!entry) return folder
+    if (entry.isSymbolicLink()) {
+      const message = `Refusing to remove a symlink as a managed worktree: ${path}`
+      throw localizedError(message, 'worktree.isLink', { path })
+    }
+    if (!isBelow(resolveRealPath(root), resolveRealPath(folder))) {
+      throw localizedError(`Worktree path escapes LoomDesk managed storage: ${path}`, 'worktree.unmanaged', { path })
+    }
+    return folder
+  }
+
+  /** One that the person has made elsewhere is theirs. */
+  async #findWorktreeOf(branch: string, checkout: string, projectPath: string): Promise<string | undefined> {
+    const roots = this.#folders.managedWorktreeRoots(projectPath).map((root) => resolveRealPath(root))
+    const registration = (await readRegistrations(checkout)).find(
+      (one) =>
+        one.branch === branch && exists(one.path) && roots.some((root) => isBelow(root, resolveRealPath(one.path))),
+    )
+    return registration && resolve(registration.path)
+  }
+}
+
+/** The top of the repository that a folder belongs to. */
+async function findCheckout(folder: string): Promise<string> {
+  try {
+    const { stdout } = await runGit(folder, ['rev-parse', '--show-toplevel'])
+    return resolve(stdout.replace(/\r?\n$/, ''))
+  } catch (error) {
+    if (!(error instanceof GitError) || !/not a git repository|must be run in a work tree/.test(error.message))
+      throw error
+    throw localizedError(`There is no git repository at ${folder}.`, 'worktree.noRepository', { path: folder }, error)
+  }
+}
+
+/** Answers nothing for what names no commit. */
+async function resolveCommit(folder: string, name: string): Promise<string | undefined> {
+  const args = ['rev-parse', '--verify', '--quiet', '--end-of-options', `${name}^{commit}`]
+  return (await unlessRefused(runGit(folder, args)))?.stdout.trim()
+}
+
+async function readBranch(checkout: string): Promise<string | undefined> {
+  return (await unlessRefused(runGit(checkout, ['symbolic-ref', '--quiet', '--short', 'HEAD'])))?.stdout.trim()
+}
+
+async function readStatus(checkout: string): Promise<string> {
+  return (await runGit(checkout, ['status', '--porcelain', '-z', '--untracked-files=normal'])).stdout
+}
+
+/** Git answers a question with "no" by its exit code. */
+async function unlessRefused<T>(answer: Promise<T>): Promise<T | undefined> {
+  try {
+    return await answer
+  } catch (error) {
+    if (error instanceof GitError && error.exitCode === 1) return undefined
+    throw error
+  }
+}
+
+async function requireBranchName(checkout: string, branch: string): Promise<void> {
+  // Git also takes "@{-1}" for a branch, which is the name of another one.
+  const valid = await runGit(checkout, ['check-ref-format', '--branch', branch]).catch((error: unknown) => {
+    if (error instanceof GitError && error.exitCode !== undefined) return undefined
+    throw error
+  })
+  if (valid?.stdout.trim() === branch) return
+  throw localizedError(`"${branch}" is not a valid branch name.`, 'worktree.branchName', { branch })
+}
+
+/** Letters of all languages stay. Git keeps two branches apart whose names differ only in the rest. */
+function toFolderName(branch: string): string {
+  return branch.replaceAll(/[^\p{L}\p{M}\p{N}._-]+/gu, '-').slice(0, 100)
+}
+
+async function findStart(checkout: string, { newBranch, baseBranch, fetchRemote }: CreateRequest): Promise<string> {
+  if (fetchRemote !== undefined) return fetchBranch(checkout, fetchRemote, newBranch)
+  const start = await resolveCommit(checkout, baseBranch ?? 'HEAD')
+  if (start !== undefined) return start
+  if (baseBranch === undefined) {
+    throw localizedError('The repository has no commit yet, so nothing can be copied.', 'worktree.noCommit')
+  }
+  throw localizedError(`There is no branch "${baseBranch}".`, 'worktree.unknownBranch', { branch: baseBranch })
+}
+
+async function fetchBranch(checkout: string, remote: string, branch: string): Promise<string> {
+  const { stdout } = await runGit(checkout, ['remote'])
+  if (!stdout.split('\n').includes(remote)) {
+    throw localizedError(`The repository has no remote "${remote}".`, 'worktree.unknownRemote', { remote })
+  }
+  const tracking = `refs/remotes/${remote}/${branch}`
+  await runGit(checkout, ['fetch', '--no-tags', '--', remote, `+refs/heads/${branch}:${tracking}`])
+  const start = await resolveCommit(checkout, tracking)
+  if (start === undefined) throw new Error(`"${remote}" has no branch "${branch}".`)
+  return start
+}
+
+/** Clears the registration of a worktree whose folder is lost, and no other one. */
+async function clearLostWorktree(checkout: string, branch: string, path: string): Promise<void> {
+  if (exists(path)) return
+  const ofBranch = (await readRegistrations(checkout)).filter((one) => one.branch === branch)
+  if (ofBranch.length === 0 || !ofBranch.every((one) => isSameFolder(one.path, path))) return
+  if (ofBranch.some(({ isLocked }) => isLocked)) {
+    const message = `Cannot recover locked worktree registration for branch "${branch}": ${path}`
+    throw localizedError(message, 'worktree.locked', { branch, path })
+  }
+  if (ofBranch.every(({ isPrunable }) => isPrunable)) await runGit(checkout, ['worktree', 'remove', '--force', path])
+}
+
+/** The repository whose worktree a folder is, by its main checkout. */
+async function findOwner(path: string): Promise<string | undefined> {
+  if (!exists(path)) return undefined
+  try {
+    const registrations = await readRegistrations(path)
+    return registrations.some((one) => isSameFolder(one.path, path)) ? registrations[0]?.path : undefined
+  } catch (error) {
+    return emptyWithoutRepository(error)[0]
+  }
+}
+
+function emptyWithoutRepository(error: unknown): never[] {
+  if (error instanceof GitError && error.exitCode !== undefined) return []
+  throw error
+}
+
+async function removeUnknownFolder(folder: string, force: boolean): Promise<void> {
+  if (!exists(folder)) return
+  if (force) {
+    await rm(folder, { recursive: true, force: true })
+    return
+  }
+  if ((await readdir(folder)).length === 0) {
+    await rmdir(folder)
+    return
+  }
+  const message = `Git knows no worktree at ${folder}, and the folder is not empty.`
+  throw localizedError(message, 'worktree.unknownFolder', { path: folder })
+}
+
+/** Whether another branch holds the commit, in this repository or pushed under another name. */
+async function isElsewhere(repository: string, commit: string, branch: string): Promise<boolean> {
+  const format = ['for-each-ref', '--format=%(refname)', `--contains=${commit}`]
+  const { stdout } = await runGit(repository, [...format, 'refs/heads', 'refs/remotes'])
+  const own = (ref: string) => ref === `refs/heads/${branch}` || ref.replace(/^refs\/remotes\/[^/]+\//, '') === branch
+  return stdout.split('\n').some((ref) => ref !== '' && !own(ref))
+}
+
+async function findBaseCheckout(checkout: string, baseBranch: string): Promise<string> {
+  const registrations = await readRegistrations(checkout)
+  const root = (registrations.find(({ branch }) => branch === baseBranch) ?? registrations[0])?.path ?? checkout
+  const current = (await readBranch(root)) ?? 'HEAD'
+  if (current !== baseBranch) {
+    const message = `Base branch "${baseBranch}" is not checked out at ${root} (currently on "${current}"). Check out the base branch there before integrating.`
+    throw localizedError(message, 'worktree.otherBranch', { baseBranch, path: root, current })
+  }
+  if (await resolveCommit(root, 'MERGE_HEAD')) {
+    const message = `A merge is already under way at ${root}. Finish or abort it before integrating.`
+    throw localizedError(message, 'worktree.merging', { path: root })
+  }
+  return root
+}
+
+async function mergeOrAbort(root: string, branch: string, baseBranch: string): Promise<void> {
+  try {
+    await runGit(root, ['merge', '--no-edit', branch])
+    const conflicts = await listConflicts(root)
+    if (conflicts.length > 0) throw new Error(`merge left ${conflicts.length} conflicted path(s)`)
+  } catch (error) {
+    const files = (await listConflicts(root)).join(', ')
+    // There was none before, so this one is ours.
+    if (await resolveCommit(root, 'MERGE_HEAD')) await runGit(root, ['merge', '--abort']).catch(() => {})
+    const reason = files || formatError(error)
+    const message = `Merge of "${branch}" into "${baseBranch}" conflicted and was aborted. Resolve conflicts manually (this tool does not auto-resolve): ${reason}`
+    throw localizedError(message, 'worktree.conflict', { branch, baseBranch, reason }, error)
+  }
+}
+
+async function listConflicts(root: string): Promise<string[]> {
+  const { stdout } = await runGit(root, ['diff', '--name-only', '--diff-filter=U', '-z'])
+  return stdout.split('\0').filter((path) => path !== '')
+}
+
+function exists(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false }) !== undefined
+}
+
+function isBelow(root: string, path: string): boolean {
+  return path !== root && isPathInside(root, path)
+}

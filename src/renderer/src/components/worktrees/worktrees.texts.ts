@@ -1,0 +1,55 @@
+const en = {
+  /** Why a copy is not made, merged or removed. */
+  worktree: {
+    branchName: '“{{branch}}” cannot be the name of a branch.',
+    conflict:
+      'The changes of “{{branch}}” do not fit what “{{baseBranch}}” has by now, so nothing was changed: {{reason}}',
+    detached: 'No branch is checked out in the copy at {{path}}.',
+    isLink: 'This is a link, and its target is not a copy: {{path}}',
+    isProject: 'This is the project itself: {{path}}',
+    locked: 'The copy of the branch “{{branch}}” is missing, but git has it locked: {{path}}',
+    merging: 'A merge is under way in {{path}}. Finish or abort it first.',
+    noCommit: 'This repository has no commit yet, so there is nothing to copy.',
+    noRepository: 'There is no git repository in {{path}}.',
+    otherBranch: 'Check out “{{baseBranch}}” in {{path}} first. At the moment, “{{current}}” is checked out there.',
+    relativeRoot: 'The folder for copies needs an absolute path, not “{{path}}”.',
+    unavailableRoot: 'The folder for copies is not available: {{path}}',
+    uncommitted: 'The copy has changes that are not committed: {{path}}',
+    unknownBranch: 'There is no branch “{{branch}}”.',
+    unknownFolder: 'Git knows no copy at {{path}}, and the folder is not empty.',
+    unknownRemote: 'This repository has no remote “{{remote}}”.',
+    unmanaged: 'This folder is none of the copies that LoomDesk keeps: {{path}}',
+    unmerged: 'The copy at {{path}} holds commits that no other branch has.',
+  },
+}
+
+const es: typeof en = {
+  worktree: {
+    branchName: '«{{branch}}» no puede ser el nombre de una rama.',
+    conflict:
+      'Los cambios de «{{branch}}» no encajan con lo que «{{baseBranch}}» tiene ahora, así que no se ha cambiado nada: {{reason}}',
+    detached: 'La copia de {{path}} no tiene ninguna rama activa.',
+    isLink: 'Esto es un enlace, y su destino no es una copia: {{path}}',
+    isProject: 'Este es el propio proyecto: {{path}}',
+    locked: 'Falta la copia de la rama «{{branch}}», pero git la tiene bloqueada: {{path}}',
+    merging: 'Hay una fusión en curso en {{path}}. Termínala o cancélala primero.',
+    noCommit: 'Este repositorio todavía no tiene ningún commit, así que no hay nada que copiar.',
+    noRepository: 'No hay ningún repositorio git en {{path}}.',
+    otherBranch: 'Activa primero «{{baseBranch}}» en {{path}}. Ahora mismo está activa «{{current}}».',
+    relativeRoot: 'La carpeta de las copias necesita una ruta absoluta, no «{{path}}».',
+    unavailableRoot: 'La carpeta de las copias no está disponible: {{path}}',
+    uncommitted: 'La copia tiene cambios sin confirmar: {{path}}',
+    unknownBranch: 'No existe la rama «{{branch}}».',
+    unknownFolder: 'Git no conoce ninguna copia en {{path}}, y la carpeta no está vacía.',
+    unknownRemote: 'Este repositorio no tiene ningún remoto «{{remote}}».',
+    unmanaged: 'Esta carpeta no es ninguna de las copias que guarda LoomDesk: {{path}}',
+    unmerged: 'La copia de {{path}} tiene commits que no están en ninguna otra rama.',
+  },
+}
+
+export default { en, es }
+
+type WorktreeTexts = typeof en
+declare module '../../i18n/index.ts' {
+  interface Texts extends WorktreeTexts {}
+}
