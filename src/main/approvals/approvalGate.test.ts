@@ -76,6 +76,23 @@ async function answer(decision: ApprovalAnswer['decision'], extras: Partial<Appr
   await gate.approvals.resolve({ approvalId, decision, sessionId: 's1', ...extras })
 }
 
+test.each<SessionMode>(['yolo', 'auto'])(
+  'what a hook wants reviewed brings a card each time in mode "%s"',
+  async (mode) => {
+    session.mode = mode
+    const input = { files: [{ path: join(project, 'src') }] }
+    const facts = describeCall('read_files', input)
+    const request = { sessionId: 's1', toolName: 'read_files', input, facts, review: 'Is it the right one?' }
+    for (const decision of ['allow_session', 'deny'] as const) {
+      const answered = gate.approvals.handleApprovalRequest(request)
+      expect(listCards().at(-1)?.explanation).toMatchObject({ review: 'Is it the right one?' })
+      await answer(decision)
+      expect(await answered).toMatchObject({ approved: decision !== 'deny' })
+    }
+    expect(listCards()).toHaveLength(2)
+  },
+)
+
 test.each<SessionMode>(['yolo', 'ask'])('a forbidden command refuses its whole batch in mode "%s"', async (mode) => {
   session.mode = mode
   await config.set(deniedCommands, ['rm -rf'])

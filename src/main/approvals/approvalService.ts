@@ -24,6 +24,8 @@ export interface ToolCallRequest {
   facts: ToolCallFacts
   /** The tool wants a person to confirm this call, whatever the mode. */
   requireConfirmation?: boolean
+  /** A hook wants a person to decide this once, whatever the mode and the rules. This is why; it may be empty. */
+  review?: string
   /** Ends the wait for an answer together with the call. */
   signal?: AbortSignal
   /** The calls of the same answer that come after it. */
@@ -86,10 +88,12 @@ export class ApprovalService {
 
   /** Answers once the call is decided, for which a person may take any time. */
   async handleApprovalRequest(call: ToolCallRequest): Promise<ToolCallAnswer> {
-    const { toolName } = call
+    const { toolName, facts, review } = call
     const sessionId = findRootSession(call.sessionId)
-    const verdict = this.#judge(sessionId, call)
+    const isUpToPerson = review !== undefined
+    const verdict = this.#judge(sessionId, isUpToPerson ? { ...call, facts: { ...facts, asks: 'always' } } : call)
     const { action, explanation } = verdict
+    if (isUpToPerson && action !== 'deny') return this.#ask(call, { ...explanation, review }, toAnswer(verdict), true)
     if (action === 'ask') return this.#ask(call, explanation, toAnswer(verdict))
     this.#needs.auditDecision({ sessionId, toolName, decision: action, explanation })
     return toAnswer(verdict)

@@ -169,15 +169,20 @@ test('a hook can change, question or cancel a call, and nothing runs that was no
   expect(results[2]).toMatchObject({ output: 'Too dark.', isError: true })
 })
 
-test('an approval does not cover what a hook makes of the input afterwards', async () => {
+test('a person is asked once, about what a hook has made of the input, and not about what it cancels', async () => {
   const execute = vi.fn<AgentTool['execute']>()
-  await call([callTool('run', 'ls')], {
+  const requestToolApproval = vi.fn<RequestToolApproval>(async () => ({ approved: true }))
+  await call([callTool('run', 'ls', 'a'), callTool('run', 'rm', 'b')], {
     tools: [createTestTool('run', execute)],
     toolPolicies: { '*': { autoApprove: false } },
-    requestToolApproval: async ({ input }) => ({ approved: input === 'ls' }),
-    hooks: { beforeTool: async () => ({ overrideInput: 'rm' }) },
+    requestToolApproval,
+    hooks: {
+      beforeTool: async ({ input }) =>
+        input === 'rm' ? { cancel: true } : { overrideInput: 'ls -l', review: true, context: 'Long lists only.' },
+    },
   })
-  expect(execute).not.toHaveBeenCalled()
+  expect(requestToolApproval.mock.calls).toMatchObject([[{ input: 'ls -l', review: 'Long lists only.' }]])
+  expect(execute.mock.calls.map(([input]) => input)).toEqual(['ls -l'])
 })
 
 test.each<[string, ToolDeclaration | undefined, number]>([

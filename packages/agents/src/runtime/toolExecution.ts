@@ -34,6 +34,10 @@ type PreparedToolCall =
   | { toolCall: ToolCallPart; tool: AgentTool; approvalGranted: ApprovalGranted }
   | { toolCall: ToolCallPart; refusal: string; refusedByPerson?: boolean }
 
+interface ApprovalCircumstances extends Pick<ToolApprovalRequest, 'policy' | 'review'> {
+  following?: readonly RequestedToolCall[] | undefined
+}
+
 /** How many tools are named to a model that called one which does not exist. */
 const UNKNOWN_TOOL_SUGGESTION_LIMIT = 20
 
@@ -113,7 +117,7 @@ export class ToolExecution {
     return messages
   }
 
-  /** Finds the tool, asks for approval where the policy wants it, and lets hooks change or cancel the call. */
+  /** Finds the tool, lets hooks change or cancel the call, and asks for approval where the policy or a hook wants it. */
   async prepareToolExecution(
     written: ToolCallPart,
     {
@@ -129,24 +133,18 @@ export class ToolExecution {
     const policy = this.#policyOf(toolName)
     if (policy.enabled === false) return { toolCall, refusal: `Tool "${toolName}" is disabled.` }
 
-    const needsApproval = policy.autoApprove === false
-    let approval: ToolApprovalDecision | undefined
-    if (needsApproval) {
-      approval = await this.requestToolApproval(tool, toolCall, policy, following)
-      if (!approval.approved) return refuse(toolCall, approval)
-    }
-    const control = await this.#askHooks(toolCall, isReadOnlyTool(tool))
-    if (control.cancel) {
-      return { toolCall, refusal: control.context || `Tool "${toolName}" was cancelled by a hook.` }
-    }
-    const isChanged = control.overrideInput !== undefined
-    const finalCall = isChanged ? { ...toolCall, input: control.overrideInput } : toolCall
-    // An approval holds for the input that was shown, not for what a hook made of it.
-    if (needsApproval ? isChanged : control.review) {
-      approval = await this.requestToolApproval(tool, finalCall, policy, following)
-      if (!approval.approved) return refuse(finalCall, approval)
-    }
-    return { toolCall: finalCall, tool, approvalGranted: approval?.approvedPaths ?? approval !== undefined }
+    const { cancel, context, overrideInput, review } = await this.#askHooks(toolCall, isReadOnlyTool(tool))
+    if (cancel) return { toolCall, refusal: context || `Tool "${toolName}" was cancelled by a hook.` }
+    // Whoever approves the call sees what will run, and is asked once.
+    const finalCall = overrideInput === undefined ? toolCall : { ...toolCall, input: overrideInput }
+    if (policy.autoApprove !== false && !review) return { toolCall: finalCall, tool, approvalGranted: false }
+    const approval = await this.requestToolApproval(tool, finalCall, {
+      policy,
+      following,
+      ...(review && { review: context ?? '' }),
+    })
+    if (!approval.approved) return refuse(finalCall, approval)
+    return { toolCall: finalCall, tool, approvalGranted: approval.approvedPaths ?? true }
   }
 
   /** Runs one prepared call and answers its tool message. What was announced to start is always announced to end. */
@@ -185,8 +183,7 @@ export class ToolExecution {
   async requestToolApproval(
     tool: AgentTool,
     { toolCallId, toolName, input }: ToolCallPart,
-    policy: ToolPolicy,
-    following: readonly RequestedToolCall[] = [],
+    { policy, review, following = [] }: ApprovalCircumstances,
   ): Promise<ToolApprovalDecision> {
     const fault = this.#findInputFault(tool, input)
     if (fault !== undefined) return { approved: false, reason: fault }
@@ -204,6 +201,7 @@ export class ToolExecution {
         input,
         facts,
         policy,
+        ...(review !== undefined && { review }),
         signal: this.#scope.signal,
         following: following.flatMap((call) => this.#describeNextCall(call)),
       }
@@ -269,7 +267,7 @@ export class ToolExecution {
     })
   }
 
-  /** Lets the hooks look at a call, one after the other. */
+  /** Lets the hooks look at a call, one after the other. `context` is why they want to cancel or to have it reviewed. */
   async #askHooks(toolCall: ToolCallPart, isReadOnly: boolean): Promise<BeforeToolControl> {
     const scope = this.#scope
     const merged: BeforeToolControl = {}
@@ -281,7 +279,10 @@ export class ToolExecution {
       if (!control) continue
       if (control.cancel) return control
       if (control.overrideInput !== undefined) merged.overrideInput = control.overrideInput
-      merged.review ||= control.review
+      if (control.review) {
+        merged.review = true
+        merged.context = [merged.context, control.context].filter(Boolean).join('\n')
+      }
       for (const text of [control.context, ...(control.appendMessages ?? []).map(textFromUser)]) {
         if (text) scope.queueMessage(createUserMessage(text, { internal: true }))
       }

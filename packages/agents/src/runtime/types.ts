@@ -295,11 +295,11 @@ export interface BeforeToolContext extends RunHookContext {
 
 /** Changes one tool call. */
 export interface BeforeToolControl {
-  /** The tool is not run, and the model reads `context` as the reason. */
+  /** The tool is not run, and nobody is asked about it. The model reads `context` as the reason. */
   cancel?: boolean
-  /** The call is run only if it is approved, whatever the tool's policy says. */
+  /** The call is run only if a person approves it, whatever the rules say. They read `context` as the reason. */
   review?: boolean
-  /** Takes the place of the input, also when it is null. What someone approved before has to be approved anew. */
+  /** Takes the place of the input, also when it is null. Whoever is asked about the call is asked about this. */
   overrideInput?: unknown
   /** Tells the model something, behind the results of this answer's calls. */
   context?: string

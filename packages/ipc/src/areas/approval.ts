@@ -50,6 +50,8 @@ export interface ApprovalExplanation {
   /** Present when the call runs more than one. */
   commands?: { command: string; args?: string[]; /** It alone would not have been asked about. */ allowed: boolean }[]
   hazards?: CommandHazard[]
+  /** A hook wants the person to decide. This is why, in its words; it may be empty. */
+  review?: string
   /**
    * What an answer for the session, or for good, allows besides this call: the same path, the same input, the same commands,
    * or all that the tool does. Paths and inputs are allowed for the session only. Missing when each call is asked about.

@@ -25,6 +25,8 @@ export interface ToolApprovalRequest {
   facts: ToolCallFacts
   /** The policy that asked. */
   policy: ToolPolicy
+  /** A hook wants a person to decide, whatever the rules say. This is why; it may be empty. */
+  review?: string
   /** Aborted when the call's run ends. */
   signal?: AbortSignal
   /** The other calls of the same answer that will be asked about next. */

@@ -122,8 +122,11 @@ function useTitle({ toolName, owner, command, input, explanation }: ApprovalRequ
   return question ? t(question, { target: target?.(input) }) : t('approval.titles.tool', { tool })
 }
 
-function useReason({ reason, category, riskCategory, path, closedPaths, plan }: ApprovalExplanation): string {
+function useReason(explanation: ApprovalExplanation): string {
   const { t } = useTranslation()
+  const { reason, category, riskCategory, path, closedPaths, plan, review } = explanation
+  if (review === '') return t('approval.reasons.review')
+  if (review !== undefined) return t('approval.reasons.reviewBecause', { reason: showHiddenCharacters(review) })
   if (plan !== undefined) return t('approval.reasons.plan')
   if (reason === 'outside_scope') return t('approval.reasons.outside')
   const isGuarded = closedPaths?.some((closed) => closed.path === path && closed.reason === 'guarded')
