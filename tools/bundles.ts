@@ -8,8 +8,8 @@ export const mainProcess: InlineConfig = {
   configFile: false,
   root: projectRoot,
   logLevel: 'warn',
-  // The terminals' library loads a part of its own that no bundle can hold.
-  ssr: { noExternal: true, external: ['@lydell/node-pty'] },
+  // They start programs of their own that no bundle can hold.
+  ssr: { noExternal: true, external: ['@lydell/node-pty', 'trash'] },
   build: {
     ssr: true,
     target: 'node24',

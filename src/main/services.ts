@@ -8,6 +8,7 @@ import { openCheckpoints } from './checkpoints/index.ts'
 import { openConfig } from './config/index.ts'
 import { openFiles } from './files/index.ts'
 import { openFolders } from './folders/index.ts'
+import { openGit } from './git/index.ts'
 import { openInstructions } from './instructions/index.ts'
 import { createDispatch, type Dispatch, type ServedChannel } from './ipc/index.ts'
 import { openJobs } from './jobs/index.ts'
@@ -139,6 +140,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     resolveCwd: (sessionId) => sessions.manager.resolveFolder(sessionId),
     listKnownFolders: listProjectFolders,
   })
+  const git = openGit({ ...base, sessions: sessions.manager, listKnownFolders: listProjectFolders })
 
   const services: Record<string, Service> = {
     config: openConfig({ ...base, listSettings: () => Object.values(services).flatMap(listSettingsOf) }),
@@ -155,6 +157,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     folders,
     worktrees,
     files,
+    git,
     terminal,
     usage,
     remoteHosts,

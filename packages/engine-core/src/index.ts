@@ -27,7 +27,7 @@ export {
 } from './artifacts/index.ts'
 export type { ExecutorOptions } from './executors/defaultExecutors.ts'
 export { decodeText, encodeText } from './files/index.ts'
-export { GitError, runGit } from './git/index.ts'
+export { copyIndex, GitError, type GitRun, type GitSetting, runGit } from './git/index.ts'
 export { listExecutionEnvironments, requireAvailableEnvironment, TarvoCore } from './host/index.ts'
 export type {
   ApplicationPrompt,

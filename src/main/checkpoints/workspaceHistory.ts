@@ -1,8 +1,7 @@
 import { existsSync, statSync } from 'node:fs'
-import { copyFile, mkdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
-import { GitError, runGit } from '@loomdesk/engine-core'
-import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { copyIndex, GitError, runGit } from '@loomdesk/engine-core'
 
 interface Place {
   /** It may be any folder of a repository. Nothing beside it is read or changed. */
@@ -212,17 +211,4 @@ export async function deleteCheckpointRefs(folder: string, sessionId: string): P
 
 function refsOf(sessionId: string): string {
   return `refs/tarvo/checkpoints/${sessionId}/`
-}
-
-/** Of files as old as its index, git does not trust time and size. So the copy keeps the age. */
-async function copyIndex(from: string, to: string): Promise<boolean> {
-  try {
-    const { atime, mtime } = await stat(from)
-    await copyFile(from, to)
-    await utimes(to, atime, mtime)
-    return true
-  } catch (error) {
-    if (hasErrorCode(error, 'ENOENT')) return false
-    throw error
-  }
 }

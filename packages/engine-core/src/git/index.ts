@@ -1,2 +1,3 @@
-export { addGitSettings, onlyRealRepositories } from './gitSettings.ts'
-export { GitError, runGit } from './runGit.ts'
+export { copyIndex } from './copyIndex.ts'
+export { addGitSettings, type GitSetting, onlyRealRepositories } from './gitSettings.ts'
+export { GitError, type GitRun, runGit } from './runGit.ts'

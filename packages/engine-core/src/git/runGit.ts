@@ -12,6 +12,7 @@ const withoutFilters = new Set([
   'config',
   'diff-tree',
   'for-each-ref',
+  'log',
   'rev-parse',
   'update-ref',
   'write-tree',
@@ -24,6 +25,8 @@ export interface GitRun {
   input?: string
   /** Count more than those of the repository. */
   settings?: readonly GitSetting[]
+  /** For what a person does with the repository, such as a commit: its hooks and filters run as they do in a terminal. */
+  asPerson?: boolean
   signal?: AbortSignal
 }
 
@@ -48,13 +51,15 @@ export async function runGit(
   args: readonly string[],
   options: GitRun = {},
 ): Promise<{ stdout: string; stderr: string }> {
-  if (withoutFilters.has(args[0] ?? '')) return execute(cwd, args, options)
+  if (options.asPerson || withoutFilters.has(args[0] ?? '')) return execute(cwd, args, options)
   const filters = await replaceRepositoryFilters(cwd, options.signal)
   return execute(cwd, args, { ...options, settings: [...filters, ...(options.settings ?? [])] })
 }
 
-function execute(cwd: string, args: readonly string[], { index, input = '', settings = [], signal }: GitRun) {
-  const own: GitSetting[] = [onlyRealRepositories, ['core.fsmonitor', 'false'], ['core.hooksPath', '/dev/null']]
+function execute(cwd: string, args: readonly string[], options: GitRun) {
+  const { index, input = '', settings = [], asPerson = false, signal } = options
+  const own: GitSetting[] = [onlyRealRepositories, ['core.fsmonitor', 'false']]
+  if (!asPerson) own.push(['core.hooksPath', '/dev/null'])
   const env: NodeJS.ProcessEnv = {
     ...addGitSettings(getUserEnvironment(), [...own, ...settings]),
     LC_ALL: 'C',
@@ -64,15 +69,22 @@ function execute(cwd: string, args: readonly string[], { index, input = '', sett
   // By its path, since Windows would look in the current folder first.
   const program = executableCandidates('git', process.platform, env).find((path) => existsSync(path)) ?? 'git'
   return new Promise<{ stdout: string; stderr: string }>((resolve, reject) => {
-    const options = { env, signal, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true }
-    const child = execFile(program, ['-C', cwd, ...args], options, (error, stdout, stderr) => {
-      if (!error) {
-        resolve({ stdout, stderr: stderr.trim() })
-        return
-      }
-      const exitCode = typeof error.code === 'number' ? error.code : undefined
-      reject(signal?.aborted ? signal.reason : new GitError(stderr.trim() || error.message, exitCode, error))
-    })
+    const limits = { signal, maxBuffer: MAX_OUTPUT_BYTES }
+    const child = execFile(
+      program,
+      ['-C', cwd, ...args],
+      { env, ...limits, windowsHide: true },
+      (error, stdout, stderr) => {
+        if (!error) {
+          resolve({ stdout, stderr: stderr.trim() })
+          return
+        }
+        const exitCode = typeof error.code === 'number' ? error.code : undefined
+        // That there is nothing to commit is no error to git, and stands in its output.
+        const message = stderr.trim() || stdout.trim() || error.message
+        reject(signal?.aborted ? signal.reason : new GitError(message, exitCode, error))
+      },
+    )
     // A git that ends before it has read everything breaks the pipe. Its exit code says more.
     child.stdin?.on('error', () => {})
     child.stdin?.end(input)

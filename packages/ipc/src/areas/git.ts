@@ -1,0 +1,88 @@
+import { z } from 'zod'
+import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
+import { setting, type SettingValues } from '../setting.ts'
+
+/** What has changed in a folder since the last commit. */
+export interface GitStatus {
+  /** Empty where a commit is checked out that is no branch's. */
+  branch: string
+  /** Commits that the branch has and its upstream has not. */
+  ahead: number
+  behind: number
+  /** Lines, without those of new files. */
+  added: number
+  removed: number
+  /** With the new files. */
+  changedFiles: number
+  clean: boolean
+}
+
+export interface ChangedFile {
+  /** Relative to the session's folder, as all paths here. */
+  path: string
+  /** Where a renamed file was before. */
+  previousPath?: string
+  kind: 'added' | 'modified' | 'deleted' | 'renamed'
+  /** Lines. */
+  added: number
+  removed: number
+  /** Its lines cannot be shown. */
+  isBinary?: true
+  /** A merge has left both versions in it. */
+  isInConflict?: true
+}
+
+export interface GitCommit {
+  hash: string
+  /** Its first line. */
+  message: string
+  author: string
+  committedAt: number
+}
+
+const text = z.string().trim()
+
+/** The author of the commits that are made here. Git's own holds unless both are set. */
+export const commitAuthorName = setting('git.authorName', { schema: text, default: '', travels: 'value' })
+export const commitAuthorEmail = setting('git.authorEmail', { schema: text, default: '', travels: 'value' })
+/** Whether commits name a second author, and whom. */
+export const isCoAuthored = setting('git.coAuthoredBy', { schema: z.boolean(), default: false, travels: 'value' })
+export const coAuthor = setting('git.coAuthoredByTrailer', { schema: text, default: '', travels: 'value' })
+/** "{{message}}" stands for what the person has written. Without it, the template comes first. */
+export const commitTemplate = setting('git.commitTemplate', { schema: text, default: '', travels: 'value' })
+
+const reading = { permission: LOCAL, remote: ofSession('read') }
+const writing = { permission: LOCAL, remote: ofSession('write') }
+
+/** Those of a session are about its folder alone, also where that is a part of a repository. */
+export const gitChannels = {
+  'git:status': channel(reading, SessionInput).answers<GitStatus>(),
+  /** New files are among them, ignored ones are not. */
+  'git:changes': channel(reading, SessionInput).answers<ChangedFile[]>(),
+  /** Answers what has changed in some of these files, as a unified diff. */
+  'git:diff': channel(
+    reading,
+    SessionInput.extend({
+      files: z.array(z.strictObject({ path: z.string().min(1), previousPath: z.string().min(1).optional() })).min(1),
+    }),
+  ).answers<string>(),
+  'git:commit': channel(writing, SessionInput.extend({ message: z.string().trim().min(1) })).answers<{
+    hash: string
+  }>(),
+  /** Brings back what was last committed. New files go to the system's trash. */
+  'git:discard': channel(writing, SessionInput).answers<void>(),
+  /** The newest first. */
+  'git:log': channel(reading, SessionInput.extend({ limit: z.int().positive().max(1000) })).answers<GitCommit[]>(),
+  /** The branch that was committed to last comes first. */
+  'git:branchesForPath': channel(
+    { permission: LOCAL, remote: 'files:read' },
+    z.strictObject({ projectPath: z.string().min(1) }),
+  ).answers<string[]>(),
+} satisfies ChannelArea<'git'>
+
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof gitChannels> {}
+  interface Settings extends SettingValues<
+    typeof commitAuthorName | typeof commitAuthorEmail | typeof isCoAuthored | typeof coAuthor | typeof commitTemplate
+  > {}
+}

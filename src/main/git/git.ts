@@ -1,0 +1,32 @@
+import { GitError, runGit, type GitRun } from '@loomdesk/engine-core'
+import { localizedError } from '@loomdesk/ipc'
+
+/** Runs git in a folder and answers what it prints. What it says of a folder without a repository, people can read. */
+export async function git(folder: string, args: readonly string[], options?: GitRun): Promise<string> {
+  try {
+    return (await runGit(folder, args, options)).stdout
+  } catch (error) {
+    if (!(error instanceof GitError) || !/^fatal: not a git repository/m.test(error.message)) throw error
+    throw localizedError(`The folder "${folder}" belongs to no git repository.`, 'git.noRepository', { folder }, error)
+  }
+}
+
+/** Nothing where the repository has no commit yet. */
+export async function findHead(folder: string): Promise<string | undefined> {
+  try {
+    return (await git(folder, ['rev-parse', '--verify', '--quiet', 'HEAD'])).trim()
+  } catch (error) {
+    if (error instanceof GitError && error.exitCode === 1) return undefined
+    throw error
+  }
+}
+
+/** Git has looked for the last commit in vain. */
+export function isWithoutCommit(error: unknown): boolean {
+  return (
+    error instanceof GitError &&
+    /unknown revision|ambiguous argument|(?:bad revision|invalid object name) 'HEAD'/.test(error.message)
+  )
+}
+
+export const splitList = (text: string): string[] => text.split('\0').filter((field) => field !== '')

@@ -1,0 +1,96 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { GitSetting } from '@loomdesk/engine-core'
+import { localizedError } from '@loomdesk/ipc'
+import {
+  coAuthor,
+  commitAuthorEmail,
+  commitAuthorName,
+  commitTemplate,
+  isCoAuthored,
+  type GitCommit,
+} from '@loomdesk/ipc/areas/git'
+import type { ConfigStore } from '../platform/index.ts'
+import { findHead, git, splitList } from './git.ts'
+import { statusDetailed } from './gitStatus.ts'
+
+export interface CommitOptions {
+  message: string
+  author?: { name: string; email: string }
+  coAuthoredBy?: string
+}
+
+/** Commits everything that has changed in the folder, and nothing beside it. */
+export async function commit(folder: string, options: CommitOptions, config: ConfigStore): Promise<{ hash: string }> {
+  await refuseConflicts(folder)
+  const isPart = (await git(folder, ['rev-parse', '--show-prefix'])).trim() !== ''
+  await git(folder, ['add', '--all', '--', '.', ...(await leaveOutRepositories(folder))], { asPerson: true })
+  const name = options.author?.name ?? config.get(commitAuthorName)
+  const email = options.author?.email ?? config.get(commitAuthorEmail)
+  const isKnown = name !== '' && email !== ''
+  // Without a committer, git refuses a commit whose author is known.
+  const settings: GitSetting[] = isKnown
+    ? [
+        ['committer.name', name],
+        ['committer.email', email],
+      ]
+    : []
+  const args = [...(isKnown ? [`--author=${name} <${email}>`] : []), ...(isPart ? ['--only', '--', '.'] : [])]
+  return run(folder, args, composeMessage(options, config), settings)
+}
+
+/** Commits these files as they are, and nothing else. */
+export async function commitPaths(
+  folder: string,
+  paths: readonly string[],
+  message: string,
+): Promise<{ hash: string }> {
+  if (paths.length === 0) throw new Error('At least one approved commit path is required')
+  await git(folder, ['--literal-pathspecs', 'add', '--', ...paths], { asPerson: true })
+  return run(folder, ['--only', '--', ...paths], message)
+}
+
+/** The newest commits come first. */
+export async function log(folder: string, limit: number): Promise<GitCommit[]> {
+  if (!(await findHead(folder))) return []
+  const format = '--format=%H%x00%s%x00%an%x00%ct'
+  const text = await git(folder, ['log', '--no-show-signature', `--max-count=${limit}`, format])
+  return text.split('\n').flatMap((line) => {
+    const [hash = '', message = '', author = '', seconds] = line.split('\0')
+    return hash === '' ? [] : [{ hash, message, author, committedAt: Number(seconds) * 1000 }]
+  })
+}
+
+async function run(folder: string, args: readonly string[], message: string, settings?: readonly GitSetting[]) {
+  await git(folder, ['--literal-pathspecs', 'commit', '--quiet', '--file=-', ...args], {
+    input: message,
+    settings,
+    asPerson: true,
+  })
+  return { hash: (await git(folder, ['rev-parse', 'HEAD'])).trim() }
+}
+
+function composeMessage({ message, coAuthoredBy }: CommitOptions, config: ConfigStore): string {
+  const template = config.get(commitTemplate)
+  const text = template.includes('{{message}}')
+    ? template.replaceAll('{{message}}', () => message)
+    : [template, message].filter((part) => part !== '').join('\n\n')
+  const second = coAuthoredBy ?? (config.get(isCoAuthored) ? config.get(coAuthor) : '')
+  return second === '' ? text : `${text}\n\nCo-Authored-By: ${second}`
+}
+
+/** To take a file in says that its conflict is solved, whatever stands in it. */
+async function refuseConflicts(folder: string): Promise<void> {
+  for (const path of (await statusDetailed(folder)).inConflict) {
+    const text = await readFile(join(folder, path), 'utf8').catch(() => '')
+    if (!/^<{7} .*^>{7} /ms.test(text)) continue
+    const message = `"${path}" still holds both versions of a merge. Choose what is to stay, then commit.`
+    throw localizedError(message, 'git.inConflict', { path })
+  }
+}
+
+/** Git would keep only the number of their last commit, and refuses those that have none. */
+async function leaveOutRepositories(folder: string): Promise<string[]> {
+  const others = splitList(await git(folder, ['ls-files', '--others', '--exclude-standard', '-z', '--', '.']))
+  return others.flatMap((path) => (path.endsWith('/') ? [`:(exclude,literal)${path}`] : []))
+}

@@ -1,0 +1,2 @@
+export * as gitService from './gitService.ts'
+export { openGit } from './openGit.ts'

@@ -1,0 +1,52 @@
+import {
+  coAuthor,
+  commitAuthorEmail,
+  commitAuthorName,
+  commitTemplate,
+  gitChannels,
+  isCoAuthored,
+} from '@loomdesk/ipc/areas/git'
+import { localizedError } from '@loomdesk/ipc'
+import { LOCAL_DEVICE_ID, serve } from '../ipc/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionManager } from '../sessions/index.ts'
+import { discardChanges } from './discardChanges.ts'
+import { commit, log } from './gitCommit.ts'
+import { diff, listChanges } from './gitDiff.ts'
+import { status } from './gitStatus.ts'
+import { moveToTrash } from './moveToTrash.ts'
+import { listBranches } from './readHead.ts'
+
+interface Needs extends Pick<ServiceBase, 'config'> {
+  sessions: SessionManager
+  /** The folders of the sidebar and of all sessions, archived ones included. */
+  listKnownFolders(): string[]
+  /** For files and folders, by their absolute paths. */
+  moveToTrash?(paths: string[]): Promise<void>
+}
+
+/** Opens what shows people the changes in the folders of their sessions, and lets them commit or discard these. */
+export function openGit({ config, sessions, listKnownFolders, moveToTrash: trash = moveToTrash }: Needs) {
+  const channels = serve(gitChannels, {
+    'git:status': ({ sessionId }) => status(sessions.resolveFolder(sessionId)),
+    'git:changes': ({ sessionId }) => listChanges(sessions.resolveFolder(sessionId)),
+    'git:diff': ({ sessionId, files }) => diff(sessions.resolveFolder(sessionId), files),
+    'git:commit': ({ sessionId, message }) =>
+      sessions.access.read(sessionId, () => commit(sessions.resolveFolder(sessionId), { message }, config)),
+    'git:discard': ({ sessionId }) =>
+      sessions.access.change(sessionId, () => {
+        if (sessions.turns.get(sessionId)) {
+          throw localizedError('The agent is working. Discard its changes after the turn.', 'git.working')
+        }
+        return discardChanges(sessions.resolveFolder(sessionId), trash)
+      }),
+    'git:log': ({ sessionId, limit }) => log(sessions.resolveFolder(sessionId), limit),
+    'git:branchesForPath': ({ projectPath }, { deviceId }) => {
+      if (deviceId !== LOCAL_DEVICE_ID && !listKnownFolders().includes(projectPath)) {
+        throw new Error(`No session of yours works in "${projectPath}".`)
+      }
+      return listBranches(projectPath)
+    },
+  })
+  return { settings: [commitAuthorName, commitAuthorEmail, isCoAuthored, coAuthor, commitTemplate], channels }
+}
