@@ -5,6 +5,7 @@ import { openAgents } from './agents/index.ts'
 import { openApprovals } from './approvals/index.ts'
 import { openAttachments } from './attachments/index.ts'
 import { openCheckpoints } from './checkpoints/index.ts'
+import { openComments } from './comments/index.ts'
 import { openConfig } from './config/index.ts'
 import { openFiles } from './files/index.ts'
 import { openFolders } from './folders/index.ts'
@@ -140,6 +141,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     resolveCwd: (sessionId) => sessions.manager.resolveFolder(sessionId),
     listKnownFolders: listProjectFolders,
   })
+  const comments = openComments({ ...base, artifactStore: attachments.artifactStore, sessions: sessions.manager })
   const git = openGit({ ...base, sessions: sessions.manager, listKnownFolders: listProjectFolders })
 
   const services: Record<string, Service> = {
@@ -157,6 +159,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     folders,
     worktrees,
     files,
+    comments,
     git,
     terminal,
     usage,

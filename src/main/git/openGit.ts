@@ -17,7 +17,7 @@ import { status } from './gitStatus.ts'
 import { moveToTrash } from './moveToTrash.ts'
 import { listBranches } from './readHead.ts'
 
-interface Needs extends Pick<ServiceBase, 'config'> {
+interface Needs extends Pick<ServiceBase, 'broadcast' | 'config'> {
   sessions: SessionManager
   /** The folders of the sidebar and of all sessions, archived ones included. */
   listKnownFolders(): string[]
@@ -26,19 +26,25 @@ interface Needs extends Pick<ServiceBase, 'config'> {
 }
 
 /** Opens what shows people the changes in the folders of their sessions, and lets them commit or discard these. */
-export function openGit({ config, sessions, listKnownFolders, moveToTrash: trash = moveToTrash }: Needs) {
+export function openGit({ config, broadcast, sessions, listKnownFolders, moveToTrash: trash = moveToTrash }: Needs) {
+  const announce = (sessionId: string) => broadcast({ kind: 'git-changed', sessionId, payload: {} })
   const channels = serve(gitChannels, {
     'git:status': ({ sessionId }) => status(sessions.resolveFolder(sessionId)),
     'git:changes': ({ sessionId }) => listChanges(sessions.resolveFolder(sessionId)),
     'git:diff': ({ sessionId, files }) => diff(sessions.resolveFolder(sessionId), files),
     'git:commit': ({ sessionId, message }) =>
-      sessions.access.read(sessionId, () => commit(sessions.resolveFolder(sessionId), { message }, config)),
+      sessions.access.read(sessionId, async () => {
+        const result = await commit(sessions.resolveFolder(sessionId), { message }, config)
+        announce(sessionId)
+        return result
+      }),
     'git:discard': ({ sessionId }) =>
-      sessions.access.change(sessionId, () => {
+      sessions.access.change(sessionId, async () => {
         if (sessions.turns.get(sessionId)) {
           throw localizedError('The agent is working. Discard its changes after the turn.', 'git.working')
         }
-        return discardChanges(sessions.resolveFolder(sessionId), trash)
+        await discardChanges(sessions.resolveFolder(sessionId), trash)
+        announce(sessionId)
       }),
     'git:log': ({ sessionId, limit }) => log(sessions.resolveFolder(sessionId), limit),
     'git:branchesForPath': ({ projectPath }, { deviceId }) => {

@@ -49,7 +49,7 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
     toolPolicies: ALWAYS_ASK_TOOL_POLICIES,
     compaction: { enabled: true },
     ...needs.subjectTools.describe(sessionId),
-    readNotes: () => readTurnNotes(needs, sessionId),
+    readNotes: (isFromPerson) => readTurnNotes(needs, sessionId, isFromPerson),
     keepTurnOpen: (signal) => keepTurnOpen(needs, sessionId, signal),
     takesNextPrompt: () => !needs.activity.needsNewEngine(sessionId),
     toolContextMetadata: { modelSupportsImages: capabilities.includes('images'), origin: record.origin },

@@ -18,8 +18,11 @@ export interface SessionModule {
   aroundSend?(message: SessionMessage, deliver: () => Promise<void>): Promise<void>
   /** Throws when the session cannot take the message. Nothing has changed by then. */
   preflight?(message: SessionMessage): void | Promise<void>
-  /** What the agent is to read at the beginning of its next turn. When this fails, the turn goes on without it. */
-  readNotes?(sessionId: string): SessionNote | undefined | Promise<SessionNote | undefined>
+  /**
+   * What the agent is to read at the beginning of its next turn, or with what a person writes in the middle of one. When this
+   * fails, the turn goes on without it.
+   */
+  readNotes?(sessionId: string, isFromPerson: boolean): SessionNote | undefined | Promise<SessionNote | undefined>
   /** What has ended outside of any turn, for people: the conversation tells of it in lines of their own. */
   listNotices?(sessionId: string): readonly SessionNotice[]
   /** Adds its part to the configuration with which the engine runs the session. */

@@ -3,15 +3,16 @@ import { writeInternalUserNote } from '../../shared/internalUserNotes.ts'
 import type { SessionModule, SessionNote } from './sessionModule.ts'
 import type { SessionServices } from './sessionServices.ts'
 
-/** Collects what the modules have to say at the beginning of a turn. */
+/** Collects what the modules have to say to the agent besides a message. */
 export async function readTurnNotes(
   { modules, log }: Pick<SessionServices, 'log' | 'modules'>,
   sessionId: string,
+  isFromPerson: boolean,
 ): Promise<TurnNotes | undefined> {
   const notes: SessionNote[] = []
   for (const module of modules) {
     try {
-      const note = await module.readNotes?.(sessionId)
+      const note = await module.readNotes?.(sessionId, isFromPerson)
       if (note) notes.push(note)
     } catch (error) {
       log.error({ err: error, sessionId }, 'An agent could not be told something')

@@ -41,6 +41,7 @@ import type {
   StartInput,
   TurnEnd,
   TurnInput,
+  TurnNotes,
   TurnResult,
 } from './types.ts'
 
@@ -94,6 +95,8 @@ export class ActiveSession {
   /** The turn in progress, or whatever else keeps the next one waiting. */
   #work: { stop: AbortController; done: Promise<unknown> } | undefined
   #onMessageStored: (() => void) | undefined
+  /** On their way to the agent. */
+  readonly #notes: TurnNotes[] = []
   /** Ends the wait after the agent's last word. */
   #endWait: (() => void) | undefined
   #lastInteractiveTurnFinishReason: RunFinishReason | undefined
@@ -309,27 +312,35 @@ export class ActiveSession {
 
   async #runTurn(input: TurnInput, signal: AbortSignal, onStored?: () => void): Promise<TurnResult | undefined> {
     this.#applyModelChange()
-    if (input.isRetry) {
-      await this.#state.ensureSessionPersisted(this.#config, '')
-      await this.#state.updateStatus('running')
-      onStored?.()
-      return this.#askAgent(undefined, signal, input.signal)
-    }
-    const notes = await this.#config.readNotes?.()
-    // An earlier turn has brought the notes for which the application wanted this one.
-    if (!notes && input.label !== undefined && input.prompt === '') return undefined
-    this.#onMessageStored = () => {
-      notes?.confirm()
-      onStored?.()
-    }
     try {
-      const turn = await prepareTurnInput(this.#config, input, signal, notes?.text)
+      if (input.isRetry) {
+        await this.#state.ensureSessionPersisted(this.#config, '')
+        await this.#state.updateStatus('running')
+        onStored?.()
+        return await this.#askAgent(undefined, signal, input.signal)
+      }
+      const notes = await this.#readNotes(input)
+      // An earlier turn has brought the notes for which the application wanted this one.
+      if (!notes && input.label !== undefined && input.prompt === '') return undefined
+      this.#onMessageStored = onStored
+      const turn = await prepareTurnInput(this.#config, input, signal, notes)
       await this.#state.ensureSessionPersisted(this.#config, formatDisplayUserInput(input.prompt))
       await this.#state.updateStatus('running')
       return await this.#askAgent(turn, signal, input.signal)
     } finally {
-      notes?.giveBack()
+      for (const left of this.#notes.splice(0)) left.giveBack()
     }
+  }
+
+  /** What the agent is told beside a message. It counts as told once the conversation with it is stored. */
+  async #readNotes({ label }: TurnInput): Promise<string | undefined> {
+    const notes = await this.#config.readNotes?.(label === undefined)
+    if (notes) this.#notes.push(notes)
+    return notes?.text
+  }
+
+  #confirmNotes(): void {
+    for (const told of this.#notes.splice(0)) told.confirm()
   }
 
   /** Without a turn, the agent answers what it has been asked already. */
@@ -446,6 +457,7 @@ export class ActiveSession {
       userFileContentLoader: loadUserFileContent,
       onMessagesChanged: async () => {
         await this.#trySave()
+        this.#confirmNotes()
         this.#onMessageStored?.()
       },
       prepareTurn: createContextCompactionPrepareTurn({
@@ -459,7 +471,9 @@ export class ActiveSession {
       }),
       consumePendingUserMessage: async (isLastWord: boolean) => {
         const prompt = isLastWord ? await this.#waitForMore() : pendingPrompts.consumeSteer(sessionId)
-        return prompt && buildSteeringMessage(this.#config, prompt)
+        if (!prompt) return undefined
+        const notes = prompt.label === undefined ? await this.#readNotes(prompt) : undefined
+        return buildSteeringMessage(this.#config, prompt, notes)
       },
       hooks: {
         ...hooks,
@@ -468,6 +482,7 @@ export class ActiveSession {
           const isFromPerson = event.type === 'message-added' && event.message.role === 'user'
           if (event.type === 'assistant-message' || isFromPerson) await this.#trySave()
           else if (event.type === 'message-added') this.#transcript.deferSaving()
+          if (isFromPerson) this.#confirmNotes()
         },
       },
     }

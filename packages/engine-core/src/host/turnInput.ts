@@ -45,10 +45,14 @@ export async function prepareTurnInput(
 }
 
 /** The message that reaches an agent at work. */
-export async function buildSteeringMessage(config: SessionConfig, input: TurnInput): Promise<ProviderMessage> {
+export async function buildSteeringMessage(
+  config: SessionConfig,
+  input: TurnInput,
+  notes = '',
+): Promise<ProviderMessage> {
   const { userImages, attachments } = input
   const text = expandPrompt(config, input)
-  const prompt = formatForMode(text + formatAttachmentContext(attachments), config, input)
+  const prompt = formatForMode(notes + text + formatAttachmentContext(attachments), config, input)
   const content = await buildInitialUserContent(
     prompt,
     userImages,

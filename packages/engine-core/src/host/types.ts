@@ -65,8 +65,8 @@ export interface SessionConfig extends Omit<AgentConfig, HostSetting> {
   onToolsLoaded?: (tools: readonly LoadedTool[]) => void
   /** What the agent reads in place of a person's message, such as the text of a command. People go on seeing what they typed. */
   expandPrompt?: (typedText: string) => string
-  /** Asked when a turn begins. */
-  readNotes?: () => Promise<TurnNotes | undefined>
+  /** Asked when a turn begins, and for what a person writes in the middle of one. */
+  readNotes?: (isFromPerson: boolean) => Promise<TurnNotes | undefined>
   /**
    * Asked after the agent's last word. A promise keeps the turn open: the agent goes on with what it brings, if anything.
    * It has to settle at once when the signal is aborted, since a person has written something or stopped the turn.

@@ -82,6 +82,10 @@ export const gitChannels = {
 
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof gitChannels> {}
+  interface SessionEventPayloads {
+    /** Changes in the session's folder were committed or discarded. */
+    'git-changed': Record<string, never>
+  }
   interface Settings extends SettingValues<
     typeof commitAuthorName | typeof commitAuthorEmail | typeof isCoAuthored | typeof coAuthor | typeof commitTemplate
   > {}

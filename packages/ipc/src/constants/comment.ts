@@ -1,0 +1,2 @@
+/** In characters. */
+export const MAX_COMMENT_LENGTH = 2000

@@ -1,0 +1,1 @@
+export { openComments } from './openComments.ts'
