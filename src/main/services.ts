@@ -137,6 +137,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const checkpoints = openCheckpoints({ ...base, sessions: sessions.manager })
   const sideQuestions = openSideQuestions({ ...base, sessions: sessions.manager })
   const files = openFiles({
+    ...base,
     access: sessions.manager.access,
     resolveCwd: (sessionId) => sessions.manager.resolveFolder(sessionId),
     listKnownFolders: listProjectFolders,

@@ -54,6 +54,7 @@ test('files of a workspace are found by any parts of their path in order, none o
 
 test('before there is a session, the window finds files in any folder, another device only in those in use', async () => {
   const { channels } = openFiles({
+    broadcast() {},
     access: { write: async (_, work) => work() },
     resolveCwd: () => at('user'),
     listKnownFolders: () => [at('user/Projects')],

@@ -1,12 +1,13 @@
 import { fsChannels } from '@loomdesk/ipc/areas/fs'
-import { LOCAL_DEVICE_ID, serve } from '../ipc/index.ts'
+import { LOCAL_DEVICE_ID, serve, type Events } from '../ipc/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
 import { driveOf, resolveBrowsableDirectory } from './browseFolders.ts'
-import { globFiles } from './globFiles.ts'
+import { findFiles } from './findFiles.ts'
+import { FollowedFolders } from './followedFolders.ts'
 import { listFolder } from './listFolder.ts'
 import { readAttachmentPreview, readWorkspaceFile, writeWorkspaceFile } from './workspaceFile.ts'
 
-interface Needs {
+interface Needs extends Pick<Events, 'broadcast'> {
   access: Pick<SessionManager['access'], 'write'>
   /** The folder in which the session's agent works. */
   resolveCwd(sessionId: string): string
@@ -15,21 +16,23 @@ interface Needs {
 }
 
 /** Lets people find, read and change the files of a session's folder. */
-export function openFiles({ access, resolveCwd, listKnownFolders }: Needs) {
+export function openFiles({ access, resolveCwd, listKnownFolders, broadcast }: Needs) {
+  const followed = new FollowedFolders({ resolveCwd, broadcast })
   const channels = serve(fsChannels, {
     'fs:glob': async ({ query, limit, ...place }, { deviceId }) => {
-      if ('sessionId' in place) return globFiles(resolveCwd(place.sessionId), query, limit)
+      if ('sessionId' in place) return findFiles(resolveCwd(place.sessionId), query, limit)
       const { folder } = place
       // The window may begin a session anywhere, and another device sees no file names beyond the folders in use.
       const roots = deviceId === LOCAL_DEVICE_ID ? [driveOf(folder)] : listKnownFolders()
       const { resolved } = await resolveBrowsableDirectory(folder, roots)
-      return globFiles(resolved, query, limit)
+      return findFiles(resolved, query, limit)
     },
     'fs:tree': ({ sessionId, path }) => listFolder(resolveCwd(sessionId), path),
     'fs:read': ({ sessionId, path }) => readWorkspaceFile(resolveCwd(sessionId), path),
     'fs:readAttachment': ({ sessionId, path }) => readAttachmentPreview(resolveCwd(sessionId), path),
     'fs:write': ({ sessionId, path, ...text }) =>
       access.write(sessionId, () => ({ digest: writeWorkspaceFile(resolveCwd(sessionId), path, text) })),
+    'fs:follow': ({ sessionId }, { deviceId }) => followed.follow(deviceId, sessionId),
   })
-  return { channels }
+  return { channels, dispose: () => followed.dispose() }
 }

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
+import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
 
 const search = {
   query: z.string(),
@@ -46,6 +46,11 @@ export interface ImagePreview {
   bytes: number
 }
 
+/** What has changed on the disk. With "rescan", anything may have. */
+export interface FilesChange {
+  changes: readonly { path: string; kind: 'added' | 'changed' | 'removed' }[] | 'rescan'
+}
+
 export const fsChannels = {
   /** Finds files by name in a session's workspace, or in the folder of a session to be. Answers paths relative to it. */
   'fs:glob': channel(
@@ -76,8 +81,16 @@ export const fsChannels = {
       digest: z.string().nullable(),
     }),
   ).answers<{ digest: string }>(),
+  /**
+   * Asks for the event "files-changed" of the session that the interface shows, in place of the one before. It comes once by
+   * itself, with "rescan".
+   */
+  'fs:follow': channel(toRead, SessionInput).answers<void>(),
 } satisfies ChannelArea<'fs'>
 
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof fsChannels> {}
+  interface SessionEventPayloads {
+    'files-changed': FilesChange
+  }
 }

@@ -4,7 +4,8 @@ import { CircumstancesContext, useWorkbench, type DialogProps } from '../contrib
 import { useTranslation } from '../i18n/index.ts'
 import { folderNameOf } from '../components/folders/index.ts'
 import { useSessions } from '../components/sessions/index.ts'
-import { CommandPalette, type PaletteCommand } from './CommandPalette.tsx'
+import { CommandPalette } from './CommandPalette.tsx'
+import type { PaletteCommand } from './PaletteDialog.tsx'
 import { useSessionCommands, useWindowCommands, type Command } from './commands.ts'
 
 /** Every session and every command of the window, found by typing. */

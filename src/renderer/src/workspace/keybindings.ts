@@ -65,12 +65,12 @@ export function formatKeybinding(binding: string | null | undefined, isMac: bool
 }
 
 /**
- * Whether a key press there may start a command of the window: not where people write, and not in a dialog. The composer
- * allows it, since it has the focus most of the time.
+ * Whether a key press there may start a command of the window: not where people write, and not in a dialog. The composer and
+ * the editor of files allow it, since they have the focus most of the time.
  */
 export function isGlobalShortcutTarget(target: EventTarget | null): boolean {
   if (!(target instanceof HTMLElement)) return true
-  if (target.isContentEditable) return false
+  if (target.isContentEditable && !target.closest('[data-global-shortcuts]')) return false
   return !target.closest(
     'input, textarea:not([data-global-shortcuts]), select, [role=dialog], [aria-modal=true], [data-global-shortcuts-disabled]',
   )

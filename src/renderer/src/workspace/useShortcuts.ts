@@ -2,6 +2,9 @@ import { useEffect, useRef } from 'react'
 import type { Command } from './commands.ts'
 import { isGlobalShortcutTarget, shortcutFromKeyboardEvent } from './keybindings.ts'
 
+/** With these the browser closes the window, prints it or saves it as a web page. */
+const browserKeys: ReadonlySet<string> = new Set(['Mod+W', 'Mod+P', 'Mod+S'])
+
 /** Runs a command when its keys are pressed. */
 export function useShortcuts(commands: readonly Command[]): void {
   const latest = useRef(commands)
@@ -11,12 +14,13 @@ export function useShortcuts(commands: readonly Command[]): void {
   useEffect(() => {
     const follow = (event: KeyboardEvent) => {
       const shortcut = shortcutFromKeyboardEvent(event)
-      if (!shortcut || event.defaultPrevented || !isGlobalShortcutTarget(event.target)) return
-      const command = latest.current.find(({ binding }) => binding === shortcut)
-      if (!command) return
-      // The browser has uses of its own for some of them.
-      event.preventDefault()
-      command.run()
+      if (!shortcut || event.defaultPrevented) return
+      const command = isGlobalShortcutTarget(event.target)
+        ? latest.current.find(({ binding }) => binding === shortcut)
+        : undefined
+      // The browser has uses of its own for some of the others, too.
+      if (command || browserKeys.has(shortcut)) event.preventDefault()
+      command?.run()
     }
     window.addEventListener('keydown', follow)
     return () => window.removeEventListener('keydown', follow)

@@ -1,5 +1,6 @@
 import type { AttachmentRef } from '@loomdesk/engine-shared/browser'
-import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
+import type { DBSchema } from 'idb'
+import { pageDatabase } from '../../store/database.ts'
 import type { UploadContext } from './uploadProtocol.ts'
 
 /** What is left of an upload when its page dies. */
@@ -48,31 +49,9 @@ export async function listAttachmentUploadSessions(deviceId: string): Promise<st
   return [...new Set(records.filter((record) => record.deviceId === deviceId).map(({ sessionId }) => sessionId))]
 }
 
-let database: Promise<IDBPDatabase<Journal>> | undefined
-
-/** One connection for the page. After a failure, or when it was closed, the next use opens it again. */
-function open(): Promise<IDBPDatabase<Journal>> {
-  database ??= connect().catch((error: unknown) => {
-    database = undefined
-    throw error
-  })
-  return database
-}
-
-async function connect(): Promise<IDBPDatabase<Journal>> {
-  const { promise: blocked, reject } = Promise.withResolvers<never>()
-  const connection = openDB<Journal>('loomdesk.attachment-uploads', 1, {
-    upgrade: (created) =>
-      void created.createObjectStore('uploads', { keyPath: 'clientId' }).createIndex('draftKey', 'draftKey'),
-    blocked: () => reject(new Error('Attachment upload storage is blocked by another window')),
-    blocking(_, __, event) {
-      database = undefined
-      ;(event.target as IDBDatabase).close()
-    },
-    terminated: () => void (database = undefined),
-  })
-  return Promise.race([connection, blocked])
-}
+const open = pageDatabase<Journal>('loomdesk.attachment-uploads', (database) => {
+  database.createObjectStore('uploads', { keyPath: 'clientId' }).createIndex('draftKey', 'draftKey')
+})
 
 function isWhole({ clientId, sessionId, deviceId, file, attachment, cancelled }: UploadRecord): boolean {
   const texts = [clientId, sessionId, deviceId, attachment?.attachmentId ?? '']

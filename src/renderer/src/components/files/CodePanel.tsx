@@ -5,6 +5,7 @@ import { useStore } from '../../store/index.ts'
 import { SegmentedControl } from '../ui/index.ts'
 import { codeSideOf, showCodeSide, type CodeSide } from './codeSide.ts'
 import { FilesSide } from './FilesSide.tsx'
+import { useFollowedFiles } from './useFollowedFiles.ts'
 
 interface Side {
   id: CodeSide
@@ -18,6 +19,7 @@ const sides: readonly Side[] = [{ id: 'files', label: 'files.files', Page: Files
 /** What is written in a session's folder: the changes of its agent, and the files. */
 export function CodePanel({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
+  useFollowedFiles(sessionId)
   const chosen = useStore(codeSideOf(sessionId))
   const { Page } = sides.find(({ id }) => id === chosen) ?? sides[0]!
   return (

@@ -1,28 +1,76 @@
+import { Undo2 } from 'lucide-react'
+import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { ClosableTabs } from '../ui/index.ts'
-import { useWorkspaceFiles } from './useWorkspaceFiles.ts'
+import { useStore } from '../../store/index.ts'
+import { CommandIconButton } from '../../workspace/CommandControls.tsx'
+import { ClosableTabs, IconButton } from '../ui/index.ts'
 import { closeFile } from './closeFile.ts'
+import { documentOf } from './fileDocuments.ts'
+import { splitPath } from './filePath.ts'
+import { useWorkspaceFiles } from './useWorkspaceFiles.ts'
 
-/** The open files of a session in a row. */
+/** The open files of a session in a row, and what can be done with the one on screen. */
 export function FileTabs({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
+  const workbench = useWorkbench()
   const { paths, active, openFile } = useWorkspaceFiles(sessionId)
-  const names = paths.map(nameOf)
+  const names = paths.map((path) => splitPath(path).name)
   return (
     <ClosableTabs
       label={t('files.open')}
-      tabs={paths.map((path, index) => ({
-        id: path,
-        // Several files may be called "index.ts".
-        name: names.indexOf(names[index]!) === names.lastIndexOf(names[index]!) ? names[index]! : path,
-        title: path,
-      }))}
+      tabs={paths.map((path) => {
+        const { name } = splitPath(path)
+        const isAmbiguous = names.indexOf(name) !== names.lastIndexOf(name)
+        return {
+          id: path,
+          name: isAmbiguous ? path : name,
+          title: path,
+          mark: <UnsavedMark sessionId={sessionId} path={path} />,
+        }
+      })}
       active={active}
       nameClosing={(name) => t('files.close', { name })}
       onChoose={openFile}
-      onClose={(path) => closeFile(sessionId, path)}
-    />
+      onClose={(path) => closeFile(workbench, sessionId, path)}
+    >
+      {active !== undefined && <FileActions sessionId={sessionId} path={active} />}
+      <CommandIconButton command="files" />
+    </ClosableTabs>
   )
 }
 
-const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+interface FileProps {
+  sessionId: string
+  path: string
+}
+
+function UnsavedMark({ sessionId, path }: FileProps) {
+  const { t } = useTranslation()
+  if (!useIsUnsaved({ sessionId, path })) return null
+  return (
+    <span className="size-1.5 shrink-0 rounded-full bg-accent">
+      <span className="sr-only">{t('files.unsaved')}</span>
+    </span>
+  )
+}
+
+function FileActions({ sessionId, path }: FileProps) {
+  const { t } = useTranslation()
+  if (!useIsUnsaved({ sessionId, path })) return null
+  return (
+    <>
+      <IconButton
+        icon={Undo2}
+        label={t('files.undo')}
+        // The keyboards of phones have no key for it.
+        className="hidden pointer-coarse:inline-flex"
+        onClick={() => void documentOf(sessionId, path).withEditor((editor) => editor.undo())}
+      />
+      <CommandIconButton command="saveFile" />
+    </>
+  )
+}
+
+function useIsUnsaved({ sessionId, path }: FileProps): boolean {
+  return useStore(documentOf(sessionId, path), (state) => state.kind === 'text' && state.isUnsaved)
+}

@@ -1,19 +1,35 @@
-import { EmptyState } from '../ui/index.ts'
+import { useEffect } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
+import { useStore } from '../../store/index.ts'
+import { EmptyState } from '../ui/index.ts'
 import { EditorPane } from './EditorPane.tsx'
 import { FileTabs } from './FileTabs.tsx'
+import { FileTreePanel } from './FileTreePanel.tsx'
+import { isTreeBeside, shownFile } from './openFiles.ts'
 import { useWorkspaceFiles } from './useWorkspaceFiles.ts'
 
-/** The open files of a session, one at a time. */
+/** The open files of a session, one at a time, and where there is none the way to all of them. */
 export function FilesSide({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
-  const { active } = useWorkspaceFiles(sessionId)
-  if (active === undefined) return <EmptyState title={t('files.noneOpen')} description={t('files.noneOpenHint')} />
+  const { paths, active } = useWorkspaceFiles(sessionId)
+  const hasTreeBeside = useStore(isTreeBeside)
+  useEffect(() => {
+    if (active === undefined) return undefined
+    shownFile.set({ sessionId, path: active })
+    return () => shownFile.set(undefined)
+  }, [sessionId, active])
+
   return (
     <div className="flex h-full flex-col">
-      <FileTabs sessionId={sessionId} />
+      {paths.length > 0 && <FileTabs sessionId={sessionId} />}
       <div className="min-h-0 flex-1">
-        <EditorPane key={active} sessionId={sessionId} path={active} />
+        {active !== undefined && <EditorPane key={active} sessionId={sessionId} path={active} />}
+        {active === undefined && !hasTreeBeside && (
+          <div className="h-full pt-2">
+            <FileTreePanel sessionId={sessionId} />
+          </div>
+        )}
+        {active === undefined && hasTreeBeside && <EmptyState title={t('files.noneOpen')} />}
       </div>
     </div>
   )

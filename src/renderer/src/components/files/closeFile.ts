@@ -1,7 +1,36 @@
-import { forgetDocument } from './fileDocument.ts'
-import { removeOpenFile } from './openFiles.ts'
+import type { Workbench } from '../../contributions/index.ts'
+import { focusComposer } from '../composer/focusComposer.ts'
+import { CloseFileDialog } from './CloseFileDialog.tsx'
+import { documentOf, forgetDocument } from './fileDocuments.ts'
+import { focusFile } from './focusFile.ts'
+import { openFilesOf, removeOpenFile } from './openFiles.ts'
 
-export function closeFile(sessionId: string, path: string): void {
-  removeOpenFile(sessionId, path)
-  forgetDocument(sessionId, path)
+/** Closes a file, after a question when its text is not saved. The keyboard goes on in its neighbour. */
+export function closeFile({ openDialog }: Workbench, sessionId: string, path: string): void {
+  const document = documentOf(sessionId, path)
+  const close = () => {
+    removeOpenFile(sessionId, path)
+    forgetDocument(sessionId, path)
+    const { active } = openFilesOf(sessionId).getState()
+    if (active === undefined) focusComposer(sessionId)
+    else focusFile(sessionId, active)
+  }
+  if (!isUnsaved()) {
+    close()
+    return
+  }
+  openDialog(CloseFileDialog, {
+    path,
+    onDiscard: close,
+    async onSave() {
+      await document.save()
+      // Otherwise the file says why it could not be saved.
+      if (!isUnsaved()) close()
+    },
+  })
+
+  function isUnsaved(): boolean {
+    const state = document.getState()
+    return state.kind === 'text' && state.isUnsaved
+  }
 }

@@ -1,186 +1,261 @@
-import { Compartment, EditorState, type Text } from '@codemirror/state'
-import { EditorView, keymap } from '@codemirror/view'
-import { indentUnit } from '@codemirror/language'
+import type { Text } from '@codemirror/state'
 import { formatError } from '@loomdesk/engine-shared/browser'
-import type { FileReading } from '@loomdesk/ipc/areas/fs'
+import type { FileReading, TextEncoding } from '@loomdesk/ipc/areas/fs'
 import { invoke, Refusal } from '../../ipc/index.ts'
 import { Store } from '../../store/index.ts'
-import { findLanguage } from './codeLanguage.ts'
-import { findIndent, findLineBreaks, joinLines, type LineBreaks } from './documentText.ts'
-import { editorSetup } from './editorSetup.ts'
+import { CodeEditor } from './codeEditor.ts'
+import { findIndent, findLineBreaks, joinLines, type LineBreaks, splitLines } from './documentText.ts'
+import { deleteFileDraft, type FileDraft, readFileDraft, saveFileDraft } from './fileDrafts.ts'
 
 /** What a tab shows of its file. */
-export type DocumentState =
+type DocumentState =
   | { kind: 'reading' }
-  | { kind: 'text'; isUnsaved: boolean; isSaving: boolean; problem?: SaveProblem }
+  | TextState
   | { kind: 'image'; dataUrl: string }
   | { kind: 'binary' }
   | { kind: 'tooLarge' }
+  | { kind: 'missing' }
   | { kind: 'failed'; message: string }
 
-/** Why a text could not be saved: another one is in the file, there is no file any more, or what the failure said. */
-type SaveProblem = { kind: 'changed' } | { kind: 'gone' } | { kind: 'failed'; message: string }
+interface TextState {
+  kind: 'text'
+  editor: CodeEditor
+  isUnsaved: boolean
+  isSaving: boolean
+  problem?: SaveProblem
+}
 
-/** One open file: its text with all that was undone and marked in it, whether it is on screen or not. */
+/** Why the text is not in its file: somebody else has changed or deleted that, or what the failure said. */
+export type SaveProblem = { kind: 'changed' } | { kind: 'gone' } | { kind: 'failed'; message: string }
+
+/** The file that the text was read from, or last saved to. */
+interface Origin {
+  text: Text
+  lineBreaks: LineBreaks
+  encoding: TextEncoding
+  digest: string | null
+}
+
+/** A pause in the writing after which the text is kept for the next start. */
+const KEPT_AFTER_MS = 300
+
+/** An open file. Its text stays as the person left it, on screen or not, until the file is closed. */
 export class FileDocument {
-  readonly sessionId: string
-  readonly path: string
-  readonly store = new Store<DocumentState>({ kind: 'reading' })
-  #view: EditorView | undefined
-  /** The text as it stands in the file. */
-  #saved: Text | undefined
-  #file: Pick<FileReading, 'encoding' | 'digest'> | undefined
-  #lineBreaks: LineBreaks = '\n'
+  readonly #file: { sessionId: string; path: string }
+  readonly #store = new Store<DocumentState>({ kind: 'reading' })
+  readonly getState = this.#store.getState
+  readonly subscribe = this.#store.subscribe
+  #origin: Origin | undefined
   /** Reading and saving take turns, so that neither takes the other's text for somebody else's. */
-  #lane: Promise<void>
-  #lineToReveal: number | undefined
-  #scroll: ReturnType<EditorView['scrollSnapshot']> | undefined
+  #lane: Promise<void> = Promise.resolve()
+  #keeping: ReturnType<typeof setTimeout> | undefined
 
   constructor(sessionId: string, path: string) {
-    this.sessionId = sessionId
-    this.path = path
-    this.#lane = this.#read()
+    this.#file = { sessionId, path }
+    void this.#inTurn(() => this.#open())
   }
 
-  /** Puts the editor on the page. Answers a function that takes it away again. */
-  show(place: HTMLElement): () => void {
-    const view = this.#view
-    if (!view) return () => {}
-    place.append(view.dom)
-    if (this.#scroll) view.dispatch({ effects: this.#scroll })
-    this.#revealLine()
-    return () => {
-      this.#scroll = view.scrollSnapshot()
-      view.dom.remove()
-    }
+  /** Does something with the editor once the file has been read. Of a file that is no text there is none. */
+  async withEditor(work: (editor: CodeEditor) => void): Promise<void> {
+    await this.#lane
+    const state = this.getState()
+    if (state.kind === 'text') work(state.editor)
   }
 
-  focus(): void {
-    this.#view?.focus()
-  }
-
-  /** Brings a line into view as soon as there is one. */
-  reveal(line: number): void {
-    this.#lineToReveal = line
-    this.#revealLine()
-  }
-
-  save(): Promise<void> {
-    return this.#inTurn(() => this.#save())
-  }
-
-  dispose(): void {
-    this.#view?.destroy()
-  }
-
-  async #read(): Promise<void> {
-    const { sessionId, path } = this
-    try {
-      const reading = await invoke('fs:read', { sessionId, path })
-      if (reading.binary) await this.#readPicture()
-      else if (reading.truncated) this.store.set({ kind: 'tooLarge' })
-      else this.#open(reading)
-    } catch (error) {
-      this.store.set({ kind: 'failed', message: formatError(error) })
-    }
-  }
-
-  async #readPicture(): Promise<void> {
-    const { sessionId, path } = this
-    try {
-      const { dataUrl } = await invoke('fs:readAttachment', { sessionId, path })
-      this.store.set({ kind: 'image', dataUrl })
-    } catch {
-      this.store.set({ kind: 'binary' })
-    }
-  }
-
-  #open({ content, encoding, digest }: FileReading): void {
-    this.#lineBreaks = findLineBreaks(content)
-    const language = new Compartment()
-    this.#view = new EditorView({
-      state: EditorState.create({
-        doc: content,
-        extensions: [
-          keymap.of([{ key: 'Mod-s', run: () => (void this.save(), true), preventDefault: true }]),
-          editorSetup,
-          this.#lineBreaks === 'mixed' ? EditorState.lineSeparator.of('\n') : [],
-          indentUnit.of(findIndent(content)),
-          language.of([]),
-          EditorView.contentAttributes.of({ 'aria-label': this.path, 'data-global-shortcuts': '' }),
-          EditorView.updateListener.of(({ docChanged }) => docChanged && this.#noteChange()),
-        ],
-      }),
+  async save(): Promise<void> {
+    await this.#inTurn(async () => {
+      const state = this.getState()
+      if (state.kind === 'text' && (state.isUnsaved || state.problem)) await this.#save()
     })
-    this.#saved = this.#view.state.doc
-    this.#file = { encoding, digest }
-    this.store.set({ kind: 'text', isUnsaved: false, isSaving: false })
-    void findLanguage(this.path)
-      ?.load()
-      .then((support) => this.#view?.dispatch({ effects: language.reconfigure(support) }))
+  }
+
+  /** Follows the file, unless the person has written something meanwhile. */
+  refresh(): Promise<void> {
+    return this.#inTurn(() => (this.getState().kind === 'text' ? this.#follow() : this.#open()))
+  }
+
+  /** Saves the text over the one that somebody else has written. That can be had back with "undo". */
+  overwrite(): Promise<void> {
+    return this.#inTurn(async () => {
+      const reading = await this.#read()
+      const state = this.getState()
+      if (state.kind !== 'text') return
+      const { editor } = state
+      const own = editor.text
+      if (reading && isEditable(reading)) {
+        editor.replace(toOrigin(reading).text, { canBeUndone: true })
+        editor.replace(own, { canBeUndone: true })
+      }
+      this.#origin!.digest = reading?.digest ?? null
+      await this.#save()
+    })
+  }
+
+  /** Gives the text up for the one that somebody else has written. It can be had back with "undo". */
+  takeOther(): Promise<void> {
+    return this.#inTurn(async () => {
+      const reading = await this.#read()
+      if (reading) await this.#take(reading, { canBeUndone: true })
+      else this.#change({ problem: { kind: 'gone' } })
+    })
+  }
+
+  /** Keeps what is not saved for the next start, at once when it was about to. */
+  keep(): void {
+    if (this.#keeping === undefined) return
+    clearTimeout(this.#keeping)
+    this.#keeping = undefined
+    const state = this.getState()
+    if (state.kind !== 'text') return
+    const { encoding, digest, lineBreaks } = this.#origin!
+    const kept = state.isUnsaved
+      ? saveFileDraft({ ...this.#file, content: joinLines(state.editor.text, lineBreaks), encoding, digest })
+      : deleteFileDraft(this.#file)
+    // Where the page may store nothing, it works without.
+    kept.catch(() => {})
+  }
+
+  /** Gives up what is not saved. */
+  dispose(): void {
+    clearTimeout(this.#keeping)
+    deleteFileDraft(this.#file).catch(() => {})
+    const state = this.getState()
+    if (state.kind === 'text') state.editor.dispose()
+  }
+
+  async #open(): Promise<void> {
+    try {
+      const [reading, draft] = await Promise.all([this.#read(), readFileDraft(this.#file).catch(() => undefined)])
+      if (draft) this.#restore(draft, reading)
+      else if (reading) await this.#show(reading)
+      else this.#store.set({ kind: 'missing' })
+    } catch (error) {
+      this.#store.set({ kind: 'failed', message: formatError(error) })
+    }
+  }
+
+  async #follow(): Promise<void> {
+    const reading = await this.#read()
+    const state = this.getState()
+    if (state.kind !== 'text') return
+    if (reading?.digest === this.#origin!.digest) this.#change({ problem: undefined })
+    else if (state.isUnsaved) return
+    else if (reading) await this.#take(reading, { canBeUndone: false })
+    else this.#change({ problem: { kind: 'gone' } })
+  }
+
+  async #show(reading: FileReading): Promise<void> {
+    if (isEditable(reading)) this.#edit(toOrigin(reading))
+    else this.#store.set(reading.binary ? await this.#readPicture() : { kind: 'tooLarge' })
+  }
+
+  async #readPicture(): Promise<DocumentState> {
+    try {
+      const { dataUrl } = await invoke('fs:readAttachment', this.#file)
+      return { kind: 'image', dataUrl }
+    } catch {
+      return { kind: 'binary' }
+    }
+  }
+
+  #edit(origin: Origin): CodeEditor {
+    this.#origin = origin
+    const editor = new CodeEditor({
+      path: this.#file.path,
+      text: origin.text,
+      indent: findIndent(origin.text),
+      onChange: () => this.#noteChange(),
+    })
+    this.#store.set({ kind: 'text', editor, isUnsaved: false, isSaving: false })
+    return editor
+  }
+
+  /** Goes on where the last page ended. Undoing leads to what is in the file. */
+  #restore({ content, ...draft }: FileDraft, reading: FileReading | undefined): void {
+    const isInFile = reading !== undefined && isEditable(reading)
+    const origin = isInFile ? toOrigin(reading) : toOrigin({ ...draft, content: '' })
+    const text = splitLines(content, findLineBreaks(content))
+    const editor = this.#edit(origin)
+    if (isInFile && text.eq(origin.text)) return
+    this.#origin = { ...origin, digest: draft.digest }
+    editor.replace(text, { canBeUndone: true })
+    if (reading?.digest !== draft.digest) this.#change({ problem: { kind: reading ? 'changed' : 'gone' } })
+  }
+
+  async #take(reading: FileReading, how: { canBeUndone: boolean }): Promise<void> {
+    const state = this.getState()
+    if (state.kind !== 'text') return
+    if (!isEditable(reading)) {
+      state.editor.dispose()
+      await this.#show(reading)
+      return
+    }
+    const origin = toOrigin(reading)
+    state.editor.replace(origin.text, how)
+    // The editor's own text is quickly told from a later one.
+    this.#origin = { ...origin, text: state.editor.text }
+    this.#noteChange()
+    this.#change({ problem: undefined })
   }
 
   async #save(): Promise<void> {
-    const { sessionId, path } = this
-    const text = this.#view?.state.doc
-    if (!text || !this.#file) return
+    const state = this.getState()
+    if (state.kind !== 'text') return
+    const { text } = state.editor
+    const { lineBreaks, encoding, digest } = this.#origin!
     this.#change({ isSaving: true })
     try {
-      const content = joinLines(text, this.#lineBreaks)
-      const { digest } = await invoke('fs:write', { sessionId, path, content, ...this.#file })
-      this.#saved = text
-      this.#file = { ...this.#file, digest }
-      this.#change({ isSaving: false, isUnsaved: this.#isUnsaved(), problem: undefined })
+      const content = joinLines(text, lineBreaks)
+      const written = await invoke('fs:write', { ...this.#file, content, encoding, digest })
+      this.#origin = { text, lineBreaks, encoding, digest: written.digest }
+      this.#change({ problem: undefined })
     } catch (error) {
-      this.#change({ isSaving: false, problem: describeProblem(error) })
+      this.#change({ problem: describeProblem(error) })
+    }
+    this.#change({ isSaving: false })
+    this.#noteChange()
+  }
+
+  /** Nothing when there is no such file. */
+  async #read(): Promise<FileReading | undefined> {
+    try {
+      return await invoke('fs:read', this.#file)
+    } catch (error) {
+      if (error instanceof Refusal && error.code === 'files.missing') return undefined
+      throw error
     }
   }
 
   #noteChange(): void {
-    this.#change({ isUnsaved: this.#isUnsaved() })
+    const state = this.getState()
+    if (state.kind !== 'text') return
+    this.#change({ isUnsaved: !state.editor.text.eq(this.#origin!.text) })
+    clearTimeout(this.#keeping)
+    this.#keeping = setTimeout(() => this.keep(), KEPT_AFTER_MS)
   }
 
-  #isUnsaved(): boolean {
-    return !this.#view!.state.doc.eq(this.#saved!)
-  }
-
-  #change(changes: Partial<Extract<DocumentState, { kind: 'text' }>>): void {
-    const state = this.store.getState()
-    if (state.kind === 'text') this.store.set({ ...state, ...changes })
-  }
-
-  #revealLine(): void {
-    const view = this.#view
-    if (this.#lineToReveal === undefined || !view?.dom.isConnected) return
-    const { doc } = view.state
-    const { from } = doc.line(Math.min(Math.max(1, this.#lineToReveal), doc.lines))
-    this.#lineToReveal = undefined
-    view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: 'center' }) })
+  #change(changes: Partial<Omit<TextState, 'kind'>>): void {
+    const state = this.getState()
+    if (state.kind !== 'text') return
+    const isOther = Object.entries(changes).some(([key, value]) => state[key as keyof TextState] !== value)
+    if (isOther) this.#store.set({ ...state, ...changes })
   }
 
   #inTurn(work: () => Promise<void>): Promise<void> {
-    this.#lane = this.#lane.then(work)
+    this.#lane = this.#lane.then(work).catch((error: unknown) => this.#change({ problem: describeProblem(error) }))
     return this.#lane
   }
+}
+
+const isEditable = ({ binary, truncated }: FileReading) => !binary && !truncated
+
+function toOrigin({ content, encoding, digest }: Pick<FileReading, 'content' | 'encoding'> & Pick<Origin, 'digest'>) {
+  const lineBreaks = findLineBreaks(content)
+  return { text: splitLines(content, lineBreaks), lineBreaks, encoding, digest } satisfies Origin
 }
 
 function describeProblem(error: unknown): SaveProblem {
   if (error instanceof Refusal && error.code === 'files.conflict') return { kind: 'changed' }
   if (error instanceof Refusal && error.code === 'files.gone') return { kind: 'gone' }
   return { kind: 'failed', message: formatError(error) }
-}
-
-const documents = new Map<string, FileDocument>()
-
-/** The document of an open file. It lives until its tab is closed. */
-export function documentOf(sessionId: string, path: string): FileDocument {
-  const key = `${sessionId}/${path}`
-  const document = documents.get(key) ?? new FileDocument(sessionId, path)
-  documents.set(key, document)
-  return document
-}
-
-export function forgetDocument(sessionId: string, path: string): void {
-  documents.get(`${sessionId}/${path}`)?.dispose()
-  documents.delete(`${sessionId}/${path}`)
 }

@@ -1,7 +1,18 @@
-import { Code } from 'lucide-react'
-import { contribute, lazyPiece } from '../../contributions/index.ts'
+import { Code, FileSearch, FolderTree, Save, X } from 'lucide-react'
+import { contribute, lazyPiece, type Workbench } from '../../contributions/index.ts'
+import { isTreeBeside, leaveOpenFile, shownFile } from './openFiles.ts'
+
+declare module '../../contributions/views.ts' {
+  interface Views {
+    files: Record<string, never>
+  }
+}
+
+const isFileShown = () => shownFile.getState() !== undefined
 
 contribute('files', {
+  follows: [shownFile, isTreeBeside],
+  views: { files: { Column: lazyPiece(async () => (await import('./FilesColumn.tsx')).FilesColumn) } },
   panelTabs: [
     {
       id: 'code',
@@ -10,4 +21,57 @@ contribute('files', {
       Panel: lazyPiece(async () => (await import('./CodePanel.tsx')).CodePanel),
     },
   ],
+  commands: {
+    goToFile: {
+      label: 'files.goTo',
+      icon: FileSearch,
+      shortcut: 'Mod+P',
+      when: ({ session }) => session !== null,
+      async run({ openDialog, now }) {
+        const { FileQuickOpen } = await import('./FileQuickOpen.tsx')
+        openDialog(FileQuickOpen, { sessionId: now().session!.id })
+      },
+    },
+    files: {
+      label: 'files.show',
+      icon: FolderTree,
+      in: ['session'],
+      when: ({ session }) => session !== null,
+      on: { when: isTreeBeside.getState, label: 'files.hide' },
+      run: toggleTree,
+    },
+    saveFile: {
+      label: 'files.save',
+      icon: Save,
+      shortcut: 'Mod+S',
+      when: isFileShown,
+      async run() {
+        const { sessionId, path } = shownFile.getState()!
+        const { documentOf } = await import('./fileDocuments.ts')
+        await documentOf(sessionId, path).save()
+      },
+    },
+    closeFile: {
+      label: 'files.closeShown',
+      icon: X,
+      shortcut: 'Mod+W',
+      when: isFileShown,
+      async run(workbench) {
+        const { sessionId, path } = shownFile.getState()!
+        const { closeFile } = await import('./closeFile.ts')
+        closeFile(workbench, sessionId, path)
+      },
+    },
+  },
 })
+
+/** They stand in the left column. A phone has none, and shows them where a file would be. */
+function toggleTree({ now, openView, closeView, openPanel }: Workbench): void {
+  const { isPhone, session } = now()
+  if (isTreeBeside.getState()) closeView()
+  else if (!isPhone) openView('files', {})
+  else {
+    leaveOpenFile(session!.id)
+    openPanel('code')
+  }
+}

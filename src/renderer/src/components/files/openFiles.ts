@@ -1,4 +1,5 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
+import { onEvent } from '../../ipc/index.ts'
 import { readStoredJson, Store, storePerKey, writeStorage } from '../../store/index.ts'
 
 /** The files that a person has open for a session, by their paths in its folder. */
@@ -26,6 +27,11 @@ export function removeOpenFile(sessionId: string, path: string): void {
   change(sessionId, { paths: left, active: active === path ? left[Math.min(index, left.length - 1)] : active })
 }
 
+/** Shows the list of all files in its place. */
+export function leaveOpenFile(sessionId: string): void {
+  change(sessionId, { paths: openFilesOf(sessionId).getState().paths })
+}
+
 function change(sessionId: string, files: OpenFiles): void {
   openFilesOf(sessionId).set(files)
   writeStorage(storageKey(sessionId), files.paths.length > 0 ? JSON.stringify(files) : null)
@@ -35,7 +41,19 @@ function readOpenFiles(sessionId: string): OpenFiles {
   const stored = readStoredJson(storageKey(sessionId))
   if (!isRecord(stored) || !Array.isArray(stored.paths)) return { paths: [] }
   const paths = stored.paths.filter((path) => typeof path === 'string')
-  return { paths, active: paths.find((path) => path === stored.active) ?? paths[0] }
+  return { paths, active: paths.find((path) => path === stored.active) }
 }
 
 const storageKey = (sessionId: string) => `loomdesk.open-files.${sessionId}`
+
+/** The file that the person sees. */
+export const shownFile = new Store<{ sessionId: string; path: string } | undefined>(undefined)
+
+/** The files of the session stand in the window's left column. */
+export const isTreeBeside = new Store(false)
+
+onEvent(({ kind, sessionId, payload }) => {
+  if (kind !== 'session-state' || payload.state !== 'closed') return
+  change(sessionId, { paths: [] })
+  void import('./fileDrafts.ts').then(({ deleteFileDraftsOf }) => deleteFileDraftsOf(sessionId)).catch(() => {})
+})

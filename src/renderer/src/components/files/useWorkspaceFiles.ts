@@ -29,6 +29,8 @@ export function openWorkspaceFile(
   addOpenFile(sessionId, path)
   showCodeSide(sessionId, 'files')
   openPanel('code')
-  if (line !== undefined)
-    void import('./fileDocument.ts').then(({ documentOf }) => documentOf(sessionId, path).reveal(line))
+  if (line === undefined) return
+  void import('./fileDocuments.ts').then(({ documentOf }) =>
+    documentOf(sessionId, path).withEditor((editor) => editor.reveal(line)),
+  )
 }

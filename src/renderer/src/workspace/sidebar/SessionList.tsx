@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { Virtuoso, type VirtuosoHandle } from 'react-virtuoso'
 import { renameSession } from '../../components/sessions/renameSession.ts'
-import { Button, InlineError, Skeleton, tellFailure } from '../../components/ui/index.ts'
+import { Button, InlineError, Skeleton, tellFailure, useRovingRows } from '../../components/ui/index.ts'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useAppActions, useSessionsError, useSessionsLoaded } from '../../components/sessions/index.ts'
@@ -13,7 +13,6 @@ import { GroupRow, type GroupActions } from './GroupRow.tsx'
 import { SessionRow } from './SessionRow.tsx'
 import { listRows, reorderKeys, type SidebarGroup, type SidebarRow } from './sidebarRows.ts'
 import type { Arrangement } from './useArrangement.ts'
-import { useRovingRows } from './useRovingRows.ts'
 
 interface SessionListProps {
   groups: readonly SidebarGroup[]
@@ -46,7 +45,7 @@ export function SessionList(props: SessionListProps) {
     rows,
     list,
     entry: selectedSessionId,
-    onToggleGroup: toggle,
+    onToggle: toggle,
     onEdit: (row) => {
       if (row.kind === 'session') void tellFailure(renameSession(workbench, row.session), t('session.renameFailed'))
       else actions.edit(row.group)

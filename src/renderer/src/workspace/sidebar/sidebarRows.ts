@@ -13,8 +13,8 @@ export type SidebarGroup = {
 } & ({ kind: 'folder'; folder: WorkspaceFolder } | { kind: 'section'; section: SidebarSection } | { kind: 'others' })
 
 export type SidebarRow =
-  | { kind: 'group'; key: string; group: SidebarGroup; isOpen: boolean }
-  | { kind: 'session'; key: string; session: SessionSummary; groupKey: string }
+  | { kind: 'group'; key: string; group: SidebarGroup; isOpen: boolean; parentKey?: undefined }
+  | { kind: 'session'; key: string; session: SessionSummary; parentKey: string; isOpen?: undefined }
 
 interface GroupInput {
   folders: readonly WorkspaceFolder[]
@@ -76,7 +76,7 @@ export function listRows(groups: readonly SidebarGroup[], closed: ReadonlySet<st
     const header: SidebarRow = { kind: 'group', key: group.key, group, isOpen }
     if (!isOpen) return [header]
     const rows = group.sessions.map((session): SidebarRow => {
-      return { kind: 'session', key: session.id, session, groupKey: group.key }
+      return { kind: 'session', key: session.id, session, parentKey: group.key }
     })
     return [header, ...rows]
   })

@@ -1,18 +1,28 @@
 import { useEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
 import type { VirtuosoHandle } from 'react-virtuoso'
-import type { SidebarRow } from './sidebarRows.ts'
 
-interface RovingRows {
-  rows: readonly SidebarRow[]
+interface RovingRow {
+  key: string
+  /** Of what holds others, which lie below it while it is open. */
+  isOpen?: boolean
+  /** What it lies in. */
+  parentKey?: string
+}
+
+interface RovingRows<Row extends RovingRow> {
+  rows: readonly Row[]
   list: RefObject<VirtuosoHandle | null>
   /** Where the Tab key enters the list at first. */
   entry: string | null
-  onToggleGroup(key: string): void
-  onEdit(row: SidebarRow): void
+  onToggle(key: string): void
+  onEdit?(row: Row): void
 }
 
-/** Lets the arrow keys walk through the lines, of which only those in sight exist in the page. */
-export function useRovingRows({ rows, list, entry, onToggleGroup, onEdit }: RovingRows) {
+/**
+ * Lets the arrow keys walk through the lines of a list, of which only those in sight exist in the page. Each line has its key
+ * as `data-row`.
+ */
+export function useRovingRows<Row extends RovingRow>({ rows, list, entry, onToggle, onEdit }: RovingRows<Row>) {
   const [lastFocused, setLastFocused] = useState<string | null>(null)
   const indexOf = (key: string | null) => rows.findIndex((row) => row.key === key)
   const tabStop = [lastFocused, entry].find((key) => indexOf(key) !== -1) ?? rows[0]?.key
@@ -29,7 +39,7 @@ export function useRovingRows({ rows, list, entry, onToggleGroup, onEdit }: Rovi
   useEffect(() => {
     const index = rows.findIndex(({ key }) => key === lastFocused)
     const next = rows[place.current]
-    const row = rows[index] ?? (next?.kind === 'session' ? next : rows[place.current - 1])
+    const row = rows[index] ?? (next?.isOpen === undefined ? next : rows[place.current - 1])
     if (index !== -1) place.current = index
     const timer = setTimeout(() => {
       const usesKeyboard = document.documentElement.dataset.focusSource === 'keyboard'
@@ -47,16 +57,16 @@ export function useRovingRows({ rows, list, entry, onToggleGroup, onEdit }: Rovi
     const index = indexOf(key ?? null)
     const row = rows[index]
     if (!row) return
-    const isOpenGroup = row.kind === 'group' && row.isOpen
 
     if (event.key === 'ArrowDown') focusRow(index + 1)
     else if (event.key === 'ArrowUp') focusRow(index - 1)
     else if (event.key === 'Home') focusRow(0)
     else if (event.key === 'End') focusRow(rows.length - 1)
-    else if (event.key === 'ArrowLeft' && row.kind === 'session') focusRow(indexOf(row.groupKey))
-    else if (event.key === 'ArrowLeft' && isOpenGroup) onToggleGroup(row.key)
-    else if (event.key === 'ArrowRight' && row.kind === 'group' && !row.isOpen) onToggleGroup(row.key)
-    else if (event.key === 'F2') onEdit(row)
+    else if (event.key === 'ArrowLeft' && row.isOpen) onToggle(row.key)
+    else if (event.key === 'ArrowLeft' && row.parentKey !== undefined) focusRow(indexOf(row.parentKey))
+    else if (event.key === 'ArrowRight' && row.isOpen === false) onToggle(row.key)
+    else if (event.key === 'ArrowRight' && row.isOpen) focusRow(index + 1)
+    else if (event.key === 'F2' && onEdit) onEdit(row)
     else return
     event.preventDefault()
   }

@@ -1,0 +1,103 @@
+import { isolateHistory, undo } from '@codemirror/commands'
+import { indentUnit } from '@codemirror/language'
+import { diff } from '@codemirror/merge'
+import { Compartment, EditorState, type Text, Transaction } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
+import { findLanguage } from './codeLanguage.ts'
+import { editorSetup } from './editorSetup.ts'
+
+interface CodeEditorNeeds {
+  /** Names the editor, and tells the language of its text. */
+  path: string
+  text: Text
+  /** One step of indentation. */
+  indent: string
+  onChange(): void
+}
+
+/** A text with its cursor and all that can be undone in it. It goes on while it is nowhere on the page. */
+export class CodeEditor {
+  readonly #view: EditorView
+  #isShown = false
+  #lineToReveal: number | undefined
+  #awaitsFocus = false
+  /** Where the text stood when it was last on the page. */
+  #scroll: ReturnType<EditorView['scrollSnapshot']> | undefined
+
+  constructor({ path, text, indent, onChange }: CodeEditorNeeds) {
+    const language = new Compartment()
+    this.#view = new EditorView({
+      state: EditorState.create({
+        doc: text,
+        extensions: [
+          editorSetup,
+          indentUnit.of(indent),
+          language.of([]),
+          EditorView.contentAttributes.of({ 'aria-label': path, 'data-global-shortcuts': '' }),
+          EditorView.updateListener.of(({ docChanged, changes }) => {
+            if (!docChanged) return
+            this.#scroll = this.#scroll?.map(changes)
+            onChange()
+          }),
+        ],
+      }),
+    })
+    void findLanguage(path)
+      ?.load()
+      // Without a connection the text stays plain.
+      .then(
+        (support) => this.#view.dispatch({ effects: language.reconfigure(support) }),
+        () => {},
+      )
+  }
+
+  get text(): Text {
+    return this.#view.state.doc
+  }
+
+  /** Answers a function that takes it from the page again. */
+  show(place: HTMLElement): () => void {
+    place.append(this.#view.dom)
+    this.#isShown = true
+    if (this.#scroll) this.#view.dispatch({ effects: this.#scroll })
+    this.#scroll = undefined
+    if (this.#lineToReveal !== undefined) this.reveal(this.#lineToReveal)
+    if (this.#awaitsFocus) this.focus()
+    return () => {
+      this.#scroll = this.#view.scrollSnapshot()
+      this.#isShown = false
+      this.#view.dom.remove()
+    }
+  }
+
+  /** Puts the cursor into it, as soon as it is on the page. */
+  focus(): void {
+    this.#awaitsFocus = !this.#isShown
+    this.#view.focus()
+  }
+
+  /** Brings a line into view, as soon as it is on the page. Lines are counted from 1. */
+  reveal(line: number): void {
+    this.#lineToReveal = this.#isShown ? undefined : line
+    if (!this.#isShown) return
+    const { from } = this.text.line(Math.min(Math.max(1, line), this.text.lines))
+    this.#view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: 'center' }) })
+  }
+
+  undo(): void {
+    undo(this.#view)
+  }
+
+  /** Changes no more than what differs, so that the cursor and the lines in sight stay where they are. */
+  replace(text: Text, { canBeUndone }: { canBeUndone: boolean }): void {
+    const changes = diff(this.text.toString(), text.toString(), { scanLimit: 500, timeout: 200 })
+    this.#view.dispatch({
+      changes: changes.map(({ fromA, toA, fromB, toB }) => ({ from: fromA, to: toA, insert: text.slice(fromB, toB) })),
+      annotations: canBeUndone ? isolateHistory.of('full') : Transaction.addToHistory.of(false),
+    })
+  }
+
+  dispose(): void {
+    this.#view.destroy()
+  }
+}
