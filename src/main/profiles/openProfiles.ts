@@ -1,4 +1,6 @@
-import { profileChannels, profilesSeeded } from '@loomdesk/ipc/areas/profile'
+import { createBuiltinToolsList } from '@loomdesk/engine-core'
+import { type AgentTool, isReadOnlyTool } from '@loomdesk/engine-shared'
+import { profileChannels, profilesSeeded, type ProfileTool } from '@loomdesk/ipc/areas/profile'
 import { language } from '@loomdesk/ipc/areas/system'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
@@ -13,7 +15,7 @@ export interface ConfiguredAgent extends StoredProfile {
 }
 
 interface Needs extends ServiceBase {
-  getSessions: () => Pick<SessionManager, 'store'>
+  getSessions: () => Pick<SessionManager, 'store' | 'subjectTools'>
 }
 
 /** Opens what people say of the agents to which others can hand work. */
@@ -25,10 +27,20 @@ export function openProfiles({ config, getSessions, ...needs }: Needs) {
     const { environmentId, workspaceRoot } = getSessions().store.requireRecord(sessionId)
     return environmentId === 'local' ? workspaceRoot : undefined
   }
+  const listTools = (sessionId: string | undefined): AgentTool[] => {
+    const builtin = createBuiltinToolsList({
+      cwd: needs.homeDir,
+      providerId: '',
+      modelId: '',
+      executorOverrides: { askQuestion: async () => {}, askQuestions: async () => {} },
+    })
+    return sessionId === undefined ? builtin : [...builtin, ...getSessions().subjectTools.list(sessionId)]
+  }
   return {
     settings: [profilesSeeded],
     channels: serve(profileChannels, {
       'profile:list': ({ sessionId }) => store.list(findProject(sessionId)),
+      'profile:tools': ({ sessionId }) => listTools(sessionId).map(toProfileTool),
       'profile:save'({ sessionId, profile, previousPath }) {
         const projectPath = findProject(sessionId)
         store.save(profile, { projectPath, previousPath })
@@ -54,4 +66,8 @@ export function openProfiles({ config, getSessions, ...needs }: Needs) {
       await config.set(profilesSeeded, true)
     },
   }
+}
+
+function toProfileTool(tool: AgentTool): ProfileTool {
+  return { name: tool.name, description: tool.description, isReadOnly: isReadOnlyTool(tool) }
 }

@@ -48,6 +48,14 @@ export interface ProfileListing {
   errors: { path: string; message: string }[]
 }
 
+/** A tool that a profile can name. */
+export interface ProfileTool {
+  name: string
+  description: string
+  /** It only looks at files or the conversation. */
+  isReadOnly: boolean
+}
+
 /** Whether the examples of the first start were written. A person who deletes them does not get them back. */
 export const profilesSeeded = setting('profiles.seeded', {
   schema: z.boolean(),
@@ -67,6 +75,8 @@ export const profileChannels = {
     inWindow,
     Place.extend({ profile: ProfileDraft, previousPath: text.optional() }),
   ).answers<ProfileListing>(),
+  /** Those of the session's agent, without the ones that servers bring. */
+  'profile:tools': channel(inWindow, Place).answers<ProfileTool[]>(),
   'profile:delete': channel(inWindow, Place.extend({ path: text })).answers<ProfileListing>(),
 } satisfies ChannelArea<'profile'>
 

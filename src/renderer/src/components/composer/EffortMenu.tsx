@@ -114,7 +114,7 @@ function nameOf(step: EffortStep): string {
 const namedSteps = ['off', 'on', 'low', 'medium', 'high', 'xhigh', 'max'] as const
 
 /** Levels that only their provider knows keep its name for them. */
-function useStepName() {
+export function useStepName() {
   const { t } = useTranslation()
   return (step: EffortStep | undefined) => {
     if (!step) return t('composer.efforts.automatic')

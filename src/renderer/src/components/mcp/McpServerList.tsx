@@ -1,8 +1,9 @@
 import type { McpServerEntry, McpServerStatus } from '@loomdesk/ipc/areas/mcp'
-import { ChevronRight, Plus } from 'lucide-react'
+import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke, translateRefusal } from '../../ipc/index.ts'
+import { OpenRow } from '../settings/OpenRow.tsx'
 import { SectionCard } from '../settings/SectionCard.tsx'
 import { Button, Icon, tellFailure } from '../ui/index.ts'
 
@@ -70,36 +71,32 @@ function ServerRow({ server, status, onOpen, onSignIn, onRevoke }: ServerRowProp
   const problem = disabled ? undefined : status?.problem
   return (
     <div>
-      <div className="relative -m-2 flex items-center gap-2 rounded-control pr-2 transition-colors hover:bg-fg/4">
-        {/* Its area is the whole row, below the other buttons. */}
-        <button
-          type="button"
-          onClick={onOpen}
-          className="focus-ring min-w-0 flex-1 rounded-control p-2 text-left after:absolute after:inset-0"
-        >
-          <span className="block truncate font-medium">{name}</span>
-          <span className="block truncate text-secondary text-muted">
-            {server.transport === 'stdio' ? [server.command, ...server.args].join(' ') : server.url}
-          </span>
-          {problem && (
-            <span className="line-clamp-3 text-secondary text-warning">
-              {t(`mcp.problem.${problem.kind}`, problem)}
-            </span>
-          )}
-        </button>
-        {disabled && <span className="text-muted">{t('mcp.off')}</span>}
-        {problem?.kind === 'sign-in' && (
-          <Button size="sm" className="relative" onClick={onSignIn}>
-            {t('mcp.signIn')}
-          </Button>
+      <OpenRow
+        name={name}
+        onOpen={onOpen}
+        actions={
+          <>
+            {disabled && <span className="text-muted">{t('mcp.off')}</span>}
+            {problem?.kind === 'sign-in' && (
+              <Button size="sm" className="relative" onClick={onSignIn}>
+                {t('mcp.signIn')}
+              </Button>
+            )}
+            {status?.oauthConfigured && (
+              <Button variant="secondary" size="sm" className="relative" onClick={onRevoke}>
+                {t('mcp.revoke')}
+              </Button>
+            )}
+          </>
+        }
+      >
+        <span className="block truncate text-secondary text-muted">
+          {server.transport === 'stdio' ? [server.command, ...server.args].join(' ') : server.url}
+        </span>
+        {problem && (
+          <span className="line-clamp-3 text-secondary text-warning">{t(`mcp.problem.${problem.kind}`, problem)}</span>
         )}
-        {status?.oauthConfigured && (
-          <Button variant="secondary" size="sm" className="relative" onClick={onRevoke}>
-            {t('mcp.revoke')}
-          </Button>
-        )}
-        <Icon icon={ChevronRight} className="text-subtle" />
-      </div>
+      </OpenRow>
     </div>
   )
 }

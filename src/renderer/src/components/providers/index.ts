@@ -1,4 +1,5 @@
 export { formatModelPrice } from './formatModelPrice.ts'
+export { ModelPicker } from './ModelPicker.tsx'
 export { followModels, reloadModelOptions, useModelOptions } from './modelOptions.ts'
 export { nameProvider } from './nameProvider.ts'
 export { providerList } from './providerList.ts'

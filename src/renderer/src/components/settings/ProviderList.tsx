@@ -1,8 +1,9 @@
 import type { ProviderSummary } from '@loomdesk/ipc/areas/provider'
-import { ChevronRight, Plus, RefreshCw } from 'lucide-react'
+import { Plus, RefreshCw } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
 import { nameProvider, useModelOptions } from '../providers/index.ts'
 import { Button, Icon, IconButton, InlineError } from '../ui/index.ts'
+import { OpenRow } from './OpenRow.tsx'
 import { SectionCard } from './SectionCard.tsx'
 import { useFocusOnShow } from './useFocusOnShow.ts'
 import type { RefreshNote, RefreshNotes } from './useRefreshNotes.ts'
@@ -59,27 +60,23 @@ function ProviderRow({ provider, modelCount, note, isFocusedFirst, onOpen, onRef
   const models = note && !note.isError ? note.text : t('settings.providerModelsCount', { count: modelCount })
   return (
     <div>
-      <div className="relative -m-2 flex items-center gap-1 rounded-control pr-2 transition-colors hover:bg-fg/4">
-        {/* Its area is the whole row, below the other button. */}
-        <button
-          type="button"
-          data-autofocus={isFocusedFirst ? '' : undefined}
-          onClick={onOpen}
-          className="focus-ring min-w-0 flex-1 rounded-control p-2 text-left after:absolute after:inset-0"
-        >
-          <span className="block truncate font-medium">{name}</span>
-          <span aria-live="polite" className="block truncate text-secondary text-muted">
-            {baseUrl ? `${models} · ${baseUrl}` : models}
-          </span>
-        </button>
-        <IconButton
-          icon={RefreshCw}
-          label={t('settings.refreshModelsOf', { name })}
-          onClick={onRefresh}
-          className="relative"
-        />
-        <Icon icon={ChevronRight} className="text-subtle" />
-      </div>
+      <OpenRow
+        name={name}
+        isFocusedFirst={isFocusedFirst}
+        onOpen={onOpen}
+        actions={
+          <IconButton
+            icon={RefreshCw}
+            label={t('settings.refreshModelsOf', { name })}
+            onClick={onRefresh}
+            className="relative"
+          />
+        }
+      >
+        <span aria-live="polite" className="block truncate text-secondary text-muted">
+          {baseUrl ? `${models} · ${baseUrl}` : models}
+        </span>
+      </OpenRow>
       {note?.isError && <InlineError className="pt-3">{note.text}</InlineError>}
     </div>
   )

@@ -1,0 +1,69 @@
+import type { AgentProfile, ProfileListing } from '@loomdesk/ipc/areas/profile'
+import { useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { SharedReading, Store, useStore } from '../../store/index.ts'
+import { useSelectedSession } from '../sessions/index.ts'
+import { InlineError, Skeleton, tellFailure } from '../ui/index.ts'
+import { type ProfileFields, readFields, toDraft } from './profileFields.ts'
+import { ProfileList } from './ProfileList.tsx'
+import { ProfilePage } from './ProfilePage.tsx'
+
+interface OpenProfile {
+  /** Missing for a new one. */
+  path?: string
+  fields: ProfileFields
+}
+
+/** The profile that is open, if one is. It outlives the section, so nobody loses what they have typed. */
+const draft = new Store<OpenProfile | undefined>(undefined)
+
+/** Where people describe the agents to which others can hand work. */
+export function ProfilesSection() {
+  const session = useSelectedSession()
+  const sessionId = session?.environmentId === 'local' ? session.id : undefined
+  return <Profiles key={sessionId} sessionId={sessionId} />
+}
+
+function Profiles({ sessionId }: { sessionId: string | undefined }) {
+  const { t } = useTranslation()
+  const [reading] = useState(
+    () => new SharedReading<ProfileListing>({ read: () => invoke('profile:list', { sessionId }), follow: followFiles }),
+  )
+  const { value, error } = useStore(reading)
+  const opened = useStore(draft)
+  if (error !== null) return <InlineError>{error}</InlineError>
+  if (!value) return <Skeleton className="h-40" />
+  if (!opened) {
+    const remove = async ({ path }: AgentProfile) =>
+      reading.publish(await invoke('profile:delete', { sessionId, path }))
+    return (
+      <ProfileList
+        {...value}
+        onOpen={(profile) => draft.set({ path: profile?.path, fields: readFields(profile) })}
+        onRemove={(profile) => void tellFailure(remove(profile), t('profiles.notRemoved'))}
+      />
+    )
+  }
+  const profile = value.profiles.find(({ path }) => path === opened.path)
+  return (
+    <ProfilePage
+      profile={profile}
+      sessionId={sessionId}
+      fields={opened.fields}
+      onChange={(fields) => draft.set({ ...opened, fields })}
+      onSave={async () => {
+        const saving = { sessionId, profile: toDraft(opened.fields), previousPath: opened.path }
+        reading.publish(await invoke('profile:save', saving))
+        draft.set(undefined)
+      }}
+      onBack={() => draft.set(undefined)}
+    />
+  )
+}
+
+/** People edit the files with other programs, too. They are read again when the person comes back from there. */
+function followFiles(onChange: () => void): () => void {
+  window.addEventListener('focus', onChange)
+  return () => window.removeEventListener('focus', onChange)
+}

@@ -1,0 +1,57 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+import { type ReactNode, type SubmitEvent, useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { Button, ConfirmModal, InlineError } from '../ui/index.ts'
+import { SubPage } from './SubPage.tsx'
+
+interface EditorPageProps {
+  title: string
+  /** Where the way back leads. */
+  back: string
+  action?: ReactNode
+  /** Something is not saved yet: nobody leaves it behind by mistake. */
+  isChanged: boolean
+  onSave(): Promise<void> | void
+  onBack(): void
+  /** The fields. */
+  children: ReactNode
+}
+
+/** A page within a section whose fields are saved together. */
+export function EditorPage({ title, back, action, isChanged, onSave, onBack, children }: EditorPageProps) {
+  const { t } = useTranslation()
+  const [isLeaving, setLeaving] = useState(false)
+  const [error, setError] = useState<string>()
+  const submit = async (event: SubmitEvent) => {
+    event.preventDefault()
+    setError(undefined)
+    try {
+      await onSave()
+    } catch (failure) {
+      setError(formatError(failure))
+    }
+  }
+  return (
+    <SubPage title={title} back={back} action={action} onBack={() => (isChanged ? setLeaving(true) : onBack())}>
+      <form noValidate autoComplete="off" onSubmit={submit} className="flex flex-col gap-4">
+        {children}
+        {error && <InlineError>{error}</InlineError>}
+        <div className="flex items-center gap-3">
+          <Button type="submit" variant={isChanged ? 'primary' : 'secondary'}>
+            {t('common.save')}
+          </Button>
+          {isChanged && <span className="text-muted">{t('settings.unsaved')}</span>}
+        </div>
+      </form>
+      <ConfirmModal
+        open={isLeaving}
+        onOpenChange={setLeaving}
+        title={t('settings.leaveTitle')}
+        description={t('settings.leaveHint')}
+        confirmLabel={t('settings.leave')}
+        cancelLabel={t('common.cancel')}
+        onConfirm={onBack}
+      />
+    </SubPage>
+  )
+}
