@@ -73,7 +73,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   })
   const account = await openAccount({ ...base, secrets, gate: permissions, openExternal })
   const folders = openFolders({ ...base, listSessionFolders: () => sessions.manager.store.listProjectPaths() })
-  const worktrees = openWorktrees({ ...base, folders: folders.store })
+  const worktrees = openWorktrees({ ...base, folders: folders.store, getSessions: () => sessions.manager })
   const providers = openProviders({ ...base, secrets })
   const listProjectFolders = () => [
     ...folders.store.list().map(({ path }) => path),
@@ -117,6 +117,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     providers: providers.store,
     askOnce: providers.askOnce,
     attachments: attachments.ofMessages,
+    createInWorktree: (input) => worktrees.copies.createSession(input),
   })
   const usage = openUsage({
     ...base,
@@ -158,7 +159,6 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     attachments,
     mcp,
     folders,
-    worktrees,
     files,
     comments,
     git,
@@ -169,6 +169,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     monitors,
     agents,
     checkpoints,
+    worktrees,
     sideQuestions,
   }
 

@@ -7,13 +7,17 @@ import type { FolderStore } from '../folders/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { EnginePort, startEngine } from './engine.ts'
-import { buildSessionHandlers } from './sessionHandlers.ts'
+import { buildSessionHandlers, type SessionHandlerNeeds } from './sessionHandlers.ts'
 import { createSessionManager } from './sessionManager.ts'
 import type { SessionModule } from './sessionModule.ts'
 import type { SessionServices } from './sessionServices.ts'
 import { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
 
-interface Needs extends ServiceBase, Pick<SessionServices, 'askOnce' | 'attachments' | 'providers'> {
+interface Needs
+  extends
+    ServiceBase,
+    Pick<SessionServices, 'askOnce' | 'attachments' | 'providers'>,
+    Pick<SessionHandlerNeeds, 'createInWorktree'> {
   approvals: ApprovalGate
   folders: FolderStore
 }

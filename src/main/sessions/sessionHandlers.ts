@@ -1,20 +1,27 @@
-import { sessionChannels } from '@loomdesk/ipc/areas/session'
+import type { ChannelRequest } from '@loomdesk/ipc'
+import { sessionChannels, type SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { FolderStore } from '../folders/index.ts'
 import { serve, type ServedChannel } from '../ipc/index.ts'
 import type { SessionManager } from './sessionManager.ts'
 import type { SessionServices } from './sessionServices.ts'
 
-interface SessionHandlerNeeds extends Pick<SessionServices, 'broadcast'> {
+export interface SessionHandlerNeeds extends Pick<SessionServices, 'broadcast'> {
   sessions: SessionManager
   folders: FolderStore
+  /** Makes a session with a copy of its project. */
+  createInWorktree?(input: ChannelRequest<'session:create'>): Promise<SessionSummary>
 }
 
 export function buildSessionHandlers(needs: SessionHandlerNeeds) {
-  const { sessions, folders, broadcast } = needs
+  const { sessions, folders, broadcast, createInWorktree } = needs
   const channels = serve(sessionChannels, {
     'session:list': (input) => sessions.store.list(input?.includeArchived),
     'session:create': async (input) => {
-      const session = sessions.creation.createSession(input)
+      if (input.createWorktree && !createInWorktree) {
+        throw new Error('Cannot create a worktree: no worktree manager configured.')
+      }
+      const create = input.createWorktree ? createInWorktree : undefined
+      const session = (await create?.(input)) ?? sessions.creation.createSession(input)
       // No session lives in a folder that the sidebar does not show.
       await folders.add(input.projectPath)
       broadcast({ kind: 'folders-updated', payload: { folderPath: input.projectPath } })

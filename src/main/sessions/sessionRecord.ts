@@ -13,7 +13,6 @@ export interface SessionRecord extends Readonly<Omit<SessionSummary, 'lifecycleR
   readonly titleIsDefault: boolean
   readonly workspaceRoots: readonly { rootId: string; path: string; owner: string }[]
   readonly workspaceIsolation: 'shared' | 'worktree'
-  readonly worktreePath?: string
   readonly projectId?: string
   readonly planId?: string
   /** The last delivered client message ids, oldest first, each with the hash of its message. */
@@ -64,6 +63,9 @@ export function toSummary(record: SessionRecord): SessionSummary {
     projectPath: record.projectPath,
     environmentId: record.environmentId,
     workspaceRoot: record.workspaceRoot,
+    worktreePath: record.worktreePath,
+    branch: record.branch,
+    baseBranch: record.baseBranch,
     mode: record.mode,
     providerId: record.providerId,
     modelId: record.modelId,

@@ -1,1 +1,2 @@
+export type { AgentCopy } from './agentCopies.ts'
 export { openWorktrees } from './openWorktrees.ts'

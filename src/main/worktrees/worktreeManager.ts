@@ -5,6 +5,8 @@ import { GitError, resolveRealPath, runGit } from '@loomdesk/engine-core'
 import { formatError, isPathInside } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import type { IntegrationResult, Worktree } from '@loomdesk/ipc/areas/worktree'
+import { readBranch, unlessRefused } from './findPlace.ts'
+import { countOwnCommits, listChanges } from './findWork.ts'
 import { isSameFolder, readRegistrations } from './registrations.ts'
 import type { WorktreeFolders } from './worktreeFolders.ts'
 
@@ -30,6 +32,9 @@ interface RemoveOptions {
   force?: boolean
   projectPath?: string | undefined
 }
+
+/** Branches that nobody has named. */
+const OWN_BRANCHES = 'loom/'
 
 /** Makes, removes and merges git worktrees. It keeps no state: git and the disk tell what there is. */
 export class WorktreeManager {
@@ -91,11 +96,27 @@ export class WorktreeManager {
       return
     }
     const { branch, commit } = registration
-    if (!force && !(await isElsewhere(owner, commit, branch))) {
+    if (!force && (await countOwnCommits(owner, commit, branch)) > 0) {
       const message = `The worktree at ${path} holds commits that no other branch has.`
       throw localizedError(message, 'worktree.unmerged', { path })
     }
     await runGit(registrations[0]?.path ?? owner, ['worktree', 'remove', ...(force ? ['--force'] : []), folder])
+  }
+
+  /** Removes the worktree of a branch that is the application's own, and the branch, whatever they hold. */
+  async discard(projectPath: string, branch: string): Promise<void> {
+    const worktree = (await readRegistrations(projectPath)).find((one) => one.branch === branch)
+    // Git locks a worktree while it makes it.
+    if (worktree?.isLocked) await runGit(projectPath, ['worktree', 'unlock', worktree.path])
+    if (worktree) await this.removeWorktree(worktree.path, { force: true, projectPath })
+    await this.deleteOwnBranch(projectPath, branch, { force: true })
+  }
+
+  /** Without force, a branch with commits that no other one has stays. So does one that the person has named. */
+  async deleteOwnBranch(projectPath: string, branch: string, { force = false } = {}): Promise<void> {
+    if (!branch.startsWith(OWN_BRANCHES) || !(await resolveCommit(projectPath, `refs/heads/${branch}`))) return
+    if (!force && (await countOwnCommits(projectPath, `refs/heads/${branch}`, branch)) > 0) return
+    await runGit(projectPath, ['branch', '-D', '--quiet', branch])
   }
 
   /** Merges what a worktree has on its branch. When that fails, the base checkout is as it was. */
@@ -112,7 +133,7 @@ export class WorktreeManager {
       const message = `Worktree at ${worktreePath} is not on a branch (detached HEAD).`
       throw localizedError(message, 'worktree.detached', { path: worktreePath })
     }
-    if ((await readStatus(checkout)) !== '') {
+    if ((await listChanges(checkout)).length > 0) {
       const message = `Worktree at ${worktreePath} has uncommitted changes. Commit or discard them before integrating.`
       throw localizedError(message, 'worktree.uncommitted', { path: worktreePath })
     }
@@ -174,24 +195,6 @@ async function findCheckout(folder: string): Promise<string> {
 async function resolveCommit(folder: string, name: string): Promise<string | undefined> {
   const args = ['rev-parse', '--verify', '--quiet', '--end-of-options', `${name}^{commit}`]
   return (await unlessRefused(runGit(folder, args)))?.stdout.trim()
-}
-
-async function readBranch(checkout: string): Promise<string | undefined> {
-  return (await unlessRefused(runGit(checkout, ['symbolic-ref', '--quiet', '--short', 'HEAD'])))?.stdout.trim()
-}
-
-async function readStatus(checkout: string): Promise<string> {
-  return (await runGit(checkout, ['status', '--porcelain', '-z', '--untracked-files=normal'])).stdout
-}
-
-/** Git answers a question with "no" by its exit code. */
-async function unlessRefused<T>(answer: Promise<T>): Promise<T | undefined> {
-  try {
-    return await answer
-  } catch (error) {
-    if (error instanceof GitError && error.exitCode === 1) return undefined
-    throw error
-  }
 }
 
 async function requireBranchName(checkout: string, branch: string): Promise<void> {
@@ -273,14 +276,6 @@ async function removeUnknownFolder(folder: string, force: boolean): Promise<void
   throw localizedError(message, 'worktree.unknownFolder', { path: folder })
 }
 
-/** Whether another branch holds the commit, in this repository or pushed under another name. */
-async function isElsewhere(repository: string, commit: string, branch: string): Promise<boolean> {
-  const format = ['for-each-ref', '--format=%(refname)', `--contains=${commit}`]
-  const { stdout } = await runGit(repository, [...format, 'refs/heads', 'refs/remotes'])
-  const own = (ref: string) => ref === `refs/heads/${branch}` || ref.replace(/^refs\/remotes\/[^/]+\//, '') === branch
-  return stdout.split('\n').some((ref) => ref !== '' && !own(ref))
-}
-
 async function findBaseCheckout(checkout: string, baseBranch: string): Promise<string> {
   const registrations = await readRegistrations(checkout)
   const root = (registrations.find(({ branch }) => branch === baseBranch) ?? registrations[0])?.path ?? checkout
@@ -298,7 +293,7 @@ async function findBaseCheckout(checkout: string, baseBranch: string): Promise<s
 
 async function mergeOrAbort(root: string, branch: string, baseBranch: string): Promise<void> {
   try {
-    await runGit(root, ['merge', '--no-edit', branch])
+    await runGit(root, ['merge', '--no-edit', branch], { asPerson: true })
     const conflicts = await listConflicts(root)
     if (conflicts.length > 0) throw new Error(`merge left ${conflicts.length} conflicted path(s)`)
   } catch (error) {

@@ -85,6 +85,11 @@ export interface SessionSummary extends SessionTurnSettings {
   environmentId: string
   /** Where its agent works. */
   workspaceRoot: string
+  /** The copy of the project that is this session's own, with the folder in which it works. */
+  worktreePath?: string
+  /** What its copy has checked out, and where that is to be merged. */
+  branch?: string
+  baseBranch?: string
   state: SessionState
   /** True exactly while the state is "waiting_approval". */
   pendingApproval: boolean
@@ -237,6 +242,11 @@ export const SessionCreateInput = z.strictObject({
   title: z.string().trim().min(1).optional(),
   spendLimitUsd: z.number().positive().optional(),
   contextWindow: z.int().positive().optional(),
+  /** Lets the session work in a copy of the project, on a branch of its own. */
+  createWorktree: z.boolean().optional(),
+  worktreeBranch: z.string().min(1).optional(),
+  /** Where that branch begins. Without it, at what the project has checked out. */
+  baseBranch: z.string().min(1).optional(),
 })
 
 export const SessionSendInput = z.strictObject({

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../contract.ts'
+import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
 
 /** The folder below which each project has one for its copies. Without it, they lie in the data directory. */
@@ -29,6 +29,22 @@ export interface IntegrationResult {
   fastForward: boolean
 }
 
+/** What a new session's copy would begin with. */
+export interface CopyPreview {
+  /** Empty while none is checked out. */
+  branch: string
+  /** How many uncommitted changes it would lack. */
+  changes: number
+}
+
+/** What would be lost with a copy. */
+export interface UnmergedWork {
+  /** Files and new folders that are not committed. */
+  changes: number
+  /** Commits that no other branch has. */
+  commits: number
+}
+
 const ProjectInput = z.strictObject({ projectPath: z.string().min(1) })
 
 const changing = { permission: 'project:launch', remote: 'local-only' } as const
@@ -45,6 +61,18 @@ export const worktreeChannels = {
   'worktree:integrate': channel(
     changing,
     z.strictObject({ worktreePath: z.string().min(1), baseBranch: z.string().min(1) }),
+  ).answers<IntegrationResult>(),
+  /** Answers null for a folder of which there can be no copy. */
+  'worktree:preview': channel({ permission: LOCAL, remote: 'files:read' }, ProjectInput).answers<CopyPreview | null>(),
+  /** What a session has in its copy that is not merged. Null without a copy of its own. */
+  'worktree:findWork': channel(
+    { permission: LOCAL, remote: ofSession('read') },
+    SessionInput,
+  ).answers<UnmergedWork | null>(),
+  /** Commits what a session has done in its copy, and merges it where the copy began. */
+  'worktree:bringBack': channel(
+    { permission: 'project:launch', remote: ofSession('write') },
+    SessionInput,
   ).answers<IntegrationResult>(),
 } satisfies ChannelArea<'worktree'>
 

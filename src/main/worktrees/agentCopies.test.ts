@@ -1,0 +1,57 @@
+import { execSync } from 'node:child_process'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { openTestBase } from '../../../test/support/serviceBase.ts'
+import { FolderStore } from '../folders/index.ts'
+import { AgentCopies } from './agentCopies.ts'
+import { createRepository } from './repository.fixture.ts'
+import { UnfinishedCopies } from './unfinishedCopies.ts'
+import { WorktreeFolders } from './worktreeFolders.ts'
+import { WorktreeManager } from './worktreeManager.ts'
+
+function openCopies() {
+  const base = openTestBase()
+  const projectPath = join(base.root, 'shop')
+  const repository = createRepository(projectPath, { 'app/a.txt': 'one\n', 'app/b.txt': 'one\n', 'c.txt': '' })
+  const workspaceRoot = join(projectPath, 'app')
+  const manager = new WorktreeManager(new WorktreeFolders({ ...base, folders: new FolderStore(base) }))
+  const copies = new AgentCopies({
+    manager,
+    unfinished: new UnfinishedCopies(base.dataDir),
+    getSession: () => ({ projectPath, workspaceRoot }),
+  })
+  return { copies, repository, workspaceRoot, projectPath }
+}
+
+test('An agent finds in its copy what its session has not committed, and its own changes can be taken over', async () => {
+  const { copies, repository, workspaceRoot } = openCopies()
+  repository.write({ 'app/a.txt': 'two\n', 'app/new.txt': 'new\n' })
+  rmSync(join(workspaceRoot, '../c.txt'))
+  const before = repository.git('status', '--porcelain')
+  const copy = await copies.create('session')
+  expect(readFileSync(join(copy.folder, 'a.txt'), 'utf8')).toBe('two\n')
+  expect([existsSync(join(copy.folder, 'new.txt')), existsSync(join(copy.path, 'c.txt'))]).toEqual([true, false])
+  expect(repository.git('status', '--porcelain')).toBe(before)
+
+  repository.write({ 'a.txt': 'two\nthree\n', 'made.txt': 'made\n' }, copy.folder)
+  const text = await copies.finish(copy)
+  expect(text).toContain('M\tapp/a.txt\nA\tapp/made.txt\n')
+  execSync(text?.split('\n').at(-1) ?? '', { cwd: workspaceRoot })
+  const read = (name: string) => readFileSync(join(workspaceRoot, name), 'utf8')
+  expect([read('a.txt'), read('made.txt')]).toEqual(['two\nthree\n', 'made\n'])
+})
+
+test('A copy goes when its agent has changed nothing, or with its session when that gives up the work', async () => {
+  const { copies, repository, projectPath } = openCopies()
+  repository.write({ 'c.txt': 'not committed' })
+  expect(await copies.finish(await copies.create('session'))).toBeUndefined()
+  expect(repository.git('branch').split('\n')).toHaveLength(1)
+
+  const [idle, changed] = [await copies.create('session'), await copies.create('session')]
+  repository.write({ 'a.txt': 'changed' }, changed.folder)
+  await copies.removeAll('session', projectPath, false)
+  expect([existsSync(idle.path), existsSync(changed.path)]).toEqual([false, true])
+  await copies.removeAll('session', projectPath, true)
+  expect(repository.git('branch').split('\n')).toHaveLength(1)
+})

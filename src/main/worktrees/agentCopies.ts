@@ -1,0 +1,120 @@
+import { randomUUID } from 'node:crypto'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { copyIndex, GitError, runGit } from '@loomdesk/engine-core'
+import { localizedError } from '@loomdesk/ipc'
+import type { SessionRecord } from '../sessions/index.ts'
+import { findPlace } from './findPlace.ts'
+import { findWork, SNAPSHOT_MESSAGE } from './findWork.ts'
+import { readRegistrations } from './registrations.ts'
+import type { UnfinishedCopies } from './unfinishedCopies.ts'
+import type { WorktreeManager } from './worktreeManager.ts'
+
+interface Needs {
+  manager: WorktreeManager
+  unfinished: UnfinishedCopies
+  getSession(sessionId: string): Pick<SessionRecord, 'projectPath' | 'workspaceRoot'>
+}
+
+/** The copy of a session's folder in which one of its agents works by itself. It can be stored. */
+export interface AgentCopy {
+  projectPath: string
+  /** Where the agent works. */
+  folder: string
+  /** The whole copy, of which the folder may be a part. */
+  path: string
+  branch: string
+  /** The commit from which it began. */
+  base: string
+}
+
+/** Gives agents of a session copies of their own, so that several can change the same files. */
+export class AgentCopies {
+  readonly #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** The copy holds the session's files as they are, with all that is not committed. */
+  async create(sessionId: string): Promise<AgentCopy> {
+    const { manager, unfinished, getSession } = this.#needs
+    const { projectPath, workspaceRoot } = getSession(sessionId)
+    const place = await findPlace(workspaceRoot)
+    if (!place) throw localizedError(`There is nothing to copy in ${workspaceRoot}.`, 'worktree.noCommit')
+    const newBranch = branchPrefixOf(sessionId) + randomUUID().slice(0, 8)
+    return unfinished.whileMaking({ projectPath, branch: newBranch }, async () => {
+      const base = await takeSnapshot(place.checkout)
+      const { path, branch } = await manager.createWorktree({ projectPath, newBranch, baseBranch: base })
+      return { projectPath, folder: join(path, place.prefix), path, branch, base }
+    })
+  }
+
+  /**
+   * Says what an agent has left, for the one that gave it the task. Nothing when it has changed no file, and then its copy is
+   * gone. Call it when nothing works there any more.
+   */
+  async finish({ projectPath, path, branch, base }: AgentCopy): Promise<string | undefined> {
+    await runGit(path, ['add', '--all'])
+    const { stdout: changes } = await runGit(path, ['diff', '--cached', '--name-status', '--no-renames', base])
+    if (changes === '') {
+      await this.#needs.manager.discard(projectPath, branch)
+      return undefined
+    }
+    return `The agent worked in a copy of your folder, and yours is unchanged. It has changed these files:
+${changes.trimEnd()}
+The copy lies in ${path}. To take the changes over, run this in your folder:
+git -C "${path}" diff --cached --binary ${base} | git apply`
+  }
+
+  /** For a deleted session. Copies with work stay, unless the person gives that up. */
+  async removeAll(sessionId: string, projectPath: string, isForced: boolean): Promise<void> {
+    const prefix = branchPrefixOf(sessionId)
+    const registrations = await readRegistrations(projectPath).catch((error: unknown) => {
+      if (error instanceof GitError) return []
+      throw error
+    })
+    for (const { branch, path } of registrations.filter((one) => one.branch.startsWith(prefix))) {
+      const { changes, commits } = isForced ? { changes: 0, commits: 0 } : await findWork(path, branch)
+      if (changes + commits === 0) await this.#needs.manager.discard(projectPath, branch)
+    }
+  }
+}
+
+function branchPrefixOf(sessionId: string): string {
+  return `loom/agent-${sessionId.slice(0, 8)}-`
+}
+
+/** Answers a commit of all files as they are, beside branches and index. */
+async function takeSnapshot(checkout: string): Promise<string> {
+  const ask = async (args: string[], index?: string) =>
+    (await runGit(checkout, args, { index, settings })).stdout.trim()
+  const temporary = await mkdtemp(join(tmpdir(), 'loom-indice-'))
+  try {
+    const index = join(temporary, 'index')
+    await copyIndex(resolve(checkout, await ask(['rev-parse', '--git-path', 'index'])), index)
+    // Nobody wants to wait for installed packages, which a project without an ignore file does not leave out.
+    await ask(['add', '--all', '--ignore-errors', '--', '.', ':(exclude,glob)**/node_modules/**'], index).catch(
+      (error: unknown) => {
+        // It has taken in the rest.
+        if (!(error instanceof GitError) || error.exitCode !== 1) throw error
+      },
+    )
+    const [tree, head, headTree] = [
+      await ask(['write-tree'], index),
+      await ask(['rev-parse', 'HEAD']),
+      await ask(['rev-parse', 'HEAD^{tree}']),
+    ]
+    return tree === headTree ? head : await ask(['commit-tree', tree, '-p', head, '-m', SNAPSHOT_MESSAGE])
+  } finally {
+    await rm(temporary, { recursive: true, force: true })
+  }
+}
+
+const settings = [
+  ['user.name', 'LoomDesk'],
+  ['user.email', 'loomdesk@localhost'],
+  ['core.splitIndex', 'false'],
+  ['core.safecrlf', 'false'],
+] as const

@@ -1,0 +1,113 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { openSessionWorld } from '../../../test/support/sessionWorld.ts'
+import { FolderStore } from '../folders/index.ts'
+import type { SessionManager } from '../sessions/index.ts'
+import { openWorktrees } from './index.ts'
+import { createRepository, gitIn } from './repository.fixture.ts'
+
+let world: Awaited<ReturnType<typeof openSessionWorld>>
+let sessions: SessionManager
+let worktrees: ReturnType<typeof openWorktrees>
+let projectPath: string
+let repository: ReturnType<typeof createRepository>
+
+beforeEach(async () => {
+  world = await openSessionWorld((needs) => {
+    sessions = needs.sessions
+    worktrees = openWorktrees({ ...needs, folders: new FolderStore(needs), getSessions: () => sessions })
+    return worktrees
+  })
+  await world.invoke('session:list')
+  projectPath = world.project
+  repository = createRepository(projectPath, { 'a.txt': 'one\n', 'app/b.txt': 'one\n' })
+})
+
+const create = (input: { projectPath?: string; baseBranch?: string; providerId?: string } = {}) =>
+  worktrees.copies.createSession({
+    projectPath,
+    kind: 'session',
+    environmentId: 'local',
+    createWorktree: true,
+    worktreeBranch: `loom/mend-${sessions.store.records().length}`,
+    ...input,
+  })
+const listBranches = () => repository.git('branch', '--format=%(refname:short)').split('\n')
+const remove = (sessionId: string, removeWorktree?: boolean) =>
+  sessions.endings.deleteSession(sessionId, removeWorktree)
+
+test('A session in a copy works in its own folder of it, and what it has done comes back with one step', async () => {
+  repository.write({ 'a.txt': 'of the person\n', 'new.txt': '' })
+  expect(await worktrees.copies.preview(projectPath)).toEqual({ branch: 'main', changes: 2 })
+  const { id, workspaceRoot, worktreePath = '', ...session } = await create({ projectPath: join(projectPath, 'app') })
+  expect(session).toMatchObject({ projectPath: join(projectPath, 'app'), branch: 'loom/mend-0', baseBranch: 'main' })
+  expect(workspaceRoot).toBe(join(worktreePath, 'app'))
+
+  repository.write({ 'b.txt': 'two\n', 'c.txt': 'new\n' }, workspaceRoot)
+  expect(await worktrees.copies.findWork(id)).toEqual({ changes: 2, commits: 0 })
+  sessions.changes.rename(id, 'Mend b')
+  expect(await worktrees.copies.bringBack(id)).toEqual({ merged: true, fastForward: true })
+  expect(repository.git('log', '-1', '--format=%s', '--name-only').split('\n')).toEqual([
+    'Mend b',
+    '',
+    'app/b.txt',
+    'app/c.txt',
+  ])
+  expect(readFileSync(join(projectPath, 'a.txt'), 'utf8')).toBe('of the person\n')
+  expect(await worktrees.copies.findWork(id)).toEqual({ changes: 0, commits: 0 })
+})
+
+test('There is no copy of what the last commit does not hold', async () => {
+  repository.write({ 'notes/x.txt': '', '.gitignore': 'notes' })
+  const empty = createRepository(join(world.root, 'empty'), {})
+  for (const folder of [join(projectPath, 'notes'), empty.folder, world.root, join(world.root, 'missing')]) {
+    expect(await worktrees.copies.preview(folder)).toBeNull()
+  }
+})
+
+test('A session that cannot be created leaves no copy and no branch', async () => {
+  await expect(create({ providerId: 'gone' })).rejects.toThrow('requires providerId and modelId together')
+  await expect(create({ baseBranch: 'gone' })).rejects.toThrow('There is no branch "gone"')
+  const { store } = sessions
+  store.add = () => {
+    throw new Error('The disk is full.')
+  }
+  await expect(create()).rejects.toThrow('The disk is full.')
+  expect(listBranches()).toEqual(['main'])
+  expect(await worktrees.manager.listWorktrees(projectPath)).toHaveLength(1)
+})
+
+test('A copy whose process died while it was made is cleared away by the next start', async () => {
+  const { worktreePath = '' } = await create()
+  const kept = await create()
+  repository.git('worktree', 'lock', '--reason', 'initializing', worktreePath)
+  const journals = join(world.dataDir, 'worktree-creations')
+  mkdirSync(journals, { recursive: true })
+  for (const branch of ['loom/mend-0', 'loom/mend-1']) {
+    const record = { pid: 2 ** 22 + 1, projectPath, branch }
+    writeFileSync(join(journals, `${branch.slice(-1)}.json`), JSON.stringify(record))
+  }
+  sessions.store.remove(sessions.store.records().find(({ branch }) => branch === 'loom/mend-0')!.id)
+  await worktrees.start()
+  expect(listBranches()).toEqual(['loom/mend-1', 'main'])
+  expect([existsSync(worktreePath), existsSync(kept.worktreePath ?? '')]).toEqual([false, true])
+})
+
+test('A copy goes with its last session, unless it holds work that the person has not given up', async () => {
+  const [idle, changed, ahead] = [await create(), await create(), await create()]
+  repository.write({ 'a.txt': 'two\n' }, changed.worktreePath)
+  repository.commit({ 'a.txt': 'three\n' }, ahead.worktreePath)
+  for (const { id } of [idle, changed, ahead]) expect((await remove(id)).failures).toEqual([])
+  expect(listBranches()).toEqual(['loom/mend-1', 'loom/mend-2', 'main'])
+  expect(gitIn(changed.worktreePath ?? '', 'status', '--porcelain')).toBe('M a.txt')
+
+  const given = await create()
+  repository.commit({ 'a.txt': 'four\n' }, given.worktreePath)
+  const { store, creation } = sessions
+  const draft = creation.draft({ projectPath, kind: 'session', environmentId: 'local' })
+  const { workspaceRoot, workspaceRoots } = store.requireRecord(given.id)
+  creation.add({ ...draft, workspaceRoot, workspaceRoots })
+  await remove(given.id, true)
+  expect(existsSync(workspaceRoot)).toBe(true)
+})

@@ -1,0 +1,160 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { formatError, isPathInside } from '@loomdesk/engine-shared'
+import { type ChannelRequest, localizedError } from '@loomdesk/ipc'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import type { CopyPreview, IntegrationResult, UnmergedWork } from '@loomdesk/ipc/areas/worktree'
+import { gitService } from '../git/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionManager, SessionRecord } from '../sessions/index.ts'
+import { findPlace } from './findPlace.ts'
+import { findWork } from './findWork.ts'
+import { isSameFolder } from './registrations.ts'
+import type { UnfinishedCopies } from './unfinishedCopies.ts'
+import type { WorktreeManager } from './worktreeManager.ts'
+
+export interface SessionCopiesNeeds extends Pick<ServiceBase, 'config'> {
+  getSessions(): SessionManager
+}
+
+interface Needs extends SessionCopiesNeeds {
+  manager: WorktreeManager
+  unfinished: UnfinishedCopies
+}
+
+/** Lets sessions work in copies of their projects, and brings back what they have done there. */
+export class SessionCopies {
+  readonly #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** What a copy of the folder would begin with. Nothing where there can be none. */
+  async preview(projectPath: string): Promise<CopyPreview | null> {
+    const place = await findPlace(projectPath)
+    if (!place) return null
+    const { changes } = await findWork(place.checkout, place.branch)
+    return { branch: place.branch ?? '', changes }
+  }
+
+  async createSession(input: ChannelRequest<'session:create'>): Promise<SessionSummary> {
+    const { worktreeBranch: newBranch, projectPath } = input
+    if (newBranch === undefined) throw new Error('Cannot create a worktree: a branch name is required.')
+    const { creation, store } = this.#needs.getSessions()
+    // What else is missing or wrong is found before anything is made.
+    const draft = creation.draft(input)
+    return this.#needs.unfinished.whileMaking({ projectPath, branch: newBranch }, async () => {
+      const place = await findPlace(projectPath)
+      if (!place) throw localizedError(`There is nothing to copy in ${projectPath}.`, 'worktree.noCommit')
+      const { baseBranch = place.branch } = input
+      const { path, branch } = await this.#needs.manager.createWorktree({ projectPath, newBranch, baseBranch })
+      try {
+        const copy = { worktreePath: path, branch, baseBranch }
+        return creation.add({ ...draft, ...placeSession(draft.id, join(path, place.prefix), copy) })
+      } catch (error) {
+        // A disk that fails may have the record all the same.
+        store.refreshSessionsFromDisk(true)
+        if (!store.rawRecord(draft.id)) await this.#discardAfter(error, { projectPath, branch })
+        throw error
+      }
+    })
+  }
+
+  /** What would be lost with the session's copy. Nothing for a session without one, or whose copy others use as well. */
+  async findWork(sessionId: string): Promise<UnmergedWork | null> {
+    const { worktreePath, branch } = this.#needs.getSessions().store.requireRecord(sessionId)
+    if (worktreePath === undefined || !existsSync(worktreePath) || this.#isUsed(worktreePath, sessionId)) return null
+    return findWork(worktreePath, branch)
+  }
+
+  /** Commits what the session has done in its copy, and merges it where the copy began. */
+  async bringBack(sessionId: string): Promise<IntegrationResult> {
+    const { access, activity, store } = this.#needs.getSessions()
+    return access.change(sessionId, async () => {
+      if (activity.isBusy(sessionId)) {
+        throw localizedError('The agent is working. Bring its work back after the turn.', 'worktree.working')
+      }
+      const { worktreePath, baseBranch, title } = store.requireRecord(sessionId)
+      if (worktreePath === undefined || baseBranch === undefined) {
+        throw localizedError('This session has no branch to which its work could go back.', 'worktree.noBase')
+      }
+      const { changes } = await findWork(worktreePath)
+      if (changes > 0) await gitService.commit(worktreePath, { message: title }, this.#needs.config)
+      return this.#needs.manager.integrate({ worktreePath, baseBranch })
+    })
+  }
+
+  /** For a deleted session. A copy that others use stays, and so does one with work, unless the person gives that up. */
+  async remove({ worktreePath, branch, projectPath, isForced }: RemovedCopy): Promise<void> {
+    if (this.#isUsed(worktreePath)) return
+    if (!isForced && existsSync(worktreePath)) {
+      const { changes, commits } = await findWork(worktreePath, branch)
+      if (changes + commits > 0) return
+    }
+    const { manager } = this.#needs
+    await manager.removeWorktree(worktreePath, { force: true, projectPath })
+    await manager.deleteOwnBranch(projectPath, branch, { force: isForced })
+  }
+
+  /** Clears away the copies that were being made when their process died. */
+  async clearUnfinished(): Promise<void> {
+    await this.#needs.unfinished.clear(async ({ projectPath, branch }) => {
+      const isTaken = this.#records().some((record) => record.branch === branch && record.projectPath === projectPath)
+      if (!isTaken) await this.#needs.manager.discard(projectPath, branch)
+    })
+  }
+
+  #records(): SessionRecord[] {
+    const { store } = this.#needs.getSessions()
+    store.refreshSessionsFromDisk()
+    return store.records()
+  }
+
+  #isUsed(worktreePath: string, except?: string): boolean {
+    return this.#records().some(
+      (record) =>
+        record.id !== except &&
+        (isPathInside(worktreePath, record.workspaceRoot) ||
+          (record.worktreePath !== undefined && isSameFolder(record.worktreePath, worktreePath))),
+    )
+  }
+
+  async #discardAfter(error: unknown, { projectPath, branch }: { projectPath: string; branch: string }): Promise<void> {
+    try {
+      await this.#needs.manager.discard(projectPath, branch)
+    } catch (removalError) {
+      const reason = formatError(removalError)
+      const message = `Session creation failed and its new worktree could not be removed: ${reason}`
+      throw new Error(message, { cause: removalError })
+    }
+  }
+}
+
+interface RemovedCopy {
+  worktreePath: string
+  branch: string
+  projectPath: string
+  isForced: boolean
+}
+
+type SessionPlace = Pick<
+  SessionRecord,
+  'baseBranch' | 'branch' | 'workspaceIsolation' | 'workspaceRoot' | 'workspaceRoots' | 'worktreePath'
+>
+
+/** What a record says of where its agent works. */
+function placeSession(
+  sessionId: string,
+  folder: string,
+  copy: Pick<SessionPlace, 'baseBranch' | 'branch' | 'worktreePath'> = {},
+): SessionPlace {
+  return {
+    workspaceRoot: folder,
+    workspaceRoots: [{ rootId: 'root', path: folder, owner: sessionId }],
+    workspaceIsolation: copy.worktreePath === undefined ? 'shared' : 'worktree',
+    worktreePath: copy.worktreePath,
+    branch: copy.branch,
+    baseBranch: copy.baseBranch,
+  }
+}

@@ -1,0 +1,63 @@
+import { randomUUID } from 'node:crypto'
+import { mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import {
+  getCurrentProcessIdentity,
+  hasErrorCode,
+  isProcessOwnerAlive,
+  readJsonFile,
+  writeJsonAtomic,
+} from '@loomdesk/engine-shared/storage'
+import { z } from 'zod'
+
+const recordSchema = z.looseObject({
+  pid: z.int().positive(),
+  processIdentity: z.string().optional(),
+  projectPath: z.string(),
+  branch: z.string(),
+})
+
+interface CopyPlan {
+  projectPath: string
+  branch: string
+}
+
+/** Notes which copies are being made, so that one whose process dies meanwhile does not stay for ever. */
+export class UnfinishedCopies {
+  readonly #folder: string
+
+  constructor(dataDir: string) {
+    this.#folder = join(dataDir, 'worktree-creations')
+  }
+
+  async whileMaking<T>({ projectPath, branch }: CopyPlan, make: () => Promise<T>): Promise<T> {
+    const path = join(this.#folder, `${randomUUID()}.json`)
+    mkdirSync(this.#folder, { recursive: true })
+    writeJsonAtomic(path, { pid: process.pid, processIdentity: getCurrentProcessIdentity(), projectPath, branch })
+    try {
+      return await make()
+    } finally {
+      rmSync(path, { force: true })
+    }
+  }
+
+  /** Hands over what dead processes have left. It is forgotten once that succeeds. */
+  async clear(remove: (copy: CopyPlan) => Promise<void>): Promise<void> {
+    for (const name of this.#list()) {
+      const path = join(this.#folder, name)
+      const record = recordSchema.safeParse(readJsonFile(path)).data
+      if (record && isProcessOwnerAlive(record)) continue
+      if (record) await remove(record)
+      rmSync(path, { force: true })
+    }
+  }
+
+  #list(): string[] {
+    try {
+      return readdirSync(this.#folder).filter((name) => name.endsWith('.json'))
+    } catch (error) {
+      if (hasErrorCode(error, 'ENOENT')) return []
+      throw error
+    }
+  }
+}
