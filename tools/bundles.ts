@@ -9,7 +9,7 @@ export const mainProcess: InlineConfig = {
   root: projectRoot,
   logLevel: 'warn',
   // They start programs of their own that no bundle can hold.
-  ssr: { noExternal: true, external: ['@lydell/node-pty', 'trash'] },
+  ssr: { noExternal: true, external: ['@lydell/node-pty', 'trash', 'typescript'] },
   build: {
     ssr: true,
     target: 'node24',

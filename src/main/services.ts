@@ -2,6 +2,7 @@ import type { EncryptionService } from '@loomdesk/desktop-shell'
 import { watchIndexedFolders } from '@loomdesk/engine-core'
 import { openAccount } from './account/index.ts'
 import { openAgents } from './agents/index.ts'
+import { openAnalysis } from './analysis/index.ts'
 import { openApprovals } from './approvals/index.ts'
 import { openAttachments } from './attachments/index.ts'
 import { openCheckpoints } from './checkpoints/index.ts'
@@ -144,6 +145,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     listKnownFolders: listProjectFolders,
   })
   const comments = openComments({ ...base, artifactStore: attachments.artifactStore, sessions: sessions.manager })
+  const analysis = openAnalysis({ ...base, sessions: sessions.manager })
   const git = openGit({ ...base, sessions: sessions.manager, listKnownFolders: listProjectFolders })
 
   const services: Record<string, Service> = {
@@ -161,6 +163,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     folders,
     files,
     comments,
+    analysis,
     git,
     terminal,
     usage,

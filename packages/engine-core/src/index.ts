@@ -26,7 +26,7 @@ export {
   ToolArtifactStore,
 } from './artifacts/index.ts'
 export type { ExecutorOptions } from './executors/defaultExecutors.ts'
-export { decodeText, encodeText } from './files/index.ts'
+export { decodeText, encodeText, resolveConfinedPath } from './files/index.ts'
 export { copyIndex, GitError, type GitRun, type GitSetting, runGit } from './git/index.ts'
 export { listExecutionEnvironments, requireAvailableEnvironment, TarvoCore } from './host/index.ts'
 export type {
@@ -71,6 +71,6 @@ export {
 } from './shell/index.ts'
 export type { LateToolFamily, SessionToolFamily } from './tool-index/index.ts'
 export { createBuiltinFamilies, createBuiltinToolsList, declareBuiltinTool } from './tools/index.ts'
-export type { AskQuestionExecutor, AskQuestionsExecutor, Question } from './tools/index.ts'
+export type { AskQuestionExecutor, AskQuestionsExecutor, LspExecutor, Question } from './tools/index.ts'
 export { createWebFetchExecutor, isLocalUrl, webLookup } from './web/index.ts'
-export { getFileIndex, watchIndexedFolders } from './workspace-index/index.ts'
+export { DECLARING_LANGUAGES, findSymbols, getFileIndex, watchIndexedFolders } from './workspace-index/index.ts'

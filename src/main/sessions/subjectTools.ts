@@ -40,7 +40,7 @@ export class SubjectTools {
       modelId,
       mode: toEngineMode(mode),
       // Those that the host brings. Nobody calls them here.
-      executorOverrides: { askQuestion: async () => {}, askQuestions: async () => {} },
+      executorOverrides: { askQuestion: async () => {}, askQuestions: async () => {}, lsp: async () => {} },
     })
     const known = new Set(['tool_search', ...this.list(sessionId).map(({ name }) => name)])
     for (const { tools, aliases = [] } of builtin) {

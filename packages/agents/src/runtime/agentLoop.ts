@@ -89,6 +89,7 @@ export class AgentLoop {
     if (!requestedCalls) return { status: 'completed' }
     const toolCalls = requestedCalls.map((call) => call.toolCall)
     const toolMessages = await this.#tools.executeToolCalls(requestedCalls)
+    if (toolCalls.length > 0) await this.#askForRemarks()
     await scope.addQueuedMessages()
     await scope.emit({ type: 'iteration-finished', iteration, toolCallCount: toolCalls.length })
 
@@ -111,6 +112,16 @@ export class AgentLoop {
     if (await this.consumePendingUserMessage()) return undefined
     if (await this.#continueCutAnswer()) return undefined
     return (await this.consumePendingUserMessage(true)) ? undefined : { status: 'completed' }
+  }
+
+  /** Lets the hooks say something about what the calls have done. */
+  async #askForRemarks(): Promise<void> {
+    const scope = this.#scope
+    await scope.runHooks(async ({ afterTools }) => {
+      const remark = await afterTools?.({ snapshot: scope.state.snapshot })
+      // Without it, the next turn would have another beginning, and cost the provider's cache of all behind it.
+      if (remark) scope.queueMessage(createUserMessage(remark, { internal: true, lasting: true }))
+    })
   }
 
   /** Lets the model finish what its output limit has cut off. Answers whether there is something to finish. */

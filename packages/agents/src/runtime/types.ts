@@ -257,6 +257,8 @@ export interface AgentRuntimeHooks {
   beforeTool?: (context: BeforeToolContext) => Promise<BeforeToolControl | void>
   /** Not called for a call that was turned down. */
   afterTool?: (context: AfterToolContext) => Promise<unknown>
+  /** Called when all calls of an answer have ended. What it answers, the model reads behind their results. */
+  afterTools?: (context: RunHookContext) => Promise<string | undefined>
   onEvent?: (event: AgentRuntimeEvent) => Promise<unknown>
 }
 

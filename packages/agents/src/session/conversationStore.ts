@@ -58,7 +58,9 @@ export class ConversationStore {
 
   #read(): readonly ProviderMessage[] {
     if (this.#runtimeMessages.length > 0) {
-      this.replaceMessages(toStoredMessages(this.#runtimeMessages.filter(({ metadata }) => !metadata?.internal)))
+      this.replaceMessages(
+        toStoredMessages(this.#runtimeMessages.filter(({ metadata }) => !metadata?.internal || metadata.lasting)),
+      )
     }
     return this.#messages
   }

@@ -233,5 +233,5 @@ function isFromPerson({ role, content, metadata }: ProviderMessage): boolean {
 }
 
 function findLastUserMessageId(messages: readonly AgentMessage[]): string | undefined {
-  return messages.findLast(({ role }) => role === 'user')?.id
+  return messages.findLast(({ role, metadata }) => role === 'user' && !metadata?.internal)?.id
 }

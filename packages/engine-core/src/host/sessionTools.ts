@@ -47,7 +47,7 @@ export class SessionTools {
           mode,
           toolPolicies,
           executorOptions: resolveSessionExecutorOptions(config),
-          executorOverrides: this.#options.toolExecutors,
+          executorOverrides: { ...this.#options.toolExecutors, ...config.toolExecutors },
         })
       : []
     this.#index = new ToolIndex({

@@ -76,6 +76,8 @@ export interface SessionConfig extends Omit<AgentConfig, HostSetting> {
   takesNextPrompt?: () => boolean
   /** Without it, a conversation grows until its model refuses it. */
   compaction?: CompactionSettings
+  /** Laid over those of the host. */
+  toolExecutors?: ToolExecutors
   /** For the engine's own executors. */
   executorOptions?: ExecutorOptions
 }

@@ -1,6 +1,7 @@
 export { filterAvailableTools } from './agentTools.ts'
 export { createBuiltinFamilies, createBuiltinToolsList } from './builtinTools.ts'
 export type { BuiltinFamily } from './builtinTools.ts'
+export type { LspExecutor } from './languageTools.ts'
 export type { AskQuestionExecutor, AskQuestionsExecutor, Question } from './questionTools.ts'
 export { declareBuiltinTool } from './toolFamilies.ts'
 export type { ToolIndexDescriptor, ToolPermission } from './toolFamilies.ts'

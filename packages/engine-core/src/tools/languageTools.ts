@@ -7,8 +7,11 @@ import { runWithin } from './toolOperation.ts'
 
 const lspInputSchema = z.object({
   operation: z.enum(['diagnostics', 'symbols', 'references']),
-  path: z.string().min(1).describe('The source file, relative to the workspace root.'),
-  line: z.number().optional().describe('For references: the zero-based line of the name.'),
+  path: z.string().min(1).describe('The source file, relative to the workspace root; for symbols also a folder.'),
+  line: z
+    .number()
+    .optional()
+    .describe('For references: the zero-based line of the name. All lines in the results are zero-based, too.'),
   character: z.number().optional().describe('For references: the zero-based position in that line.'),
   query: z.string().optional().describe('For symbols: only those whose name contains it.'),
 })

@@ -1,3 +1,6 @@
-export { forgetFileIndexes, getFileIndex, watchIndexedFolders } from './fileIndex.ts'
+export { DECLARING_LANGUAGES } from './declarations.ts'
+export { forgetFileIndexes, getFileIndex } from './fileIndex.ts'
 export type { FileIndex } from './fileIndex.ts'
 export { DEFAULT_EXCLUDE_DIRS } from './listFiles.ts'
+export { findSymbols } from './symbolIndex.ts'
+export { watchIndexedFolders } from './watchedFolders.ts'

@@ -85,6 +85,8 @@ export interface ToolResultPart {
 export interface MessageMetadata {
   /** Written by the loop for the model only, such as a reminder: people never see it. */
   internal?: boolean
+  /** Stays in the conversation although it is internal. Others are gone after their run. */
+  lasting?: boolean
   /** An answer that was cut short by a stop. */
   interrupted?: boolean
   /** An answer that ended because it reached its output limit. */

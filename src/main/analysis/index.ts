@@ -1,0 +1,1 @@
+export { openAnalysis } from './openAnalysis.ts'

@@ -1,0 +1,132 @@
+import { realpath, stat } from 'node:fs/promises'
+import { extname, join, relative, sep } from 'node:path'
+import {
+  createReadFilter,
+  DECLARING_LANGUAGES,
+  type ExecutorOptions,
+  findSymbols,
+  type LspExecutor,
+  resolveConfinedPath,
+} from '@loomdesk/engine-core'
+import { formatError, TimeoutError } from '@loomdesk/engine-shared'
+import type { LanguageProvider, LanguageStatus } from '@loomdesk/ipc/areas/lsp'
+import { version } from 'typescript'
+import { type AnalysisInput, type Diagnostic, TYPESCRIPT_SOURCE_EXTENSIONS } from './analysisProtocol.ts'
+import { type AnalysisWorker, startWorker } from './startWorker.ts'
+import { WorkerClient } from './workerClient.ts'
+
+const TIMEOUT_MS = 60_000
+/** The compiler holds hundreds of megabytes, and an agent at work asks again sooner. */
+const REST_MS = 2 * 60_000
+const PAUSE_MS = 10 * 60_000
+
+interface Options {
+  createWorker?: () => AnalysisWorker
+  timeoutMs?: number
+  restMs?: number
+}
+
+interface Workspace {
+  client: WorkerClient
+  lastError?: string | undefined
+  /** An analysis that never ends would take up the machine after each change. */
+  pausedUntil: number
+}
+
+/** Answers what agents ask about sources: all of TypeScript and JavaScript, and what those of other languages declare. */
+export class LanguageService {
+  readonly #options: Required<Options>
+  readonly #workspaces = new Map<string, Workspace>()
+
+  constructor({ createWorker = startWorker, timeoutMs = TIMEOUT_MS, restMs = REST_MS }: Options = {}) {
+    this.#options = { createWorker, timeoutMs, restMs }
+  }
+
+  /** Works for an agent that may read what the scope allows. */
+  createExecutor(scope: ExecutorOptions['scope']): LspExecutor {
+    return async (input, cwd, { approvalGranted, signal }) => {
+      const path = resolveConfinedPath(cwd, input.path, { scope, approvalGranted })
+      const stats = await stat(path)
+      const root = await realpath(cwd)
+      const mayRead = createReadFilter(scope, cwd)
+      if (stats.isFile() && canAnalyze(path)) {
+        const found = await this.#analyze(cwd, { ...input, path }, signal)
+        return found.filter((entry) => !('text' in entry) || mayRead(toRelative(root, entry.file)))
+      }
+      if (input.operation !== 'symbols') {
+        throw new Error(
+          `Only TypeScript and JavaScript files have ${input.operation} here. For this path, ask for symbols.`,
+        )
+      }
+      const symbols = await findSymbols(root, { path: toRelative(root, await realpath(path)), name: input.query })
+      return symbols
+        .filter((symbol) => mayRead(symbol.path))
+        .map(({ path: file, line, ...symbol }) => ({ ...symbol, file: join(root, file), line: line - 1 }))
+    }
+  }
+
+  /** Finds the errors that the author of a file should hear of unasked. Files that cannot be analysed have none. */
+  async findErrors(cwd: string, path: string): Promise<readonly Diagnostic[]> {
+    const isPaused = performance.now() < (this.#workspaces.get(cwd)?.pausedUntil ?? 0)
+    if (isPaused || !canAnalyze(path)) return []
+    return (await this.#analyze(cwd, { operation: 'errors', path })) as readonly Diagnostic[]
+  }
+
+  getStatus(cwd: string): LanguageStatus {
+    const workspace = this.#workspaces.get(cwd)
+    return {
+      state: workspace?.client.state ?? 'off',
+      ...(workspace?.lastError !== undefined && { lastError: workspace.lastError }),
+      providers,
+    }
+  }
+
+  dispose(): void {
+    for (const { client } of this.#workspaces.values()) client.dispose()
+  }
+
+  async #analyze(cwd: string, input: AnalysisInput, signal?: AbortSignal) {
+    let workspace = this.#workspaces.get(cwd)
+    if (!workspace) {
+      workspace = { client: new WorkerClient({ cwd, ...this.#options }), pausedUntil: 0 }
+      this.#workspaces.set(cwd, workspace)
+    }
+    try {
+      const result = await workspace.client.execute(input, signal)
+      workspace.lastError = undefined
+      return result
+    } catch (error) {
+      if (!signal?.aborted) workspace.lastError = formatError(error)
+      if (error instanceof TimeoutError) workspace.pausedUntil = performance.now() + PAUSE_MS
+      throw error
+    }
+  }
+}
+
+const providers: readonly LanguageProvider[] = [
+  {
+    id: 'typescript',
+    languageIds: ['typescript', 'javascript'],
+    fileExtensions: TYPESCRIPT_SOURCE_EXTENSIONS,
+    capabilities: ['diagnostics', 'symbols', 'references'],
+    command: 'tsc',
+    version,
+    installPolicy: 'bundled',
+  },
+  {
+    id: 'declarations',
+    languageIds: Object.keys(DECLARING_LANGUAGES),
+    fileExtensions: Object.values(DECLARING_LANGUAGES).flat(),
+    capabilities: ['symbols'],
+    command: 'rg',
+    installPolicy: 'bundled',
+  },
+]
+
+function canAnalyze(path: string): boolean {
+  return TYPESCRIPT_SOURCE_EXTENSIONS.includes(extname(path))
+}
+
+function toRelative(root: string, path: string): string {
+  return relative(root, path).split(sep).join('/')
+}
