@@ -29,6 +29,7 @@ import { openSideQuestions } from './sideQuestions/index.ts'
 import { openSystem } from './system/index.ts'
 import { openTerminal } from './terminal/index.ts'
 import { openUsage } from './usage/index.ts'
+import { openVision } from './vision/index.ts'
 import { watchFolder } from './watch/index.ts'
 import { openWorktrees } from './worktrees/index.ts'
 
@@ -120,6 +121,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     attachments: attachments.ofMessages,
     createInWorktree: (input) => worktrees.copies.createSession(input),
   })
+  const vision = openVision({ ...base, providers, sessions: sessions.manager })
   const usage = openUsage({
     ...base,
     providers: providers.store,
@@ -167,6 +169,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     git,
     terminal,
     usage,
+    vision,
     remoteHosts,
     jobs,
     monitors,

@@ -1,4 +1,5 @@
 // The door of the engine: what the application uses of it.
+export { rewriteImages } from '@loomdesk/engine-agents'
 export type { ExtensionCommand, MessageBuilderContribution, SessionExtension } from '@loomdesk/engine-agents'
 export {
   aggregateDecision,

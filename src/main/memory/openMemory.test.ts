@@ -46,7 +46,7 @@ function open({ settings, answer = async () => '' }: Options = {}) {
     }
     for (const extension of config?.extensions ?? []) await extension.setup?.(api as never, {})
     return async (...messages: ProviderMessage[]) => {
-      const built = await builder?.build(messages, { phase: 'request' })
+      const built = await builder?.build(messages, { phase: 'request', model: { accountId: 'a', modelId: 'm' } })
       return built?.map(({ content }) =>
         typeof content === 'string'
           ? content

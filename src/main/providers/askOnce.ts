@@ -1,5 +1,5 @@
 import { createHandlerAsync } from '@loomdesk/engine-llms'
-import { formatError, type ProviderConfig, type UsageReport } from '@loomdesk/engine-shared'
+import { formatError, type ImageBlock, type ProviderConfig, type UsageReport } from '@loomdesk/engine-shared'
 import type { ModelConnection, ProviderStore } from './providerStore.ts'
 import { describeUse, type TokenUse } from './turnCost.ts'
 
@@ -8,6 +8,7 @@ const DEFAULT_TIMEOUT_MS = 90_000
 export interface Question {
   systemPrompt: string
   userPrompt: string
+  images?: readonly ImageBlock[]
   /** The id of a provider record. */
   providerId: string
   modelId: string
@@ -66,12 +67,13 @@ function connect(providers: ProviderStore, { providerId, modelId }: Question): M
   }
 }
 
-async function readAnswer(config: ProviderConfig, { systemPrompt, userPrompt }: Question) {
+async function readAnswer(config: ProviderConfig, { systemPrompt, userPrompt, images = [] }: Question) {
+  const content = [{ type: 'text' as const, text: userPrompt }, ...images]
   const handler = await createHandlerAsync(config)
   try {
     let text = ''
     let usage: UsageReport | undefined
-    for await (const chunk of handler.createMessage(systemPrompt, [{ role: 'user', content: userPrompt }])) {
+    for await (const chunk of handler.createMessage(systemPrompt, [{ role: 'user', content }])) {
       if (chunk.type === 'text') text += chunk.text
       if (chunk.type === 'usage') usage = chunk
       if (chunk.type === 'done' && !chunk.success) throw new Error(chunk.error)

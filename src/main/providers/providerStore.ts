@@ -6,6 +6,7 @@ import {
   type ModelOption,
   type ProviderSummary,
   type ReasoningSupport,
+  visionAuxiliaryAgent,
 } from '@loomdesk/ipc/areas/provider'
 import type { ConfigStore } from '../platform/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
@@ -153,7 +154,11 @@ export class ProviderStore {
       // Its server needs no key, but its clients refuse an empty one.
       apiKey: this.getProviderApiKey(id) ?? (type === 'ollama' ? 'ollama' : undefined),
       knownModels: this.describeModel(choice),
-      capabilities: this.resolveModelCapabilities(id, modelId).capabilities,
+      capabilities: [
+        ...this.resolveModelCapabilities(id, modelId).capabilities,
+        // Another model describes them to one that takes none.
+        ...(this.#config.get(visionAuxiliaryAgent) ? ['images'] : []),
+      ],
     }
   }
 

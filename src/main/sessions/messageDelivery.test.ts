@@ -114,13 +114,10 @@ test('a session whose engine did not start answers the next message', async () =
 test('a message that cannot be answered is refused, and reaches no model', async () => {
   const { server, project, start } = await prepareWorld()
   server.play([[{ usage: { input: 2_000_000, output: 0 } }, 'One.'], 'Two.'])
-  const { sessions, create, event, provider } = await start({
-    providers: { resolveModelCapabilities: () => ({ known: true, capabilities: ['tools'] }) },
-  })
+  const { sessions, create, event, provider } = await start()
   const { id: sessionId } = create(project, { spendLimitUsd: 2 })
-  const send = (text: string, images?: string[]) => sessions.delivery.send({ sessionId, text, images })
+  const send = (text: string) => sessions.delivery.send({ sessionId, text })
   await expect(send(' ')).rejects.toThrow('needs a text')
-  await expect(send('Look', ['data:image/png;base64,AA'])).rejects.toThrow('no hay un agente auxiliar con visión')
   provider.models = []
   await expect(send('Hello')).rejects.toThrow('Este agente está oculto')
   expect(server.requests).toHaveLength(0)

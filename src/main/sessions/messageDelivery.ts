@@ -17,7 +17,6 @@ import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { SubjectTools } from './subjectTools.ts'
 import type { SessionTitles } from './sessionTitles.ts'
-import { getText } from './texts.ts'
 import { hasImageAttachments, stripImageAttachments, transcriptNeedsRepair } from './transcriptSanitize.ts'
 import type { Transcripts } from './transcripts.ts'
 import type { TurnSettings } from './turnSettings.ts'
@@ -208,16 +207,10 @@ export class MessageDelivery {
 
   /** Refuses what cannot work before the engine or the transcript is touched. */
   async #preflight(message: SessionMessage): Promise<void> {
-    const { sessionId, images = [] } = message
-    const { config, store, settings, transcripts, providers, modules } = this.#needs
+    const { sessionId } = message
+    const { store, settings, transcripts, modules } = this.#needs
     await settings.ensureVisibleSessionModel(sessionId)
-    const record = store.requireRecord(sessionId)
-    refuseBeyondSpendLimit(record)
-    const { providerId = '', modelId = '' } = record
-    if (images.length > 0) {
-      const { known, capabilities } = providers.resolveModelCapabilities(providerId, modelId)
-      if (known && !capabilities.includes('images')) throw new Error(getText(config, 'noVision'))
-    }
+    refuseBeyondSpendLimit(store.requireRecord(sessionId))
     for (const module of modules) await module.preflight?.(message)
     await transcripts.expand(sessionId)
   }

@@ -63,6 +63,8 @@ export interface MessageBuildContext {
   signal?: AbortSignal
   /** The last message of the user. */
   userMessageId?: string
+  /** Who reads the messages. The account is called as the host calls it. */
+  model: { accountId: string | undefined; modelId: string }
 }
 
 export interface ProviderContribution {

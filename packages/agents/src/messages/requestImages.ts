@@ -84,7 +84,7 @@ function limitImageContent(image: ImageLike, budget: MediaBudget, state: MediaBu
 }
 
 /** Visits the images of the conversation and of its tool results, the newest first. */
-function rewriteImages(messages: ProviderMessage[], rewrite: RewriteImage): ProviderMessage[] {
+export function rewriteImages(messages: ProviderMessage[], rewrite: RewriteImage): ProviderMessage[] {
   const rewriteBlock = (block: ContentBlock): ContentBlock => {
     if (block.type === 'image') return toBlock(rewrite(block, '')) as ContentBlock
     if (block.type !== 'tool_result' || typeof block.content === 'string') return block

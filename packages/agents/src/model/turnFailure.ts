@@ -29,9 +29,13 @@ const TELLING_WAIT_MS = 60_000
 export function describeTurnFailure(error: Error, now: number): TurnFailure {
   const { message } = error
   // The end of the answer.
-  const { status, retryAfterMs = 0 } = isRecord(error.cause) ? error.cause : {}
+  const { status, retryAfterMs = 0, failureKind } = isRecord(error.cause) ? error.cause : {}
   return {
-    kind: findFailureKind(message, typeof status === 'number' ? status : undefined),
+    // The host may say by itself what its refusal is about.
+    kind:
+      failureKind === 'images'
+        ? failureKind
+        : findFailureKind(message, typeof status === 'number' ? status : undefined),
     message,
     ...(Number(retryAfterMs) >= TELLING_WAIT_MS && { retryAt: now + Number(retryAfterMs) }),
   }

@@ -23,6 +23,9 @@ export interface DeferredExtensionTool {
   identity: string
 }
 
+/** What messages are built for. */
+export type MessageRequest = Omit<MessageBuildContext, 'model'>
+
 interface SessionExtensionsOptions {
   /** Reads the session's configuration as it is now. */
   getConfig: () => AgentConfig
@@ -173,8 +176,9 @@ export class SessionExtensions {
   /** What the model reads of the messages: as the extensions change them, within the limits of a request. */
   async prepareProviderMessagesForApi(
     messages: readonly ProviderMessage[],
-    context: MessageBuildContext,
+    request: MessageRequest,
   ): Promise<ProviderMessage[]> {
+    const context = this.#describeReader(request)
     let built = [...messages]
     for (const builder of this.#contributionRegistry.getRegistrySnapshot().messageBuilder) {
       // Each works on what the one before it has built.
@@ -189,7 +193,7 @@ export class SessionExtensions {
     if (!this.#hasVisionImageDescription()) return undefined
     return async (messages, signal) => {
       await this.ensureExtensionsInitialized()
-      return this.describeImages().build(messages, { phase: 'preflight', signal })
+      return this.describeImages().build(messages, this.#describeReader({ phase: 'preflight', signal }))
     }
   }
 
@@ -222,8 +226,13 @@ export class SessionExtensions {
     signal: AbortSignal | undefined,
   ): Promise<AgentMessage[]> {
     const userMessageId = findLastUserMessageId(messages)
-    const context: MessageBuildContext = { phase: 'request', signal, userMessageId }
-    return toAgentMessages(await this.prepareProviderMessagesForApi(toStoredMessages(messages), context), messages)
+    const request: MessageRequest = { phase: 'request', signal, userMessageId }
+    return toAgentMessages(await this.prepareProviderMessagesForApi(toStoredMessages(messages), request), messages)
+  }
+
+  #describeReader(request: MessageRequest): MessageBuildContext {
+    const { accountId, modelId } = this.#getConfig()
+    return { ...request, model: { accountId, modelId } }
   }
 }
 

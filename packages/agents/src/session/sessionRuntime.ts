@@ -14,7 +14,7 @@ import {
   type ToolDescription,
   type UsageReport,
 } from '@loomdesk/engine-shared'
-import type { MessageBuildContext, SessionExtension } from '../extensions/types.ts'
+import type { SessionExtension } from '../extensions/types.ts'
 import type { ReliabilityExecutor } from '../model/index.ts'
 import { AgentRuntime } from '../runtime/agentRuntime.ts'
 import type { AgentRunResult, AgentRuntimeConfig, AgentRuntimeEvent } from '../runtime/types.ts'
@@ -25,7 +25,7 @@ import { settleAll, throwFailures } from './failures.ts'
 import { type MistakeLimitError, RunGuard } from './runGuard.ts'
 import { createAgentRuntimeConfig } from './runtimeConfig.ts'
 import { RuntimeEventAdapter, toRunUsage } from './runtimeEventAdapter.ts'
-import { type DeferredExtensionTool, SessionExtensions } from './sessionExtensions.ts'
+import { type DeferredExtensionTool, type MessageRequest, SessionExtensions } from './sessionExtensions.ts'
 import { type CreateModelHandler, type RetryNotice, SessionModels } from './sessionModels.ts'
 import { keepStoredForms, toAgentMessages, toStoredMessages } from './storedMessages.ts'
 
@@ -305,9 +305,9 @@ export class SessionRuntime {
 
   prepareProviderMessagesForApi(
     messages: readonly ProviderMessage[],
-    context: MessageBuildContext,
+    request: MessageRequest,
   ): Promise<ProviderMessage[]> {
-    return this.#extensions.prepareProviderMessagesForApi(messages, context)
+    return this.#extensions.prepareProviderMessagesForApi(messages, request)
   }
 
   getVisionSummaryPreparer(): SummaryPreparer | undefined {

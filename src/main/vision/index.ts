@@ -1,0 +1,1 @@
+export { openVision } from './openVision.ts'

@@ -1,0 +1,103 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { visionAuxiliaryAgent } from '@loomdesk/ipc/areas/provider'
+import { expect, onTestFinished, test } from 'vitest'
+import { connectWindow } from '../../../test/support/connectWindow.ts'
+import { type Script, startModelServer } from '../../../test/support/modelServer/index.ts'
+import { pngPicture } from '../../../test/support/picture.ts'
+import { openTestBase } from '../../../test/support/serviceBase.ts'
+import { describeProvider, MODEL, openSessionServices } from '../../../test/support/sessionServices.ts'
+import { openVision } from './index.ts'
+
+const helper = { providerId: MODEL.providerId, modelId: 'pretend-small' }
+const picture = pngPicture()
+const images = [`data:image/png;base64,${picture}`]
+
+/** A session whose model takes no pictures. `sees` is what is known of the other one. */
+async function openWorld({ sees = 'yes', describes = ['A cat.'] }: { sees?: string; describes?: Script } = {}) {
+  const server = await startModelServer({ strict: true })
+  const settings = describeProvider(server.url)
+  const [provider] = settings.providers
+  const modelVision = { [MODEL.modelId]: 'no', ...(sees && { [helper.modelId]: sees }) }
+  const base = openTestBase({
+    settings: { language: 'en', 'models.visionAuxiliaryAgent': helper, providers: [{ ...provider, modelVision }] },
+  })
+  const project = join(base.root, 'project')
+  mkdirSync(project)
+  writeFileSync(join(project, 'a.png'), Buffer.from(picture, 'base64'))
+  const read = { call: 'read_files', input: { files: [{ path: 'a.png' }] } }
+  server.play({ Look: ['I see.'], Read: [read, 'Read.'], 'Describe this picture.': describes })
+
+  const open = () => {
+    const { providers, sessions } = openSessionServices(base)
+    sessions.startEngine([openVision({ ...base, providers, sessions: sessions.manager }).sessionModule])
+    return { invoke: connectWindow(sessions.channels), dispose: () => sessions.dispose() }
+  }
+  let run = open()
+  onTestFinished(async () => {
+    await run.dispose()
+    await server.close()
+  })
+  const session = { projectPath: project, environmentId: 'local', mode: 'yolo', ...MODEL } as const
+  const { id: sessionId } = await run.invoke('session:create', session)
+  return {
+    ...base,
+    /** Answers the state in which the turn has left the session. */
+    async send(text: string, message: { images?: string[] } = {}) {
+      await run.invoke('session:send', { sessionId, text, ...message })
+      await expect.poll(async () => (await run.invoke('session:get', { sessionId }))?.state).toMatch(/idle|error/)
+      return run.invoke('session:get', { sessionId })
+    },
+    async retry(withoutImages: boolean) {
+      await run.invoke('session:retry', { sessionId, withoutImages })
+      await expect.poll(async () => (await run.invoke('session:get', { sessionId }))?.state).toMatch(/idle|error/)
+      return run.invoke('session:get', { sessionId })
+    },
+    readFailure: async () => (await run.invoke('session:readTurns', { sessionId })).at(-1)?.failure,
+    readConversation: async () => JSON.stringify(await run.invoke('session:readMessages', { sessionId })),
+    async restart() {
+      await run.dispose()
+      run = open()
+    },
+    countQuestions: () => server.requests.filter(({ body }) => body.model === helper.modelId).length,
+    /** What the session's model has read at its last request. */
+    readLast: () => JSON.stringify(server.requests.findLast(({ body }) => body.tools)?.body.messages),
+  }
+}
+
+test('a model that takes no pictures reads what they show, and each is looked at once', async () => {
+  const { send, readLast, readConversation, restart, countQuestions } = await openWorld()
+  const before = await send('Look', { images })
+  expect(readLast()).toContain(String.raw`[Image description]\nA cat.`)
+  await send('Read')
+  expect(readLast().split('A cat.')).toHaveLength(3)
+  await restart()
+  await send('Look')
+  expect(readLast().split('A cat.')).toHaveLength(3)
+  expect(readLast()).not.toContain('image_url')
+  expect(countQuestions()).toBe(1)
+  expect(before?.spentUsd).toBeGreaterThan(0)
+  expect((await readConversation()).split(picture)).toHaveLength(3)
+})
+
+test('a picture for which there is no eye is refused while the person still has it', async () => {
+  const { config, send, readConversation } = await openWorld()
+  await config.set(visionAuxiliaryAgent, null)
+  await expect(send('Look', { images })).rejects.toThrow('there is no auxiliary agent with vision')
+  expect(await readConversation()).toBe('[]')
+})
+
+test.each([
+  ['takes none itself', { sees: 'no' }, 'takes no images', 'images'],
+  ['may take none', { sees: '' }, 'Nobody knows whether', 'images'],
+  ['fails', { describes: [{ fail: 400, message: 'Too dark.' }] }, 'Too dark.', undefined],
+])('when the other model %s, the turn says so, and can go on without the picture', async (_, world, message, kind) => {
+  const { send, retry, readFailure, readLast } = await openWorld(world)
+  const failed = await send('Look', { images })
+  expect(failed).toMatchObject({ state: 'error' })
+  const failure = await readFailure()
+  expect(failure?.message).toContain(message)
+  expect(failure?.kind).toBe(kind)
+  expect(readLast()).toBe(undefined)
+  expect(await retry(true)).toMatchObject({ state: 'idle' })
+})
