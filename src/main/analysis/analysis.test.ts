@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
 import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
 import { openSessionWorld } from '../../../test/support/sessionWorld.ts'
-import type { AnalysisRequest, AnalysisResponse } from './analysisProtocol.ts'
+import type { AnalysisResponse } from './analysisProtocol.ts'
 import { openAnalysis } from './index.ts'
 import { LanguageService } from './languageService.ts'
 
@@ -61,25 +61,25 @@ test('an agent hears of a type error with its next request, once', async () => {
 })
 
 test('a stuck analysis holds up no turn, and what it finds at last comes with the next message', async () => {
-  let request: AnalysisRequest | undefined
+  const released = Promise.withResolvers<void>()
   let answer: ((response: AnalysisResponse) => void) | undefined
   const language = new LanguageService({
     createWorker: () => ({
-      send: (sent) => (request = sent),
+      async send({ id }) {
+        await released.promise
+        answer?.({ id, ok: true, result: [{ severity: 'error', code: 2322, message: 'Wrong.' }] })
+      },
       onAnswer: (listener) => (answer = listener),
       onEnd: () => {},
       terminate: () => {},
     }),
   })
-  const { server, ask, countErrors } = await openProject({ language, maxWaitMs: 1 })
+  const { server, sessionId, invoke, ask, countErrors } = await openProject({ language, maxWaitMs: 1 })
   server.play({ work: [edit('a.ts', 'x'), 'Done.'], next: ['Fine.'] })
   await ask('work')
   expect(countErrors()).toEqual([0, 0])
-  answer?.({
-    id: request!.id,
-    ok: true,
-    result: [{ severity: 'error', code: 2322, message: 'Wrong.', line: 0, character: 0 }],
-  })
+  released.resolve()
+  await expect.poll(async () => (await invoke('lsp:status', { sessionId })).state).toBe('ready')
   await ask('next')
   expect(countErrors()).toEqual([0, 0, 1])
 })

@@ -2,8 +2,11 @@
 export const TYPESCRIPT_SOURCE_EXTENSIONS = ['.ts', '.tsx', '.mts', '.cts', '.js', '.jsx', '.mjs', '.cjs']
 
 export interface AnalysisInput {
-  /** "errors" finds what is worth telling an agent unasked. */
-  operation: 'diagnostics' | 'symbols' | 'references' | 'errors'
+  /**
+   * "errors" finds what is worth telling an agent unasked, and "prepare" only opens the project, for a file that need not
+   * exist yet.
+   */
+  operation: 'diagnostics' | 'symbols' | 'references' | 'errors' | 'prepare'
   /** Absolute, or relative to the workspace. */
   path: string
   line?: number | undefined

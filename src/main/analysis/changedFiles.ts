@@ -17,6 +17,8 @@ export class ChangedFiles {
   readonly #authors = new Map<string, { agentId: string; cwd: string }>()
   readonly #waiting = new Set<string>()
   #work: Promise<void> | undefined
+  /** Somebody has waited in vain already. */
+  #isSlow = false
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -27,14 +29,16 @@ export class ChangedFiles {
       this.#authors.set(file, author)
       this.#waiting.add(file)
     }
-    this.#work ??= this.#lookThrough().finally(() => (this.#work = undefined))
+    this.#work ??= this.#lookThrough()
   }
 
   /** Writes what one agent has to hear, or all together. It waits for files that are still looked through, but not for long. */
   async write({ agentId, maxWaitMs = 0 }: { agentId?: string; maxWaitMs?: number } = {}): Promise<
     ErrorNote | undefined
   > {
-    if (this.#work && maxWaitMs > 0) await withTimeout(this.#work, maxWaitMs, 'It takes longer.').catch(() => {})
+    if (this.#work && maxWaitMs > 0 && !this.#isSlow) {
+      await withTimeout(this.#work, maxWaitMs, 'It takes longer.').catch(() => (this.#isSlow = true))
+    }
     return this.#errors.write(
       (file) => agentId === undefined || this.#authors.get(file)?.agentId === agentId,
       (file) => relative(this.#authors.get(file)?.cwd ?? '', file),
@@ -44,14 +48,20 @@ export class ChangedFiles {
   async #lookThrough(): Promise<void> {
     for (const file of this.#waiting) {
       this.#waiting.delete(file)
-      const { cwd = '' } = this.#authors.get(file) ?? {}
       try {
-        const errors = existsSync(file) ? await this.#needs.findErrors(cwd, file) : []
+        const errors = await this.#findErrors(file)
         // It may have changed again, and comes once more then.
         if (!this.#waiting.has(file)) this.#errors.publish(file, errors)
       } catch (error) {
         this.#needs.onFailure(error)
       }
     }
+    this.#work = undefined
+    this.#isSlow = false
+  }
+
+  async #findErrors(file: string): Promise<readonly Diagnostic[]> {
+    const { cwd = '' } = this.#authors.get(file) ?? {}
+    return existsSync(file) ? this.#needs.findErrors(cwd, file) : []
   }
 }

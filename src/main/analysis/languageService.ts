@@ -67,9 +67,15 @@ export class LanguageService {
 
   /** Finds the errors that the author of a file should hear of unasked. Files that cannot be analysed have none. */
   async findErrors(cwd: string, path: string): Promise<readonly Diagnostic[]> {
-    const isPaused = performance.now() < (this.#workspaces.get(cwd)?.pausedUntil ?? 0)
-    if (isPaused || !canAnalyze(path)) return []
+    if (!canAnalyze(path) || this.#isPaused(cwd)) return []
     return (await this.#analyze(cwd, { operation: 'errors', path })) as readonly Diagnostic[]
+  }
+
+  /** Starts the analysis for an agent that writes a file just now. */
+  prepare(cwd: string, path: string): void {
+    if (!canAnalyze(path) || this.#isPaused(cwd) || this.getStatus(cwd).state !== 'off') return
+    // Whatever is wrong will be told of the file itself.
+    this.#analyze(cwd, { operation: 'prepare', path }).catch(() => {})
   }
 
   getStatus(cwd: string): LanguageStatus {
@@ -83,6 +89,10 @@ export class LanguageService {
 
   dispose(): void {
     for (const { client } of this.#workspaces.values()) client.dispose()
+  }
+
+  #isPaused(cwd: string): boolean {
+    return performance.now() < (this.#workspaces.get(cwd)?.pausedUntil ?? 0)
   }
 
   async #analyze(cwd: string, input: AnalysisInput, signal?: AbortSignal) {

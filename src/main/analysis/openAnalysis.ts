@@ -8,7 +8,7 @@ import { LanguageService } from './languageService.ts'
 import type { ErrorNote } from './toldErrors.ts'
 
 interface Needs extends Pick<ServiceBase, 'log'> {
-  sessions: Pick<SessionManager, 'resolveFolder'>
+  sessions: Pick<SessionManager, 'resolveFolder' | 'store'>
   language?: LanguageService
   /** How long the next request of an agent waits for the errors in the files that it has just changed. */
   maxWaitMs?: number
@@ -40,6 +40,12 @@ export function openAnalysis({ log, sessions, language = new LanguageService(), 
         tellErrors((agentId) => changes.get(sessionId)?.write({ agentId, maxWaitMs })),
       ],
     }),
+    onEngineEvent(sessionId, { type, payload }) {
+      if (type !== 'agent_event' || payload.event.type !== 'tool_call_begun') return
+      const { toolName, path } = payload.event
+      const { environmentId, workspaceRoot } = sessions.store.requireRecord(sessionId)
+      if (toolName === 'editor' && path && environmentId === 'local') language.prepare(workspaceRoot, path)
+    },
     // Those that came too late for the last turn.
     readNotes: (sessionId) => changes.get(sessionId)?.write(),
     close(sessionId, reason) {

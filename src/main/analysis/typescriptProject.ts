@@ -83,7 +83,8 @@ export function toSlashes(path: string): string {
   return path.split(sep).join('/')
 }
 
-async function findConfiguration(file: string, root: string): Promise<string | undefined> {
+/** The nearest one, for a file that need not exist. */
+export async function findConfiguration(file: string, root: string): Promise<string | undefined> {
   for (let folder = dirname(file); isPathInside(root, folder); folder = dirname(folder)) {
     const found = ['tsconfig.json', 'jsconfig.json'].map((name) => join(folder, name)).find((path) => existsSync(path))
     if (found) {

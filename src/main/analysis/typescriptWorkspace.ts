@@ -14,6 +14,7 @@ import type { AnalysisInput, AnalysisResult, Diagnostic, Reference } from './ana
 import { listDeclarations } from './listDeclarations.ts'
 import {
   confineSource,
+  findConfiguration,
   findProject,
   listLooseSources,
   looseOptions,
@@ -45,13 +46,18 @@ export class TypeScriptWorkspace {
 
   async analyze(input: AnalysisInput): Promise<AnalysisResult> {
     const path = relative(this.#folder, resolve(this.#folder, input.path))
-    const file = await confineSource(path, this.#root)
-    // Its paths are known to the compiler only once it has started.
     this.#snapshot ??= await this.#api.createSnapshot()
+    if (input.operation === 'prepare') {
+      const nearest = await findConfiguration(resolve(this.#root, path), this.#root)
+      // The compiler does much of its work only when it is asked.
+      if (nearest) await (await this.#openProject(nearest)).getGlobalDiagnostics()
+      return []
+    }
+    const file = await confineSource(path, this.#root)
     const project = await findProject(this.#api, file, this.#root)
     const program = await (project ? this.#openProject(project) : this.#createLooseProgram(file, input.operation))
-    const analyses: Record<AnalysisInput['operation'], () => Promise<AnalysisResult>> = {
-      diagnostics: () => listDiagnostics(program, file),
+    const analyses = {
+      diagnostics: (): Promise<AnalysisResult> => listDiagnostics(program, file),
       errors: () => listErrors(program, file, project),
       symbols: async () => listDeclarations(await requireSource(program, file), input.query),
       references: () => this.#listReferences(program, file, input),
