@@ -89,7 +89,7 @@ test('a stopped session has ended with all that its agent had started', async ()
   const pid = Number(await readFile(pidFile, 'utf8'))
   expect(() => process.kill(pid, 0)).toThrow('ESRCH')
   await expect(started).resolves.toMatchObject({ result: { finishReason: 'aborted' } })
-  expect(events.findLast(({ type }) => type === 'pending_prompts')).toMatchObject({ payload: { prompts: [] } })
+  expect(core.pendingPrompts.list({ sessionId })).toMatchObject([{ prompt: 'Later.' }])
   expect(events.slice(-2)).toMatchObject([
     { type: 'status', payload: { status: 'cancelled' } },
     { type: 'ended', payload: { reason: 'stopped' } },

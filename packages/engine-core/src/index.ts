@@ -35,6 +35,7 @@ export type {
   LoadedTool,
   SessionConfig,
   StartInput,
+  StopOptions,
   TurnEnd,
   TurnInput,
   TurnNotes,

@@ -11,8 +11,7 @@ import { CompactionBoundary, type CompactionFailure } from '@loomdesk/ipc/areas/
 import { describeUse } from '../providers/index.ts'
 import type { SessionAccess } from './access/sessionAccess.ts'
 import type { CompactionStore } from './compactionStore.ts'
-import { prepareStart } from './engineStart.ts'
-import type { RunningTurns } from './runningTurns.ts'
+import { startAnew } from './engineStart.ts'
 import type { SessionActivity } from './sessionActivity.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionEngines } from './sessionEngines.ts'
@@ -34,7 +33,6 @@ interface Needs extends SessionServices {
   access: SessionAccess
   activity: SessionActivity
   engines: SessionEngines
-  turns: RunningTurns
   subjectTools: SubjectTools
   transcripts: Transcripts
   turnLog: TurnLog
@@ -62,9 +60,9 @@ export class Compactions {
 
   /** Lets the present model sum up what would be too long for the next one. Where it fails, the next one does it. */
   async compactFor(sessionId: string, model: { providerId: string; modelId: string }): Promise<void> {
-    const { engine, log, providers, transcripts, turns } = this.#needs
+    const { activity, engine, log, providers, transcripts } = this.#needs
     const contextWindow = providers.resolveContextWindow(model)
-    if (turns.get(sessionId) || contextWindow === undefined) return
+    if (activity.hasTurn(sessionId) || contextWindow === undefined) return
     try {
       await transcripts.expand(sessionId)
       const messages = await engine.engine.readMessages(sessionId)
@@ -82,9 +80,10 @@ export class Compactions {
 
   /** Removes the oldest messages for good, where a conversation can be shortened in no other way. */
   async pruneHistory(sessionId: string, targetTokens?: number): Promise<ChannelAnswer<'session:pruneHistory'>> {
-    const { access, broadcast, engine, turnLog } = this.#needs
+    const { access, broadcast, engine, turnLog, waiting } = this.#needs
     return access.change(sessionId, async () => {
       const messages = await this.#readAtRest(sessionId)
+      await waiting.forgetDelivered(sessionId)
       const remaining = truncateEngineHistory(messages, targetTokens ?? this.#chooseTarget(sessionId, messages))
       const last = remaining.at(-1)
       const messagesRemoved = messages.length - remaining.length
@@ -118,8 +117,8 @@ export class Compactions {
   }
 
   async #readAtRest(sessionId: string): Promise<ProviderMessage[]> {
-    const { engine, store, transcripts, turns } = this.#needs
-    if (turns.get(sessionId)) {
+    const { activity, engine, store, transcripts } = this.#needs
+    if (activity.hasTurn(sessionId)) {
       throw localizedError('The agent is working. Shorten its conversation after the turn.', 'sessionRefusal.working')
     }
     if (store.requireRecord(sessionId).archived) {
@@ -137,21 +136,12 @@ export class Compactions {
     return (window === undefined ? estimateRequestInputTokens({ messages }) : findTrigger(window)) / 2
   }
 
-  /** Lets the engine take the session up without a message. What waits goes on waiting. */
+  /** Lets the engine take the session up without a message. */
   async #load(sessionId: string, stopped: AbortSignal, needsRepair: boolean): Promise<void> {
-    const { activity, engine, engines, store, waiting } = this.#needs
+    const { activity, engines, waiting } = this.#needs
     if (engines.isUsable(sessionId) && !needsRepair && !activity.needsNewEngine(sessionId)) return
-    const { pendingPrompts } = engine.engine
-    const revision = engines.getRevision(sessionId)
-    const start = await prepareStart(this.#needs, store.requireRecord(sessionId))
-    stopped.throwIfAborted()
     await waiting.restore(sessionId)
-    await waiting.keep(sessionId, async () => {
-      const prompts = pendingPrompts.list({ sessionId })
-      await engines.stop(sessionId, 'loading a session to compact it')
-      pendingPrompts.restore({ sessionId, prompts })
-      await engines.start(sessionId, start, revision)
-    })
+    await startAnew(this.#needs, sessionId, stopped)
   }
 }
 

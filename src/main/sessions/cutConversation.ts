@@ -4,11 +4,13 @@ import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionServices } from './sessionServices.ts'
 import { withoutContextMessages } from './transcripts.ts'
 import type { TurnLog } from './turnLog.ts'
+import type { WaitingMessages } from './waitingMessages.ts'
 
 interface Needs extends Pick<SessionServices, 'broadcast' | 'engine' | 'log' | 'modules'> {
   changes: SessionChanges
   compactionStore: CompactionStore
   turnLog: TurnLog
+  waiting: WaitingMessages
 }
 
 /**
@@ -16,7 +18,8 @@ interface Needs extends Pick<SessionServices, 'broadcast' | 'engine' | 'log' | '
  * it inside of `access.change`.
  */
 export async function cutConversation(needs: Needs, sessionId: string, messageId: string): Promise<void> {
-  const { broadcast, changes, compactionStore, engine, log, modules, turnLog } = needs
+  const { broadcast, changes, compactionStore, engine, log, modules, turnLog, waiting } = needs
+  await waiting.forgetDelivered(sessionId)
   const messages = await engine.engine.readMessages(sessionId)
   const place = messages.findIndex(({ id }) => id === messageId)
   const removed = messages[place]

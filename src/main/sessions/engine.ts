@@ -10,6 +10,7 @@ export type SessionEngine = Pick<
   | 'delete'
   | 'executeExternalTool'
   | 'get'
+  | 'hasTurn'
   | 'listSessionTools'
   | 'loadDeferredTool'
   | 'pendingPrompts'
@@ -21,6 +22,7 @@ export type SessionEngine = Pick<
   | 'start'
   | 'stop'
   | 'subscribe'
+  | 'takeNextPrompt'
   | 'updateMetadata'
   | 'updateSessionModel'
 >

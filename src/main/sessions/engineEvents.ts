@@ -36,9 +36,11 @@ export class EngineEvents {
 
   /** Returns when the session's state has followed the event. The rest goes on behind it, and nothing is thrown. */
   receive(event: CoreSessionEvent): void {
-    const { access, log } = this.#needs
+    const { access, log, store, waiting } = this.#needs
     const { sessionId } = event.payload
     if (access.isBeingRemoved(sessionId)) return
+    // Whoever hears of a message that waits can rely on it.
+    if (event.type === 'pending_prompts' && store.rawRecord(sessionId)) waiting.follow(sessionId)
     const following = this.#runApart(() => access.read(sessionId, () => this.#follow(sessionId, event)))
       .catch((error: unknown) => log.error({ err: error, sessionId }, 'engine event processing failed'))
       .finally(() => this.#following.delete(following))
@@ -59,8 +61,6 @@ export class EngineEvents {
     }
     const record = store.rawRecord(sessionId)
     if (!record) return
-    // Whoever hears of a message that waits can rely on it.
-    if (event.type === 'pending_prompts') waiting.follow(sessionId, event.payload)
     this.#forward(sessionId, event)
 
     const isRunning = event.type === 'status' && STATES[event.payload.status] === 'running'

@@ -5,19 +5,17 @@ import type { SessionEndings } from './sessionEndings.ts'
 import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
-import type { WaitingMessages } from './waitingMessages.ts'
 
 /** How long another process waits at most until it is heard. */
 const CHECK_MS = 500
 
-interface Needs extends Pick<SessionServices, 'approvals' | 'log' | 'sessionSurfaceRegistration'> {
+interface Needs extends Pick<SessionServices, 'approvals' | 'engine' | 'log' | 'sessionSurfaceRegistration'> {
   store: SessionStore
   access: SessionAccess
   engines: SessionEngines
   turns: RunningTurns
   idleEngines: IdleEngines
   endings: SessionEndings
-  waiting: WaitingMessages
 }
 
 /**
@@ -60,24 +58,24 @@ export class EngineHandover {
   }
 
   async #answer(sessionId: string): Promise<void> {
-    const { store, access, idleEngines, endings, waiting, sessionSurfaceRegistration: surfaces } = this.#needs
+    const { store, access, idleEngines, endings, sessionSurfaceRegistration: surfaces } = this.#needs
     if (access.isBeingRemoved(sessionId)) return
     if (!store.rawRecord(sessionId)) {
       await this.#endDeleted(sessionId)
       return
     }
     const request = surfaces.engines.readRequest(sessionId)
-    // There, nobody can take what waits back before the stop.
-    if (request === 'stop') await waiting.keep(sessionId, () => endings.stop(sessionId))
+    if (request === 'stop') await endings.release(sessionId)
     if (request === 'release' && !(await idleEngines.release(sessionId))) surfaces.engines.refuseRequest(sessionId)
   }
 
   /** Another process has deleted the session, and waits for its engine before it removes the files. */
   async #endDeleted(sessionId: string): Promise<void> {
-    const { access, approvals, engines, turns } = this.#needs
+    const { access, approvals, engine, engines, turns } = this.#needs
     await access.interrupt(sessionId, async () => {
       approvals.invalidatePendingApprovals([sessionId])
       await engines.stop(sessionId, 'ending a session that another process has deleted')
+      engine.engine.pendingPrompts.clear({ sessionId })
     })
     turns.forget(sessionId)
   }

@@ -1,11 +1,13 @@
-import type { SessionConfig, StartInput } from '@loomdesk/engine-core'
+import type { SessionConfig } from '@loomdesk/engine-core'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError, type SessionMode } from '@loomdesk/ipc'
 import { ALWAYS_ASK_TOOL_POLICIES } from '../approvals/index.ts'
 import { resolveExecutorOptions } from './executorOptions.ts'
 import type { SessionActivity } from './sessionActivity.ts'
+import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionRecord } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
+import type { SessionStore } from './sessionStore.ts'
 import type { SubjectTools } from './subjectTools.ts'
 import { buildSystemPrompt } from './systemPrompt.ts'
 import { keepTurnOpen, readTurnNotes } from './turnParticipants.ts'
@@ -17,15 +19,39 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'config' | 'engine' 
   subjectTools: SubjectTools
 }
 
-/** What the engine needs to take a session up, wherever its conversation stands. */
-export async function prepareStart(needs: Needs, record: SessionRecord): Promise<StartInput> {
-  const loadedTools = await needs.subjectTools.restore(record.id)
-  const initialMessages = await readStartMessages(needs, record.id)
-  return {
-    config: { ...(await buildConfig(needs, record)), loadedTools },
-    environmentId: record.environmentId,
-    initialMessages,
-    interactive: true,
+interface StartNeeds extends Needs {
+  engines: SessionEngines
+  store: SessionStore
+}
+
+/**
+ * Lets the engine take the session up, wherever its conversation stands, and go on with it. What waits goes on waiting. Call
+ * it inside of `access.change`.
+ */
+export async function startAnew(
+  needs: StartNeeds,
+  sessionId: string,
+  stopped: AbortSignal,
+  goOn?: (conversation: readonly ProviderMessage[]) => Promise<void>,
+): Promise<void> {
+  const { engines, store } = needs
+  const revision = engines.getRevision(sessionId)
+  const record = store.requireRecord(sessionId)
+  const { environmentId } = record
+  const loadedTools = await needs.subjectTools.restore(sessionId)
+  const config = { ...(await buildConfig(needs, record)), loadedTools }
+  stopped.throwIfAborted()
+  await engines.stop(sessionId, 'starting the session anew', { willRestart: true })
+  try {
+    // Until now, its agent may have written to the conversation.
+    const initialMessages = await readStartMessages(needs, sessionId)
+    stopped.throwIfAborted()
+    await engines.start(sessionId, { config, environmentId, initialMessages, interactive: true }, revision)
+    stopped.throwIfAborted()
+    await goOn?.(initialMessages)
+  } catch (error) {
+    await engines.stop(sessionId, 'giving up its start')
+    throw error
   }
 }
 

@@ -4,7 +4,6 @@ import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
-import type { WaitingMessages } from './waitingMessages.ts'
 import type { RunningTurns } from './runningTurns.ts'
 import type { SessionActivity } from './sessionActivity.ts'
 
@@ -18,7 +17,6 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'engine' | 'log' | '
   engines: SessionEngines
   turns: RunningTurns
   activity: SessionActivity
-  waiting: WaitingMessages
 }
 
 /** Lets the engine give up sessions that have rested for a while. Their next message starts them again. */
@@ -54,12 +52,12 @@ export class IdleEngines {
 
   /** Lets one session go, unless it is in use. Answers whether it has. */
   async release(sessionId: string): Promise<boolean> {
-    const { access, engines, waiting, log } = this.#needs
+    const { access, engines, log } = this.#needs
     if (!this.#isAtRest(sessionId)) return false
     return access.change(sessionId, async () => {
       // A message may have come in meanwhile.
       if (!this.#isAtRest(sessionId)) return false
-      await waiting.keep(sessionId, () => engines.stop(sessionId, 'releasing an idle engine'))
+      await engines.stop(sessionId, 'releasing an idle engine')
       log.info({ sessionId }, 'motor inactivo liberado')
       return true
     })

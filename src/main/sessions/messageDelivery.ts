@@ -1,13 +1,13 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { ApplicationPrompt, TurnEnd as EngineTurnEnd, TurnInput } from '@loomdesk/engine-core'
-import { formatError, normalizeUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
+import { normalizeUserInput } from '@loomdesk/engine-shared'
 import type { ChannelRequest } from '@loomdesk/ipc'
 import type { TurnEnd, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { readTurnCost } from '../providers/index.ts'
 import type { SessionAccess } from './access/sessionAccess.ts'
 import type { ClientMessages } from './clientMessages.ts'
-import { prepareStart, toEngineMode } from './engineStart.ts'
-import { type RunningTurns, toTurnEnd } from './runningTurns.ts'
+import { startAnew, toEngineMode } from './engineStart.ts'
+import { toTurnEnd } from './runningTurns.ts'
 import type { SessionActivity } from './sessionActivity.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionEngines } from './sessionEngines.ts'
@@ -28,7 +28,6 @@ interface Needs extends SessionServices {
   access: SessionAccess
   activity: SessionActivity
   engines: SessionEngines
-  turns: RunningTurns
   clientMessages: ClientMessages
   transcripts: Transcripts
   titles: SessionTitles
@@ -88,10 +87,10 @@ export class MessageDelivery {
 
   /** Asks the model again after a turn that failed, before anything that waits. */
   async retry({ sessionId, withoutImages }: ChannelRequest<'session:retry'>): Promise<void> {
-    const { access, engine, turns } = this.#needs
+    const { access, activity, engine } = this.#needs
     await access.change(sessionId, async (stopped) => {
       // Another window was faster.
-      if (turns.get(sessionId)) return
+      if (activity.hasTurn(sessionId)) return
       const message = { sessionId, text: '' }
       await this.#prepare(message)
       if (withoutImages) await this.#removeImages(sessionId)
@@ -117,11 +116,11 @@ export class MessageDelivery {
 
   /** Gives what waits in a session at rest its turns. */
   async sendWaiting(sessionId: string): Promise<void> {
-    const { access, engine, turns, waiting } = this.#needs
+    const { access, activity, engine, waiting } = this.#needs
     await access.change(sessionId, async (stopped) => {
       await waiting.restore(sessionId)
       const [next] = engine.engine.pendingPrompts.list({ sessionId })
-      if (!next || turns.get(sessionId)) return
+      if (!next || activity.hasTurn(sessionId)) return
       const message = { sessionId, text: next.prompt, images: next.images }
       await this.#prepare(message)
       if (!(await this.#canGoOn(message))) {
@@ -217,54 +216,27 @@ export class MessageDelivery {
 
   /** Whether the live agent can take another message. Providers refuse a conversation with a tool call left open. */
   async #canGoOn({ sessionId, label }: SessionMessage): Promise<boolean> {
-    const { engines, activity, turns, engine } = this.#needs
+    const { engines, activity, engine } = this.#needs
     if (!engines.isUsable(sessionId)) return false
-    if (turns.get(sessionId)) return true
+    if (activity.hasTurn(sessionId)) return true
     // After a failure, what people have written waits for them, and the application's own prompt behind it.
     if (label !== undefined && !engine.engine.pendingPrompts.isEmpty({ sessionId })) return true
     if (activity.needsNewEngine(sessionId)) return false
     const transcript = await engine.engine.readMessages(sessionId)
-    return turns.get(sessionId) !== undefined || !transcriptNeedsRepair(transcript)
+    return activity.hasTurn(sessionId) || !transcriptNeedsRepair(transcript)
   }
 
   /** Starts the session anew. What waited in it comes before the message. */
   async #start(sessionId: string, stopped: AbortSignal, input?: TurnInput): Promise<void> {
-    const { waiting } = this.#needs
+    const { engine, waiting } = this.#needs
     await waiting.restore(sessionId)
-    await waiting.keep(sessionId, () => this.#startWithAll(sessionId, stopped, input))
+    await startAnew(this.#needs, sessionId, stopped, async (conversation) => {
+      const waits = engine.engine.pendingPrompts.list({ sessionId })
+      const ids = [...conversation.map(({ metadata }) => metadata), ...waits].map((kept) => kept?.clientMessageId)
+      // A process that was killed may have kept the message without having recorded its delivery.
+      const isKept = input?.clientMessageId !== undefined && ids.includes(input.clientMessageId)
+      if (!input?.isRetry) await engine.engine.takeNextPrompt(sessionId)
+      if (input && !isKept) await engine.engine.send({ ...input, sessionId, delivery: 'queue' })
+    })
   }
-
-  async #startWithAll(sessionId: string, stopped: AbortSignal, input?: TurnInput): Promise<void> {
-    const { store, engines, engine } = this.#needs
-    const revision = engines.getRevision(sessionId)
-    const start = await prepareStart(this.#needs, store.requireRecord(sessionId))
-    stopped.throwIfAborted()
-    // A stop would drop them.
-    const messages = engine.engine.pendingPrompts.takeAll({ sessionId })
-    await engines.stop(sessionId, 'starting the session anew')
-    if (input?.isRetry) messages.unshift(input)
-    // A process that was killed may have stored the message without having recorded its delivery.
-    else if (input && !holdsMessage(start.initialMessages, input.clientMessageId)) messages.push(input)
-    if (messages.length === 0) return
-    try {
-      stopped.throwIfAborted()
-      await engines.start(sessionId, start, revision)
-      stopped.throwIfAborted()
-      while (messages[0]) {
-        await engine.engine.send({ ...messages[0], sessionId, delivery: 'queue' })
-        messages.shift()
-      }
-    } catch (error) {
-      for (const { onEnd } of messages) {
-        onEnd?.({ finishReason: 'error', text: formatError(error), usage: { inputTokens: 0, outputTokens: 0 } })
-      }
-      // Only a session at rest takes back what waits on the disk.
-      await engines.stop(sessionId, 'giving up its start')
-      throw error
-    }
-  }
-}
-
-function holdsMessage(messages: readonly ProviderMessage[] = [], clientMessageId: string | undefined): boolean {
-  return clientMessageId !== undefined && messages.some(({ metadata }) => metadata?.clientMessageId === clientMessageId)
 }

@@ -76,6 +76,7 @@ export class PromptQueue {
       store.requireRecord(sessionId)
       await waiting.restore(sessionId)
       edit()
+      if (!engines.isStarted(sessionId)) waiting.store(sessionId)
       return listQueue(this.#needs, sessionId)
     }
     // Other processes may want to edit what waits in a session at rest as well.

@@ -3,7 +3,7 @@ import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 
-interface Needs extends Pick<SessionServices, 'modules'> {
+interface Needs extends Pick<SessionServices, 'engine' | 'modules'> {
   store: SessionStore
   turns: RunningTurns
   engines: SessionEngines
@@ -17,10 +17,16 @@ export class SessionActivity {
     this.#needs = needs
   }
 
+  /** Whether a turn runs, or is being prepared: it has got its message by then. */
+  hasTurn(sessionId: string): boolean {
+    const { engine, engines, turns } = this.#needs
+    return turns.get(sessionId) !== undefined || (engines.isStarted(sessionId) && engine.engine.hasTurn(sessionId))
+  }
+
   /** Whether the end of its engine would harm the session. Ask before you let it go, change its folder or quit. */
   isBusy(sessionId: string): boolean {
-    const { store, turns, modules } = this.#needs
-    if (turns.get(sessionId) || store.rawRecord(sessionId)?.pendingApproval) return true
+    const { store, modules } = this.#needs
+    if (this.hasTurn(sessionId) || store.rawRecord(sessionId)?.pendingApproval) return true
     return modules.some((module) => module.isBusy?.(sessionId))
   }
 

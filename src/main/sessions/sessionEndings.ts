@@ -9,16 +9,14 @@ import { isActive } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { SubjectTools } from './subjectTools.ts'
-import type { WaitingMessages } from './waitingMessages.ts'
 
-interface Needs extends Pick<SessionServices, 'approvals' | 'dataDir' | 'log'> {
+interface Needs extends Pick<SessionServices, 'approvals' | 'dataDir' | 'engine' | 'log'> {
   store: SessionStore
   changes: SessionChanges
   access: SessionAccess
   engines: SessionEngines
   turns: RunningTurns
   subjectTools: SubjectTools
-  waiting: WaitingMessages
   deletions: SessionDeletions
 }
 
@@ -30,20 +28,32 @@ export class SessionEndings {
     this.#needs = needs
   }
 
-  /** Ends the turn with all that it has started, also one that is only about to begin. The next message starts afresh. */
+  /**
+   * Ends the turn with all that it has started, also one that is only about to begin, and drops what waits behind it. The next
+   * message starts afresh.
+   */
   stop(sessionId: string): Promise<void> {
+    const { access, engine, engines } = this.#needs
+    return access.interrupt(sessionId, async () => {
+      if (engines.isStarted(sessionId)) engine.engine.pendingPrompts.clear({ sessionId })
+      await this.#stopNow(sessionId)
+    })
+  }
+
+  /** The same for a person at another process, who could not take back what waits. It goes on waiting. */
+  release(sessionId: string): Promise<void> {
     return this.#needs.access.interrupt(sessionId, () => this.#stopNow(sessionId))
   }
 
   /** An archived session keeps its conversation in less space. Messages wait, for the engine would write into it. */
   async setArchived(sessionId: string, archived: boolean): Promise<void> {
-    const { store, access, waiting } = this.#needs
+    const { store, access } = this.#needs
     if (store.requireRecord(sessionId).role === 'flowboard') {
       throw new Error('A Flowboard session cannot be archived separately from its canonical Flowboard.')
     }
     if (archived) {
       await access.interrupt(sessionId, async () => {
-        await waiting.keep(sessionId, () => this.#stopNow(sessionId))
+        await this.#stopNow(sessionId)
         await this.#changeArchived(sessionId, true)
       })
     } else {

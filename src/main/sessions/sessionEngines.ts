@@ -1,4 +1,4 @@
-import type { SessionConfig, StartInput } from '@loomdesk/engine-core'
+import type { SessionConfig, StartInput, StopOptions } from '@loomdesk/engine-core'
 import type { ModelInfo } from '@loomdesk/engine-shared'
 import type { SessionServices } from './sessionServices.ts'
 import type { EngineRequest } from './surfaces/engineSurfaces.ts'
@@ -111,12 +111,11 @@ export class SessionEngines {
   }
 
   /** When it fails, the engine still counts as started. `reason` is for the log. */
-  async stop(sessionId: string, reason: string): Promise<void> {
-    if (!this.isStarted(sessionId)) return
+  async stop(sessionId: string, reason: string, options?: StopOptions): Promise<void> {
     const { engine, log } = this.#needs
     this.#stopping.add(sessionId)
     try {
-      await engine.engine.stop(sessionId)
+      await engine.engine.stop(sessionId, options)
       this.#runtimes.delete(sessionId)
     } catch (error) {
       log.warn({ err: error, sessionId }, `stop failed while ${reason}`)

@@ -67,7 +67,8 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     },
     isEngineStarted: (sessionId) => engines.isStarted(sessionId),
   })
-  const waiting = new WaitingMessages({ ...services, engines, quitting: quitting.signal })
+  const transcripts = new Transcripts({ ...services, store, access })
+  const waiting = new WaitingMessages({ ...services, engines, transcripts })
   const activity = new SessionActivity({ ...services, store, turns, engines })
   const base = {
     ...services,
@@ -81,13 +82,13 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     activity,
     turns,
     engines,
+    transcripts,
     waiting,
     deletions,
     subjectTools: new SubjectTools({ ...services, store }),
   }
 
   const creation = new SessionCreation(base)
-  const transcripts = new Transcripts(base)
   const compactions = new Compactions({ ...base, transcripts })
   const settings = new TurnSettings({ ...base, creation, compactions })
   const titles = new SessionTitles(base)

@@ -2,7 +2,8 @@ import type { ProviderMetrics } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import { describeUse, type TokenUse } from '../providers/index.ts'
 import type { MessageDelivery } from './messageDelivery.ts'
-import { measureWait, type RunningTurn, type RunningTurns } from './runningTurns.ts'
+import { measureWait, type RunningTurn } from './runningTurns.ts'
+import type { SessionActivity } from './sessionActivity.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
@@ -13,7 +14,7 @@ interface Needs extends Pick<SessionServices, 'broadcast' | 'engine' | 'log' | '
   store: SessionStore
   changes: SessionChanges
   turnLog: TurnLog
-  turns: RunningTurns
+  activity: SessionActivity
   delivery: MessageDelivery
   quitting: AbortSignal
 }
@@ -107,13 +108,13 @@ export class TurnRest {
   }
 
   async #goOn(sessionId: string, { end }: RunningTurn, stamp: TurnStamp | undefined): Promise<void> {
-    const { delivery, turns, modules } = this.#needs
+    const { activity, delivery, modules } = this.#needs
     // What waits behind a failed turn waits for the person.
     if (end !== 'failed') await delivery.goOnAnew(sessionId)
     if (!stamp) return
     for (const module of modules) {
       // Somebody's next message may have had its turn already.
-      if (turns.get(sessionId)) return
+      if (activity.hasTurn(sessionId)) return
       const failure = 'A session module failed after a turn'
       const next = await this.#attempt(sessionId, failure, () => module.onTurnAtRest?.(sessionId, stamp))
       if (next && end !== 'stopped') {

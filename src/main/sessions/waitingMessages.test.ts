@@ -1,87 +1,115 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { PendingPrompt } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
-import { openTestBase } from '../../../test/support/serviceBase.ts'
-import { WaitingMessages } from './waitingMessages.ts'
+import { isTurnEnd } from './openSessions.fixture.ts'
+import { prepareWorld } from './prepareWorld.fixture.ts'
+import type { SessionModule } from './sessionModule.ts'
 
-const [first, second, third] = ['first', 'second', 'third'].map((name): PendingPrompt => ({
-  id: name,
-  prompt: name,
-  delivery: 'queue',
-  clientMessageId: name,
-})) as [PendingPrompt, PendingPrompt, PendingPrompt]
+/** Holds the engine up when it comes to this for the second time, until the test lets it go on. */
+function holdSecond() {
+  const reached = Promise.withResolvers<void>()
+  const released = Promise.withResolvers<void>()
+  let count = 0
+  const hold = async () => {
+    if (++count !== 2) return
+    reached.resolve()
+    await released.promise
+  }
+  return { hold, reached: reached.promise, release: released.resolve }
+}
 
-/** One start of the application after the other, on the same disk. */
-function useStarts() {
-  const { dataDir, log } = openTestBase()
-  mkdirSync(join(dataDir, 'sessions', 's'), { recursive: true })
-  return (conversation: readonly PendingPrompt[] = []) => {
-    const state = { isRunning: true, queue: [] as readonly PendingPrompt[] }
-    const pendingPrompts = {
-      list: () => state.queue,
-      restore: ({ prompts }: { prompts: readonly PendingPrompt[] }) => void (state.queue = prompts),
-    }
-    const readMessages = async () => conversation.map(({ clientMessageId }) => ({ metadata: { clientMessageId } }))
-    const needs = {
-      dataDir,
-      log,
-      engine: { engine: { pendingPrompts, readMessages } },
-      quitting: new AbortController().signal,
-    }
-    const engines = { isUsable: () => state.isRunning, isStopping: () => false }
-    const waiting = new WaitingMessages({ ...needs, engines } as unknown as ConstructorParameters<
-      typeof WaitingMessages
-    >[0])
-    const report = (queue: readonly PendingPrompt[], delivered?: PendingPrompt) => {
-      state.queue = queue
-      waiting.follow('s', { prompts: [...queue], delivered })
-    }
-    /** What waits when nobody runs the session. */
-    const readRest = async () => {
-      state.isRunning = false
-      await waiting.restore('s')
-      return state.queue.map(({ prompt }) => prompt)
-    }
-    return { waiting, report, readRest, endEngine: () => void (state.isRunning = false) }
+/** A session of which the test sees what it would find after a kill. */
+async function openSession(module: SessionModule = {}) {
+  const world = await prepareWorld()
+  const run = await world.start({ modules: [module] })
+  const { id: sessionId } = run.create(world.project)
+  const queueFile = join(world.dataDir, 'sessions', sessionId, `${sessionId}.queue.json`)
+  return {
+    ...world,
+    ...run,
+    sessionId,
+    queueFile,
+    send: (text: string) => run.sessions.delivery.send({ sessionId, text, clientMessageId: text }),
+    readWaiting: async () => (await run.sessions.readSnapshot(sessionId)).active.queue.map(({ prompt }) => prompt),
   }
 }
 
-test('a message that the agent has just got survives a crash, whatever begins to wait in that moment', async () => {
-  const start = useStarts()
-  const { report, waiting } = start()
-  report([first, second])
-  report([second], first)
-  report([second, third])
-  expect(await start().readRest()).toEqual(['first', 'second', 'third'])
-  expect(await start([first]).readRest()).toEqual(['second', 'third'])
-
-  waiting.followTurnEnd('s')
-  expect(await start().readRest()).toEqual(['second', 'third'])
+test('a message whose turn is being prepared stays on the disk, and its session does not start anew meanwhile', async () => {
+  const { hold, reached, release } = holdSecond()
+  const { server, sessions, sessionId, queueFile, send, event, readTexts } = await openSession({
+    readNotes: hold as never,
+  })
+  server.play([[{ wait: 100 }, 'One.'], 'Two.', 'Three.'])
+  await send('first')
+  await send('second')
+  await reached
+  expect(readFileSync(queueFile, 'utf8')).toContain('second')
+  sessions.engines.renew(sessionId)
+  await send('third')
+  release()
+  await event(isTurnEnd, 3)
+  await expect(readTexts(sessionId)).resolves.toEqual(['first', 'One.', 'second', 'Two.', 'third', 'Three.'])
+  expect(() => readFileSync(queueFile)).toThrow('ENOENT')
 })
 
-test('the same while the engine takes the session up anew', async () => {
-  const start = useStarts()
-  const { report, waiting } = start()
-  report([first, second])
-  await waiting.keep('s', async () => {
-    report([])
-    report([second], first)
-  })
-  expect(await start().readRest()).toEqual(['first', 'second'])
+test('a session that starts anew goes on with all that its agent has written until its end', async () => {
+  const { hold, reached, release } = holdSecond()
+  const module: SessionModule = { extendConfig: async (_, config) => (await hold(), config) }
+  const { server, core, sessions, sessionId, send, event, readTexts } = await openSession(module)
+  server.play(['One.', 'Two.', 'Three.'])
+  await send('first')
+  await event(isTurnEnd)
+  sessions.engines.renew(sessionId)
+  const third = send('third')
+  await reached
+  await core.send({ sessionId, prompt: 'second' })
+  release()
+  await third
+  await event(isTurnEnd, 3)
+  await expect(readTexts(sessionId)).resolves.toEqual(['first', 'One.', 'second', 'Two.', 'third', 'Three.'])
 })
 
-test('a session that is put away while its engine starts anew keeps what waits', async () => {
-  const start = useStarts()
-  const { report, waiting, endEngine } = start()
-  report([first, second])
-  const starting = Promise.withResolvers<void>()
-  const started = waiting.keep('s', () => starting.promise)
-  await waiting.keep('s', async () => {
-    starting.reject(new Error('It was stopped.'))
-    await expect(started).rejects.toThrow('It was stopped.')
-    report([])
-    endEngine()
-  })
-  expect(await start().readRest()).toEqual(['first', 'second'])
+test.each(['written', 'refused by the disk'])(
+  'a session that is put away while its agent starts keeps what waits (%s)',
+  async (state) => {
+    const { hold, reached, release } = holdSecond()
+    const module: SessionModule = { extendConfig: async (_, config) => (await hold(), config) }
+    const { server, sessions, sessionId, queueFile, send, event, readWaiting } = await openSession(module)
+    server.play([[{ wait: 100 }, { fail: 400 }]])
+    await send('first')
+    if (state !== 'written') mkdirSync(queueFile)
+    await send('second')
+    await event(isTurnEnd)
+    sessions.engines.renew(sessionId)
+    const starting = send('third')
+    await reached
+    const archiving = sessions.endings.setArchived(sessionId, true)
+    release()
+    await expect(starting).rejects.toThrow('was stopped')
+    await archiving
+    await expect(readWaiting()).resolves.toEqual(['second'])
+    if (state !== 'written') rmSync(queueFile, { recursive: true })
+  },
+)
+
+test('what an agent had just got when its process died does not wait again, although it is taken back later', async () => {
+  const { server, sessions, sessionId, queueFile, send, event, readWaiting } = await openSession()
+  server.play(['One.', 'Two.'])
+  await send('first')
+  await event(isTurnEnd)
+  await sessions.endings.setArchived(sessionId, true)
+  // As the kill has left it.
+  const prompts = ['first', 'second'].map((name) => ({
+    id: name,
+    prompt: name,
+    delivery: 'queue',
+    clientMessageId: name,
+  }))
+  writeFileSync(queueFile, JSON.stringify({ prompts }))
+  await expect(readWaiting()).resolves.toEqual(['second'])
+
+  await sessions.endings.setArchived(sessionId, false)
+  const [message] = await sessions.transcripts.readMessages(sessionId)
+  await sessions.access.change(sessionId, () => sessions.cutConversation(sessionId, message?.id ?? ''))
+  await expect(readWaiting()).resolves.toEqual(['second'])
 })

@@ -93,7 +93,7 @@ export class ActiveSession {
   #config: SessionConfig
   #modelChange: ModelChange | undefined
   /** The turn in progress, or whatever else keeps the next one waiting. */
-  #work: { stop: AbortController; done: Promise<unknown> } | undefined
+  #work: { stop: AbortController; done: Promise<unknown>; isTurn: boolean } | undefined
   #onMessageStored: (() => void) | undefined
   /** On their way to the agent. */
   readonly #notes: TurnNotes[] = []
@@ -103,7 +103,7 @@ export class ActiveSession {
   #closing: Promise<void> | undefined
 
   constructor(options: ActiveSessionOptions) {
-    const { sessionId, input, parent, stored, storedMessages, service, reports, executor } = options
+    const { sessionId, input, parent, stored, storedMessages, service, pendingPrompts, reports, executor } = options
     const { config, interactive = false, source = 'core', sessionMetadata: metadata } = input
     this.#options = options
     this.#config = config
@@ -127,7 +127,10 @@ export class ActiveSession {
     this.#agent.subscribeEvents((event) => this.#dispatchAgentEvent(event))
     this.#transcript = new TranscriptWriter({
       read: () => this.#agent.getMessages(),
-      store: (messages) => service.persistSessionMessages(sessionId, messages, this.#config.systemPrompt),
+      store: async (messages) => {
+        await service.persistSessionMessages(sessionId, messages, this.#config.systemPrompt)
+        pendingPrompts.settle(sessionId, messages)
+      },
       onDeferredFailure: (error) => this.#reportUnsaved(error),
     })
   }
@@ -140,6 +143,11 @@ export class ActiveSession {
   get heritage(): StartInput {
     const { capabilities, source } = this.#options.input
     return { config: this.#config, capabilities, source }
+  }
+
+  /** Whether a turn runs or is being prepared. */
+  get hasTurn(): boolean {
+    return this.#work?.isTurn ?? false
   }
 
   get artifacts(): SessionArtifacts | undefined {
@@ -177,7 +185,7 @@ export class ActiveSession {
    * could not be stored, which is reported.
    */
   async executeTurn(input: TurnInput, onStored?: () => void): Promise<TurnResult | undefined> {
-    const turn = this.#occupy((signal) => this.#runTurn(input, signal, onStored))
+    const turn = this.#occupy((signal) => this.#runTurn(input, signal, onStored), true)
     const result = await reportEnd(turn, input)
     // What waits behind a failed turn would most likely fail as well. It stays in sight until the person goes on.
     if (result?.finishReason !== 'error') this.drain()
@@ -189,32 +197,42 @@ export class ActiveSession {
     const { sessionId, pendingPrompts } = this.#options
     const isFromPerson = input.label === undefined
     if (isFromPerson && !input.isRetry) requirePrompt(input.prompt)
-    if (this.#closing) throw this.#stoppedError()
-    if (input.isRetry || (this.#isIdle && (!this.artifacts || pendingPrompts.isEmpty({ sessionId })))) {
+    if (input.isRetry || (this.#isIdle && pendingPrompts.isEmpty({ sessionId }))) {
       await this.#begin(input)
       return
     }
+    // Where not even what waits can have its turn, whoever sends hears of it.
+    if (isFromPerson && this.#takesNext) await this.takeNext()
+    if (this.#closing) throw this.#stoppedError()
     pendingPrompts.add(sessionId, { ...input, delivery })
     // What waits behind a failed turn waits for a person.
     if (isFromPerson) this.drain()
   }
 
-  /** Gives the next waiting prompt its turn, if there is one and nothing else goes on. */
+  /**
+   * Gives the next waiting prompt its turn, if there is one and nothing else goes on. Settles as `deliver` does. When it
+   * fails, the prompt still waits.
+   */
+  async takeNext(): Promise<void> {
+    const { sessionId, pendingPrompts } = this.#options
+    const next = this.#isIdle ? pendingPrompts.takeNext(sessionId) : undefined
+    if (next) await this.#begin(next)
+  }
+
+  /** The same, for whoever cannot wait for it. */
   drain(): void {
-    const { sessionId, pendingPrompts, reports } = this.#options
+    const { sessionId, reports } = this.#options
     this.#endWait?.()
-    // Until the session could be stored, a turn may fail before it begins, and its prompt would be lost.
-    const takesNext = this.#isIdle && this.artifacts && this.#config.takesNextPrompt?.() !== false
-    const next = takesNext ? pendingPrompts.takeNext(sessionId) : undefined
-    if (!next) return
-    this.#begin(next).catch((error: unknown) => {
+    if (!this.#takesNext) return
+    this.takeNext().catch((error: unknown) => {
       reports.warn('session.queued_turn', 'A queued prompt could not run', error, { sessionId })
     })
   }
 
   /** Stops the turn in progress, and with it what waits behind it. The session stays live. */
   abort(reason?: unknown): void {
-    this.#options.pendingPrompts.clear(this.#options.sessionId)
+    const { sessionId, pendingPrompts } = this.#options
+    pendingPrompts.clear({ sessionId })
     this.#stopTurn(reason)
   }
 
@@ -254,7 +272,7 @@ export class ActiveSession {
         this.#hasEarlierMessages = live.length < messages.length
       })
     } finally {
-      if (this.#lastInteractiveTurnFinishReason !== 'error') this.drain()
+      this.#goOnAfterTurn()
     }
   }
 
@@ -274,8 +292,14 @@ export class ActiveSession {
         return { compacted, messagesBefore, messagesAfter: agent.getMessages().length, usage }
       })
     } finally {
-      if (this.#lastInteractiveTurnFinishReason !== 'error') this.drain()
+      this.#goOnAfterTurn()
     }
+  }
+
+  /** What waits behind a failed turn waits for a person, and so does what has waited since before this start. */
+  #goOnAfterTurn(): void {
+    const lastEnd = this.#lastInteractiveTurnFinishReason
+    if (lastEnd !== undefined && lastEnd !== 'error') this.drain()
   }
 
   #stopTurn(reason?: unknown): void {
@@ -287,15 +311,19 @@ export class ActiveSession {
     return !this.#work && !this.#closing
   }
 
+  get #takesNext(): boolean {
+    return this.#isIdle && this.#config.takesNextPrompt?.() !== false
+  }
+
   /** Does one thing at a time. */
-  #occupy<Result>(work: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+  #occupy<Result>(work: (signal: AbortSignal) => Promise<Result>, isTurn = false): Promise<Result> {
     if (this.#closing) return Promise.reject(this.#stoppedError())
     if (this.#work) return Promise.reject(new Error(`Session ${this.#options.sessionId} is running a turn.`))
     const stop = new AbortController()
     const done = work(stop.signal).finally(() => {
       if (this.#work?.done === done) this.#work = undefined
     })
-    this.#work = { stop, done }
+    this.#work = { stop, done, isTurn }
     return done
   }
 
@@ -319,17 +347,35 @@ export class ActiveSession {
         onStored?.()
         return await this.#askAgent(undefined, signal, input.signal)
       }
-      const notes = await this.#readNotes(input)
-      // An earlier turn has brought the notes for which the application wanted this one.
-      if (!notes && input.label !== undefined && input.prompt === '') return undefined
+      const turn = await this.#prepareTurn(input, signal)
+      if (!turn) return undefined
       this.#onMessageStored = onStored
-      const turn = await prepareTurnInput(this.#config, input, signal, notes)
-      await this.#state.ensureSessionPersisted(this.#config, formatDisplayUserInput(input.prompt))
-      await this.#state.updateStatus('running')
       return await this.#askAgent(turn, signal, input.signal)
     } finally {
       for (const left of this.#notes.splice(0)) left.giveBack()
     }
+  }
+
+  /** Answers nothing when there is nothing to say. */
+  async #prepareTurn(input: TurnInput, signal: AbortSignal): Promise<HumanTurn | undefined> {
+    try {
+      const notes = await this.#readNotes(input)
+      // An earlier turn has brought the notes for which the application wanted this one.
+      if (!notes && input.label !== undefined && input.prompt === '') return undefined
+      const turn = await prepareTurnInput(this.#config, input, signal, notes)
+      await this.#state.ensureSessionPersisted(this.#config, formatDisplayUserInput(input.prompt))
+      await this.#state.updateStatus('running')
+      return turn
+    } catch (error) {
+      this.#takeBackUnheard()
+      throw error
+    }
+  }
+
+  /** Messages that were taken for the agent and did not reach its conversation wait again. */
+  #takeBackUnheard(): void {
+    const { sessionId, pendingPrompts } = this.#options
+    pendingPrompts.takeBack(sessionId, this.#agent.getMessages())
   }
 
   /** What the agent is told beside a message. It counts as told once the conversation with it is stored. */
@@ -373,6 +419,7 @@ export class ActiveSession {
         this.#reportUnsaved(error)
         this.#announceError(error, true)
       })
+      this.#takeBackUnheard()
     }
   }
 
@@ -407,13 +454,16 @@ export class ActiveSession {
   }
 
   #finalizeSingleRun(finishReason: RunFinishReason): Promise<void> {
+    const { sessionId, pendingPrompts } = this.#options
+    // Nobody goes on with it.
+    pendingPrompts.clear({ sessionId })
     if (finishReason === 'aborted' || this.#work?.stop.signal.aborted) return this.#release(finishReason, 'cancelled')
     return this.#release(finishReason, finishReason === 'error' ? 'failed' : 'completed')
   }
 
   async #close(endReason: string): Promise<void> {
     const status = this.#work ? 'cancelled' : this.#resolveInteractiveStopStatus()
-    this.abort('session_stop')
+    this.#stopTurn('session_stop')
     await this.#work?.done.catch(() => {})
     await this.#release(endReason, status)
   }
@@ -426,8 +476,9 @@ export class ActiveSession {
 
   async #release(reason: string, status: SessionStatus): Promise<void> {
     const { sessionId, pendingPrompts, reports, onReleased } = this.#options
-    pendingPrompts.clear(sessionId)
     if (this.#state.artifacts) await this.#trySave()
+    this.#transcript.close()
+    pendingPrompts.takeBack(sessionId, [])
     if (!this.#state.hasEnded) await this.#state.updateStatus(status, status === 'failed' ? 1 : 0)
     const reportFailure = (error: unknown) => {
       reports.warn('session.release', 'A session did not end cleanly', error, { sessionId })

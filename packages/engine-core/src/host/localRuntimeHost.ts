@@ -25,6 +25,7 @@ import type {
   SessionConfig,
   StartInput,
   StartResult,
+  StopOptions,
   SubAgentInput,
   TarvoCoreOptions,
   TurnResult,
@@ -97,22 +98,32 @@ export class LocalRuntimeHost {
     return undefined
   }
 
+  async takeNextPrompt(sessionId: string): Promise<void> {
+    await this.#getSessionOrThrow(sessionId).takeNext()
+  }
+
+  hasTurn(sessionId: string): boolean {
+    return this.#sessions.get(sessionId)?.hasTurn ?? false
+  }
+
   async abort(sessionId: string, reason?: unknown): Promise<void> {
     this.#sessions.get(sessionId)?.abort(reason)
   }
 
   /** Also ends a session that is only being started. */
-  async stopSession(sessionId: string): Promise<void> {
+  async stopSession(sessionId: string, { willRestart = false }: StopOptions = {}): Promise<void> {
     await this.#startingSessions.get(sessionId)?.catch(() => {})
     const children = [...this.#sessions].filter(([, { parent }]) => parent?.sessionId === sessionId)
     await Promise.all([
       ...children.map(([childId]) => this.stopSession(childId)),
       this.#sessions.get(sessionId)?.close('stopped'),
     ])
+    if (!willRestart) this.pendingPrompts.clearOfApplication(sessionId)
   }
 
   async deleteSession(sessionId: string): Promise<boolean> {
     await this.stopSession(sessionId)
+    this.pendingPrompts.clear({ sessionId })
     const { deleted } = await this.#service.deleteSession(sessionId)
     return deleted
   }
@@ -185,7 +196,11 @@ export class LocalRuntimeHost {
 
   async dispose(): Promise<void> {
     await Promise.allSettled(this.#startingSessions.values())
-    await Promise.all([...this.#sessions.values()].map((session) => session.close('disposed')))
+    const close = async ([sessionId, session]: [string, ActiveSession]) => {
+      await session.close('disposed')
+      this.pendingPrompts.clearOfApplication(sessionId)
+    }
+    await Promise.all([...this.#sessions].map(close))
   }
 
   async #openSession(sessionId: string, input: StartInput, parent?: ParentAgent): Promise<ActiveSession> {

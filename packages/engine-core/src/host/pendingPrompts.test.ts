@@ -1,3 +1,4 @@
+import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
 import { PendingPrompts } from './pendingPrompts.ts'
 
@@ -59,4 +60,22 @@ test('whoever follows a queue learns which prompt the agent got, and whether it 
     ['too late', 'queue', 1],
     ['later', 'queue', 0],
   ])
+})
+
+test('what an agent got waits again if it did not reach the conversation, and is kept until that is stored', () => {
+  const queue = new PendingPrompts({ onChange() {}, onSteer() {} })
+  for (const prompt of ['first', 'second', 'third']) {
+    queue.add(sessionId, { prompt, delivery: 'queue', ...(prompt === 'first' && { clientMessageId: 'own' }) })
+  }
+  const readUnstored = () => queue.listUnstored({ sessionId }).map(({ prompt }) => prompt)
+  const conversation = [queue.takeNext(sessionId), queue.takeNext(sessionId)].map((taken): ProviderMessage => {
+    return { role: 'user', content: '', metadata: { clientMessageId: taken?.clientMessageId } }
+  })
+  expect(readUnstored()).toEqual(['first', 'second', 'third'])
+  queue.settle(sessionId, conversation.slice(0, 1))
+  queue.takeBack(sessionId, conversation)
+  expect(queue.list({ sessionId })).toHaveLength(1)
+  expect(readUnstored()).toEqual(['second', 'third'])
+  queue.takeBack(sessionId, conversation.slice(0, 1))
+  expect(queue.list({ sessionId }).map(({ prompt }) => prompt)).toEqual(['second', 'third'])
 })

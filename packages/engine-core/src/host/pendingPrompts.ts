@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { PendingPrompt, PromptDelivery } from '@loomdesk/engine-shared'
+import type { PendingPrompt, PromptDelivery, ProviderMessage } from '@loomdesk/engine-shared'
 import { requirePrompt } from './turnInput.ts'
 import type { TurnInput } from './types.ts'
 
@@ -18,11 +18,15 @@ interface PromptReference {
 }
 
 /**
- * The messages that wait behind the running turns, by session. They live in memory until their turn begins. Those of the
- * application come last, and only `takeAll` tells of them.
+ * The messages that wait behind the running turns, by session. Those of the application come last, and are not listed.
+ *
+ * What a person has written stays here until the stored transcript holds it, whatever becomes of its turn and of its
+ * session. Only people remove it.
  */
 export class PendingPrompts {
   readonly #queues = new Map<string, readonly WaitingPrompt[]>()
+  /** What agents have got of people, and no transcript is known to hold. */
+  readonly #handedOver = new Map<string, readonly WaitingPrompt[]>()
   readonly #options: PendingPromptsOptions
 
   constructor(options: PendingPromptsOptions) {
@@ -31,6 +35,11 @@ export class PendingPrompts {
 
   list({ sessionId }: { sessionId: string }): PendingPrompt[] {
     return this.#readOfPeople(sessionId).map(describePrompt)
+  }
+
+  /** All that a crash would lose if nobody else kept it, in its order. */
+  listUnstored({ sessionId }: { sessionId: string }): PendingPrompt[] {
+    return [...(this.#handedOver.get(sessionId) ?? []).map(describePrompt), ...this.list({ sessionId })]
   }
 
   /** Answers `updated` false when the prompt does not wait any more. */
@@ -78,33 +87,24 @@ export class PendingPrompts {
     const ordered = [...new Set(orderedIds)].flatMap((id) => queue.filter((queued) => queued.id === id))
     const isUnchanged = queue.map(({ id }) => id).join() === expectedOrder.join()
     if (isUnchanged && ordered.length === queue.length) {
-      this.#write(sessionId, [...ordered, ...this.#read(sessionId).filter(isOfApplication)])
+      this.#write(sessionId, [...ordered, ...this.#readOfApplication(sessionId)])
     }
     return { prompts: this.list({ sessionId }) }
   }
 
   add(sessionId: string, prompt: Omit<WaitingPrompt, 'id'>): void {
     const promptId = crypto.randomUUID()
-    this.#write(sessionId, [...this.#read(sessionId), { ...prompt, id: promptId }])
+    this.#write(sessionId, [...this.#read(sessionId), withClientId({ ...prompt, id: promptId })])
     prompt.signal?.addEventListener('abort', () => void this.delete({ sessionId, promptId }), { once: true })
   }
 
-  /** Makes these the queue of a session that is not live. There is no running agent that could be steered. */
+  /** Makes these what people have written to a session that is not live. There is no running agent that could be steered. */
   restore({ sessionId, prompts }: { sessionId: string; prompts: readonly PendingPrompt[] }): void {
-    const restored = prompts.map(({ images, ...prompt }): WaitingPrompt => ({
-      ...prompt,
-      userImages: images,
-      delivery: 'queue',
-    }))
+    const restored = prompts.map(({ images, ...prompt }) =>
+      withClientId({ ...prompt, userImages: images, delivery: 'queue' }),
+    )
     const isUnchanged = isDeepStrictEqual(restored.map(describePrompt), this.list({ sessionId }))
-    if (!isUnchanged) this.#write(sessionId, restored)
-  }
-
-  /** Empties the queue and answers all that was in it, to be sent again. */
-  takeAll({ sessionId }: { sessionId: string }): TurnInput[] {
-    const queue = this.#read(sessionId)
-    if (queue.length > 0) this.#write(sessionId, [])
-    return [...queue]
+    if (!isUnchanged) this.#write(sessionId, [...restored, ...this.#readOfApplication(sessionId)])
   }
 
   /** Whether nothing waits, of people or of the application. */
@@ -128,9 +128,30 @@ export class PendingPrompts {
     return this.#deliver(sessionId, next, 'queue')
   }
 
-  clear(sessionId: string): void {
+  /** The stored transcript holds these messages. */
+  settle(sessionId: string, stored: readonly ProviderMessage[]): void {
+    const { missing } = this.#compareHandedOver(sessionId, stored)
+    this.#keepHandedOver(sessionId, missing)
+  }
+
+  /** No agent goes on with anything but these messages. What is not among them waits again. */
+  takeBack(sessionId: string, conversation: readonly ProviderMessage[]): void {
+    const { known, missing } = this.#compareHandedOver(sessionId, conversation)
+    this.#keepHandedOver(sessionId, known)
+    if (missing.length > 0) this.#write(sessionId, [...missing, ...this.#read(sessionId)])
+  }
+
+  /** Drops what waits, since a person wants it or the session is gone. */
+  clear({ sessionId }: { sessionId: string }): void {
     const queue = this.#read(sessionId)
     if (queue.length > 0) this.#write(sessionId, [])
+    queue.forEach(endUnbegun)
+  }
+
+  /** The application does not want these turns later, when somebody goes on with the session. */
+  clearOfApplication(sessionId: string): void {
+    const queue = this.#readOfApplication(sessionId)
+    if (queue.length > 0) this.#write(sessionId, this.#readOfPeople(sessionId))
     queue.forEach(endUnbegun)
   }
 
@@ -142,12 +163,30 @@ export class PendingPrompts {
   #deliver(sessionId: string, prompt: WaitingPrompt | undefined, delivery: PromptDelivery): WaitingPrompt | undefined {
     if (!prompt) return undefined
     const rest = this.#read(sessionId).filter((queued) => queued !== prompt)
-    this.#write(sessionId, rest, isOfApplication(prompt) ? undefined : describePrompt({ ...prompt, delivery }))
+    const isFromPerson = !isOfApplication(prompt)
+    if (isFromPerson) this.#keepHandedOver(sessionId, [...(this.#handedOver.get(sessionId) ?? []), prompt])
+    this.#write(sessionId, rest, isFromPerson ? describePrompt({ ...prompt, delivery }) : undefined)
     return prompt
+  }
+
+  #compareHandedOver(sessionId: string, messages: readonly ProviderMessage[]) {
+    const handedOver = this.#handedOver.get(sessionId) ?? []
+    const ids = new Set(handedOver.length > 0 ? messages.map(({ metadata }) => metadata?.clientMessageId) : [])
+    const isKnown = ({ clientMessageId }: WaitingPrompt) => ids.has(clientMessageId)
+    return { known: handedOver.filter(isKnown), missing: handedOver.filter((prompt) => !isKnown(prompt)) }
+  }
+
+  #keepHandedOver(sessionId: string, prompts: readonly WaitingPrompt[]): void {
+    if (prompts.length > 0) this.#handedOver.set(sessionId, prompts)
+    else this.#handedOver.delete(sessionId)
   }
 
   #readOfPeople(sessionId: string): WaitingPrompt[] {
     return this.#read(sessionId).filter((prompt) => !isOfApplication(prompt))
+  }
+
+  #readOfApplication(sessionId: string): WaitingPrompt[] {
+    return this.#read(sessionId).filter(isOfApplication)
   }
 
   #read(sessionId: string): readonly WaitingPrompt[] {
@@ -159,6 +198,11 @@ export class PendingPrompts {
     else this.#queues.delete(sessionId)
     this.#options.onChange(sessionId, this.list({ sessionId }), delivered)
   }
+}
+
+/** By this id, the message is found in the conversation later. */
+function withClientId(prompt: WaitingPrompt): WaitingPrompt {
+  return { ...prompt, clientMessageId: prompt.clientMessageId ?? prompt.id }
 }
 
 function isOfApplication({ label }: WaitingPrompt): boolean {

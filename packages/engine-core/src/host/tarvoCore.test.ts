@@ -146,10 +146,9 @@ test('a session that ends refuses messages, which it would lose', async () => {
 test('what waits behind a first turn that could not be stored is not lost with it', async () => {
   server.play(['One.', 'Two.'])
   const create = service.createRootSessionWithArtifacts.bind(service)
+  let sending: Promise<unknown> | undefined
   service.createRootSessionWithArtifacts = async () => {
-    if (core.pendingPrompts.list({ sessionId }).length === 0) {
-      await core.send({ sessionId, prompt: 'second', delivery: 'queue' })
-    }
+    await (sending ??= core.send({ sessionId, prompt: 'second', delivery: 'queue' }))
     throw new Error('disk full')
   }
   await expect(core.start({ config, interactive: true, prompt: 'first' })).rejects.toThrow('disk full')
@@ -159,7 +158,7 @@ test('what waits behind a first turn that could not be stored is not lost with i
   service.createRootSessionWithArtifacts = create
   await core.send({ sessionId, prompt: 'third', delivery: 'queue' })
   await status('idle', 2)
-  expect((await core.readMessages(sessionId)).map(toText)).toStrictEqual(['third', 'One.', 'second', 'Two.'])
+  expect((await core.readMessages(sessionId)).map(toText)).toStrictEqual(['second', 'One.', 'third', 'Two.'])
 })
 
 test('a turn ends for its followers also when another process has deleted the session', async () => {

@@ -19,6 +19,7 @@ import type {
   SessionConfig,
   StartInput,
   StartResult,
+  StopOptions,
   SubAgentInput,
   TarvoCoreOptions,
   TurnResult,
@@ -32,7 +33,7 @@ export class TarvoCore {
   /** The messages that wait behind the running turns. */
   readonly pendingPrompts: Pick<
     PendingPrompts,
-    'list' | 'update' | 'delete' | 'reorder' | 'steer' | 'restore' | 'takeAll' | 'isEmpty'
+    'clear' | 'delete' | 'isEmpty' | 'list' | 'listUnstored' | 'reorder' | 'restore' | 'steer' | 'update'
   >
   readonly #options: TarvoCoreOptions
   readonly #host: LocalRuntimeHost
@@ -96,14 +97,30 @@ export class TarvoCore {
     return this.#host.send(input)
   }
 
+  /**
+   * Gives the first prompt that waits in a live session its turn, unless the session is at work. Settles when the turn runs.
+   * When it fails, the prompt still waits.
+   */
+  takeNextPrompt(sessionId: string): Promise<void> {
+    return this.#host.takeNextPrompt(sessionId)
+  }
+
+  /** Whether a turn runs or is being prepared. */
+  hasTurn(sessionId: string): boolean {
+    return this.#host.hasTurn(sessionId)
+  }
+
   /** Stops the running turn and drops what waits behind it. The session stays live. */
   abort(sessionId: string, reason?: unknown): Promise<void> {
     return this.#host.abort(sessionId, reason)
   }
 
-  /** Ends a session. Afterwards it is no longer live, and nothing that its agent started runs any more. */
-  stop(sessionId: string): Promise<void> {
-    return this.#host.stopSession(sessionId)
+  /**
+   * Ends a session. Afterwards it is no longer live, and nothing that its agent started runs any more. What people have
+   * written behind its turn waits for the next start.
+   */
+  stop(sessionId: string, options?: StopOptions): Promise<void> {
+    return this.#host.stopSession(sessionId, options)
   }
 
   /** Removes everything that is stored of a session. Answers false when there was nothing. */

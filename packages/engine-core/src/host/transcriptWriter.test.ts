@@ -39,5 +39,12 @@ test('writes follow one another, each with the newest messages, and none is made
   say('e')
   await writer.flush()
   await vi.runAllTimersAsync()
-  expect(stored).toStrictEqual(['Error: disk full', 'begin abcde', 'end abcde'])
+  expect(stored.splice(0)).toStrictEqual(['Error: disk full', 'begin abcde', 'end abcde'])
+
+  say('f')
+  writer.deferSaving()
+  writer.close()
+  await writer.save()
+  await vi.runAllTimersAsync()
+  expect(stored).toStrictEqual([])
 })

@@ -17,14 +17,22 @@ export class TranscriptWriter {
   #timer: NodeJS.Timeout | undefined
   #lastWrite: Promise<unknown> = Promise.resolve()
   #nextWrite: Promise<void> | undefined
+  #isClosed = false
   #stored: { length: number; first?: ProviderMessage; last?: ProviderMessage } = { length: 0 }
 
   constructor(options: TranscriptWriterOptions) {
     this.#options = options
   }
 
+  /** Somebody else may write the conversation from now on. What comes later is of the past. */
+  close(): void {
+    this.#isClosed = true
+    clearTimeout(this.#timer)
+  }
+
   /** Settles when everything that the conversation holds now is stored. */
-  save(): Promise<void> {
+  async save(): Promise<void> {
+    if (this.#isClosed) return
     clearTimeout(this.#timer)
     this.#timer = undefined
     if (!this.#nextWrite) {

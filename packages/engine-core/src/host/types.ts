@@ -194,6 +194,11 @@ export interface StartResult extends Partial<SessionArtifacts> {
   result?: TurnResult
 }
 
+export interface StopOptions {
+  /** What the application wants to have done behind the running turn is for the next start. Otherwise it is off. */
+  willRestart?: boolean
+}
+
 export interface SendInput extends TurnInput {
   sessionId: string
   /**
