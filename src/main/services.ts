@@ -8,9 +8,11 @@ import { openAttachments } from './attachments/index.ts'
 import { openCheckpoints } from './checkpoints/index.ts'
 import { openComments } from './comments/index.ts'
 import { openConfig } from './config/index.ts'
+import { Confirmations } from './confirmations/index.ts'
 import { openFiles } from './files/index.ts'
 import { openFolders } from './folders/index.ts'
 import { openGit } from './git/index.ts'
+import { openHooks } from './hooks/index.ts'
 import { openInstructions } from './instructions/index.ts'
 import { createDispatch, type Dispatch, type ServedChannel } from './ipc/index.ts'
 import { openJobs } from './jobs/index.ts'
@@ -94,6 +96,8 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   })
   const instructions = openInstructions({ ...base, getSessions: () => sessions.manager })
   const profiles = openProfiles({ ...base, getSessions: () => sessions.manager })
+  const confirmations = new Confirmations(base)
+  const hooks = openHooks({ ...base, confirmations, getSessions: () => sessions.manager })
   const attachments = openAttachments({
     ...base,
     listSecrets: () => providers.store.listApiKeys(),
@@ -106,6 +110,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     memory: memory.folders,
     getMcpSettingsPath: () => resolveMcpSettingsPath(base),
     listSkillFolders: instructions.listOwnSkillFolders,
+    listHookFolders: hooks.listFolders,
     sessions: {
       getSession: (sessionId) => sessions.manager.store.rawRecord(sessionId),
       setPendingApproval: (sessionId, pending) => sessions.manager.changes.setPendingApproval(sessionId, pending),
@@ -158,6 +163,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     sessions,
     approvals,
     instructions,
+    hooks,
     profiles,
     memory,
     attachments,

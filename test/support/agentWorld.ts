@@ -3,6 +3,8 @@ import { join } from 'node:path'
 import type { SessionMode } from '@loomdesk/ipc'
 import { onTestFinished } from 'vitest'
 import { openAgents } from '../../src/main/agents/index.ts'
+import { Confirmations } from '../../src/main/confirmations/index.ts'
+import { openHooks } from '../../src/main/hooks/index.ts'
 import { openInstructions } from '../../src/main/instructions/index.ts'
 import { openJobs } from '../../src/main/jobs/index.ts'
 import { openMonitors } from '../../src/main/monitors/index.ts'
@@ -11,7 +13,7 @@ import { startModelServer } from './modelServer/index.ts'
 import { openTestBase } from './serviceBase.ts'
 import { describeProvider, MODEL, openSessionServices } from './sessionServices.ts'
 
-/** Sessions whose agents have instructions, jobs, monitors and other agents, with a pretend model. */
+/** Sessions whose agents have instructions, hooks, jobs, monitors and other agents, with a pretend model. */
 export async function openAgentWorld(settings: object = {}) {
   const server = await startModelServer({ strict: true })
   const base = openTestBase({ settings: { ...describeProvider(server.url), ...settings } })
@@ -20,7 +22,11 @@ export async function openAgentWorld(settings: object = {}) {
 
   function open() {
     const instructions = openInstructions({ ...base, getSessions: () => sessions.manager })
-    const { providers, approvals, sessions } = openSessionServices(base, instructions.listOwnSkillFolders)
+    const hooks = openHooks({ ...base, confirmations: new Confirmations(base), getSessions: () => sessions.manager })
+    const { providers, approvals, sessions } = openSessionServices(base, {
+      listSkillFolders: instructions.listOwnSkillFolders,
+      listHookFolders: hooks.listFolders,
+    })
     const jobs = openJobs({
       ...base,
       sessions: sessions.manager,
@@ -30,7 +36,7 @@ export async function openAgentWorld(settings: object = {}) {
     })
     const monitors = openMonitors({ ...base, sessions: sessions.manager, approvals: approvals.gate, jobs })
     const agents = openAgents({ ...base, sessions: sessions.manager, approvals: approvals.gate })
-    const services = [approvals, instructions, jobs, monitors, agents]
+    const services = [approvals, instructions, hooks, jobs, monitors, agents]
     sessions.startEngine(services.map(({ sessionModule }) => sessionModule))
     void jobs.start()
     void monitors.start()
@@ -38,6 +44,7 @@ export async function openAgentWorld(settings: object = {}) {
       ...sessions.channels,
       ...approvals.channels,
       ...instructions.channels,
+      ...hooks.channels,
       ...jobs.channels,
       ...monitors.channels,
       ...agents.channels,

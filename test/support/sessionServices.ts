@@ -16,17 +16,20 @@ export function describeProvider(baseUrl: string) {
 }
 
 /** The sessions, and the services without which there are none. Their engine still has to be started. */
-export function openSessionServices(base: ServiceBase, listSkillFolders?: () => readonly string[]) {
+export function openSessionServices(
+  base: ServiceBase,
+  folders?: Pick<Parameters<typeof openApprovals>[0], 'listSkillFolders' | 'listHookFolders'>,
+) {
   const providers = openProviders({ ...base, secrets: createMemorySecretStore() })
   const approvals = openApprovals({
     ...base,
-    listSkillFolders,
+    ...folders,
     sessions: {
       getSession: (id) => sessions.manager.store.rawRecord(id),
       setPendingApproval: (id, pending) => sessions.manager.changes.setPendingApproval(id, pending),
     },
   })
-  const { store: folders } = openFolders({ ...base, listSessionFolders: () => [] })
-  const sessions = openSessions({ ...base, providers: providers.store, approvals: approvals.gate, folders })
+  const { store } = openFolders({ ...base, listSessionFolders: () => [] })
+  const sessions = openSessions({ ...base, providers: providers.store, approvals: approvals.gate, folders: store })
   return { providers, approvals, sessions }
 }

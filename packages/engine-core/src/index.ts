@@ -1,6 +1,14 @@
 // The door of the engine: what the application uses of it.
 export { rewriteImages } from '@loomdesk/engine-agents'
-export type { ExtensionCommand, MessageBuilderContribution, SessionExtension } from '@loomdesk/engine-agents'
+export type {
+  AgentRunResult,
+  AgentRuntimeHooks,
+  AgentRuntimeSnapshot,
+  BeforeToolControl,
+  ExtensionCommand,
+  MessageBuilderContribution,
+  SessionExtension,
+} from '@loomdesk/engine-agents'
 export {
   aggregateDecision,
   createLinkFollower,
@@ -59,16 +67,19 @@ export {
 } from './mcp/index.ts'
 export type { McpClientFactory, McpServerRegistration, McpSettings } from './mcp/index.ts'
 export { findRipgrep, isPartOfRepository } from './ripgrep/index.ts'
-export { executableCandidates, getUserEnvironment, prepareProcessLaunch } from './sandbox/index.ts'
+export { executableCandidates, isExecutableFile, getUserEnvironment, prepareProcessLaunch } from './sandbox/index.ts'
 export type { SandboxMode } from './sandbox/index.ts'
 export { createGlobExecutor, createReadFilter, createSearchExecutor, withinTime } from './search/index.ts'
 export { CoreSessionService, isCompactionSummary, isContextMessage } from './sessions/index.ts'
 export {
+  createRollingCollector,
   createShellExecutor,
   endProcessTree,
   formatRunCommandQuery,
   listProcessTree,
   prepareCommand,
+  resolvePowerShellRuntime,
+  runProcess,
   shellIsUnverifiable,
 } from './shell/index.ts'
 export type { LateToolFamily, SessionToolFamily } from './tool-index/index.ts'

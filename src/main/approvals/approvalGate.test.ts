@@ -32,6 +32,7 @@ beforeEach(() => {
   const approvals = openApprovals({
     ...base,
     appDataDir: join(root, 'appData'),
+    listHookFolders: (projectPath) => [join(projectPath, '.tarvo/hooks'), join(root, 'hooks')],
     memory: { listMemoryDirs: () => [memoryDir], listDefaultMemoryDirs: () => [memoryDir] },
     sessions: {
       getSession: (sessionId) => (sessionId === 's1' ? session : undefined),
@@ -250,7 +251,7 @@ test.each<{ place: string; folder?: string; quick?: 'confiado' }>([
 
 test.each(['ask', 'auto', 'yolo'] as const)('in mode "%s", no agent gets the keys of all keys', async (mode) => {
   session = { ...session, mode, projectPath: root, workspaceRoot: root }
-  for (const key of ['data/secret.key', 'appData/encryption-key.json']) {
+  for (const key of ['data/secret.key', 'appData/encryption-key.json', 'data/confirmations.json']) {
     writeFileSync(join(root, key), 'the key of all keys')
     expect(await read(join(root, key))).toContain('No se puede leer')
     // The other modes would ask about the search.
@@ -485,6 +486,7 @@ test.each<[string, SessionMode, boolean, () => Promise<unknown>]>([
   ['an edit without a path', 'auto', true, () => approve('editor', {})],
   ["a change of the project's rules", 'auto', true, () => write('.tarvo/permissions.json')],
   ['a change of what git runs', 'auto', true, () => write('.git/config')],
+  ['a new hook for agents', 'auto', true, () => write('.tarvo/hooks/tool_call.sh')],
   ['a change of what git runs in a folder', 'auto', true, () => write('src/vendor/.git/config')],
   ["a change of the project's rules", 'yolo', false, () => write('.tarvo/permissions.json')],
   ['a call that wants to be confirmed', 'auto', true, () => change('any')],

@@ -39,6 +39,8 @@ export interface ApprovalNeeds extends ServiceBase {
   getMcpSettingsPath?: () => string
   /** The folders of the person's own skills. */
   listSkillFolders?: () => readonly string[]
+  /** Where the programs lie that run with the steps of a project's agents. */
+  listHookFolders?: (projectPath: string) => readonly string[]
 }
 
 /** Stands between agents and the person: decides about tool calls, asks the person, and hands the answers back. */
@@ -179,8 +181,14 @@ export class ApprovalGate {
   }
 
   #guard(folders: SessionFolders, scope: PathScope): PathScope {
-    const mcpSettings = this.#needs.getMcpSettingsPath?.()
-    return guardRules(folders, { folders: this.#ownFolders, files: mcpSettings ? [mcpSettings] : [] }, scope)
+    const { getMcpSettingsPath, listHookFolders } = this.#needs
+    const mcpSettings = getMcpSettingsPath?.()
+    const own = {
+      folders: this.#ownFolders,
+      files: mcpSettings ? [mcpSettings] : [],
+      hooks: listHookFolders?.(folders.workspaceRoot) ?? [],
+    }
+    return guardRules(folders, own, scope)
   }
 
   #getSession(sessionId: string): GatedSession {

@@ -10,13 +10,14 @@ export interface SessionFolders {
   workspaceRoot: string
 }
 
-/** They protect all that is stored encrypted. */
-const KEY_FILES = ['encryption-key.json', 'secret.key']
+/** They protect all that is stored encrypted, and say which programs of a project the person has confirmed. */
+const FORBIDDEN_FILES = ['encryption-key.json', 'secret.key', 'confirmations.json']
 
 /**
  * A scope that is open but for a few files. The person is asked before an agent changes the rules that it is held to, or
  * git's settings and hooks, since those name programs that run with the next git command. That holds for every folder: git
- * also reads the settings of a repository inside the project when it looks at the project.
+ * also reads the settings of a repository inside the project when it looks at the project. The hooks of agents run with
+ * their very next step.
  *
  * The application's own folders hold the stored keys, and the key that protects them. A project may hold these folders, as
  * the person's home does, and agents may not even read there unasked, but for their workspace and what the host opens.
@@ -24,12 +25,12 @@ const KEY_FILES = ['encryption-key.json', 'secret.key']
  */
 export function guardRules(
   { projectPath, workspaceRoot }: SessionFolders,
-  own: { folders: readonly string[]; files: readonly string[] },
+  own: { folders: readonly string[]; files: readonly string[]; hooks: readonly string[] },
   { readRoots }: Pick<PathScope, 'readRoots'>,
 ): PathScope {
   const ask = { action: 'ask', origin: 'system' } as const
   const ruleFiles = [projectPath, workspaceRoot].map((folder) => join(folder, PROJECT_RULES_FILE))
-  const unwritable = ['.git', ...ruleFiles, ...findGitPrograms(workspaceRoot)]
+  const unwritable = ['.git', ...ruleFiles, ...findGitPrograms(workspaceRoot), ...own.hooks]
   const except = readRoots
     .filter(({ origin, path }) => origin === 'system' || path === workspaceRoot)
     .map(({ path }) => path)
@@ -41,7 +42,7 @@ export function guardRules(
       ...[...own.folders, ...own.files].map((pattern): PathRule => ({ kind: 'Todo', pattern, except, ...ask })),
       // No agent needs these, and in the mode that never asks nobody would say no.
       ...own.folders
-        .flatMap((folder) => KEY_FILES.map((name) => join(folder, name)))
+        .flatMap((folder) => FORBIDDEN_FILES.map((name) => join(folder, name)))
         .map((pattern): PathRule => ({ kind: 'Todo', pattern, action: 'deny', origin: 'system' })),
     ],
     outsideRootsAction: 'allow',

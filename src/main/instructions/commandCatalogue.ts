@@ -3,7 +3,12 @@ import { BUILTIN_COMMANDS } from '../../shared/builtinCommands.ts'
 import { findFiles, type FoundFile, type Place, type Refused } from './findFiles.ts'
 import { type FileReading, InstructionFiles } from './instructionFiles.ts'
 import { type Instructions, parseInstructions } from './parseInstructions.ts'
-import { resolveSkillsConfigSearchPaths, resolveWorkflowsConfigSearchPaths } from './searchPaths.ts'
+import {
+  type InstructionHome,
+  resolveSkillsConfigSearchPaths,
+  resolveWorkflowsConfigSearchPaths,
+  type SearchOptions,
+} from './searchPaths.ts'
 import { readSkillSettings, type SkillSettings } from './skillSettings.ts'
 
 /** Each is read only when it is used. */
@@ -38,20 +43,22 @@ export interface CommandFile extends FileReading<Head> {
 
 /** The skills and commands of people and their projects. Each look at them finds what the folders hold now. */
 export class CommandCatalogue {
-  readonly #homeDir: string
+  readonly #home: InstructionHome
   readonly #skills = new InstructionFiles((text, name, place) => readHead('skill', text, name, place))
   readonly #workflows = new InstructionFiles((text, name, place) => readHead('workflow', text, name, place))
   readonly #recent = new Map<string | undefined, readonly Command[]>()
   #ownFolders: readonly string[] | undefined
 
-  constructor(homeDir: string) {
-    this.#homeDir = homeDir
+  constructor(home: InstructionHome) {
+    this.#home = home
   }
 
   list(workspacePath?: string): CommandListing {
-    const options = { homeDir: this.#homeDir, workspacePath }
-    const skills = findFiles(resolveSkillsConfigSearchPaths(options), (name) => name === 'SKILL.md')
-    const workflows = findFiles(resolveWorkflowsConfigSearchPaths(options), (name) => /\.(?:md|markdown)$/i.test(name))
+    const { homeDir } = this.#home
+    const find = (resolvePlaces: (options: SearchOptions) => Place[], isWanted: (name: string) => boolean) =>
+      findFiles(this.#home.isIsolated() ? [] : resolvePlaces({ homeDir, workspacePath }), isWanted)
+    const skills = find(resolveSkillsConfigSearchPaths, (name) => name === 'SKILL.md')
+    const workflows = find(resolveWorkflowsConfigSearchPaths, (name) => /\.(?:md|markdown)$/i.test(name))
     const read = [
       ...workflows.files.map((file) => ({
         kind: 'workflow' as const,

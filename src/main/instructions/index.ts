@@ -1,1 +1,2 @@
 export { openInstructions } from './openInstructions.ts'
+export { resolveHooksConfigSearchPaths, type SearchOptions } from './searchPaths.ts'

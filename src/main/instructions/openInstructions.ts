@@ -4,6 +4,7 @@ import { language } from '@loomdesk/ipc/areas/system'
 import { LOCAL_DEVICE_ID, serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import { isSafeModeComponentIsolated } from '../system/index.ts'
 import { type Command, CommandCatalogue, findCommands } from './commandCatalogue.ts'
 import { writeCommandText } from './commandText.ts'
 import { listInstructions } from './listInstructions.ts'
@@ -24,8 +25,9 @@ export function openInstructions({ config, homeDir, log, getSessions }: Needs) {
     const { environmentId, workspaceRoot } = getSessions().store.requireRecord(sessionId)
     return environmentId === 'local' ? workspaceRoot : undefined
   }
-  const rules = new RuleCatalogue(homeDir)
-  const commands = new CommandCatalogue(homeDir)
+  const home = { homeDir, isIsolated: () => isSafeModeComponentIsolated(config, 'project') }
+  const rules = new RuleCatalogue(home)
+  const commands = new CommandCatalogue(home)
 
   /** Finds the one command that a text begins with, and what is typed behind it. */
   const findTyped = (sessionId: string, text: string): { command: Command; typed: string } | undefined => {

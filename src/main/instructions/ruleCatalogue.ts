@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { findFiles, type Refused } from './findFiles.ts'
 import { type FileReading, InstructionFiles } from './instructionFiles.ts'
 import { type Instructions, parseInstructions } from './parseInstructions.ts'
-import { DEPRECATED_CONFIG_DIR, resolveRulesConfigSearchPaths } from './searchPaths.ts'
+import { DEPRECATED_CONFIG_DIR, type InstructionHome, resolveRulesConfigSearchPaths } from './searchPaths.ts'
 
 /** Rules go with each request, so a repository may not bring any amount. */
 const PROJECT_RULE_BYTES = 64 * 1024
@@ -20,16 +20,17 @@ export interface RuleListing {
 
 /** The rules that people and their projects have written for agents. Each look at them finds what the files say now. */
 export class RuleCatalogue {
-  readonly #homeDir: string
+  readonly #home: InstructionHome
   readonly #rules = new InstructionFiles((text, name) => parseInstructions('rule', text, name))
   readonly #texts = new InstructionFiles((text) => text.trim())
 
-  constructor(homeDir: string) {
-    this.#homeDir = homeDir
+  constructor(home: InstructionHome) {
+    this.#home = home
   }
 
   list(workspacePath?: string): RuleListing {
-    const places = resolveRulesConfigSearchPaths({ homeDir: this.#homeDir, workspacePath })
+    if (this.#home.isIsolated()) return { rules: [], refused: [] }
+    const places = resolveRulesConfigSearchPaths({ homeDir: this.#home.homeDir, workspacePath })
     const projectTextPath = workspacePath && join(workspacePath, 'CLAUDE.md')
     if (projectTextPath) places.push({ path: projectTextPath, project: workspacePath })
 

@@ -14,6 +14,11 @@ export interface SearchOptions {
   workspacePath?: string | undefined
 }
 
+/** Where the person keeps what they tell agents, and whether any of it counts at this moment. */
+export interface InstructionHome extends Pick<SearchOptions, 'homeDir'> {
+  isIsolated(): boolean
+}
+
 /** Where rules lie. What comes first stands first in the prompt. */
 export function resolveRulesConfigSearchPaths({ homeDir, workspacePath: project }: SearchOptions): Place[] {
   const ofProject: Place[] = project
@@ -61,7 +66,21 @@ export function resolveSkillsConfigSearchPaths({ homeDir, workspacePath: project
   ])
 }
 
-function resolveDocumentsExtensionPath(homeDir: string, kind: 'Rules' | 'Workflows'): string {
+/** Where hooks lie. What is the person's own comes first, also where their home is the project. */
+export function resolveHooksConfigSearchPaths({ homeDir, workspacePath: project }: SearchOptions): Place[] {
+  return withoutRepeats([
+    { path: resolveDocumentsExtensionPath(homeDir, 'Hooks') },
+    { path: join(homeDir, 'hooks') },
+    ...(project
+      ? [
+          { path: join(project, DEPRECATED_CONFIG_DIR, 'hooks'), project },
+          { path: join(project, TARVO_CONFIG_DIR, 'hooks'), project },
+        ]
+      : []),
+  ])
+}
+
+function resolveDocumentsExtensionPath(homeDir: string, kind: 'Hooks' | 'Rules' | 'Workflows'): string {
   return join(dirname(homeDir), 'Documents', 'Tarvo', kind)
 }
 

@@ -1,1 +1,2 @@
 export { openSystem } from './openSystem.ts'
+export { isSafeModeComponentIsolated } from './safeMode.ts'

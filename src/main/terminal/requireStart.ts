@@ -1,5 +1,5 @@
-import { accessSync, constants, statSync } from 'node:fs'
-import { executableCandidates } from '@loomdesk/engine-core'
+import { statSync } from 'node:fs'
+import { executableCandidates, isExecutableFile } from '@loomdesk/engine-core'
 import { localizedError } from '@loomdesk/ipc'
 
 // A pseudo-terminal that finds no program or folder starts all the same, and ends at once.
@@ -11,15 +11,6 @@ export function requireFolder(folder: string): void {
 
 export function requireProgram(command: string, env: NodeJS.ProcessEnv): void {
   const places = /[/\\]/.test(command) ? [command] : executableCandidates(command, process.platform, env)
-  if (places.some(isProgram)) return
+  if (places.some(isExecutableFile)) return
   throw localizedError(`The shell "${command}" does not exist.`, 'terminal.noShell', { command })
-}
-
-function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
 }

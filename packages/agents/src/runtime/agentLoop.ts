@@ -172,8 +172,11 @@ export class AgentLoop {
       const control = answer && (await this.#scope.raceAbort(answer))
       if (control?.stop) return undefined
       if (control) {
-        const { messages = request.messages } = control
-        request = { ...request, messages, options: mergeModelOptions(request.options, control.options) }
+        const { messages = request.messages, context } = control
+        const added = context ? [createUserMessage(context, { internal: true })] : []
+        for (const message of added) await this.#scope.addMessage(message)
+        const options = mergeModelOptions(request.options, control.options)
+        request = { ...request, messages: [...messages, ...added], options }
       }
     }
     return request

@@ -283,6 +283,8 @@ export interface BeforeModelControl {
   messages?: readonly AgentMessage[]
   /** Laid over the request's options. */
   options?: AgentModelOptions
+  /** Tells the model something, with this request and all later ones of the run. */
+  context?: string
 }
 
 export interface BeforeToolContext extends RunHookContext {

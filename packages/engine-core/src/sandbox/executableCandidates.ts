@@ -1,3 +1,4 @@
+import { accessSync, constants, statSync } from 'node:fs'
 import { posix, win32 } from 'node:path'
 import { readVariable } from './environment.ts'
 
@@ -14,4 +15,13 @@ export function executableCandidates(command: string, platform: NodeJS.Platform,
 
 function readExtensions(env: NodeJS.ProcessEnv): string[] {
   return (readVariable(env, 'PATHEXT') ?? '.EXE;.CMD;.BAT;.COM').split(';').filter((extension) => extension !== '')
+}
+
+export function isExecutableFile(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
 }

@@ -1,7 +1,7 @@
 export { resolveEmbeddedSandboxBackend } from './backend.ts'
 export type { SandboxBackend } from './backend.ts'
 export { getUserEnvironment, readVariable } from './environment.ts'
-export { executableCandidates } from './executableCandidates.ts'
+export { executableCandidates, isExecutableFile } from './executableCandidates.ts'
 export { nativePolicy } from './isolationPolicy.ts'
 export { prepareProcessLaunch, spawnPreparedProcess } from './launch.ts'
 export type { LaunchRequest, SandboxMode } from './launch.ts'

@@ -6,6 +6,8 @@ export { COMMAND_ENDING_MS, executeShellCommands } from './executeShellCommands.
 export { coalesceAdjacentStringHeredocs } from './heredoc.ts'
 export { compatiblePowerShell, resolvePowerShellRuntime } from './powerShell.ts'
 export { endProcessTree, killProcessTree, listProcessTree } from './processTree.ts'
+export { createRollingCollector } from './rollingCollector.ts'
+export { runProcess } from './runProcess.ts'
 export { COMMAND_TIMEOUT_MS, createShellExecutor, prepareCommand } from './shellExecutor.ts'
 export type { ShellExecutorOptions } from './shellExecutor.ts'
 export { shellIsUnverifiable } from './shellIsUnverifiable.ts'

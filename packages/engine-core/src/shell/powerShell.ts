@@ -1,7 +1,6 @@
 import { spawnSync } from 'node:child_process'
-import { accessSync, constants, statSync } from 'node:fs'
 import { win32 } from 'node:path'
-import { executableCandidates, readVariable } from '../sandbox/index.ts'
+import { executableCandidates, isExecutableFile, readVariable } from '../sandbox/index.ts'
 
 const PROBE_TIMEOUT_MS = 10_000
 const PROBE_SCRIPT =
@@ -53,13 +52,4 @@ export function compatiblePowerShell(path: string): boolean {
     verdicts.set(path, verdict)
   }
   return verdict
-}
-
-function isExecutableFile(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
 }

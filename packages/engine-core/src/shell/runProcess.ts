@@ -1,4 +1,4 @@
-import type { ChildProcess } from 'node:child_process'
+import type { ChildProcess, StdioOptions } from 'node:child_process'
 import { once } from 'node:events'
 import { closeSync, existsSync } from 'node:fs'
 import type { Readable } from 'node:stream'
@@ -15,7 +15,10 @@ const LAST_OUTPUT_MS = 500
 /** What ends together with a process may take a moment longer. */
 const TOGETHER_MS = 50
 
-export type ProcessRequest = Omit<LaunchRequest, 'stdio' | 'detached'>
+export interface ProcessRequest extends Omit<LaunchRequest, 'stdio' | 'detached'> {
+  /** What the process reads. Without it, its input is empty. */
+  input?: string
+}
 
 interface OutputSink {
   append(output: string | Buffer): void
@@ -38,7 +41,7 @@ export interface ProcessEnd {
 
 /**
  * Runs a process until it ends or the signal is aborted. Then nothing that it started runs any more, unless it detached
- * itself on purpose. There is nobody to answer it: its input is empty, and it has no terminal to ask for a password.
+ * itself on purpose. There is nobody to answer it, and it has no terminal to ask for a password.
  */
 export async function runProcess(
   request: ProcessRequest,
@@ -75,12 +78,20 @@ export async function runProcess(
   }
 }
 
-function startProcess(request: ProcessRequest, pipe: OutputPipe | undefined, signal: AbortSignal): ChildProcess {
+function startProcess(
+  { input, ...request }: ProcessRequest,
+  pipe: OutputPipe | undefined,
+  signal: AbortSignal,
+): ChildProcess {
   const output = pipe?.writeFd ?? 'pipe'
   try {
     signal.throwIfAborted()
     // A session of its own: it can be ended as a whole, and the terminal of the application is out of its reach.
-    return spawnPreparedProcess(prepareProcessLaunch({ ...request, stdio: ['ignore', output, output], detached: true }))
+    const stdio: StdioOptions = [input === undefined ? 'ignore' : 'pipe', output, output]
+    const child = spawnPreparedProcess(prepareProcessLaunch({ ...request, stdio, detached: true }))
+    // It may end before it has read everything, or anything.
+    if (input !== undefined) child.stdin?.on('error', () => {}).end(input)
+    return child
   } catch (error) {
     pipe?.reader.destroy()
     throw error

@@ -17,6 +17,21 @@ export function maskCredentials(text: string, marker: string): string {
     )
 }
 
+/** "Authorization: Digest a=1, b=2": the word names the scheme, the credentials follow, perhaps as a list. */
+const SCHEME_CREDENTIALS = /(authorization\s*[:=]\s*[a-z][\w-]*\s+)[^&\s]+(?:(?<=,)\s+[\w-]+=[^&\s]+)*/gi
+
+/** Makes a function that masks credentials, and the values of all that is named like a secret. `names` is a pattern. */
+export function createSecretMask(names: string, marker: string): (text: string) => string {
+  // Name and value, each with or without quotes, also as they stand in JSON inside JSON.
+  const assignment = new RegExp(
+    String.raw`((?:${names})(?:\\*["'])?)\s*[:=]\s*` +
+      String.raw`(?:\\+"(?:(?!\\+")[^\n])*(?:\\+")?|"(?:[^"\\\n]|\\.)*"?|'(?:[^'\\\n]|\\.)*'?|[^&\s]+)`,
+    'gi',
+  )
+  return (text) =>
+    maskCredentials(text.replaceAll(SCHEME_CREDENTIALS, `$1${marker}`), marker).replaceAll(assignment, `$1=${marker}`)
+}
+
 /** Tells a token from a word, as in "Basic authentication". */
 function looksGenerated(token: string): boolean {
   return token.length >= 8 && /[\d=]|[a-z][A-Z]/.test(token)

@@ -1,6 +1,6 @@
 import { isRecord } from '../json/index.ts'
 import { plainText } from '../json/plainText.ts'
-import { maskCredentials } from '../redaction/secrets.ts'
+import { createSecretMask } from '../redaction/secrets.ts'
 
 const DEFAULT_ERROR_MESSAGE_LIMIT = 500
 const MASK = '[redacted]'
@@ -26,23 +26,14 @@ export function normalizeSdkError(error: unknown, messageLimit = DEFAULT_ERROR_M
   }
 }
 
-const SECRET_NAME = 'api[_-]?key|access[_-]?token|refresh[_-]?token|authorization|password|secret'
-
-/** "Authorization: Digest a=1, b=2": the word names the scheme, the credentials follow, perhaps as a list. */
-const SCHEME_CREDENTIALS = /(authorization\s*[:=]\s*[a-z][\w-]*\s+)[^&\s]+(?:(?<=,)\s+[^&\s]+)*/gi
-
-/** Name and value, each with or without quotes, also as they stand in JSON inside JSON. */
-const SECRET_ASSIGNMENT = new RegExp(
-  String.raw`((?:${SECRET_NAME})(?:\\*["'])?)\s*[:=]\s*` +
-    String.raw`(?:\\+"(?:(?!\\+")[^\n])*(?:\\+")?|"(?:[^"\\\n]|\\.)*"?|'(?:[^'\\\n]|\\.)*'?|[^&\s]+)`,
-  'gi',
+const maskSecretsOfMessage = createSecretMask(
+  'api[_-]?key|access[_-]?token|refresh[_-]?token|authorization|password|secret',
+  MASK,
 )
 
 /** Takes credentials and the names of people's home folders out of a message. */
 export function sanitizeTelemetryErrorMessage(message: string): string {
-  const withoutSchemes = message.replaceAll(SCHEME_CREDENTIALS, `$1${MASK}`)
-  return maskCredentials(withoutSchemes, MASK)
-    .replaceAll(SECRET_ASSIGNMENT, `$1=${MASK}`)
+  return maskSecretsOfMessage(message)
     .replaceAll(/(\/(?:Users|home)\/)[^/\s]+/g, `$1${MASK}`)
     .replaceAll(/([A-Za-z]:[\\/]+Users[\\/]+)[^\\/\s]+/g, `$1${MASK}`)
 }

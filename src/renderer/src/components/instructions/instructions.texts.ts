@@ -27,6 +27,8 @@ const en = {
       large: 'Does not count: it is larger than {{detail}}.',
       many: 'There are too many files here. Some of them do not count.',
       unreadable: 'This version does not count: {{detail}}',
+      noFile: 'Never runs: it is a link, and no file of its own.',
+      windows: 'Runs on Windows only.',
     },
   },
 }
@@ -60,6 +62,8 @@ const es: typeof en = {
       large: 'No cuenta: ocupa más de {{detail}}.',
       many: 'Aquí hay demasiados archivos. Algunos no cuentan.',
       unreadable: 'Esta versión no cuenta: {{detail}}',
+      noFile: 'No se ejecuta nunca: es un enlace, y no un archivo propio.',
+      windows: 'Solo se ejecuta en Windows.',
     },
   },
 }

@@ -1,0 +1,1 @@
+export { type Brought, Confirmations } from './confirmations.ts'

@@ -1,0 +1,120 @@
+import type { AgentRuntimeHooks, AgentRuntimeSnapshot } from '@loomdesk/engine-core'
+import type { HookEvent } from '@loomdesk/ipc/areas/hook'
+import type { ServiceBase } from '../service/index.ts'
+import { shortenContext } from './hookControl.ts'
+import type { HookLifecycle, HookPlace } from './hookLifecycle.ts'
+import { sanitizeHookLog } from './hookLog.ts'
+import {
+  createPayloadBase,
+  describeEnd,
+  describeError,
+  describePrompt,
+  describeToolCall,
+  describeToolFailure,
+  describeToolResult,
+} from './hookPayload.ts'
+
+interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
+  lifecycle: HookLifecycle
+  messages: DeferredHookMessages
+  /** The chat whose agents they are. */
+  sessionId: string
+  getPlace(): HookPlace | undefined
+}
+
+/** Lets hook files take part in the work of a session's agents. Only a tool call waits for them. */
+export function createHookConfigFileHooks({
+  lifecycle,
+  messages,
+  sessionId,
+  getPlace,
+  log,
+  now,
+}: Needs): AgentRuntimeHooks {
+  /** By agent, the prompt that hooks were told of last. */
+  const toldPrompts = new Map<string, string>()
+
+  const run = async (
+    hookName: HookEvent,
+    snapshot: AgentRuntimeSnapshot,
+    describe: () => object,
+    signal?: AbortSignal,
+  ) => {
+    const place = getPlace()
+    const context = { rootSessionId: sessionId, workspacePath: place?.workspaceRoot, now }
+    return lifecycle.run({
+      hookName,
+      sessionId,
+      place,
+      describe: () => ({ ...createPayloadBase(hookName, snapshot, context), ...describe() }),
+      signal,
+    })
+  }
+  const runAside = async (hookName: HookEvent, snapshot: AgentRuntimeSnapshot, describe: () => object) => {
+    try {
+      const control = await run(hookName, snapshot, describe)
+      if (control?.context) messages.enqueue(keyOf(snapshot), `[Hook ${hookName}] ${control.context}`)
+    } catch (error) {
+      log.warn({ err: error, sessionId }, `${hookName} hook failed`)
+    }
+  }
+  const keyOf = ({ parentAgentId, agentId }: AgentRuntimeSnapshot) => (parentAgentId ? agentId : sessionId)
+
+  return {
+    async beforeRun({ snapshot }) {
+      const isResumed = snapshot.messages.some(({ role }) => role === 'assistant')
+      if (isResumed)
+        void runAside('agent_resume', snapshot, () => ({ taskResume: { taskMetadata: {}, previousState: {} } }))
+      else void runAside('agent_start', snapshot, () => ({ taskStart: { taskMetadata: {} } }))
+    },
+    async beforeModel({ snapshot }) {
+      const key = keyOf(snapshot)
+      const prompt = snapshot.messages.findLast(
+        ({ role, metadata }) => role === 'user' && !metadata?.internal && metadata?.kind === undefined,
+      )
+      if (prompt && toldPrompts.get(key) !== prompt.id) {
+        toldPrompts.set(key, prompt.id)
+        void runAside('prompt_submit', snapshot, () => describePrompt(prompt))
+      }
+      const context = messages.drain(key)
+      return context === undefined ? undefined : { context }
+    },
+    beforeTool: (call) => run('tool_call', call.snapshot, () => describeToolCall(call), call.signal),
+    async afterTool(call) {
+      void runAside('tool_result', call.snapshot, () => describeToolResult(call))
+      if (call.result.isError) void runAside('tool_failure', call.snapshot, () => describeToolFailure(call))
+    },
+    async afterRun({ snapshot, result }) {
+      const { status, error } = result
+      const reason = error?.message
+      if (status === 'completed') void runAside('agent_end', snapshot, () => describeEnd(result))
+      else if (status === 'aborted') {
+        void runAside('agent_abort', snapshot, () => ({ reason, taskCancel: { taskMetadata: {} } }))
+        void runAside('session_shutdown', snapshot, () => ({ reason }))
+      } else if (error) void runAside('agent_error', snapshot, () => describeError(result, error))
+    },
+  }
+}
+
+const MAX_DEFERRED_MESSAGES = 100
+
+/** What hooks that nobody waited for have to say to agents, until their next request. */
+export class DeferredHookMessages {
+  /** By agent. */
+  readonly #waiting = new Map<string, string[]>()
+
+  enqueue(key: string, message: string): void {
+    const messages = [...(this.#waiting.get(key) ?? []), sanitizeHookLog(message)]
+    this.#waiting.delete(key)
+    this.#waiting.set(key, messages.slice(-MAX_DEFERRED_MESSAGES))
+    // An agent that has ended never asks for its own.
+    const [oldest] = this.#waiting.keys()
+    if (this.#waiting.size > MAX_DEFERRED_MESSAGES && oldest !== undefined) this.#waiting.delete(oldest)
+  }
+
+  drain(key: string): string | undefined {
+    const messages = this.#waiting.get(key)
+    this.#waiting.delete(key)
+    return messages && shortenContext(messages.join('\n'))
+  }
+}

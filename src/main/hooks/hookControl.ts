@@ -1,0 +1,54 @@
+import type { BeforeToolControl } from '@loomdesk/engine-core'
+import { formatError, isRecord, TRUNCATE_MARKER_DEFAULT, truncateMiddleByChars } from '@loomdesk/engine-shared'
+
+/** How much a hook may tell an agent at once. */
+const MAX_CONTEXT_CHARS = 20_000
+
+/** Reads what a hook has printed. All but its last line with the mark is free text, unless the whole is JSON. */
+export function parseStdout(output: string): { parsedJson?: unknown; parseError?: string } {
+  const lines = output.split('\n').map((line) => line.trim())
+  const controls = lines.filter((line) => line.startsWith('HOOK_CONTROL\t'))
+  const candidate = controls.at(-1)?.slice('HOOK_CONTROL\t'.length) ?? output.trim()
+  if (candidate === '') return {}
+  try {
+    return { parsedJson: JSON.parse(candidate) }
+  } catch (error) {
+    return { parseError: formatError(error) }
+  }
+}
+
+/** Takes over what has the right type. */
+export function parseHookControl(value: unknown): BeforeToolControl | undefined {
+  if (!isRecord(value)) return undefined
+  const { cancel, review, context, contextModification, errorMessage, appendMessages } = value
+  const text = [context, contextModification, errorMessage].find((field) => typeof field === 'string')
+  return {
+    ...(typeof cancel === 'boolean' && { cancel }),
+    ...(typeof review === 'boolean' && { review }),
+    ...(text !== undefined && { context: shortenContext(text) }),
+    ...('overrideInput' in value && { overrideInput: value.overrideInput }),
+    ...(Array.isArray(appendMessages) && { appendMessages }),
+  }
+}
+
+export function shortenContext(text: string): string {
+  return truncateMiddleByChars(text, MAX_CONTEXT_CHARS, TRUNCATE_MARKER_DEFAULT)
+}
+
+/** What several hooks say together, in their order. */
+export function mergeHookControls(
+  current: BeforeToolControl | undefined,
+  next: BeforeToolControl | undefined,
+): BeforeToolControl | undefined {
+  if (!next || !current) return next ?? current
+  const context = [current.context, next.context].filter(Boolean).join('\n')
+  const appendMessages = [...(current.appendMessages ?? []), ...(next.appendMessages ?? [])]
+  return {
+    ...((current.cancel || next.cancel) && { cancel: true }),
+    ...((current.review || next.review) && { review: true }),
+    ...(context && { context }),
+    ...('overrideInput' in current && { overrideInput: current.overrideInput }),
+    ...('overrideInput' in next && { overrideInput: next.overrideInput }),
+    ...(appendMessages.length > 0 && { appendMessages }),
+  }
+}

@@ -1,0 +1,197 @@
+import { dirname, join, relative } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { BeforeToolControl } from '@loomdesk/engine-core'
+import { formatError } from '@loomdesk/engine-shared'
+import type { HookEvent, HookRunSummary } from '@loomdesk/ipc/areas/hook'
+import type { Confirmations } from '../confirmations/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import { isSafeModeComponentIsolated } from '../system/index.ts'
+import { inferHookCommand } from './hookCommand.ts'
+import { mergeHookControls } from './hookControl.ts'
+import { type HookContent, type HookFile, listHookConfigFiles, readHookContent } from './hookFiles.ts'
+import { appendHookLogEntry } from './hookLog.ts'
+import { type HookResult, runHook } from './runHook.ts'
+
+/** Whose hooks are meant. Without a place, they are the person's own alone. */
+export interface HookPlace {
+  /** The folder that the person has opened. */
+  projectPath: string
+  /** The same, or a worktree of it. */
+  workspaceRoot: string
+}
+
+export interface ListedHook extends HookFile {
+  /** The person has not confirmed this content yet. */
+  waits: boolean
+  sha256?: string
+}
+
+export interface HookRunRequest {
+  hookName: HookEvent
+  sessionId: string
+  place: HookPlace | undefined
+  /** What the hooks read. It is made only for those that there are. */
+  describe: () => object
+  signal?: AbortSignal | undefined
+}
+
+interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'homeDir' | 'log' | 'now'> {
+  confirmations: Confirmations
+}
+
+const MAX_SUMMARIES = 100
+
+/** How long the last hooks may go on when the application ends. */
+const WIND_UP_MS = 1_500
+
+/** Finds the hooks that may run, runs them, and remembers how that went. */
+export class HookLifecycle {
+  readonly #needs: Needs
+  /** By session, the oldest first. */
+  readonly #summaries = new Map<string, HookRunSummary[]>()
+  readonly #running = new Set<Promise<unknown>>()
+  readonly #disposing = new AbortController()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** All that there are, also those that cannot run. */
+  list(place: HookPlace | undefined): ListedHook[] {
+    return this.#findFiles(place).map((file) => {
+      if (file.problem) return { ...file, waits: false }
+      try {
+        const content = readHookContent(file)
+        return { ...file, waits: !this.#mayRun(file, content, place), sha256: content.sha256 }
+      } catch (error) {
+        return { ...file, waits: false, problem: { reason: 'unreadable', detail: formatError(error) } }
+      }
+    })
+  }
+
+  /** What a person reads before they confirm a hook. */
+  read(place: HookPlace | undefined, path: string): HookContent {
+    return readHookContent(this.#require(place, path))
+  }
+
+  /** Confirms the content that the person has read, unless the file holds another one by now. */
+  async trust(place: HookPlace | undefined, path: string, sha256: string, isTrusted: boolean): Promise<void> {
+    const file = this.#require(place, path)
+    if (!file.project || !place) throw new Error(`Nobody has to confirm ${path}.`)
+    if (isTrusted && readHookContent(file).sha256 !== sha256) throw new Error(`${path} has changed. Read it again.`)
+    await this.#needs.confirmations.set(toBrought(file, sha256, place), isTrusted)
+  }
+
+  /** Runs the hooks of an event, one after the other, and answers what they say together. */
+  async run(request: HookRunRequest): Promise<BeforeToolControl | undefined> {
+    const hooks = this.#findRunnable(request)
+    if (hooks.length === 0) return undefined
+    const run = this.#runAll(hooks, request)
+    this.#running.add(run)
+    return run.finally(() => this.#running.delete(run))
+  }
+
+  /** How hooks of a session have gone, the newest first. */
+  listRuns(sessionId: string, limit = 20): HookRunSummary[] {
+    const count = Math.min(Math.max(Math.floor(limit), 1), MAX_SUMMARIES)
+    return (this.#summaries.get(sessionId) ?? []).slice(-count).toReversed()
+  }
+
+  forget(sessionId: string): void {
+    this.#summaries.delete(sessionId)
+  }
+
+  /** Ends all hooks with what they have started. Those of the last moment get a little time. */
+  async dispose(): Promise<void> {
+    await Promise.race([Promise.all(this.#running), delay(WIND_UP_MS, undefined, { ref: false })])
+    this.#disposing.abort()
+    await Promise.all(this.#running)
+  }
+
+  async #runAll(
+    hooks: readonly { file: HookFile; command: readonly string[] }[],
+    request: HookRunRequest,
+  ): Promise<BeforeToolControl | undefined> {
+    const { hookName, sessionId, place, signal } = request
+    const { homeDir, now } = this.#needs
+    const payload = JSON.stringify(request.describe())
+    const startedAt = new Date(now()).toISOString()
+    const homePath = dirname(homeDir)
+    const folders = { cwd: place?.workspaceRoot ?? homePath, homePath }
+    const ending = signal ? AbortSignal.any([signal, this.#disposing.signal]) : this.#disposing.signal
+    const results: HookResult[] = []
+    for (const { file, command } of hooks) {
+      // The later one sees what the earlier one has left.
+      // oxlint-disable-next-line no-await-in-loop
+      const result = await runHook(command, payload, folders, ending)
+      results.push(result)
+      this.#log(request, file, result, startedAt)
+    }
+    const error = results.findLast((result) => result.error !== undefined)?.error
+    this.#remember({
+      sessionId,
+      hookName,
+      startedAt,
+      finishedAt: new Date(now()).toISOString(),
+      statuses: results.map(({ status }) => status),
+      ...(error !== undefined && { error }),
+    })
+    return results.reduce<BeforeToolControl | undefined>(
+      (merged, { control }) => mergeHookControls(merged, control),
+      undefined,
+    )
+  }
+
+  #findFiles(place: HookPlace | undefined): HookFile[] {
+    const { config, homeDir } = this.#needs
+    if (isSafeModeComponentIsolated(config, 'project')) return []
+    return listHookConfigFiles({ homeDir, workspacePath: place?.workspaceRoot })
+  }
+
+  /** With the command line of the very content that the person has confirmed. */
+  #findRunnable({ hookName, place }: HookRunRequest): { file: HookFile; command: readonly string[] }[] {
+    return this.#findFiles(place).flatMap((file) => {
+      if (file.event !== hookName || file.problem) return []
+      try {
+        const content = readHookContent(file)
+        return this.#mayRun(file, content, place) ? [{ file, command: inferHookCommand(file.path, content.text) }] : []
+      } catch (error) {
+        this.#needs.log.warn({ err: error, path: file.path }, `hook ${hookName} failed`)
+        return []
+      }
+    })
+  }
+
+  #mayRun(file: HookFile, { sha256 }: HookContent, place: HookPlace | undefined): boolean {
+    if (!file.project) return true
+    return place !== undefined && this.#needs.confirmations.has(toBrought(file, sha256, place))
+  }
+
+  #require(place: HookPlace | undefined, path: string): HookFile {
+    const file = this.#findFiles(place).find((one) => one.path === path && !one.problem)
+    if (!file) throw new Error(`There is no hook at ${path}.`)
+    return file
+  }
+
+  #remember(summary: HookRunSummary): void {
+    const summaries = [...(this.#summaries.get(summary.sessionId) ?? []), summary]
+    this.#summaries.set(summary.sessionId, summaries.slice(-MAX_SUMMARIES))
+  }
+
+  #log({ hookName, sessionId }: HookRunRequest, { path }: HookFile, result: HookResult, at: string): void {
+    const { dataDir, log } = this.#needs
+    const { status, exitCode, error, output } = result
+    if (status !== 'completed' && error !== undefined) log.warn({ path, error }, `hook ${hookName} ${status}`)
+    try {
+      const logPath = process.env.TARVO_HOOKS_LOG_PATH?.trim() || join(dataDir, 'logs', 'hooks.jsonl')
+      appendHookLogEntry(logPath, { at, sessionId, hookName, path, status, exitCode, error, output })
+    } catch (failure) {
+      log.warn({ err: failure }, 'The log of hooks could not be written')
+    }
+  }
+}
+
+/** Worktrees are copies of the project: what was confirmed there need not be confirmed again. */
+function toBrought({ path }: HookFile, sha256: string, { projectPath, workspaceRoot }: HookPlace) {
+  return { kind: 'hook', project: projectPath, path: relative(workspaceRoot, path), sha256 }
+}

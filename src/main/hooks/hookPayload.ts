@@ -1,0 +1,86 @@
+import type { AgentRunResult, AgentRuntimeHooks, AgentRuntimeSnapshot } from '@loomdesk/engine-core'
+import { type AgentMessage, formatDisplayUserInput, isRecord, safeJsonStringify } from '@loomdesk/engine-shared'
+import type { HookEvent } from '@loomdesk/ipc/areas/hook'
+import { stripInternalUserNotes } from '../../shared/internalUserNotes.ts'
+
+export interface HookContext {
+  rootSessionId: string
+  /** Absent where the project lies on another machine. */
+  workspacePath: string | undefined
+  now(): number
+}
+
+type ToolCall = Parameters<NonNullable<AgentRuntimeHooks['beforeTool']>>[0]
+type ToolResult = Parameters<NonNullable<AgentRuntimeHooks['afterTool']>>[0]
+
+/** What every hook reads. Scripts rely on these names. */
+export function createPayloadBase(
+  hookName: HookEvent,
+  snapshot: AgentRuntimeSnapshot,
+  { rootSessionId, workspacePath, now }: HookContext,
+) {
+  return {
+    tarvoVersion: process.env.TARVO_VERSION?.trim() ?? '',
+    timestamp: new Date(now()).toISOString(),
+    taskId: snapshot.conversationId,
+    sessionContext: { rootSessionId },
+    workspaceRoots: workspacePath === undefined ? [] : [workspacePath],
+    userId: process.env.TARVO_USER_ID?.trim() || process.env.USER?.trim() || 'unknown',
+    agent_id: snapshot.agentId,
+    parent_agent_id: snapshot.parentAgentId ?? null,
+    hookName,
+  }
+}
+
+export function describePrompt(message: AgentMessage) {
+  const { typedText } = message.metadata ?? {}
+  // Files that the person has attached stand behind it.
+  const written = message.content.find((part) => part.type === 'text')?.text
+  const prompt = typedText ?? stripInternalUserNotes(formatDisplayUserInput(written))
+  return { userPromptSubmit: { prompt, attachments: [] } }
+}
+
+export function describeToolCall({ toolCall, input, snapshot }: ToolCall) {
+  const { toolCallId: id, toolName: name } = toolCall
+  return {
+    iteration: snapshot.iteration,
+    tool_call: { id, name, input },
+    preToolUse: { toolName: name, parameters: toParameters(input) },
+  }
+}
+
+export function describeToolResult({ toolCall, input, result, snapshot, ...times }: ToolResult) {
+  const { toolCallId: id, toolName: name } = toolCall
+  const { durationMs, startedAt, endedAt } = times
+  const { output, isError = false } = result
+  const text = typeof output === 'string' ? output : safeJsonStringify(output)
+  return {
+    iteration: snapshot.iteration,
+    tool_result: { id, name, input, output, ...(isError && { error: text }), durationMs, startedAt, endedAt },
+    postToolUse: {
+      toolName: name,
+      parameters: toParameters(input),
+      result: text,
+      success: !isError,
+      executionTimeMs: durationMs,
+    },
+  }
+}
+
+export function describeToolFailure({ toolCall, snapshot }: ToolResult) {
+  const { toolCallId, toolName } = toolCall
+  const eventData = { toolName, iteration: snapshot.iteration, error: 'tool execution failed' }
+  return { runId: snapshot.conversationId, correlationId: toolCallId, eventData }
+}
+
+export function describeEnd({ iterations: iteration, outputText, status }: AgentRunResult) {
+  return { iteration, turn: { outputText, status }, taskComplete: { taskMetadata: {} } }
+}
+
+export function describeError({ iterations: iteration }: AgentRunResult, { name, message, stack }: Error) {
+  return { iteration, error: { name, message, stack } }
+}
+
+function toParameters(input: unknown): Record<string, unknown> {
+  return isRecord(input) ? input : { input }
+}

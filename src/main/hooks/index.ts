@@ -1,0 +1,1 @@
+export { openHooks } from './openHooks.ts'

@@ -1,0 +1,68 @@
+import { hookChannels } from '@loomdesk/ipc/areas/hook'
+import type { Confirmations } from '../confirmations/index.ts'
+import { resolveHooksConfigSearchPaths } from '../instructions/index.ts'
+import { serve } from '../ipc/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import { createHookConfigFileHooks, DeferredHookMessages } from './agentHooks.ts'
+import { HookLifecycle, type HookPlace } from './hookLifecycle.ts'
+
+interface Needs extends ServiceBase {
+  confirmations: Confirmations
+  getSessions: () => Pick<SessionManager, 'store'>
+}
+
+/** Opens the programs that people and their projects have run at certain points of an agent's work. */
+export function openHooks({ getSessions, ...base }: Needs) {
+  const lifecycle = new HookLifecycle(base)
+  const messages = new DeferredHookMessages()
+
+  /** What lies on another machine cannot run here. */
+  const findPlace = (sessionId: string): HookPlace | undefined => {
+    const { environmentId, projectPath, workspaceRoot } = getSessions().store.requireRecord(sessionId)
+    return environmentId === 'local' ? { projectPath, workspaceRoot } : undefined
+  }
+  const toPlace = ({ sessionId, folder }: { sessionId?: string | undefined; folder?: string | undefined }) => {
+    if (sessionId !== undefined) return findPlace(sessionId)
+    return folder === undefined ? undefined : { projectPath: folder, workspaceRoot: folder }
+  }
+
+  const sessionModule: SessionModule = {
+    extendConfig: (sessionId, config) => ({
+      ...config,
+      extensions: [
+        ...(config.extensions ?? []),
+        {
+          name: 'tarvo-hooks',
+          hooks: createHookConfigFileHooks({
+            ...base,
+            lifecycle,
+            messages,
+            sessionId,
+            getPlace: () => findPlace(sessionId),
+          }),
+        },
+      ],
+    }),
+    close: (sessionId, reason) => (reason === 'deleted' ? lifecycle.forget(sessionId) : undefined),
+    dispose: () => lifecycle.dispose(),
+  }
+  return {
+    sessionModule,
+    channels: serve(hookChannels, {
+      'hook:list': (place) =>
+        lifecycle
+          .list(toPlace(place))
+          .map(({ project, ...hook }) => ({ ...hook, ofProject: project !== undefined, disabled: false })),
+      'hook:read': ({ path, ...place }) => lifecycle.read(toPlace(place), path),
+      'hook:trust': ({ path, sha256, trusted, ...place }) => lifecycle.trust(toPlace(place), path, sha256, trusted),
+      'hook:runs': ({ sessionId, limit }) => {
+        getSessions().store.requireRecord(sessionId)
+        return lifecycle.listRuns(sessionId, limit)
+      },
+    }),
+    /** Where hooks lie that would run with the next step of an agent. */
+    listFolders: (workspacePath: string) =>
+      resolveHooksConfigSearchPaths({ homeDir: base.homeDir, workspacePath }).map(({ path }) => path),
+  }
+}

@@ -1,0 +1,108 @@
+import { isAbsolute } from 'node:path'
+import {
+  type BeforeToolControl,
+  createRollingCollector,
+  executableCandidates,
+  getUserEnvironment,
+  isExecutableFile,
+  runProcess,
+} from '@loomdesk/engine-core'
+import { formatError } from '@loomdesk/engine-shared'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import type { HookStatus } from '@loomdesk/ipc/areas/hook'
+import { mergeHookControls, parseHookControl, parseStdout, shortenContext } from './hookControl.ts'
+
+export interface HookPlace {
+  /** Where hooks work. */
+  cwd: string
+  /** Outside of any project. */
+  homePath: string
+}
+
+export interface HookResult {
+  status: HookStatus
+  control?: BeforeToolControl
+  exitCode?: number
+  /** What went wrong, also with a hook that ended by itself. */
+  error?: string
+  /** All that it printed, as far as it is kept. */
+  output: string
+}
+
+const TIMEOUT_MS = 120_000
+
+/** Of each output, the beginning and the end. What a hook answers stands in its last line. */
+const OUTPUT_LIMIT = 1024 * 1024
+
+/** With this exit code a hook refuses a call, and says why where programs write their errors. */
+const REFUSAL = 2
+
+/** Runs one hook, which reads the payload from its input. It never fails: the result says how it went. */
+export async function runHook(
+  command: readonly string[],
+  payload: string,
+  { cwd, homePath }: HookPlace,
+  signal?: AbortSignal,
+): Promise<HookResult> {
+  const [program = '', ...args] = command
+  const stdout = createRollingCollector(OUTPUT_LIMIT, 0)
+  const stderr = createRollingCollector(OUTPUT_LIMIT, 0)
+  const timeout = new AbortController()
+  const timer = setTimeout(() => timeout.abort(), TIMEOUT_MS)
+  const read = () => [stdout.snapshot().text, stderr.snapshot().text] as const
+  try {
+    const env = getUserEnvironment()
+    const end = await runProcess(
+      {
+        executable: findProgram(program, env),
+        args,
+        // There, Bun runs what a project's "bunfig.toml" names, and takes over its ".env".
+        cwd: /^bun(?:\.exe)?$/i.test(program.split(/[/\\]/).at(-1) ?? '') ? homePath : cwd,
+        env,
+        isolation: { mode: 'off' },
+        input: payload,
+      },
+      { stdout, stderr },
+      signal ? AbortSignal.any([signal, timeout.signal]) : timeout.signal,
+    )
+    const [text, errors] = read()
+    const output = text + errors
+    if (end.wasStopped) {
+      return signal?.aborted
+        ? { status: 'stopped', output }
+        : { status: 'timed_out', error: `It did not end within ${TIMEOUT_MS / 1000} seconds.`, output }
+    }
+    const { exitCode, exitSignal } = end
+    if (exitCode === null) return { status: 'failed', error: `It was ended by ${exitSignal}.`, output }
+    const refusal = exitCode === REFUSAL ? { cancel: true, context: shortenContext(errors.trim()) } : undefined
+    const control = mergeHookControls(parseHookControl(parseStdout(text).parsedJson), refusal)
+    return {
+      status: 'completed',
+      exitCode,
+      ...(control && { control }),
+      ...(exitCode !== 0 && !refusal && { error: `It ended with exit code ${exitCode}. ${errors.trim()}`.trim() }),
+      output,
+    }
+  } catch (error) {
+    if (signal?.aborted) return { status: 'stopped', output: '' }
+    return { status: 'failed', error: formatSpawnError(error, command), output: read().join('') }
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+/** Finds a program where the person's system has it. Windows would take one of that name from the project. */
+function findProgram(program: string, env: NodeJS.ProcessEnv): string {
+  if (/[/\\]/.test(program)) return program
+  const found = executableCandidates(program, process.platform, env).find(
+    (path) => isAbsolute(path) && isExecutableFile(path),
+  )
+  if (found === undefined) throw new Error(`There is no program "${program}" on this computer.`)
+  return found
+}
+
+function formatSpawnError(error: unknown, command: readonly string[]): string {
+  const text = `Failed to execute hook command "${command.join(' ')}"`
+  if (!hasErrorCode(error, 'EACCES')) return `${text}: ${formatError(error)}`
+  return `${text} (EACCES). Configure hooks with an explicit interpreter/command array (for example: ["bash", "/path/to/script"]) or make the script executable with a valid shebang.`
+}

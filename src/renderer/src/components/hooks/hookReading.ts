@@ -1,0 +1,20 @@
+import type { HookSource } from '@loomdesk/ipc/areas/hook'
+import type { ComposerPlace } from '../../contributions/index.ts'
+import { invoke, onEvent } from '../../ipc/index.ts'
+import { SharedReading } from '../../store/index.ts'
+
+export function readHooks(place: ComposerPlace): SharedReading<HookSource[]> {
+  return new SharedReading({ read: () => invoke('hook:list', place), follow: followFiles })
+}
+
+/** They change in other programs, and when an agent pulls. */
+function followFiles(onChange: () => void): () => void {
+  window.addEventListener('focus', onChange)
+  const stop = onEvent(({ kind }) => {
+    if (kind === 'session-turn') onChange()
+  })
+  return () => {
+    window.removeEventListener('focus', onChange)
+    stop()
+  }
+}

@@ -1,0 +1,15 @@
+import { contribute, lazyPiece } from '../../contributions/index.ts'
+
+contribute('hooks', {
+  composerLines: [
+    { order: 1, windowOnly: true, Line: lazyPiece(async () => (await import('./HooksLine.tsx')).HooksLine) },
+  ],
+  settings: [
+    {
+      section: 'instructions',
+      order: 1,
+      windowOnly: true,
+      Card: lazyPiece(async () => (await import('./HooksSection.tsx')).HooksSection),
+    },
+  ],
+})
