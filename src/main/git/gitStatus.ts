@@ -17,7 +17,8 @@ export interface DetailedStatus extends Pick<GitStatus, 'ahead' | 'behind' | 'br
 export async function status(folder: string): Promise<GitStatus> {
   const [listed, totals] = await Promise.all([statusDetailed(folder), diffStat(folder)])
   const { branch, ahead, behind, untracked, clean } = listed
-  return { branch, ahead, behind, ...totals, changedFiles: totals.changedFiles + untracked.length, clean }
+  const newFiles = untracked.length
+  return { branch, ahead, behind, ...totals, changedFiles: totals.changedFiles + newFiles, newFiles, clean }
 }
 
 export async function statusDetailed(folder: string): Promise<DetailedStatus> {

@@ -14,6 +14,7 @@ export interface GitStatus {
   removed: number
   /** With the new files. */
   changedFiles: number
+  newFiles: number
   clean: boolean
 }
 
@@ -59,11 +60,14 @@ export const gitChannels = {
   'git:status': channel(reading, SessionInput).answers<GitStatus>(),
   /** New files are among them, ignored ones are not. */
   'git:changes': channel(reading, SessionInput).answers<ChangedFile[]>(),
-  /** Answers what has changed in some of these files, as a unified diff. */
+  /** Answers what has changed, or what has in these files, as a unified diff. */
   'git:diff': channel(
     reading,
     SessionInput.extend({
-      files: z.array(z.strictObject({ path: z.string().min(1), previousPath: z.string().min(1).optional() })).min(1),
+      files: z
+        .array(z.strictObject({ path: z.string().min(1), previousPath: z.string().min(1).optional() }))
+        .min(1)
+        .optional(),
     }),
   ).answers<string>(),
   'git:commit': channel(writing, SessionInput.extend({ message: z.string().trim().min(1) })).answers<{

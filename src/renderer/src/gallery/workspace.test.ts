@@ -218,6 +218,91 @@ test('another language leaves no word of the first, and widths, theme and langua
   expect((await page.getByRole('separator').boundingBox())?.x).toBeCloseTo(width!, 0)
 })
 
+test.for(['phone', 'desktop'] as const)('ten changed files are read, commented and committed: %s', async (device) => {
+  const page = await browser.open(device)
+  const listen = (event: EventEnvelope) => page.evaluate((told) => playEvent(told), event)
+  const said: object[] = []
+  const committed: string[] = []
+  let names = Array.from({ length: 10 }, (_, index) => `src/file${index}.sql`)
+  bridge.answer({
+    'team:activeOrganization': {
+      ok: true,
+      activeOrganizationId: 'o1',
+      organizations: [],
+      permissions: ['project:launch', 'project:approve'],
+    },
+    'fs:follow': undefined,
+    'git:status': () => ({
+      branch: 'main',
+      ahead: 0,
+      behind: 0,
+      added: 0,
+      removed: 0,
+      changedFiles: names.length,
+      newFiles: names.length,
+      clean: names.length === 0,
+    }),
+    'git:changes': () => names.map((path) => ({ path, kind: 'added', added: 30, removed: 0 })),
+    'git:diff': () =>
+      names
+        .map((path) => {
+          const lines = Array.from({ length: 30 }, (_, index) => `+SELECT ${index + 1};\n`).join('')
+          return `diff --git a/${path} b/${path}\n@@ -0,0 +1,30 @@\n${lines}`
+        })
+        .join(''),
+    'comment:list': [],
+    'session:artifactComment': ({ commentId: artifactId, file, line, body: summary, code }) => {
+      const comment = { artifactId, file, line, summary, code, status: 'open' }
+      said.push({ file, line, summary, code })
+      void listen({ kind: 'comments-changed', sessionId: 'Alpha', payload: { comments: [comment] } })
+      return { artifactId, findings: [comment] }
+    },
+    'git:commit': ({ message }) => {
+      committed.push(message)
+      names = []
+      void listen({ kind: 'git-changed', sessionId: 'Alpha', payload: {} })
+      return { hash: 'a' }
+    },
+  })
+  await page.reload()
+  const lastLine = page.locator('[data-row="+30:src/file9.sql"]')
+  const commit = page.getByRole('button', { name: 'Commit', exact: true })
+
+  if (device === 'phone') {
+    await page.getByRole('button', { name: '10 changed files' }).tap()
+    await page.getByText('file0.sql').waitFor()
+    await page
+      .locator('[data-testid=virtuoso-scroller]')
+      .last()
+      .evaluate((list) => list.scrollTo(0, 1e9))
+    await lastLine.getByText('30;').tap()
+    await page.getByRole('textbox', { name: 'Comment' }).fill('One is enough.')
+    await page.getByRole('button', { name: 'Comment', exact: true }).tap()
+    await lastLine.getByText('Goes to the agent with your next message').waitFor()
+    await commit.tap()
+    await page.getByRole('textbox', { name: 'What has changed?' }).fill('Count to 30')
+    await commit.last().tap()
+  } else {
+    await page.getByRole('button', { name: '10 changed files' }).press('Enter')
+    await page.getByText('file0.sql').waitFor()
+    await commit.focus()
+    await press(page, 'Tab', 'End', 'Enter')
+    await page.keyboard.type('One is enough.')
+    await press(page, 'Control+Enter')
+    await lastLine.getByText('Goes to the agent with your next message').waitFor()
+    await press(page, 'Control+K')
+    await page.getByRole('combobox').fill('commit')
+    await press(page, 'Enter')
+    await page.getByRole('textbox', { name: 'What has changed?' }).waitFor()
+    await page.keyboard.type('Count to 30')
+    await press(page, 'Control+Enter')
+  }
+  // The comment still waits, although its line is no longer among the changes.
+  await page.getByText('src/file9.sql:30').waitFor()
+  expect(said).toEqual([{ file: 'src/file9.sql', line: 30, summary: 'One is enough.', code: 'SELECT 30;' }])
+  expect(committed).toEqual(['Count to 30'])
+})
+
 /** The controls in sight that are lower than a finger needs, and what makes the page scroll sideways. */
 function findTightPlaces(page: Page): Promise<string[]> {
   return page.evaluate(() => {

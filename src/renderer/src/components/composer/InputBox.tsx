@@ -3,6 +3,7 @@ import { memo, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
+import { RepositoryBar } from '../changes/RepositoryBar.tsx'
 import { isWaitingHumanInteraction, liveRuns, useLiveRun, useSession } from '../sessions/index.ts'
 import { useHasTerminals } from '../terminal/index.ts'
 import { answerQuestion } from './answerQuestion.ts'
@@ -92,28 +93,31 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings, onAside }
     : questions.length > 0 && t('composer.answerFirst')
 
   return (
-    <Composer
-      draftId={sessionId}
-      workspace={{ sessionId }}
-      placeholder={choosePlaceholder()}
-      notice={notice || undefined}
-      settings={settings}
-      onOpenSettings={onOpenSettings}
-      onSubmit={(prompt, delivery) => {
-        setCommandError(null)
-        onSend?.()
-        // Who lets a message wait for the end of the turn does not mean the question.
-        if (question && delivery !== 'queue') void answerQuestion(sessionId, question.questionId, prompt)
-        else void sendMessage(recipient, { ...prompt, delivery })
-      }}
-      onStop={isBusy || isCompacting ? () => void stop() : undefined}
-      hasTerminals={hasTerminals}
-      isStopping={isStopping}
-      isWaiting={isWaiting}
-      onClear={() => onClear(session?.projectPath)}
-      onCompact={() => void compact()}
-      onAside={onAside}
-      error={commandError}
-    />
+    <>
+      <Composer
+        draftId={sessionId}
+        workspace={{ sessionId }}
+        placeholder={choosePlaceholder()}
+        notice={notice || undefined}
+        settings={settings}
+        onOpenSettings={onOpenSettings}
+        onSubmit={(prompt, delivery) => {
+          setCommandError(null)
+          onSend?.()
+          // Who lets a message wait for the end of the turn does not mean the question.
+          if (question && delivery !== 'queue') void answerQuestion(sessionId, question.questionId, prompt)
+          else void sendMessage(recipient, { ...prompt, delivery })
+        }}
+        onStop={isBusy || isCompacting ? () => void stop() : undefined}
+        hasTerminals={hasTerminals}
+        isStopping={isStopping}
+        isWaiting={isWaiting}
+        onClear={() => onClear(session?.projectPath)}
+        onCompact={() => void compact()}
+        onAside={onAside}
+        error={commandError}
+      />
+      <RepositoryBar sessionId={sessionId} />
+    </>
   )
 }

@@ -1,5 +1,6 @@
 import type { ParseKeys } from 'i18next'
 import { Suspense, type ComponentType } from 'react'
+import { lazyPiece } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { SegmentedControl } from '../ui/index.ts'
@@ -13,8 +14,15 @@ interface Side {
   Page: ComponentType<{ sessionId: string }>
 }
 
-/** From left to right. With one alone there is nothing to choose. */
-const sides: readonly Side[] = [{ id: 'files', label: 'files.files', Page: FilesSide }]
+/** From left to right. */
+const sides: readonly Side[] = [
+  {
+    id: 'changes',
+    label: 'changes.side',
+    Page: lazyPiece(async () => (await import('../changes/ChangesPage.tsx')).ChangesPage),
+  },
+  { id: 'files', label: 'files.files', Page: FilesSide },
+]
 
 /** What is written in a session's folder: the changes of its agent, and the files. */
 export function CodePanel({ sessionId }: { sessionId: string }) {
@@ -24,16 +32,14 @@ export function CodePanel({ sessionId }: { sessionId: string }) {
   const { Page } = sides.find(({ id }) => id === chosen) ?? sides[0]!
   return (
     <div className="flex h-full flex-col">
-      {sides.length > 1 && (
-        <div className="flex shrink-0 items-center px-3 pt-2 pb-1">
-          <SegmentedControl
-            label={t('files.side')}
-            options={sides.map(({ id, label }) => ({ value: id, label: t(label) }))}
-            value={chosen}
-            onValueChange={(side) => showCodeSide(sessionId, side)}
-          />
-        </div>
-      )}
+      <div className="flex shrink-0 items-center px-3 pt-2 pb-1">
+        <SegmentedControl
+          label={t('files.side')}
+          options={sides.map(({ id, label }) => ({ value: id, label: t(label) }))}
+          value={chosen}
+          onValueChange={(side) => showCodeSide(sessionId, side)}
+        />
+      </div>
       <div className="min-h-0 flex-1">
         <Suspense>
           <Page sessionId={sessionId} />

@@ -1,5 +1,6 @@
 import { Code, FileSearch, FolderTree, Save, X } from 'lucide-react'
 import { contribute, lazyPiece, type Workbench } from '../../contributions/index.ts'
+import { showCodeSide } from './codeSide.ts'
 import { isTreeBeside, leaveOpenFile, shownFile } from './openFiles.ts'
 
 declare module '../../contributions/views.ts' {
@@ -72,6 +73,7 @@ function toggleTree({ now, openView, closeView, openPanel }: Workbench): void {
   else if (!isPhone) openView('files', {})
   else {
     leaveOpenFile(session!.id)
+    showCodeSide(session!.id, 'files')
     openPanel('code')
   }
 }

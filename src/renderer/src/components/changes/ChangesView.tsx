@@ -1,0 +1,71 @@
+import type { LineComment } from '@loomdesk/ipc/areas/comment'
+import { GitCommitHorizontal, Undo2 } from 'lucide-react'
+import { useContext } from 'react'
+import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { useStore } from '../../store/index.ts'
+import { ChangeCounts } from '../chat/ChangeCounts.tsx'
+import { Button, EmptyState, Icon, IconButton, InlineError } from '../ui/index.ts'
+import { changesOf, type Changes } from './changesOf.ts'
+import { ChangeList } from './ChangeList.tsx'
+import { CommitDialog } from './CommitDialog.tsx'
+import { commentsOf } from './commentsOf.ts'
+import { DiscardDialog } from './DiscardDialog.tsx'
+
+interface ChangesViewProps {
+  sessionId: string
+  onOpenFile(path: string): void
+}
+
+/** What has changed in the folder of a session since the last commit, file after file. */
+export function ChangesView({ sessionId, onOpenFile }: ChangesViewProps) {
+  const { t } = useTranslation()
+  const { value, error } = useStore(changesOf(sessionId))
+  const { value: comments = noComments } = useStore(commentsOf(sessionId))
+  if (error !== null) return <InlineError className="p-4">{error}</InlineError>
+  if (!value) return null
+  if (!value.hasRepository) {
+    return <EmptyState title={t('changes.noRepository')} description={t('changes.noRepositoryHint')} />
+  }
+  if (value.files.length === 0 && !comments.some(({ status }) => status === 'open')) {
+    return <EmptyState title={t('changes.none')} description={t('changes.noneHint')} />
+  }
+  return (
+    <div className="flex h-full flex-col">
+      <Summary sessionId={sessionId} files={value.files} />
+      <div className="min-h-0 flex-1">
+        <ChangeList sessionId={sessionId} changes={value} comments={comments} onOpenFile={onOpenFile} />
+      </div>
+    </div>
+  )
+}
+
+const noComments: readonly LineComment[] = []
+
+/** How much has changed, and what can be done with all of it. */
+function Summary({ sessionId, files }: { sessionId: string; files: Changes['files'] }) {
+  const { t } = useTranslation()
+  const { openDialog } = useWorkbench()
+  const { permissions } = useContext(CircumstancesContext)
+  const additions = files.reduce((sum, { added }) => sum + added, 0)
+  const deletions = files.reduce((sum, { removed }) => sum + removed, 0)
+  return (
+    <div className="flex shrink-0 items-center gap-2 py-1 pr-2 pl-3">
+      <span className="min-w-0 truncate">{t('changes.files', { count: files.length })}</span>
+      <ChangeCounts additions={additions} deletions={deletions} />
+      {permissions.includes('project:launch') && files.length > 0 && (
+        <span className="ml-auto flex gap-1">
+          <IconButton
+            icon={Undo2}
+            label={t('changes.discard')}
+            onClick={() => openDialog(DiscardDialog, { sessionId })}
+          />
+          <Button variant="secondary" onClick={() => openDialog(CommitDialog, { sessionId })}>
+            <Icon icon={GitCommitHorizontal} />
+            {t('changes.commit')}
+          </Button>
+        </span>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,61 @@
+import { MAX_COMMENT_LENGTH } from '@loomdesk/ipc/constants/comment'
+import { useRef } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { useStore } from '../../store/index.ts'
+import type { DiffLine } from '../chat/chatEvent.ts'
+import { Button, InlineError, Textarea } from '../ui/index.ts'
+import { commentDraftsOf, saveComment, toggleComment, writeComment } from './commentDrafts.ts'
+
+interface CommentBoxProps {
+  sessionId: string
+  rowKey: string
+  file: string
+  line: DiffLine
+}
+
+/** Where a comment on a line is written. */
+export function CommentBox({ sessionId, rowKey, file, line }: CommentBoxProps) {
+  const { t } = useTranslation()
+  const box = useRef<HTMLDivElement>(null)
+  const { body = '', isSaving = false, error } = useStore(commentDraftsOf(sessionId), (drafts) => drafts[rowKey]) ?? {}
+  const returnFocus = () => box.current?.parentElement?.querySelector('button')?.focus()
+  const save = async () => {
+    returnFocus()
+    await saveComment(sessionId, rowKey, file, line)
+  }
+  const close = () => {
+    returnFocus()
+    toggleComment(sessionId, rowKey)
+  }
+  return (
+    <div ref={box} className="flex flex-col gap-2 border-l-2 border-accent bg-surface p-3 pl-3 sm:ml-12">
+      <Textarea
+        // oxlint-disable-next-line jsx-a11y/no-autofocus -- the person has just opened it
+        autoFocus
+        aria-label={t('changes.comment')}
+        placeholder={t('changes.commentHint')}
+        minRows={2}
+        maxRows={12}
+        maxLength={MAX_COMMENT_LENGTH}
+        value={body}
+        onChange={({ target }) => writeComment(sessionId, rowKey, target.value)}
+        onKeyDown={(event) => {
+          // The keys of the page walk through its lines.
+          event.stopPropagation()
+          if (event.nativeEvent.isComposing) return
+          if (event.key === 'Escape') close()
+          if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) void save()
+        }}
+      />
+      {error !== undefined && <InlineError>{error}</InlineError>}
+      <div className="flex justify-end gap-2">
+        <Button variant="secondary" onClick={close}>
+          {t('common.cancel')}
+        </Button>
+        <Button disabled={isSaving || body.trim() === ''} onClick={() => void save()}>
+          {t('changes.addComment')}
+        </Button>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,75 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+import { useState } from 'react'
+import type { DialogProps } from '../../contributions/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { useStore } from '../../store/index.ts'
+import { Button, InlineError, Modal, pushToast, Textarea } from '../ui/index.ts'
+import { gitStatusOf } from './gitStatusOf.ts'
+
+/** Asks for the message of a commit, and says where it goes. What a hook has to say stands below it. */
+export function CommitDialog({ sessionId, onClose }: { sessionId: string } & DialogProps) {
+  const { t } = useTranslation()
+  const { value: status, error: unreadable } = useStore(gitStatusOf(sessionId))
+  const [message, setMessage] = useState('')
+  const [isBusy, setBusy] = useState(false)
+  const [failure, setFailure] = useState<string | null>(null)
+  const error = failure ?? unreadable
+  const canCommit = !isBusy && message.trim() !== '' && status?.clean === false
+
+  const commit = async () => {
+    if (!canCommit) return
+    setBusy(true)
+    setFailure(null)
+    try {
+      await invoke('git:commit', { sessionId, message })
+      pushToast({ title: t('changes.committed') })
+      onClose()
+    } catch (reason) {
+      setFailure(formatError(reason))
+      setBusy(false)
+    }
+  }
+  return (
+    <Modal
+      open
+      onOpenChange={onClose}
+      dismissible={!isBusy}
+      title={t('changes.commitTitle')}
+      description={
+        status &&
+        (status.clean
+          ? t('changes.none')
+          : t(status.branch === '' ? 'changes.commitDetached' : 'changes.commitTo', {
+              count: status.changedFiles,
+              branch: status.branch,
+            }))
+      }
+      footer={
+        <>
+          <Button variant="secondary" disabled={isBusy} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button disabled={!canCommit} onClick={() => void commit()}>
+            {t('changes.commit')}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        <Textarea
+          data-autofocus
+          aria-label={t('changes.message')}
+          placeholder={t('changes.message')}
+          maxRows={12}
+          value={message}
+          onChange={({ target }) => setMessage(target.value)}
+          onKeyDown={(event) => {
+            if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) void commit()
+          }}
+        />
+        {error !== null && <InlineError className="max-h-60 overflow-y-auto whitespace-pre-wrap">{error}</InlineError>}
+      </div>
+    </Modal>
+  )
+}

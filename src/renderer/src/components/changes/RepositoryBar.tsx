@@ -1,0 +1,70 @@
+import { Check, GitBranch } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { useWorkbench } from '../../contributions/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { useStore } from '../../store/index.ts'
+import { ChangeCounts } from '../chat/ChangeCounts.tsx'
+import { showCodeSide } from '../files/codeSide.ts'
+import { Button, Icon } from '../ui/index.ts'
+import { gitStatusOf } from './gitStatusOf.ts'
+
+const COPIED_MS = 2000
+
+/** Says below the composer on which branch the session works, and what has changed there. Without a repository it is absent. */
+export function RepositoryBar({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation()
+  const { openPanel } = useWorkbench()
+  const { value: status, error } = useStore(gitStatusOf(sessionId))
+  if (!status || error !== null) return null
+  const { branch, added, removed, changedFiles, newFiles, clean } = status
+  return (
+    <div className="flex flex-wrap items-center gap-x-1 pt-1 text-muted">
+      {branch === '' ? (
+        <span className="px-2 text-muted">{t('changes.detached')}</span>
+      ) : (
+        <BranchButton branch={branch} />
+      )}
+      {!clean && (
+        <Button
+          variant="ghost"
+          size="sm"
+          onClick={() => {
+            showCodeSide(sessionId, 'changes')
+            openPanel('code')
+          }}
+        >
+          {t('changes.files', { count: changedFiles })}
+          {/* The lines of new files are not counted, and the page names a higher number. */}
+          {newFiles === 0 && <ChangeCounts additions={added} deletions={removed} />}
+        </Button>
+      )}
+    </div>
+  )
+}
+
+function BranchButton({ branch }: { branch: string }) {
+  const { t } = useTranslation()
+  const [isCopied, setCopied] = useState(false)
+  useEffect(() => {
+    if (!isCopied) return undefined
+    const timer = setTimeout(() => setCopied(false), COPIED_MS)
+    return () => clearTimeout(timer)
+  }, [isCopied])
+  const copy = () =>
+    navigator.clipboard.writeText(branch).then(
+      () => setCopied(true),
+      () => {},
+    )
+  return (
+    <Button
+      variant="ghost"
+      size="sm"
+      aria-label={isCopied ? t('changes.copied') : t('changes.copyBranch', { branch })}
+      onClick={() => void copy()}
+      className="min-w-0"
+    >
+      <Icon icon={isCopied ? Check : GitBranch} size="sm" className="opacity-75" />
+      <span className="truncate">{branch}</span>
+    </Button>
+  )
+}

@@ -1,0 +1,75 @@
+import type { ChangedFile } from '@loomdesk/ipc/areas/git'
+import { invoke, Refusal } from '../../ipc/index.ts'
+import { SharedReading } from '../../store/index.ts'
+import { createCodePart, type CodePart } from './codePart.ts'
+import { followFolder } from './followFolder.ts'
+import { parseUnifiedDiff, type DiffFile } from './parseUnifiedDiff.ts'
+
+export interface Changes {
+  /** Without one, nobody knows what has changed. */
+  hasRepository: boolean
+  files: readonly ChangedFile[]
+  /** By the path of the file. Those of very many lines come when they are asked for. */
+  diffs: ReadonlyMap<string, FileDiff>
+}
+
+interface FileDiff extends DiffFile {
+  parts: readonly { start: number; code: CodePart }[]
+}
+
+/** What the page shows at once. */
+const MAX_LINES = 60_000
+
+/** As many lines are coloured together. A part of a file rarely has more, and to colour more would hold the page up. */
+const MAX_PART_LINES = 1000
+
+const readings = new Map<string, SharedReading<Changes>>()
+
+/** What has changed in the session's folder since the last commit. */
+export function changesOf(sessionId: string): SharedReading<Changes> {
+  const reading =
+    readings.get(sessionId) ??
+    new SharedReading({ read: () => read(sessionId), follow: (onChange) => followFolder(sessionId, onChange) })
+  readings.set(sessionId, reading)
+  return reading
+}
+
+/** Adds the lines of a file that has too many to be shown unasked. */
+export async function showLines(sessionId: string, file: ChangedFile): Promise<void> {
+  const diffs = await readDiffs(sessionId, [file])
+  const { value } = changesOf(sessionId).getState()
+  if (value) changesOf(sessionId).publish({ ...value, diffs: new Map([...value.diffs, ...diffs]) })
+}
+
+async function read(sessionId: string): Promise<Changes> {
+  const files = await invoke('git:changes', { sessionId }).catch((error: unknown) => {
+    if (error instanceof Refusal && error.code === 'git.noRepository') return undefined
+    throw error
+  })
+  if (!files) return { hasRepository: false, files: [], diffs: new Map() }
+  const known = changesOf(sessionId).getState().value?.diffs
+  let lines = 0
+  const shown = files.filter(({ path, added, removed }) => {
+    const isShown = known?.has(path) || lines + added + removed <= MAX_LINES
+    if (isShown) lines += added + removed
+    return isShown
+  })
+  const diffs = shown.length === 0 ? [] : await readDiffs(sessionId, shown.length < files.length ? shown : undefined)
+  return { hasRepository: true, files, diffs: new Map(diffs) }
+}
+
+async function readDiffs(sessionId: string, files?: readonly ChangedFile[]): Promise<[string, FileDiff][]> {
+  const names = files?.map(({ path, previousPath }) => ({ path, ...(previousPath !== undefined && { previousPath }) }))
+  const text = await invoke('git:diff', { sessionId, ...(names && { files: names }) })
+  return parseUnifiedDiff(text).map((diff) => [diff.file, { ...diff, parts: divide(diff) }])
+}
+
+function divide({ file, lines, hunks }: DiffFile): FileDiff['parts'] {
+  return hunks.flatMap((from, index) => {
+    const to = hunks[index + 1] ?? lines.length
+    return Array.from({ length: Math.ceil((to - from) / MAX_PART_LINES) }, (_, part) => {
+      const start = from + part * MAX_PART_LINES
+      return { start, code: createCodePart(file, lines.slice(start, Math.min(start + MAX_PART_LINES, to))) }
+    })
+  })
+}

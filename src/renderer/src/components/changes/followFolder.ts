@@ -1,0 +1,29 @@
+import { onEvent, onReconnect } from '../../ipc/index.ts'
+
+/** After an event, since an agent often changes several files at once. */
+const WAIT_MS = 250
+
+/** Calls back when something may have changed in the session's folder. Answers a function that ends it. */
+export function followFolder(followedId: string, onChange: () => void): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const changeSoon = () => {
+    timer ??= setTimeout(() => {
+      timer = undefined
+      onChange()
+    }, WAIT_MS)
+  }
+  const stops = [
+    onEvent(({ kind, sessionId }) => {
+      const isChange = kind === 'files-changed' || kind === 'git-changed' || kind === 'session-turn'
+      if (sessionId === followedId && isChange) changeSoon()
+    }),
+    onReconnect(changeSoon),
+  ]
+  // Whoever comes back from another program may have committed there.
+  window.addEventListener('focus', changeSoon)
+  return () => {
+    clearTimeout(timer)
+    window.removeEventListener('focus', changeSoon)
+    for (const stop of stops) stop()
+  }
+}
