@@ -142,7 +142,15 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     resolveRemoteHost: remoteHosts.resolveRemoteHost,
   })
   const monitors = openMonitors({ ...base, sessions: sessions.manager, approvals: approvals.gate, jobs })
-  const agents = openAgents({ ...base, sessions: sessions.manager, approvals: approvals.gate })
+  const agents = openAgents({
+    ...base,
+    sessions: sessions.manager,
+    approvals: approvals.gate,
+    providers: providers.store,
+    artifactStore: attachments.artifactStore,
+    jobs,
+    listAgents: profiles.listAgents,
+  })
   const checkpoints = openCheckpoints({ ...base, sessions: sessions.manager })
   const sideQuestions = openSideQuestions({ ...base, sessions: sessions.manager })
   const files = openFiles({

@@ -5,9 +5,11 @@ import { onTestFinished } from 'vitest'
 import { openAgents } from '../../src/main/agents/index.ts'
 import { Confirmations } from '../../src/main/confirmations/index.ts'
 import { openHooks } from '../../src/main/hooks/index.ts'
+import { openAttachments } from '../../src/main/attachments/index.ts'
 import { openInstructions } from '../../src/main/instructions/index.ts'
 import { openJobs } from '../../src/main/jobs/index.ts'
 import { openMonitors } from '../../src/main/monitors/index.ts'
+import { openProfiles } from '../../src/main/profiles/index.ts'
 import { connectWindow } from './connectWindow.ts'
 import { startModelServer } from './modelServer/index.ts'
 import { openTestBase } from './serviceBase.ts'
@@ -35,19 +37,36 @@ export async function openAgentWorld(settings: object = {}) {
       resolveRemoteHost: (host, remoteCwd) => ({ host, remoteCwd }),
     })
     const monitors = openMonitors({ ...base, sessions: sessions.manager, approvals: approvals.gate, jobs })
-    const agents = openAgents({ ...base, sessions: sessions.manager, approvals: approvals.gate })
+    const { artifactStore } = openAttachments({
+      ...base,
+      listSecrets: () => providers.store.listApiKeys(),
+      getSessions: () => sessions.manager,
+    })
+    const profiles = openProfiles({ ...base, getSessions: () => sessions.manager })
+    const agents = openAgents({
+      ...base,
+      sessions: sessions.manager,
+      approvals: approvals.gate,
+      providers: providers.store,
+      artifactStore,
+      jobs,
+      listAgents: profiles.listAgents,
+    })
     const services = [approvals, instructions, hooks, jobs, monitors, agents]
     sessions.startEngine(services.map(({ sessionModule }) => sessionModule))
     void jobs.start()
     void monitors.start()
+    void agents.start()
     const invoke = connectWindow({
       ...sessions.channels,
       ...approvals.channels,
+      ...providers.channels,
       ...instructions.channels,
       ...hooks.channels,
       ...jobs.channels,
       ...monitors.channels,
       ...agents.channels,
+      ...profiles.channels,
     })
     return {
       invoke,

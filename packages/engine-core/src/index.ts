@@ -18,6 +18,7 @@ export {
   findFileTargets,
   findFolderTarget,
   mergeRuleLayers,
+  narrowScopeForProfile,
   parsePathPattern,
   parsePathRules,
   quickScope,
@@ -80,10 +81,17 @@ export {
   prepareCommand,
   resolvePowerShellRuntime,
   runProcess,
+  shortenOutput,
   shellIsUnverifiable,
 } from './shell/index.ts'
 export type { LateToolFamily, SessionToolFamily } from './tool-index/index.ts'
-export { createBuiltinFamilies, createBuiltinToolsList, declareBuiltinTool } from './tools/index.ts'
+export {
+  createBuiltinFamilies,
+  createBuiltinToolsList,
+  declareBuiltinTool,
+  filterToolsForConfiguredAgent,
+  scopeAgentTools,
+} from './tools/index.ts'
 export type { AskQuestionExecutor, AskQuestionsExecutor, LspExecutor, Question } from './tools/index.ts'
 export { createWebFetchExecutor, isLocalUrl, webLookup } from './web/index.ts'
 export { DECLARING_LANGUAGES, findSymbols, getFileIndex, watchIndexedFolders } from './workspace-index/index.ts'

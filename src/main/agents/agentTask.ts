@@ -7,6 +7,9 @@ export type AgentTask = Readonly<Omit<TaskSummary, 'detailTruncated' | 'duration
 /** How much of a text the lists and events carry. */
 const SHORT_TEXT = 600
 
+/** The news wait in the list of sessions, which is written often. */
+const LONGEST_NEWS = 4000
+
 const DETAILS = ['taskDescription', 'resultText', 'errorMessage'] as const
 
 /** Whether its agent may still do something. */
@@ -18,14 +21,26 @@ export function toTaskSummary(task: AgentTask, now: number): TaskSummary {
   return { ...task, durationMs: Math.max(0, (task.endedAt ?? now) - task.startedAt) }
 }
 
+/** For the agent that has started one in the background, in one line of JSON. */
+export function describeEnd({ taskId, title, status, resultText, errorMessage }: AgentTask): string {
+  const [result, error] = [resultText, errorMessage].map((text) => text && shorten(text, LONGEST_NEWS))
+  const note = 'The whole answer is in agent_output.'
+  const isCut = (resultText ?? errorMessage ?? '').length > LONGEST_NEWS
+  return JSON.stringify({ agent: title, taskId, status, result, error, ...(isCut && { note }) })
+}
+
 /** For lists and events, of which there are many. */
 export function toShortSummary(task: AgentTask, now: number): TaskSummary {
   const summary = toTaskSummary(task, now)
   for (const detail of DETAILS) {
     const text = summary[detail]
     if (text === undefined || text.length <= SHORT_TEXT) continue
-    summary[detail] = truncateMiddleByChars(text, SHORT_TEXT, TRUNCATE_MARKER_DEFAULT)
+    summary[detail] = shorten(text, SHORT_TEXT)
     summary.detailTruncated = true
   }
   return summary
+}
+
+function shorten(text: string, limit: number): string {
+  return truncateMiddleByChars(text, limit, TRUNCATE_MARKER_DEFAULT)
 }

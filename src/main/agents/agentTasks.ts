@@ -1,33 +1,68 @@
-import type { TaskSummary } from '@loomdesk/ipc/areas/task'
 import type { ServiceBase } from '../service/index.ts'
-import { type AgentTask, toShortSummary } from './agentTask.ts'
+import { type AgentTask, isLive, toShortSummary } from './agentTask.ts'
+import { TaskFile } from './taskFile.ts'
 
-/** The tasks of all sessions. Interfaces hear of each change. */
+/** Between two reports of one task, unless its state has changed. */
+const REPORT_MS = 500
+
+/** Only the counts of an agent at work are lost when its process is killed. */
+const SAVE_MS = 10_000
+
+type Needs = Pick<ServiceBase, 'broadcast' | 'dataDir' | 'log' | 'now'>
+
+interface Report {
+  state: string
+  at: number
+  timer?: NodeJS.Timeout
+}
+
+/** The tasks of all sessions. Interfaces hear of each change, and the disk of each that matters. */
 export class AgentTasks {
-  readonly #needs: Pick<ServiceBase, 'broadcast' | 'now'>
-  readonly #tasks = new Map<string, AgentTask>()
+  readonly #needs: Needs
+  readonly #file: TaskFile
+  /** Those of this process, newer than in the file. */
+  readonly #own = new Map<string, AgentTask>()
+  readonly #reports = new Map<string, Report>()
+  #saving: NodeJS.Timeout | undefined
 
-  constructor(needs: Pick<ServiceBase, 'broadcast' | 'now'>) {
+  constructor(needs: Needs) {
     this.#needs = needs
+    this.#file = new TaskFile(needs)
+  }
+
+  /** Answers the tasks that have ended with their process, whenever that was. Each is answered once. */
+  endLeftTasks(): AgentTask[] {
+    return this.#file.endLeftTasks()
   }
 
   add(task: AgentTask): void {
-    this.#tasks.set(task.taskId, task)
-    this.#announce(task)
+    this.#own.set(task.taskId, task)
+    this.#save()
+    this.#report(task)
   }
 
   /** Does nothing for a task that has gone with its session. */
   change(taskId: string, fields: Partial<AgentTask>): void {
-    const task = this.#tasks.get(taskId)
+    const task = this.#own.get(taskId)
     if (!task) return
     const changed = { ...task, ...fields }
-    this.#tasks.set(taskId, changed)
-    this.#announce(changed)
+    this.#own.set(taskId, changed)
+    if (isLive(changed)) this.#saving ??= setTimeout(() => this.#save(), SAVE_MS).unref()
+    else this.#save()
+    this.#report(changed)
+  }
+
+  /** One of this process. */
+  find(taskId: string): AgentTask | undefined {
+    return this.#own.get(taskId)
   }
 
   /** The oldest first. */
   list(sessionId: string): AgentTask[] {
-    return [...this.#tasks.values()].filter((task) => task.parentSessionId === sessionId)
+    const tasks = new Map([...this.#file.read().map((task) => [task.taskId, task] as const), ...this.#own])
+    return [...tasks.values()]
+      .filter((task) => task.parentSessionId === sessionId)
+      .toSorted((a, b) => a.startedAt - b.startedAt)
   }
 
   /** Never says anything of other sessions' tasks. */
@@ -40,8 +75,62 @@ export class AgentTasks {
     throw new Error(`Unknown task "${taskId}" for this session. ${known}`)
   }
 
-  #announce(task: AgentTask): void {
-    const payload: TaskSummary = toShortSummary(task, this.#needs.now())
-    this.#needs.broadcast({ kind: 'task-metrics', sessionId: task.parentSessionId, payload })
+  /** Those of a session that agents of this process work on. */
+  listLive(sessionId: string): AgentTask[] {
+    return [...this.#own.values()].filter((task) => task.parentSessionId === sessionId && isLive(task))
+  }
+
+  /** Lets go of what the file holds as well. */
+  release(sessionId: string): void {
+    for (const task of this.#own.values()) {
+      if (task.parentSessionId === sessionId && !isLive(task)) this.#own.delete(task.taskId)
+    }
+  }
+
+  removeSessions(sessionIds: readonly string[]): void {
+    for (const { taskId, parentSessionId } of this.#own.values()) {
+      if (sessionIds.includes(parentSessionId)) this.#own.delete(taskId)
+    }
+    this.#file.removeSessions(sessionIds)
+  }
+
+  dispose(): void {
+    if (this.#saving) this.#save()
+    for (const { timer } of this.#reports.values()) clearTimeout(timer)
+  }
+
+  #save(): void {
+    clearTimeout(this.#saving)
+    this.#saving = undefined
+    try {
+      this.#file.save([...this.#own.values()])
+    } catch (error) {
+      // The agents do not need the file, and the next attempt holds everything again.
+      this.#needs.log.warn({ err: error }, 'The list of agents could not be stored')
+      this.#saving = setTimeout(() => this.#save(), SAVE_MS).unref()
+    }
+  }
+
+  #report(task: AgentTask): void {
+    const { taskId, status, phase, pendingApproval } = task
+    const now = this.#needs.now()
+    const last = this.#reports.get(taskId)
+    const state = `${status} ${phase} ${pendingApproval}`
+    const waitMs = last?.state === state ? last.at + REPORT_MS - now : 0
+    if (waitMs > 0) {
+      if (last && !last.timer) last.timer = setTimeout(() => this.#send(taskId, state), waitMs).unref()
+      return
+    }
+    clearTimeout(last?.timer)
+    this.#send(taskId, state)
+  }
+
+  #send(taskId: string, state: string): void {
+    const task = this.#own.get(taskId)
+    if (!task) return
+    const now = this.#needs.now()
+    if (isLive(task)) this.#reports.set(taskId, { state, at: now })
+    else this.#reports.delete(taskId)
+    this.#needs.broadcast({ kind: 'task-metrics', sessionId: task.parentSessionId, payload: toShortSummary(task, now) })
   }
 }

@@ -1,32 +1,218 @@
-import { readdirSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { processExists } from '@loomdesk/engine-shared/storage'
 import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
+import { MODEL } from '../../../test/support/sessionServices.ts'
 
-test('an agent hands a part of its work to another one, whose answer it reads and whose transcript people can read', async () => {
-  const { create, invoke, server, events } = await openAgentWorld()
-  const spawn = { call: 'spawn_agent', input: { task: 'Count the files.', description: 'Count files' } }
-  server.play({ go: [spawn, 'There are three.'], 'Count the files.': ['Three files.'] })
+const spawn = (task: string, input: object = {}): AnswerPart => ({ call: 'spawn_agent', input: { task, ...input } })
+const run = (...commands: string[]): AnswerPart => ({ call: 'run_commands', input: { commands } })
+
+const edit = (path: string): AnswerPart => ({ call: 'editor', input: { path, new_text: 'x' } })
+const until = (file: string) => run(`until [ -e ${file} ]; do sleep 0.02; done`)
+const handOn = (task: string) => [spawn(task), 'Done.']
+
+/** Ends when the others have come here, too. */
+const meet = (name: string, ...others: string[]) =>
+  run(`touch ${name}; until ${others.map((other) => `[ -e ${other} ]`).join(' && ')}; do sleep 0.02; done`)
+
+type World = Awaited<ReturnType<typeof openAgentWorld>>
+
+/** Sends a message and waits until the chat rests. */
+async function ask({ invoke }: World, sessionId: string, text: string): Promise<void> {
+  await invoke('session:send', { sessionId, text })
+  await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('idle')
+}
+
+test('three agents work side by side, and what each has done can be read, also after a restart', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, restart, readTexts } = world
+  server.play({
+    go: [[spawn('One.', { description: 'The first' }), spawn('Two.'), spawn('Three.')], 'All are here.'],
+    'One.': [meet('one', 'two', 'three'), 'First.'],
+    'Two.': [meet('two', 'one', 'three'), 'Second.'],
+    'Three.': [meet('three', 'one', 'two'), 'Third.'],
+  })
+  const sessionId = await create()
+  await ask(world, sessionId, 'go')
+  expect(await readTexts(sessionId)).toEqual(['go', 'All are here.'])
+
+  await restart()
+  const tasks = await invoke('task:list', { sessionId })
+  expect(tasks).toMatchObject([
+    { title: 'The first', status: 'completed', resultText: 'First.', toolUses: 1 },
+    { title: 'Two.', status: 'completed' },
+    { title: 'Three.', status: 'completed' },
+  ])
+  for (const [index, text] of ['First.', 'Second.', 'Third.'].entries()) {
+    const messages = await invoke('task:readMessages', { sessionId, taskId: tasks[index]?.taskId ?? '' })
+    expect(JSON.stringify(messages)).toContain(text)
+  }
+})
+
+test('agents that wait for others leave them their place, so that all end', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server } = world
+  const both = (name: string) => [[spawn(`${name}1`), spawn(`${name}2`)], `${name} is done.`]
+  server.play({ go: [[spawn('a'), spawn('b')], 'Done.'], a: both('a'), b: both('b'), '*': ['Here.'] })
+  await invoke('provider:setModelMaxSubagents', { id: MODEL.providerId, modelId: MODEL.modelId, maxSubagents: 2 })
+  const sessionId = await create()
+  await ask(world, sessionId, 'go')
+  const tasks = await invoke('task:list', { sessionId })
+  expect(tasks.map(({ status }) => status)).toEqual(Array(6).fill('completed'))
+})
+
+test('agents hand on work three deep, and none where the model may have no others', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, asked } = world
+  server.play({ go: handOn('1'), 1: handOn('2'), 2: handOn('3'), 3: handOn('4'), alone: handOn('5') })
+  const sessionId = await create()
+  await ask(world, sessionId, 'go')
+  expect(await invoke('task:list', { sessionId })).toHaveLength(3)
+  expect(JSON.stringify(asked().map(({ body }) => body))).toContain('Do this part yourself.')
+
+  await invoke('provider:setModelMaxSubagents', { id: MODEL.providerId, modelId: MODEL.modelId, maxSubagents: 0 })
+  await ask(world, sessionId, 'alone')
+  expect(await invoke('task:list', { sessionId })).toHaveLength(3)
+  expect(JSON.stringify(asked().at(-1)?.body)).toContain('delegation is disabled')
+})
+
+test('a stop ends every agent with its commands and questions, and the next message is answered', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, project, events, readTexts } = world
+  const work = (name: string) => [run(`echo $$ > ${name}; sleep 600`)]
+  server.play({
+    go: [[spawn('a'), spawn('b'), spawn('c', { background: true })]],
+    a: work('a'),
+    b: work('b'),
+    c: [run('rm -r x')],
+    next: ['Here I am.'],
+  })
+  const sessionId = await create('ask')
+  await invoke('session:send', { sessionId, text: 'go' })
+  const listRequests = () => events.flatMap((event) => (event.kind === 'approval-requested' ? [event.payload] : []))
+  await expect.poll(listRequests).toHaveLength(3)
+  for (const { approvalId, command } of listRequests().filter((request) => request.command?.includes('sleep'))) {
+    await invoke('approval:resolve', { sessionId, approvalId, decision: 'allow' })
+    await expect.poll(() => existsSync(join(project, command?.includes('> a') ? 'a' : 'b'))).toBe(true)
+  }
+  await invoke('session:stop', { sessionId })
+  for (const name of ['a', 'b']) {
+    expect(processExists(Number(readFileSync(join(project, name), 'utf8')))).toBe(false)
+  }
+  expect((await invoke('session:snapshot', { sessionId })).active.approvals).toEqual([])
+  await expect
+    .poll(async () => (await invoke('task:list', { sessionId })).map(({ status }) => status))
+    .toEqual(['cancelled', 'cancelled', 'cancelled'])
+  await ask(world, sessionId, 'next')
+  expect(await readTexts(sessionId)).toContain('Here I am.')
+})
+
+test('the end of a background agent reaches a chat at rest, and one at work once its turn is over', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, project, asked, readTexts } = world
+  server.play({
+    go: [[spawn('a', { background: true }), spawn('b', { background: true })], 'They work.', 'A was first.'],
+    a: [until('a'), 'A is done.'],
+    b: [until('b'), 'B is done.'],
+    next: [until('c'), 'Here I am.', 'Then B.'],
+  })
+  const sessionId = await create()
+  await ask(world, sessionId, 'go')
+  const { taskId = '' } = (await invoke('task:list', { sessionId }))[1] ?? {}
+  writeFileSync(join(project, 'a'), '')
+  await expect.poll(() => readTexts(sessionId)).toContain('A was first.')
+  expect(JSON.stringify(asked().at(-1)?.body)).toContain('A is done.')
+
+  await invoke('session:send', { sessionId, text: 'next' })
+  writeFileSync(join(project, 'b'), '')
+  await expect.poll(() => invoke('task:get', { sessionId, taskId })).toMatchObject({ status: 'completed' })
+  writeFileSync(join(project, 'c'), '')
+  await expect.poll(() => readTexts(sessionId)).toContain('Then B.')
+  expect((await readTexts(sessionId)).slice(-2)).toEqual(['Here I am.', 'Then B.'])
+})
+
+test('a read-only agent changes nothing, and one that owns a folder nothing outside of it', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, project, asked } = world
+  server.play({
+    go: [[spawn('look', { readOnly: true }), spawn('write', { ownedPaths: ['own'] })], 'Done.'],
+    look: [[edit('a.txt'), run('touch b.txt'), spawn('c')], 'I could not.'],
+    write: [[edit('own/a.txt'), edit('c.txt')], 'I could.'],
+  })
+  const sessionId = await create('yolo')
+  await ask(world, sessionId, 'go')
+  expect(readdirSync(project, { recursive: true })).toEqual(['own', join('own', 'a.txt')])
+  expect(await invoke('task:list', { sessionId })).toHaveLength(2)
+  const [offered = []] = asked().flatMap(({ body }) =>
+    JSON.stringify(body.messages).includes('"look"') ? [body.tools] : [],
+  )
+  expect(JSON.stringify(offered)).not.toContain('run_commands')
+})
+
+test('agents that have spent the limit of their chat ask no further, and the chat says why', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, events } = world
+  const dear = { usage: { input: 3_000_000, output: 0 } }
+  server.play({ go: [spawn('a'), 'Done.'], a: [[run('echo 1'), dear], [run('echo 2'), dear], 'Done.'] })
+  const sessionId = await create()
+  await invoke('session:setSpendLimit', { sessionId, spendLimitUsd: 2 })
+  await invoke('session:send', { sessionId, text: 'go' })
+  await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('error')
+  expect(await invoke('task:list', { sessionId })).toMatchObject([{ status: 'failed', toolUses: 1, costUsd: 3 }])
+  expect((await invoke('session:get', { sessionId }))?.spentUsd).toBeGreaterThanOrEqual(3)
+  expect(JSON.stringify(events)).toContain('has reached its spend limit of $2')
+})
+
+test('where the first model of a profile refuses, the second goes on without doing anything twice', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, project, asked } = world
+  const models = [{ modelId: 'gone' }, ...['small', 'large'].map((modelId) => ({ ...MODEL, modelId }))]
+  const profile = { name: 'Scribe', description: 'Writes.', scope: 'global', systemPrompt: 'You write.' } as const
+  await invoke('profile:save', { profile: { ...profile, models, tools: ['run_commands'] } })
+  const call = { call: 'subagent_scribe', input: { task: 'write' } }
+  server.play({
+    go: [{ call: 'tool_search', input: { name: 'subagent_scribe', load: true } }, call, 'Done.'],
+    write: [
+      run('echo once >> steps'),
+      ({ body }) => (body.model === 'small' ? { fail: 400, message: 'No credit is left.' } : 'All is written.'),
+    ],
+  })
+  const sessionId = await create()
+  await ask(world, sessionId, 'go')
+  expect(await invoke('task:list', { sessionId })).toMatchObject([
+    { agentName: 'Scribe', status: 'completed', modelId: 'large', resultText: 'All is written.' },
+  ])
+  expect(readFileSync(join(project, 'steps'), 'utf8')).toBe('once\n')
+  const { body } = asked().findLast((request) => request.body.model === 'large') ?? {}
+  expect(JSON.stringify(body)).toContain('No credit is left.')
+  expect(JSON.stringify(body)).toContain('You write.')
+  expect(body?.tools).toHaveLength(2)
+})
+
+test('what people write while agents work is read by the agent of the chat', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, project, readTexts } = world
+  server.play({
+    go: [spawn('a'), 'Done.'],
+    a: [until('go'), 'A is done.'],
+    'and this': ['I have read it.'],
+  })
   const sessionId = await create()
   await invoke('session:send', { sessionId, text: 'go' })
-  await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('idle')
-
-  const [task, ...others] = await invoke('task:list', { sessionId })
-  expect(others).toEqual([])
-  expect(task).toMatchObject({ title: 'Count files', status: 'completed', resultText: 'Three files.' })
-  const { taskId = '' } = task ?? {}
-  const messages = await invoke('task:readMessages', { sessionId, taskId })
-  expect(JSON.stringify(messages)).toContain('Three files.')
-  expect(JSON.stringify(await invoke('session:readMessages', { sessionId }))).toContain('Three files.')
-  expect(events.some(({ kind }) => kind === 'task-metrics')).toBe(true)
+  await expect.poll(() => invoke('task:list', { sessionId })).toMatchObject([{ currentTool: 'run_commands' }])
+  await invoke('session:send', { sessionId, text: 'and this' })
+  writeFileSync(join(project, 'go'), '')
+  await expect.poll(() => readTexts(sessionId)).toContain('I have read it.')
+  const { taskId = '' } = (await invoke('task:list', { sessionId }))[0] ?? {}
+  expect(JSON.stringify(await invoke('task:readMessages', { sessionId, taskId }))).not.toContain('and this')
 })
 
 test('people see which agent wants to run a command', async () => {
   const { create, invoke, server, events } = await openAgentWorld()
-  const spawn = { call: 'spawn_agent', input: { task: 'Clean up.' } }
-  const command = { call: 'run_commands', input: { commands: ['touch cleaned'] } }
-  server.play({ go: [spawn, 'Done.'], 'Clean up.': [command, 'Clean.'] })
+  server.play({ go: [spawn('Clean up.'), 'Done.'], 'Clean up.': [run('touch cleaned'), 'Clean.'] })
   const sessionId = await create('ask')
   await invoke('session:send', { sessionId, text: 'go' })
   const findRequest = () => events.find(({ kind }) => kind === 'approval-requested')?.payload as ApprovalRequest
@@ -40,13 +226,14 @@ test('people see which agent wants to run a command', async () => {
 })
 
 test('nothing is left of the agents of a deleted session', async () => {
-  const { create, invoke, server, dataDir } = await openAgentWorld()
-  server.play({ go: [{ call: 'spawn_agent', input: { task: 'Look.' } }, 'Done.'], 'Look.': ['Seen.'] })
+  const world = await openAgentWorld()
+  const { create, invoke, server, dataDir } = world
+  server.play({ go: [spawn('Look.'), 'Done.'], 'Look.': ['Seen.'] })
   const sessionId = await create()
-  await invoke('session:send', { sessionId, text: 'go' })
-  await expect.poll(() => invoke('task:list', { sessionId })).toMatchObject([{ status: 'completed' }])
+  await ask(world, sessionId, 'go')
   const listFiles = () => readdirSync(join(dataDir, 'sessions'), { recursive: true })
   expect(String(listFiles())).toContain('__')
   await invoke('session:delete', { sessionId })
   expect(listFiles()).toEqual([])
+  expect(readFileSync(join(dataDir, 'tasks.json'), 'utf8')).toBe('[]')
 })

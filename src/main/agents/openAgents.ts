@@ -1,16 +1,28 @@
+import type { ToolArtifactStore } from '@loomdesk/engine-core'
 import { taskChannels } from '@loomdesk/ipc/areas/task'
 import type { ApprovalGate } from '../approvals/index.ts'
 import { serve } from '../ipc/index.ts'
+import type { openJobs } from '../jobs/index.ts'
+import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
+import type { ConfiguredAgent } from '../profiles/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
-import { toShortSummary, toTaskSummary } from './agentTask.ts'
+import { createAgentExtension } from './agentExtension.ts'
+import { AgentPlaces } from './agentPlaces.ts'
+import { type AgentTask, describeEnd, toShortSummary, toTaskSummary } from './agentTask.ts'
 import { AgentTasks } from './agentTasks.ts'
 import { createAgentTools } from './agentTools.ts'
+import { createProfileTools } from './profileTools.ts'
 import { SubAgents } from './subAgents.ts'
 
 interface Needs extends ServiceBase {
   sessions: SessionManager
   approvals: ApprovalGate
+  providers: ProviderStore
+  artifactStore: ToolArtifactStore
+  jobs: Pick<ReturnType<typeof openJobs>, 'notices'>
+  /** Those that a session can call, as their files stand now. */
+  listAgents(sessionId: string): readonly ConfiguredAgent[]
 }
 
 const REQUEST_KINDS = new Set([
@@ -23,19 +35,63 @@ const REQUEST_KINDS = new Set([
 
 /** Opens what lets agents hand parts of their work to others. */
 export function openAgents(needs: Needs) {
-  const { sessions, approvals, now, onEvent } = needs
+  const { sessions, approvals, providers, jobs, now, onEvent } = needs
+  const getLimit = (sessionId: string) => {
+    const { providerId = '', modelId = '' } = sessions.store.rawRecord(sessionId) ?? {}
+    return providers.getModelMaxSubagents(providerId, modelId)
+  }
+  const getFolder = (sessionId: string) => sessions.resolveFolder(sessionId)
+  const places = new AgentPlaces(getLimit)
   const tasks = new AgentTasks(needs)
-  const subAgents = new SubAgents({ ...needs, tasks })
+  const subAgents = new SubAgents({ ...needs, tasks, places, tellChat })
+
+  /** Nobody goes on by themselves with the end of an agent that a person has stopped. */
+  function tellChat(task: AgentTask): void {
+    const { parentSessionId: sessionId, status, endedAt: createdAt = now() } = task
+    const deliveryMode = status === 'cancelled' ? 'pending' : 'auto'
+    jobs.notices.receive({ eventId: eventOf(task), sessionId, payload: describeEnd(task), deliveryMode, createdAt })
+  }
+
   const stopFollowing = onEvent(({ kind, sessionId }) => {
     if (sessionId === undefined || !REQUEST_KINDS.has(kind)) return
     const waiting = new Set(approvals.requests.list(sessionId).map(({ payload }) => payload.agentSessionId))
-    for (const { taskId, agentSessionId, pendingApproval } of tasks.list(sessionId)) {
+    for (const { taskId, agentSessionId, pendingApproval } of tasks.listLive(sessionId)) {
       const isWaiting = waiting.has(agentSessionId)
       if (isWaiting !== pendingApproval) tasks.change(taskId, { pendingApproval: isWaiting })
     }
   })
   const sessionModule: SessionModule = {
-    tools: () => createAgentTools({ subAgents }),
+    extendConfig: (sessionId, config) => ({
+      ...config,
+      extensions: [
+        ...(config.extensions ?? []),
+        createAgentExtension({
+          getSession: () => sessions.store.requireRecord(sessionId),
+          mayDelegate: () => getLimit(sessionId) > 0,
+        }),
+      ],
+    }),
+    tools: () =>
+      createAgentTools({
+        ...needs,
+        subAgents,
+        tasks,
+        getFolder,
+        markHeard(task) {
+          if (task.parentTaskId === undefined) jobs.notices.markSent(task.parentSessionId, [eventOf(task)])
+          else subAgents.markHeard(task)
+        },
+      }),
+    lateTools: (sessionId) => [createProfileTools({ ...needs, subAgents, getFolder }, sessionId)],
+    isBusy: (sessionId) => tasks.listLive(sessionId).length > 0,
+    listNotices: (sessionId) =>
+      tasks
+        .list(sessionId)
+        .filter(({ background, endedAt, parentTaskId }) => background && endedAt && parentTaskId === undefined)
+        .map((task) => ({ eventId: eventOf(task), at: task.endedAt ?? 0, message: describeEnd(task) })),
+    onEngineReleased: (sessionId) => tasks.release(sessionId),
+    removal: { name: 'tasks', remove: (ids) => tasks.removeSessions(ids) },
+    dispose: () => tasks.dispose(),
   }
   return {
     sessionModule,
@@ -45,10 +101,19 @@ export function openAgents(needs: Needs) {
       'task:readMessages': ({ sessionId, taskId }) =>
         sessions.engine.engine.readMessages(tasks.require(sessionId, taskId).agentSessionId),
       'task:stop': async ({ sessionId, taskId }) => {
-        await subAgents.stop(sessionId, taskId)
+        await subAgents.stop(tasks.require(sessionId, taskId))
         return toTaskSummary(tasks.require(sessionId, taskId), now())
       },
     }),
+    async start(): Promise<void> {
+      await sessions.startup.waitUntilReady()
+      for (const task of tasks.endLeftTasks()) {
+        // Nobody has asked for the turn that "auto" would begin.
+        if (task.background && task.parentTaskId === undefined) tellChat({ ...task, status: 'cancelled' })
+      }
+    },
     dispose: stopFollowing,
   }
 }
+
+const eventOf = ({ taskId }: AgentTask) => `agent:${taskId}`

@@ -1,4 +1,10 @@
-import type { TurnEnd } from '@loomdesk/engine-core'
+import {
+  type ApplicationPrompt,
+  type PathScope,
+  type SessionConfig,
+  shortenOutput,
+  type TurnEnd,
+} from '@loomdesk/engine-core'
 import {
   type AgentToolContext,
   type CoreSessionEvent,
@@ -6,19 +12,40 @@ import {
   formatError,
   makeSubSessionId,
   parseSubSessionId,
+  raceWithAbort,
+  SessionNotFoundError,
 } from '@loomdesk/engine-shared'
 import type { TaskStatus } from '@loomdesk/ipc/areas/task'
+import type { ApprovalGate } from '../approvals/index.ts'
+import { describeUse, type ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionManager } from '../sessions/index.ts'
-import { isLive } from './agentTask.ts'
+import { hasReachedSpendLimit, resolveExecutorOptions, type SessionManager } from '../sessions/index.ts'
+import type { WantedModel } from './agentModels.ts'
+import type { AgentPlaces } from './agentPlaces.ts'
+import { runAgent } from './agentRun.ts'
+import { type AgentTask, describeEnd } from './agentTask.ts'
 import type { AgentTasks } from './agentTasks.ts'
+import { findToolTarget } from './findToolTarget.ts'
+import { ModelFailures } from './modelFailures.ts'
 
-const MAX_TITLE_LENGTH = 80
+const LONGEST_TITLE = 80
 
-export interface AgentRequest {
+/** The chat's agent starts one, which starts one, which starts one. */
+const DEEPEST_DELEGATION = 3
+
+/** What somebody wants to have done, and by whom. */
+export interface AgentOrder {
   task: string
+  /** A few words for people. */
   description?: string | undefined
-  systemPrompt?: string | undefined
+  background?: boolean | undefined
+  /** The profile by which the agent works. */
+  agentName?: string
+  /** The best first. */
+  models: readonly WantedModel[]
+  config: Partial<SessionConfig>
+  /** What the agent may touch of all that is open to its parent. */
+  narrowScope?: (scope: PathScope) => PathScope
 }
 
 /** What the agent that has asked for the work reads of it. */
@@ -29,113 +56,259 @@ export interface AgentAnswer {
   error?: string
 }
 
-interface Needs extends Pick<ServiceBase, 'now'> {
+interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
+  approvals: Pick<ApprovalGate, 'buildSessionScope' | 'limitAgent'>
   sessions: SessionManager
+  providers: ProviderStore
+  artifactStore: Parameters<typeof shortenOutput>[2]
   tasks: AgentTasks
+  places: AgentPlaces
+  /** Tells the agent of a chat how one has ended for which it did not wait. */
+  tellChat(task: AgentTask): void
 }
 
 interface Work {
+  parentTaskId: string | undefined
   stop: AbortController
-  done: Promise<unknown>
+  done: Promise<AgentAnswer>
 }
 
 /** Lets agents work for other agents. */
 export class SubAgents {
   readonly #needs: Needs
-  readonly #working = new Map<string, Work>()
+  readonly #failures = new ModelFailures()
+  readonly #works = new Map<string, Work>()
+  /** What sub-agents have not heard yet of those that they have started in the background. */
+  readonly #news = new Map<string, AgentTask[]>()
 
   constructor(needs: Needs) {
     this.#needs = needs
   }
 
-  /** Answers when the agent has done its work. */
-  run(request: AgentRequest, context: AgentToolContext): Promise<AgentAnswer> {
-    const { sessions, tasks, now } = this.#needs
-    const parentSessionId = findRootSession(context.sessionId)
-    const { modelId, providerId } = sessions.store.requireRecord(parentSessionId)
-    const taskId = crypto.randomUUID()
-    tasks.add({
-      taskId,
-      parentSessionId,
-      parentTaskId: parseSubSessionId(context.sessionId)?.agentId,
-      toolCallId: context.toolCallId,
-      agentSessionId: makeSubSessionId(parentSessionId, taskId),
-      title: makeTitle(request),
-      status: 'running',
-      phase: 'working',
-      background: false,
-      startedAt: now(),
-      providerId,
-      modelId,
-      tokensIn: 0,
-      tokensOut: 0,
-      toolUses: 0,
-      pendingApproval: false,
-      taskDescription: request.task,
-    })
-    const stop = new AbortController()
-    const signal = context.signal ? AbortSignal.any([stop.signal, context.signal]) : stop.signal
-    const done = this.#work(taskId, request, { ...context, signal }).finally(() => this.#working.delete(taskId))
-    this.#working.set(taskId, { stop, done })
-    return done
+  /** Answers when the agent has done its work, or at once where it works in the background. */
+  async run(order: AgentOrder, context: AgentToolContext): Promise<AgentAnswer | { taskId: string; background: true }> {
+    const { taskId, done } = this.#begin(order, context)
+    if (order.background) return { taskId, background: true }
+    return this.whileWaiting(context, () => done)
   }
 
-  /** Answers when nothing of the agent runs any more. */
-  async stop(sessionId: string, taskId: string): Promise<void> {
-    const task = this.#needs.tasks.require(sessionId, taskId)
-    const work = this.#working.get(taskId)
-    if (!work || !isLive(task)) return
-    this.#needs.tasks.change(taskId, { status: 'stop_requested' })
+  /** Another agent gets the place of one that waits for others. */
+  whileWaiting<Result>({ sessionId, signal }: AgentToolContext, wait: () => Promise<Result>): Promise<Result> {
+    const waiting = parseSubSessionId(sessionId)
+    if (!waiting) return wait()
+    return this.#needs.places.whileAway(waiting.rootSessionId, waiting.agentId, signal, wait)
+  }
+
+  /** Settles when the agent has ended, or the time is up. */
+  async wait(taskId: string, timeoutMs: number, signal: AbortSignal | undefined): Promise<void> {
+    const limits = [AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])]
+    const work = this.#works.get(taskId)
+    if (work) await raceWithAbort(work.done, AbortSignal.any(limits)).catch(() => {})
+    signal?.throwIfAborted()
+  }
+
+  /** Answers when nothing of the agent runs any more, nor of those that it has started. */
+  async stop(task: AgentTask): Promise<void> {
+    const work = this.#works.get(task.taskId)
+    if (!work) return
+    this.#needs.tasks.change(task.taskId, { status: 'stop_requested' })
     work.stop.abort()
     await work.done
   }
 
-  async #work(taskId: string, request: AgentRequest, context: AgentToolContext): Promise<AgentAnswer> {
-    const { sessions, tasks, now } = this.#needs
-    const { engine } = sessions.engine
-    const sessionId = makeSubSessionId(findRootSession(context.sessionId), taskId)
-    const unsubscribe = engine.subscribe((event) => this.#follow(taskId, event), { sessionId })
-    let answer: AgentAnswer
-    try {
-      const { finishReason, text } = await engine.runSubAgent({
-        sessionId,
-        parent: { sessionId: context.sessionId, agentId: context.agentId },
-        task: request.task,
-        config: { ...(request.systemPrompt?.trim() && { systemPrompt: request.systemPrompt.trim() }) },
-        signal: context.signal,
-      })
-      answer = { taskId, finishReason, ...(finishReason === 'error' ? { error: text } : { text }) }
-    } catch (error) {
-      const finishReason = context.signal?.aborted ? 'aborted' : 'error'
-      answer = { taskId, finishReason, error: formatError(error) }
-    } finally {
-      unsubscribe()
+  /** An agent has read the end of one that it has started, and need not be told. */
+  markHeard({ parentTaskId, taskId }: AgentTask): void {
+    if (parentTaskId === undefined) return
+    const news = this.#news.get(parentTaskId)?.filter((task) => task.taskId !== taskId)
+    if (news) this.#news.set(parentTaskId, news)
+  }
+
+  #begin(order: AgentOrder, context: AgentToolContext): { taskId: string; done: Promise<AgentAnswer> } {
+    const { places, tasks, log, now } = this.#needs
+    const parentSessionId = findRootSession(context.sessionId)
+    const parentTask = this.#findCaller(context)
+    if (this.#measureDepth(parentTask) >= DEEPEST_DELEGATION) {
+      throw new Error(`Agents can hand on work ${DEEPEST_DELEGATION} deep. Do this part yourself.`)
     }
+    if (places.isClosed(parentSessionId)) {
+      throw new Error('Subagent delegation is disabled for this model. Do this part yourself.')
+    }
+    const taskId = crypto.randomUUID()
+    const { task, background = false, agentName } = order
+    tasks.add({
+      taskId,
+      parentSessionId,
+      parentTaskId: parentTask?.taskId,
+      toolCallId: context.toolCallId,
+      agentSessionId: makeSubSessionId(parentSessionId, taskId),
+      title: makeTitle(order),
+      status: 'running',
+      phase: 'queued',
+      background,
+      startedAt: now(),
+      agentName,
+      ...this.#findModel(parentSessionId, parentTask),
+      tokensIn: 0,
+      tokensOut: 0,
+      toolUses: 0,
+      pendingApproval: false,
+      taskDescription: task,
+    })
+    const stop = new AbortController()
+    const signal = background || !context.signal ? stop.signal : AbortSignal.any([stop.signal, context.signal])
+    const done = this.#work(taskId, order, { ...context, signal })
+    this.#works.set(taskId, { parentTaskId: parentTask?.taskId, stop, done })
+    // Nobody waits for a background agent.
+    done.catch((error: unknown) =>
+      log.error({ err: error, sessionId: parentSessionId }, 'The end of an agent was lost'),
+    )
+    return { taskId, done }
+  }
+
+  async #work(
+    taskId: string,
+    order: AgentOrder,
+    context: AgentToolContext & { signal: AbortSignal },
+  ): Promise<AgentAnswer> {
+    const { approvals, sessions, places, tasks, artifactStore, now } = this.#needs
+    const { engine } = sessions.engine
+    const { signal } = context
+    const root = findRootSession(context.sessionId)
+    const sessionId = makeSubSessionId(root, taskId)
+    // A background agent has no turn that would end it with its parent.
+    const leaveParent = engine.subscribe(({ type }) => type === 'ended' && this.#works.get(taskId)?.stop.abort(), {
+      sessionId: context.sessionId,
+    })
+    const leave = engine.subscribe((event) => this.#follow(root, taskId, event), { sessionId })
+    const folder = sessions.resolveFolder(root)
+    const endLimits = approvals.limitAgent(sessionId, context.sessionId, { narrow: order.narrowScope })
+    let end: Pick<TurnEnd, 'finishReason' | 'text'>
+    try {
+      await places.enter(root, taskId, signal)
+      tasks.change(taskId, { phase: 'working' })
+      end = await runAgent(
+        { ...this.#needs, engine, failures: this.#failures },
+        {
+          sessionId,
+          parent: { sessionId: context.sessionId, agentId: context.agentId },
+          runId: context.runId ?? context.agentId,
+          parentModel: this.#findModel(root, this.#findCaller(context)),
+          name: order.agentName ?? makeTitle(order),
+          task: order.task,
+          models: order.models,
+          folder,
+          config: {
+            ...order.config,
+            executorOptions: resolveExecutorOptions({
+              workspaceRoot: folder,
+              scope: () => approvals.buildSessionScope(sessionId),
+            }),
+            keepTurnOpen: (interrupted) => this.#keepTurnOpen(root, taskId, interrupted),
+          },
+          signal,
+          onModel: ({ providerId, modelId }) => tasks.change(taskId, { providerId, modelId }),
+          isWorthAnotherModel: () => !hasReachedSpendLimit(sessions.store.requireRecord(root)),
+        },
+      )
+    } catch (error) {
+      const isStopped = signal.aborted || error instanceof SessionNotFoundError
+      end = { finishReason: isStopped ? 'aborted' : 'error', text: formatError(error) }
+    } finally {
+      leave()
+      leaveParent()
+      endLimits()
+      places.leave(root, taskId)
+      this.#news.delete(taskId)
+    }
+    const { finishReason, text } = end
+    const hasFailed = finishReason === 'error'
     tasks.change(taskId, {
-      status: toTaskStatus(answer.finishReason),
+      status: toTaskStatus(finishReason),
+      phase: 'working',
       endedAt: now(),
       currentTool: undefined,
       currentTarget: undefined,
-      resultText: answer.text,
-      errorMessage: answer.error,
+      pendingApproval: false,
+      ...(hasFailed ? { errorMessage: text } : { resultText: text }),
     })
-    return answer
+    this.#works.delete(taskId)
+    if (order.background) this.#tell(root, taskId)
+    const short = await shortenOutput(text, context, artifactStore, { label: 'agent reply' })
+    return { taskId, finishReason, ...(hasFailed ? { error: short } : { text: short }) }
   }
 
-  #follow(taskId: string, { type, payload }: CoreSessionEvent): void {
+  #tell(root: string, taskId: string): void {
+    const { tasks, tellChat } = this.#needs
+    const task = tasks.list(root).find((one) => one.taskId === taskId)
+    if (!task) return
+    if (task.parentTaskId === undefined) tellChat(task)
+    else this.#news.set(task.parentTaskId, [...(this.#news.get(task.parentTaskId) ?? []), task])
+  }
+
+  /** Whoever has started others in the background stays until they have ended: nobody else would hear of them. */
+  #keepTurnOpen(
+    root: string,
+    taskId: string,
+    interrupted: AbortSignal,
+  ): Promise<ApplicationPrompt | undefined> | undefined {
+    const working = [...this.#works.values()].filter(({ parentTaskId }) => parentTaskId === taskId)
+    const hasNews = () => (this.#news.get(taskId) ?? []).length > 0
+    if (!hasNews() && working.length === 0) return undefined
+    return this.#needs.places.whileAway(root, taskId, interrupted, async () => {
+      if (!hasNews()) await raceWithAbort(Promise.race(working.map(({ done }) => done)), interrupted).catch(() => {})
+      const news = this.#news.get(taskId) ?? []
+      this.#news.delete(taskId)
+      return { prompt: news.map(describeEnd).join('\n'), label: 'jobs.agentWentOn' }
+    })
+  }
+
+  #follow(root: string, taskId: string, { type, payload }: CoreSessionEvent): void {
     if (type !== 'agent_event') return
     const { event } = payload
     const { tasks } = this.#needs
-    if (event.type === 'usage') {
-      const { totalInputTokens: tokensIn, totalOutputTokens: tokensOut, totalCost: costUsd } = event
-      tasks.change(taskId, { tokensIn, tokensOut, costUsd })
+    const task = tasks.find(taskId)
+    if (!task) return
+    if (event.type === 'content_start' && event.contentType === 'tool') {
+      const { toolName: currentTool, input } = event
+      tasks.change(taskId, { toolUses: task.toolUses + 1, currentTool, currentTarget: findToolTarget(input) })
+    } else if (event.type === 'iteration_start') {
+      tasks.change(taskId, { currentTool: undefined, currentTarget: undefined })
+    } else if (event.type === 'usage') {
+      const { cost: totalCost, ...report } = event
+      const use = describeUse(this.#needs.providers, task, { ...report, totalCost })
+      const { costUsd = task.costUsd === undefined ? undefined : 0 } = use
+      tasks.change(taskId, {
+        tokensIn: task.tokensIn + use.tokensIn,
+        tokensOut: task.tokensOut + use.tokensOut,
+        costUsd: costUsd === undefined ? undefined : (task.costUsd ?? 0) + costUsd,
+      })
+      this.#needs.sessions.changes.charge(root, use).catch((error: unknown) => {
+        this.#needs.log.error({ err: error, sessionId: root }, 'Failed to add up what an agent has cost')
+      })
     }
+  }
+
+  #findCaller({ sessionId }: Pick<AgentToolContext, 'sessionId'>): AgentTask | undefined {
+    const caller = parseSubSessionId(sessionId)
+    return caller ? this.#needs.tasks.find(caller.agentId) : undefined
+  }
+
+  #measureDepth(task: AgentTask | undefined): number {
+    if (!task) return 0
+    return (
+      1 + this.#measureDepth(task.parentTaskId === undefined ? undefined : this.#needs.tasks.find(task.parentTaskId))
+    )
+  }
+
+  #findModel(root: string, caller: AgentTask | undefined): { providerId: string; modelId: string } {
+    const { providerId = '', modelId = '' } = caller ?? this.#needs.sessions.store.requireRecord(root)
+    return { providerId, modelId }
   }
 }
 
-function makeTitle({ description, task }: AgentRequest): string {
+function makeTitle({ description, task }: Pick<AgentOrder, 'description' | 'task'>): string {
   const [line = ''] = (description?.trim() || task.trim()).split('\n')
-  return line.length > MAX_TITLE_LENGTH ? `${line.slice(0, MAX_TITLE_LENGTH - 1)}…` : line
+  return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE - 1).toWellFormed()}…` : line
 }
 
 function toTaskStatus(reason: TurnEnd['finishReason']): TaskStatus {

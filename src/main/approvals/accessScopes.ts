@@ -75,15 +75,8 @@ export class AccessScopes {
     return path === '' ? undefined : this.#resolve({ projectPath: path, workspaceRoot: path }).scope
   }
 
-  /** `writeFolders` are worktrees of tasks that the session has handed out. */
-  buildSessionScope(sessionId: string, folders: SessionFolders, writeFolders: readonly string[] = []): PathScope {
-    const { scope } = this.#resolve(folders, this.#grants.get(sessionId))
-    const added = writeFolders.map((path): ScopeRoot => ({ path, origin: 'system' }))
-    return {
-      ...scope,
-      readRoots: [...scope.readRoots, ...added],
-      writeRoots: [...scope.writeRoots, ...added],
-    }
+  buildSessionScope(sessionId: string, folders: SessionFolders): PathScope {
+    return this.#resolve(folders, this.#grants.get(sessionId)).scope
   }
 
   /** What the settings show of a session. */

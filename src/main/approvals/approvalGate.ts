@@ -43,6 +43,14 @@ export interface ApprovalNeeds extends ServiceBase {
   listHookFolders?: (projectPath: string) => readonly string[]
 }
 
+/** How an agent that another one has started differs from its chat. */
+export interface AgentLimits {
+  /** The copy of the project in which it works. */
+  workspaceRoot?: string | undefined
+  /** What it may touch of all that is open to its chat. */
+  narrow?: ((scope: PathScope) => PathScope) | undefined
+}
+
 /** Stands between agents and the person: decides about tool calls, asks the person, and hands the answers back. */
 export class ApprovalGate {
   /** All that agents wait for. */
@@ -53,6 +61,7 @@ export class ApprovalGate {
   readonly #needs: ApprovalNeeds
   readonly #scopes: AccessScopes
   readonly #ownFolders: readonly string[]
+  readonly #agents = new Map<string, AgentLimits>()
 
   constructor(needs: ApprovalNeeds) {
     const { dataDir, appDataDir, config, broadcast, sessions, log } = needs
@@ -106,6 +115,17 @@ export class ApprovalGate {
   readonly askQuestions: AskQuestionsExecutor = (questions, { sessionId, signal }) =>
     this.questions.askMany(sessionId, questions, signal)
 
+  /** Holds until the answered function is called. An agent never gets beyond the limits of the one that has started it. */
+  limitAgent(sessionId: string, parentSessionId: string, limits: AgentLimits): () => void {
+    const { workspaceRoot, narrow: narrowParent } = this.#agents.get(parentSessionId) ?? {}
+    const narrowed = [narrowParent, limits.narrow].filter((narrow) => narrow !== undefined)
+    this.#agents.set(sessionId, {
+      workspaceRoot: limits.workspaceRoot ?? workspaceRoot,
+      narrow: (scope) => narrowed.reduce((left, narrow) => narrow(left), scope),
+    })
+    return () => void this.#agents.delete(sessionId)
+  }
+
   /** For a session whose mode was changed: decides what is open as that mode does. */
   followMode(sessionId: string): void {
     this.approvals.followMode(sessionId)
@@ -132,12 +152,9 @@ export class ApprovalGate {
     return this.requests.withdraw(sessionIds).filter(({ kind }) => kind === 'approval-requested').length
   }
 
-  /** What the session's agents may touch at this moment. `writeFolders` are worktrees of tasks that it handed out. */
-  buildSessionScope(sessionId: string, writeFolders?: readonly string[]): PathScope {
-    const rootSessionId = findRootSession(sessionId)
-    const session = this.#getSession(rootSessionId)
-    const scope = this.#scopes.buildSessionScope(rootSessionId, session, writeFolders)
-    return this.#withGuards(scope, session)
+  /** What a chat's agent, or one that works for it, may touch at this moment. */
+  buildSessionScope(sessionId: string): PathScope {
+    return this.#withGuards(this.#buildScope(sessionId), this.#getSession(sessionId))
   }
 
   /** The same for agents that work on a project outside of any session. Nothing for a blank path. */
@@ -168,11 +185,16 @@ export class ApprovalGate {
       memoryDirs: memory?.listMemoryDirs(projectPath) ?? [],
       skillDirs: listSkillFolders?.() ?? [],
       buildScopes: () => {
-        const scope = this.#scopes.buildSessionScope(sessionId, session)
+        const scope = this.#buildScope(sessionId)
         return [scope, this.#guard(session, scope)]
       },
       isAlwaysAllowed: (entry) => isAlwaysAllowed(config, projectPath, entry),
     }
+  }
+
+  #buildScope(sessionId: string): PathScope {
+    const scope = this.#scopes.buildSessionScope(findRootSession(sessionId), this.#getSession(sessionId))
+    return this.#agents.get(sessionId)?.narrow?.(scope) ?? scope
   }
 
   /** For the tools themselves: a path may have become a link to a guarded file since its call was allowed. */
@@ -192,9 +214,10 @@ export class ApprovalGate {
   }
 
   #getSession(sessionId: string): GatedSession {
-    const session = this.#needs.sessions.getSession(sessionId)
+    const session = this.#needs.sessions.getSession(findRootSession(sessionId))
     if (!session) throw new Error(`Unknown session: ${sessionId}`)
-    return session
+    const { workspaceRoot = session.workspaceRoot } = this.#agents.get(sessionId) ?? {}
+    return { ...session, workspaceRoot }
   }
 
   #record({ sessionId, toolName, decision, explanation }: ApprovalAudit): void {

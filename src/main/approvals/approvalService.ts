@@ -47,6 +47,7 @@ export interface ApprovalAudit {
 interface Needs {
   broadcast: (event: EventEnvelope) => void
   requests: OpenRequests
+  /** Of a chat, or of an agent that works for it. */
   getPolicy: (sessionId: string) => Omit<ApprovalPolicy, 'isGranted'>
   /** What has started the session, unless it was a person. */
   getOrigin: (sessionId: string) => SessionOrigin | undefined
@@ -91,7 +92,7 @@ export class ApprovalService {
     const { toolName, facts, review } = call
     const sessionId = findRootSession(call.sessionId)
     const isUpToPerson = review !== undefined
-    const verdict = this.#judge(sessionId, isUpToPerson ? { ...call, facts: { ...facts, asks: 'always' } } : call)
+    const verdict = this.#judge(call.sessionId, isUpToPerson ? { ...call, facts: { ...facts, asks: 'always' } } : call)
     const { action, explanation } = verdict
     if (isUpToPerson && action !== 'deny') return this.#ask(call, { ...explanation, review }, toAnswer(verdict), true)
     if (action === 'ask') return this.#ask(call, explanation, toAnswer(verdict))
@@ -104,13 +105,13 @@ export class ApprovalService {
     for (const parked of this.#parked.values()) {
       const { call, request, isUpToPerson, isAnswered } = parked
       if (parked.sessionId !== sessionId || isUpToPerson || isAnswered || request.choices) continue
-      const verdict = this.#judge(sessionId, call)
+      const verdict = this.#judge(call.sessionId, call)
       if (verdict.action !== 'ask') this.#answer(parked, toAnswer(verdict))
     }
   }
 
   isAllowed(call: ToolCallRequest): boolean {
-    return this.#judge(findRootSession(call.sessionId), call).action === 'allow'
+    return this.#judge(call.sessionId, call).action === 'allow'
   }
 
   /** Asks a person whatever the mode, and whatever they have answered before. */
@@ -128,7 +129,7 @@ export class ApprovalService {
     const { owner, commands, secretFields = [] } = facts
     const sessionId = findRootSession(call.sessionId)
     const origin = this.#needs.getOrigin(sessionId)
-    const toBeAsked = following.filter((next) => this.#judge(sessionId, next).action === 'ask').length
+    const toBeAsked = following.filter((next) => this.#judge(call.sessionId, next).action === 'ask').length
     const parked: ParkedCall = {
       sessionId,
       call,
@@ -208,10 +209,12 @@ export class ApprovalService {
     for (const sessionId of sessionIds) this.#grants.delete(sessionId)
   }
 
-  #judge(sessionId: string, call: JudgedCall): CallVerdict {
+  /** What a person allows in a chat holds for all that work for it. */
+  #judge(askedBy: string, call: JudgedCall): CallVerdict {
+    const grants = this.#grants.get(findRootSession(askedBy))
     return judgeToolCall(call, {
-      ...this.#needs.getPolicy(sessionId),
-      isGranted: (command) => this.#grants.get(sessionId)?.has(grantKey(call, command)) === true,
+      ...this.#needs.getPolicy(askedBy),
+      isGranted: (command) => grants?.has(grantKey(call, command)) === true,
     })
   }
 

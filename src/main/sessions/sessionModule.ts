@@ -31,7 +31,7 @@ export interface SessionModule {
    * The tools that it has for the agent. They are asked for once and outlive the engine, so what they remember lasts, and
    * what may change is looked up when one runs.
    */
-  tools?(sessionId: string): SessionToolFamily
+  tools?(sessionId: string): SessionToolFamily | readonly SessionToolFamily[]
   /** Tools of others that come late, fail or change, such as those of MCP servers. Each search asks anew. */
   lateTools?(sessionId: string): readonly LateToolFamily[]
   /** Told of every event of the engine, after the session's state has followed it. */

@@ -49,9 +49,11 @@ export function hasReachedSpendLimit({ spendLimitUsd, spentUsd }: SessionRecord)
 /** For all that a person asks of the model: each request is paid. */
 export function refuseBeyondSpendLimit(record: SessionRecord): void {
   if (!hasReachedSpendLimit(record)) return
-  const { spendLimitUsd: limit } = record
-  const message = `The session has reached its spend limit of $${limit}. Raise the limit to go on.`
-  throw localizedError(message, 'sessionRefusal.spendLimit', { limit })
+  throw localizedError(describeSpendLimit(record), 'sessionRefusal.spendLimit', { limit: record.spendLimitUsd })
+}
+
+export function describeSpendLimit({ spendLimitUsd }: SessionRecord): string {
+  return `The session has reached its spend limit of $${spendLimitUsd}. Raise the limit to go on.`
 }
 
 export function toSummary(record: SessionRecord): SessionSummary {

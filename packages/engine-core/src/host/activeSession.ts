@@ -139,10 +139,10 @@ export class ActiveSession {
     return this.#options.parent
   }
 
-  /** What it hands on to the agents that it starts. */
-  get heritage(): StartInput {
+  /** What it hands on to the agents that it starts. Nothing once it ends: they would outlive it. */
+  get heritage(): StartInput | undefined {
     const { capabilities, source } = this.#options.input
-    return { config: this.#config, capabilities, source }
+    return this.#closing ? undefined : { config: this.#config, capabilities, source }
   }
 
   /** Whether a turn runs or is being prepared. */

@@ -81,14 +81,12 @@ export class LocalRuntimeHost {
     return { sessionId, ...session.artifacts, result }
   }
 
-  async runSubAgent(input: SubAgentInput): Promise<TurnResult> {
-    const { parent, task, signal } = input
-    const { config, ...shared } = this.#getSessionOrThrow(parent.sessionId).heritage
-    const sessionId = assertSafeSessionId(input.sessionId)
-    const session = await this.#openSession(sessionId, { ...shared, config: inheritConfig(config, input) }, parent)
-    const result = await session.executeTurn({ prompt: task, ...(signal && { signal }) })
-    if (!result) throw new Error('The agent has ended without a result.')
-    return result
+  async startSubAgent(input: SubAgentInput): Promise<void> {
+    const { parent } = input
+    const { heritage } = this.#getSessionOrThrow(parent.sessionId)
+    if (!heritage) throw new SessionNotFoundError(parent.sessionId)
+    const config = inheritConfig(heritage.config, input)
+    await this.#openSession(assertSafeSessionId(input.sessionId), { ...heritage, config, interactive: true }, parent)
   }
 
   async send({ sessionId, delivery, ...turn }: SendInput): Promise<TurnResult | undefined> {

@@ -39,6 +39,8 @@ export class SessionTools {
   /** For a changed configuration, since it depends on the model which tools are built in. */
   configure(config: SessionConfig): void {
     const { cwd, providerId, modelId, mode, toolPolicies, enableTools = true, toolFamilies = [] } = config
+    const limit = (tools: readonly AgentTool[]) =>
+      filterAvailableTools(config.limitTools?.(tools) ?? tools, toolPolicies)
     const builtin = enableTools
       ? createBuiltinFamilies({
           cwd,
@@ -54,7 +56,7 @@ export class SessionTools {
       builtin,
       families: toolFamilies,
       listLate: config.listLateTools,
-      limit: (tools) => filterAvailableTools(tools, toolPolicies),
+      limit,
     })
     const toolSearch = createToolSearch({
       index: this.#index,
@@ -62,9 +64,9 @@ export class SessionTools {
       load: (entry) => this.#load(entry),
     })
     this.#alwaysLoaded = [
-      ...builtin.flatMap(({ isAlwaysLoaded, tools }) => (isAlwaysLoaded ? tools : [])),
+      ...limit(builtin.flatMap(({ isAlwaysLoaded, tools }) => (isAlwaysLoaded ? tools : []))),
       ...(enableTools ? [toolSearch] : []),
-      ...toolFamilies.flatMap(({ isAlwaysLoaded, tools }) => (isAlwaysLoaded ? tools : [])),
+      ...limit(toolFamilies.flatMap(({ isAlwaysLoaded, tools }) => (isAlwaysLoaded ? tools : []))),
     ]
   }
 

@@ -1,6 +1,6 @@
 import type { SessionConfig, SubAgentInput } from './types.ts'
 
-/** What an agent takes over from the one that starts it. */
+/** What an agent takes over from the one that starts it. It never has a tool that its parent may not have. */
 export function inheritConfig(parent: SessionConfig, { config, sessionId }: SubAgentInput): SessionConfig {
   const {
     // These speak for a chat, with the person who writes there.
@@ -17,6 +17,11 @@ export function inheritConfig(parent: SessionConfig, { config, sessionId }: SubA
     // What a chat remembers of itself is no part of another conversation.
     compaction: parent.compaction && { ...parent.compaction, continuity: undefined },
     ...config,
+    executorOptions: { ...parent.executorOptions, ...config?.executorOptions },
+    limitTools: (tools) => {
+      const left = parent.limitTools?.(tools) ?? tools
+      return config?.limitTools?.(left) ?? left
+    },
     sessionId,
   }
 }

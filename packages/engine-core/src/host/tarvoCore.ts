@@ -82,11 +82,11 @@ export class TarvoCore {
   }
 
   /**
-   * Lets another agent do a task for that of a live session, and answers how it went. Its events name its own session. It
-   * ends with its parent's session at the latest.
+   * Makes a session live whose agent works for that of another live session. It has what its parent has, its events name its
+   * own session, and it ends with its parent's at the latest. For one that has ended, a `SessionNotFoundError` is thrown.
    */
-  runSubAgent(input: SubAgentInput): Promise<TurnResult> {
-    return this.#host.runSubAgent(input)
+  startSubAgent(input: SubAgentInput): Promise<void> {
+    return this.#host.startSubAgent(input)
   }
 
   /**

@@ -57,6 +57,8 @@ export interface SessionConfig extends Omit<AgentConfig, HostSetting> {
   enableTools?: boolean
   /** Offered beside the built-in tools, whose names they must not have. */
   toolFamilies?: readonly SessionToolFamily[]
+  /** Leaves out tools that the agent must not have, whoever brings them. */
+  limitTools?: (tools: readonly AgentTool[]) => readonly AgentTool[]
   /** Asked each time the agent looks for a tool. */
   listLateTools?: () => readonly LateToolFamily[]
   /** What the agent has loaded so far, in that order. Names are those of built-in tools. */
@@ -172,14 +174,12 @@ export interface CompactionResult {
   usage: AccumulatedUsage
 }
 
-/** An agent that works for another one. It has what its parent has, where `config` does not say otherwise. */
 export interface SubAgentInput {
-  /** Of `makeSubSessionId`. Its transcript is kept under it. */
+  /** Of `makeSubSessionId`. */
   sessionId: string
   parent: ParentAgent
-  task: string
+  /** What differs from its parent's configuration. */
   config?: Partial<SessionConfig>
-  signal?: AbortSignal
 }
 
 /** The agent that has started another one, and the live session in which it works. */

@@ -1,4 +1,4 @@
-export { filterAvailableTools } from './agentTools.ts'
+export { filterAvailableTools, filterToolsForConfiguredAgent, scopeAgentTools } from './agentTools.ts'
 export { createBuiltinFamilies, createBuiltinToolsList } from './builtinTools.ts'
 export type { BuiltinFamily } from './builtinTools.ts'
 export type { LspExecutor } from './languageTools.ts'

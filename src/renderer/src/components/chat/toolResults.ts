@@ -32,6 +32,8 @@ export function getToolCompletionState(
   if (operationTools.has(toolName)) return readToolOperations(output)?.some(({ success }) => !success) ? 'error' : 'ok'
   if (!agentTools.test(toolName)) return 'ok'
   const result = parseOutput(output)
+  // A background agent has only begun.
+  if (isRecord(result) && result.background === true) return 'ok'
   const reason = isRecord(result) ? result.finishReason : undefined
   if (reason === 'completed') return 'ok'
   return reason === 'aborted' ? 'cancelled' : 'error'

@@ -46,6 +46,10 @@ const sentences = [
     'turnError.tooLong',
   ],
   [/maximum consecutive mistakes reached \((?<limit>\d+)\)/g, 'turnError.mistakes'],
+  [
+    /The session has reached its spend limit of \$(?<limit>[\d.]+)\. Raise the limit to go on\./g,
+    'sessionRefusal.spendLimit',
+  ],
   [/The model failed without giving a reason\./g, 'turnError.noReason'],
 ] as const
 

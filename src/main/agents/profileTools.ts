@@ -1,0 +1,71 @@
+import { filterToolsForConfiguredAgent, type LateToolFamily } from '@loomdesk/engine-core'
+import { type AgentTool, createTool, isRecord } from '@loomdesk/engine-shared'
+import type { ConfiguredAgent } from '../profiles/index.ts'
+import { delegationDeclaration, SpawnInput } from './agentTools.ts'
+import { narrowToProfile } from './profileScope.ts'
+import type { AgentOrder, SubAgents } from './subAgents.ts'
+
+const ProfileInput = SpawnInput.pick({ task: true, description: true, background: true })
+
+interface Needs {
+  subAgents: SubAgents
+  /** Those that a session can call, as their files stand now. */
+  listAgents(sessionId: string): readonly ConfiguredAgent[]
+  getFolder(sessionId: string): string
+}
+
+/** The agents that people describe in files, each as a tool. Their files change at any time, so each search reads them anew. */
+export function createProfileTools({ subAgents, listAgents, getFolder }: Needs, sessionId: string): LateToolFamily {
+  const createProfileTool = (agent: ConfiguredAgent): AgentTool =>
+    createTool({
+      name: agent.toolName,
+      description: `Let the agent "${agent.name}" do a task, and read its answer. What it is for: ${agent.description}`,
+      inputSchema: ProfileInput,
+      declaration: delegationDeclaration,
+      maxRetries: 0,
+      execute: (input, context) =>
+        subAgents.run({ ...ProfileInput.parse(input), ...describeWork(agent, getFolder(sessionId)) }, context),
+    })
+  return {
+    identity: 'configured-agents',
+    category: 'collaboration',
+    listTools: async () => listAgents(sessionId).map(createProfileTool),
+  }
+}
+
+function describeWork(agent: ConfiguredAgent, folder: string): Omit<AgentOrder, 'task'> {
+  const { name, models, reasoningEffort, systemPrompt, maxIterations, tools, permissions } = agent
+  return {
+    agentName: name,
+    models: models.length > 0 ? models : [{ reasoningEffort }],
+    config: {
+      systemPrompt,
+      ...(maxIterations && { maxIterations }),
+      limitTools: (offered) => limitSkills(filterToolsForConfiguredAgent(offered, agent), agent.skills),
+      ...(tools && { loadedTools: tools, enableTools: tools.length + (agent.skills ?? []).length > 0 }),
+    },
+    ...(permissions && { narrowScope: (scope) => narrowToProfile(scope, permissions, folder) }),
+  }
+}
+
+function limitSkills(tools: readonly AgentTool[], skills: readonly string[] | undefined): readonly AgentTool[] {
+  if (!skills) return tools
+  const allowed = new Set(skills.map(toSkillName))
+  return tools.map((tool) =>
+    tool.name !== 'skills'
+      ? tool
+      : {
+          ...tool,
+          description: `${tool.description} You may use only these: ${skills.join(', ') || 'none'}.`,
+          async execute(input, context) {
+            const skill = isRecord(input) ? input.skill : undefined
+            if (typeof skill === 'string' && !allowed.has(toSkillName(skill))) {
+              throw new Error(`This agent may not use the skill "${skill}".`)
+            }
+            return tool.execute(input, context)
+          },
+        },
+  )
+}
+
+const toSkillName = (name: string) => name.trim().replace(/^\/+/, '').toLowerCase()
