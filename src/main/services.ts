@@ -150,6 +150,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     artifactStore: attachments.artifactStore,
     jobs,
     listAgents: profiles.listAgents,
+    agentCopies: worktrees.agentCopies,
   })
   const checkpoints = openCheckpoints({ ...base, sessions: sessions.manager })
   const sideQuestions = openSideQuestions({ ...base, sessions: sessions.manager })

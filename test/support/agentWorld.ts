@@ -10,6 +10,7 @@ import { openInstructions } from '../../src/main/instructions/index.ts'
 import { openJobs } from '../../src/main/jobs/index.ts'
 import { openMonitors } from '../../src/main/monitors/index.ts'
 import { openProfiles } from '../../src/main/profiles/index.ts'
+import { openWorktrees } from '../../src/main/worktrees/index.ts'
 import { connectWindow } from './connectWindow.ts'
 import { startModelServer } from './modelServer/index.ts'
 import { openTestBase } from './serviceBase.ts'
@@ -25,7 +26,7 @@ export async function openAgentWorld(settings: object = {}) {
   function open() {
     const instructions = openInstructions({ ...base, getSessions: () => sessions.manager })
     const hooks = openHooks({ ...base, confirmations: new Confirmations(base), getSessions: () => sessions.manager })
-    const { providers, approvals, sessions } = openSessionServices(base, {
+    const { folders, providers, approvals, sessions } = openSessionServices(base, {
       listSkillFolders: instructions.listOwnSkillFolders,
       listHookFolders: hooks.listFolders,
     })
@@ -42,6 +43,7 @@ export async function openAgentWorld(settings: object = {}) {
       listSecrets: () => providers.store.listApiKeys(),
       getSessions: () => sessions.manager,
     })
+    const worktrees = openWorktrees({ ...base, folders, getSessions: () => sessions.manager })
     const profiles = openProfiles({ ...base, getSessions: () => sessions.manager })
     const agents = openAgents({
       ...base,
@@ -51,6 +53,7 @@ export async function openAgentWorld(settings: object = {}) {
       artifactStore,
       jobs,
       listAgents: profiles.listAgents,
+      agentCopies: worktrees.agentCopies,
     })
     const services = [approvals, instructions, hooks, jobs, monitors, agents]
     sessions.startEngine(services.map(({ sessionModule }) => sessionModule))

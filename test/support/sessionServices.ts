@@ -31,5 +31,5 @@ export function openSessionServices(
   })
   const { store } = openFolders({ ...base, listSessionFolders: () => [] })
   const sessions = openSessions({ ...base, providers: providers.store, approvals: approvals.gate, folders: store })
-  return { providers, approvals, sessions }
+  return { folders: store, providers, approvals, sessions }
 }

@@ -22,11 +22,11 @@ export function toTaskSummary(task: AgentTask, now: number): TaskSummary {
 }
 
 /** For the agent that has started one in the background, in one line of JSON. */
-export function describeEnd({ taskId, title, status, resultText, errorMessage }: AgentTask): string {
+export function describeEnd({ taskId, title, status, resultText, errorMessage, copy }: AgentTask): string {
   const [result, error] = [resultText, errorMessage].map((text) => text && shorten(text, LONGEST_NEWS))
   const note = 'The whole answer is in agent_output.'
   const isCut = (resultText ?? errorMessage ?? '').length > LONGEST_NEWS
-  return JSON.stringify({ agent: title, taskId, status, result, error, ...(isCut && { note }) })
+  return JSON.stringify({ agent: title, taskId, status, result, error, copy, ...(isCut && { note }) })
 }
 
 /** For lists and events, of which there are many. */

@@ -1,4 +1,4 @@
-import { scopeAgentTools, type SessionToolFamily } from '@loomdesk/engine-core'
+import type { SessionToolFamily } from '@loomdesk/engine-core'
 import {
   type AgentTool,
   type AgentToolContext,
@@ -35,6 +35,12 @@ export const SpawnInput = z.object({
     .array(z.string())
     .optional()
     .describe('The only files and folders that the agent may edit, relative to the working directory.'),
+  isolatedWorktree: z
+    .boolean()
+    .optional()
+    .describe(
+      'True gives the agent a copy of the working directory, for work that would get in the way of others. You take its changes over yourself.',
+    ),
 })
 
 const TaskInput = z.object({ taskId: text })
@@ -51,7 +57,6 @@ export const delegationDeclaration: ToolDeclaration = {
 interface Needs extends Pick<ServiceBase, 'now'> {
   subAgents: SubAgents
   tasks: AgentTasks
-  getFolder(sessionId: string): string
   /** The agent has read how a task has ended, and need not be told. */
   markHeard(task: AgentTask): void
 }
@@ -65,7 +70,7 @@ export function createAgentTools(needs: Needs): SessionToolFamily[] {
   ]
 }
 
-function createSpawnTool({ subAgents, getFolder }: Needs): AgentTool {
+function createSpawnTool({ subAgents }: Needs): AgentTool {
   return createTool({
     name: 'spawn_agent',
     description:
@@ -73,23 +78,10 @@ function createSpawnTool({ subAgents, getFolder }: Needs): AgentTool {
     inputSchema: SpawnInput,
     declaration: delegationDeclaration,
     maxRetries: 0,
-    execute(input, context) {
-      const { model, provider, effort, systemPrompt, readOnly, ownedPaths, ...order } = SpawnInput.parse(input)
-      const scope = { readOnly, ownedPaths }
-      const isScoped = readOnly || ownedPaths !== undefined
-      return subAgents.run(
-        {
-          ...order,
-          models: [{ modelId: model, providerId: provider, reasoningEffort: effort }],
-          config: {
-            ...(systemPrompt && { systemPrompt }),
-            ...(isScoped && {
-              limitTools: (tools) => scopeAgentTools(tools, scope, getFolder(findRootSession(context.sessionId))),
-            }),
-          },
-        },
-        context,
-      )
+    execute: async (input, context) => {
+      const { model, provider, effort, systemPrompt, ...order } = SpawnInput.parse(input)
+      const models = [{ modelId: model, providerId: provider, reasoningEffort: effort }]
+      return subAgents.run({ ...order, models, config: systemPrompt ? { systemPrompt } : {} }, context)
     },
   })
 }

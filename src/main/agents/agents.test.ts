@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { runGit } from '@loomdesk/engine-core'
 import { processExists } from '@loomdesk/engine-shared/storage'
 import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
 import { expect, test } from 'vitest'
@@ -150,6 +151,33 @@ test('a read-only agent changes nothing, and one that owns a folder nothing outs
     JSON.stringify(body.messages).includes('"look"') ? [body.tools] : [],
   )
   expect(JSON.stringify(offered)).not.toContain('run_commands')
+})
+
+test('an agent with a copy of the folder leaves the folder alone, and says where its changes are', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, project } = world
+  writeFileSync(join(project, 'a.txt'), 'old')
+  await runGit(project, ['init', '--quiet'])
+  await runGit(project, ['add', '.'])
+  await runGit(project, ['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '--quiet', '--message', 'One'])
+  server.play({
+    go: [spawn('write', { isolatedWorktree: true }), 'Done.'],
+    write: [[run('echo new > a.txt'), spawn('help')], 'It is new.'],
+    help: [edit('b.txt'), 'I have helped.'],
+  })
+  const sessionId = await create('auto')
+  await invoke('session:send', { sessionId, text: 'go' })
+  await expect.poll(async () => (await invoke('session:snapshot', { sessionId })).active.approvals).toHaveLength(1)
+  const { approvalId = '' } = (await invoke('session:snapshot', { sessionId })).active.approvals[0] ?? {}
+  await invoke('approval:resolve', { sessionId, approvalId, decision: 'allow' })
+  await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('idle')
+  expect(readdirSync(project).toSorted()).toEqual(['.git', 'a.txt'])
+  expect(readFileSync(join(project, 'a.txt'), 'utf8')).toBe('old')
+  const { folder = '', branch, changes } = (await invoke('task:list', { sessionId }))[0]?.copy ?? {}
+  expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('new\n')
+  expect(readdirSync(folder)).toContain('b.txt')
+  expect(changes).toContain('a.txt')
+  expect(JSON.stringify(await invoke('session:readMessages', { sessionId }))).toContain(branch)
 })
 
 test('agents that have spent the limit of their chat ask no further, and the chat says why', async () => {

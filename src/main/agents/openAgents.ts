@@ -10,12 +10,13 @@ import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { createAgentExtension } from './agentExtension.ts'
 import { AgentPlaces } from './agentPlaces.ts'
 import { type AgentTask, describeEnd, toShortSummary, toTaskSummary } from './agentTask.ts'
+import type { AgentWorkplacesNeeds } from './agentWorkplace.ts'
 import { AgentTasks } from './agentTasks.ts'
 import { createAgentTools } from './agentTools.ts'
 import { createProfileTools } from './profileTools.ts'
 import { SubAgents } from './subAgents.ts'
 
-interface Needs extends ServiceBase {
+interface Needs extends ServiceBase, Pick<AgentWorkplacesNeeds, 'agentCopies'> {
   sessions: SessionManager
   approvals: ApprovalGate
   providers: ProviderStore
@@ -40,7 +41,6 @@ export function openAgents(needs: Needs) {
     const { providerId = '', modelId = '' } = sessions.store.rawRecord(sessionId) ?? {}
     return providers.getModelMaxSubagents(providerId, modelId)
   }
-  const getFolder = (sessionId: string) => sessions.resolveFolder(sessionId)
   const places = new AgentPlaces(getLimit)
   const tasks = new AgentTasks(needs)
   const subAgents = new SubAgents({ ...needs, tasks, places, tellChat })
@@ -76,13 +76,12 @@ export function openAgents(needs: Needs) {
         ...needs,
         subAgents,
         tasks,
-        getFolder,
         markHeard(task) {
           if (task.parentTaskId === undefined) jobs.notices.markSent(task.parentSessionId, [eventOf(task)])
           else subAgents.markHeard(task)
         },
       }),
-    lateTools: (sessionId) => [createProfileTools({ ...needs, subAgents, getFolder }, sessionId)],
+    lateTools: (sessionId) => [createProfileTools({ ...needs, subAgents }, sessionId)],
     isBusy: (sessionId) => tasks.listLive(sessionId).length > 0,
     listNotices: (sessionId) =>
       tasks

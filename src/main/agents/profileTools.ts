@@ -11,11 +11,10 @@ interface Needs {
   subAgents: SubAgents
   /** Those that a session can call, as their files stand now. */
   listAgents(sessionId: string): readonly ConfiguredAgent[]
-  getFolder(sessionId: string): string
 }
 
 /** The agents that people describe in files, each as a tool. Their files change at any time, so each search reads them anew. */
-export function createProfileTools({ subAgents, listAgents, getFolder }: Needs, sessionId: string): LateToolFamily {
+export function createProfileTools({ subAgents, listAgents }: Needs, sessionId: string): LateToolFamily {
   const createProfileTool = (agent: ConfiguredAgent): AgentTool =>
     createTool({
       name: agent.toolName,
@@ -23,8 +22,8 @@ export function createProfileTools({ subAgents, listAgents, getFolder }: Needs, 
       inputSchema: ProfileInput,
       declaration: delegationDeclaration,
       maxRetries: 0,
-      execute: (input, context) =>
-        subAgents.run({ ...ProfileInput.parse(input), ...describeWork(agent, getFolder(sessionId)) }, context),
+      execute: async (input, context) =>
+        subAgents.run({ ...ProfileInput.parse(input), ...describeWork(agent) }, context),
     })
   return {
     identity: 'configured-agents',
@@ -33,7 +32,7 @@ export function createProfileTools({ subAgents, listAgents, getFolder }: Needs, 
   }
 }
 
-function describeWork(agent: ConfiguredAgent, folder: string): Omit<AgentOrder, 'task'> {
+function describeWork(agent: ConfiguredAgent): Omit<AgentOrder, 'task'> {
   const { name, models, reasoningEffort, systemPrompt, maxIterations, tools, permissions } = agent
   return {
     agentName: name,
@@ -41,10 +40,10 @@ function describeWork(agent: ConfiguredAgent, folder: string): Omit<AgentOrder, 
     config: {
       systemPrompt,
       ...(maxIterations && { maxIterations }),
-      limitTools: (offered) => limitSkills(filterToolsForConfiguredAgent(offered, agent), agent.skills),
       ...(tools && { loadedTools: tools, enableTools: tools.length + (agent.skills ?? []).length > 0 }),
     },
-    ...(permissions && { narrowScope: (scope) => narrowToProfile(scope, permissions, folder) }),
+    limitTools: (offered) => limitSkills(filterToolsForConfiguredAgent(offered, agent), agent.skills),
+    ...(permissions && { narrowScope: (scope, folder) => narrowToProfile(scope, permissions, folder) }),
   }
 }
 

@@ -1,10 +1,4 @@
-import {
-  type ApplicationPrompt,
-  type PathScope,
-  type SessionConfig,
-  shortenOutput,
-  type TurnEnd,
-} from '@loomdesk/engine-core'
+import { type ApplicationPrompt, type SessionConfig, shortenOutput, type TurnEnd } from '@loomdesk/engine-core'
 import {
   type AgentToolContext,
   type CoreSessionEvent,
@@ -15,16 +9,16 @@ import {
   raceWithAbort,
   SessionNotFoundError,
 } from '@loomdesk/engine-shared'
-import type { TaskStatus } from '@loomdesk/ipc/areas/task'
-import type { ApprovalGate } from '../approvals/index.ts'
+import type { TaskStatus, TaskSummary } from '@loomdesk/ipc/areas/task'
 import { describeUse, type ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import { hasReachedSpendLimit, resolveExecutorOptions, type SessionManager } from '../sessions/index.ts'
+import { hasReachedSpendLimit, type SessionManager } from '../sessions/index.ts'
 import type { WantedModel } from './agentModels.ts'
 import type { AgentPlaces } from './agentPlaces.ts'
 import { runAgent } from './agentRun.ts'
 import { type AgentTask, describeEnd } from './agentTask.ts'
 import type { AgentTasks } from './agentTasks.ts'
+import { type AgentScope, AgentWorkplaces, type AgentWorkplacesNeeds } from './agentWorkplace.ts'
 import { findToolTarget } from './findToolTarget.ts'
 import { ModelFailures } from './modelFailures.ts'
 
@@ -34,7 +28,7 @@ const LONGEST_TITLE = 80
 const DEEPEST_DELEGATION = 3
 
 /** What somebody wants to have done, and by whom. */
-export interface AgentOrder {
+export interface AgentOrder extends AgentScope {
   task: string
   /** A few words for people. */
   description?: string | undefined
@@ -44,8 +38,6 @@ export interface AgentOrder {
   /** The best first. */
   models: readonly WantedModel[]
   config: Partial<SessionConfig>
-  /** What the agent may touch of all that is open to its parent. */
-  narrowScope?: (scope: PathScope) => PathScope
 }
 
 /** What the agent that has asked for the work reads of it. */
@@ -54,10 +46,18 @@ export interface AgentAnswer {
   finishReason: TurnEnd['finishReason']
   text?: string
   error?: string
+  /** What it has left in a copy of the folder. */
+  copy?: TaskSummary['copy']
 }
 
-interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
-  approvals: Pick<ApprovalGate, 'buildSessionScope' | 'limitAgent'>
+interface AgentEnd extends Pick<TurnEnd, 'finishReason' | 'text'> {
+  copy?: TaskSummary['copy']
+}
+
+/** Of the call that has started the agent. */
+type WorkContext = AgentToolContext & { signal: AbortSignal }
+
+interface Needs extends AgentWorkplacesNeeds, Pick<ServiceBase, 'log' | 'now'> {
   sessions: SessionManager
   providers: ProviderStore
   artifactStore: Parameters<typeof shortenOutput>[2]
@@ -76,6 +76,7 @@ interface Work {
 /** Lets agents work for other agents. */
 export class SubAgents {
   readonly #needs: Needs
+  readonly #workplaces: AgentWorkplaces
   readonly #failures = new ModelFailures()
   readonly #works = new Map<string, Work>()
   /** What sub-agents have not heard yet of those that they have started in the background. */
@@ -83,6 +84,7 @@ export class SubAgents {
 
   constructor(needs: Needs) {
     this.#needs = needs
+    this.#workplaces = new AgentWorkplaces(needs)
   }
 
   /** Answers when the agent has done its work, or at once where it works in the background. */
@@ -165,62 +167,29 @@ export class SubAgents {
     return { taskId, done }
   }
 
-  async #work(
-    taskId: string,
-    order: AgentOrder,
-    context: AgentToolContext & { signal: AbortSignal },
-  ): Promise<AgentAnswer> {
-    const { approvals, sessions, places, tasks, artifactStore, now } = this.#needs
+  async #work(taskId: string, order: AgentOrder, context: WorkContext): Promise<AgentAnswer> {
+    const { sessions, places, tasks, artifactStore, now } = this.#needs
     const { engine } = sessions.engine
     const { signal } = context
     const root = findRootSession(context.sessionId)
-    const sessionId = makeSubSessionId(root, taskId)
     // A background agent has no turn that would end it with its parent.
     const leaveParent = engine.subscribe(({ type }) => type === 'ended' && this.#works.get(taskId)?.stop.abort(), {
       sessionId: context.sessionId,
     })
-    const leave = engine.subscribe((event) => this.#follow(root, taskId, event), { sessionId })
-    const folder = sessions.resolveFolder(root)
-    const endLimits = approvals.limitAgent(sessionId, context.sessionId, { narrow: order.narrowScope })
-    let end: Pick<TurnEnd, 'finishReason' | 'text'>
+    let end: AgentEnd
     try {
       await places.enter(root, taskId, signal)
       tasks.change(taskId, { phase: 'working' })
-      end = await runAgent(
-        { ...this.#needs, engine, failures: this.#failures },
-        {
-          sessionId,
-          parent: { sessionId: context.sessionId, agentId: context.agentId },
-          runId: context.runId ?? context.agentId,
-          parentModel: this.#findModel(root, this.#findCaller(context)),
-          name: order.agentName ?? makeTitle(order),
-          task: order.task,
-          models: order.models,
-          folder,
-          config: {
-            ...order.config,
-            executorOptions: resolveExecutorOptions({
-              workspaceRoot: folder,
-              scope: () => approvals.buildSessionScope(sessionId),
-            }),
-            keepTurnOpen: (interrupted) => this.#keepTurnOpen(root, taskId, interrupted),
-          },
-          signal,
-          onModel: ({ providerId, modelId }) => tasks.change(taskId, { providerId, modelId }),
-          isWorthAnotherModel: () => !hasReachedSpendLimit(sessions.store.requireRecord(root)),
-        },
-      )
+      end = await this.#runInPlace(taskId, order, context)
     } catch (error) {
       const isStopped = signal.aborted || error instanceof SessionNotFoundError
       end = { finishReason: isStopped ? 'aborted' : 'error', text: formatError(error) }
     } finally {
-      leave()
       leaveParent()
-      endLimits()
       places.leave(root, taskId)
       this.#news.delete(taskId)
     }
-    const { finishReason, text } = end
+    const { finishReason, text, copy } = end
     const hasFailed = finishReason === 'error'
     tasks.change(taskId, {
       status: toTaskStatus(finishReason),
@@ -230,11 +199,51 @@ export class SubAgents {
       currentTarget: undefined,
       pendingApproval: false,
       ...(hasFailed ? { errorMessage: text } : { resultText: text }),
+      copy,
     })
     this.#works.delete(taskId)
     if (order.background) this.#tell(root, taskId)
     const short = await shortenOutput(text, context, artifactStore, { label: 'agent reply' })
-    return { taskId, finishReason, ...(hasFailed ? { error: short } : { text: short }) }
+    return { taskId, finishReason, ...(hasFailed ? { error: short } : { text: short }), ...(copy && { copy }) }
+  }
+
+  async #runInPlace(taskId: string, order: AgentOrder, context: WorkContext): Promise<AgentEnd> {
+    const { sessions } = this.#needs
+    const { engine } = sessions.engine
+    const { sessionId: parentSessionId, agentId, runId = agentId, signal } = context
+    const root = findRootSession(parentSessionId)
+    const sessionId = makeSubSessionId(root, taskId)
+    const { folder, config, leave } = await this.#workplaces.open(sessionId, parentSessionId, order)
+    const stopFollowing = engine.subscribe((event) => this.#follow(root, taskId, event), { sessionId })
+    let end: AgentEnd | undefined
+    try {
+      end = await runAgent(
+        { ...this.#needs, engine, failures: this.#failures },
+        {
+          sessionId,
+          parent: { sessionId: parentSessionId, agentId },
+          runId,
+          parentModel: this.#findModel(root, this.#findCaller(context)),
+          name: order.agentName ?? makeTitle(order),
+          task: order.task,
+          models: order.models,
+          folder,
+          config: {
+            ...order.config,
+            ...config,
+            keepTurnOpen: (interrupted) => this.#keepTurnOpen(root, taskId, interrupted),
+          },
+          signal,
+          onModel: ({ providerId, modelId }) => this.#needs.tasks.change(taskId, { providerId, modelId }),
+          isWorthAnotherModel: () => !hasReachedSpendLimit(sessions.store.requireRecord(root)),
+        },
+      )
+    } finally {
+      stopFollowing()
+      const copy = await leave()
+      if (end && copy) end = { ...end, copy }
+    }
+    return end
   }
 
   #tell(root: string, taskId: string): void {

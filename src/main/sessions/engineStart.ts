@@ -80,10 +80,7 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
     takesNextPrompt: () => !needs.activity.needsNewEngine(sessionId),
     toolContextMetadata: { modelSupportsImages: capabilities.includes('images'), origin: record.origin },
     // Asked at each call, so that a folder opened in the middle of a turn counts at once.
-    executorOptions: resolveExecutorOptions({
-      workspaceRoot,
-      scope: () => needs.approvals.buildSessionScope(sessionId),
-    }),
+    executorOptions: resolveExecutorOptions({ scope: () => needs.approvals.buildSessionScope(sessionId) }),
   }
   for (const module of needs.modules) config = (await module.extendConfig?.(sessionId, config)) ?? config
   return config

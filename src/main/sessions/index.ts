@@ -1,6 +1,5 @@
 export { opensTurn } from './opensTurn.ts'
 export { openSessions } from './openSessions.ts'
-export { resolveExecutorOptions } from './executorOptions.ts'
 export { buildSystemPrompt } from './systemPrompt.ts'
 export type { SessionManager } from './sessionManager.ts'
 export type { SessionModule, SessionNote } from './sessionModule.ts'

@@ -49,6 +49,8 @@ export interface TaskSummary {
   taskDescription: string
   resultText?: string
   errorMessage?: string
+  /** It has worked in a copy of the folder, and its changes are there. */
+  copy?: { folder: string; branch: string; /** For the agent that takes them over. */ changes: string }
   detailTruncated?: true
 }
 

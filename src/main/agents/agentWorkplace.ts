@@ -1,0 +1,78 @@
+import { type PathScope, scopeAgentTools, type SessionConfig } from '@loomdesk/engine-core'
+import { type AgentTool, findRootSession, formatError } from '@loomdesk/engine-shared'
+import type { TaskSummary } from '@loomdesk/ipc/areas/task'
+import type { ApprovalGate } from '../approvals/index.ts'
+import type { SessionManager } from '../sessions/index.ts'
+import type { AgentCopy } from '../worktrees/index.ts'
+
+/** What an agent may do of all that its parent may. */
+export interface AgentScope {
+  readOnly?: boolean | undefined
+  ownedPaths?: readonly string[] | undefined
+  /** It works in a copy of the folder. */
+  isolatedWorktree?: boolean | undefined
+  limitTools?: (tools: readonly AgentTool[]) => readonly AgentTool[]
+  narrowScope?: (scope: PathScope, folder: string) => PathScope
+}
+
+export interface AgentWorkplacesNeeds {
+  sessions: Pick<SessionManager, 'resolveFolder'>
+  approvals: Pick<ApprovalGate, 'buildSessionScope' | 'limitAgent'>
+  agentCopies: {
+    create(sessionId: string): Promise<AgentCopy>
+    finish(copy: AgentCopy): Promise<string | undefined>
+  }
+}
+
+export interface AgentWorkplace {
+  folder: string
+  config: Pick<SessionConfig, 'cwd' | 'executorOptions' | 'limitTools'>
+  /** Call it when nothing of the agent runs any more. Answers what it has left in a copy. */
+  leave(): Promise<TaskSummary['copy']>
+}
+
+/** Knows where agents work, and keeps each within its part. */
+export class AgentWorkplaces {
+  readonly #needs: AgentWorkplacesNeeds
+  /** The folders of the agents that work in copies, and of those that these have started. */
+  readonly #folders = new Map<string, string>()
+
+  constructor(needs: AgentWorkplacesNeeds) {
+    this.#needs = needs
+  }
+
+  async open(sessionId: string, parentSessionId: string, scope: AgentScope): Promise<AgentWorkplace> {
+    const { approvals, agentCopies, sessions } = this.#needs
+    const { readOnly, ownedPaths, isolatedWorktree, limitTools, narrowScope } = scope
+    const root = findRootSession(sessionId)
+    const shared = this.#folders.get(parentSessionId)
+    if (isolatedWorktree && shared) throw new Error('You work in a copy already, which your agents share with you.')
+    const copy = isolatedWorktree ? await agentCopies.create(root) : undefined
+    const copied = copy?.folder ?? shared
+    const folder = copied ?? sessions.resolveFolder(root)
+    if (copied) this.#folders.set(sessionId, copied)
+    const endLimits = approvals.limitAgent(sessionId, parentSessionId, {
+      workspaceRoot: copied,
+      narrow: narrowScope && ((parent) => narrowScope(parent, folder)),
+    })
+    return {
+      folder,
+      config: {
+        cwd: folder,
+        executorOptions: { scope: () => approvals.buildSessionScope(sessionId) },
+        limitTools(tools) {
+          const left = scopeAgentTools(limitTools?.(tools) ?? tools, { readOnly, ownedPaths }, folder)
+          // Jobs belong to the chat, and run in its folder.
+          return copied ? left.filter(({ name }) => name !== 'background_job') : left
+        },
+      },
+      leave: async () => {
+        endLimits()
+        this.#folders.delete(sessionId)
+        if (!copy) return undefined
+        const changes = await agentCopies.finish(copy).catch((error: unknown) => formatError(error))
+        return changes === undefined ? undefined : { folder: copy.folder, branch: copy.branch, changes }
+      },
+    }
+  }
+}
