@@ -11,6 +11,7 @@ import { TriangleAlert } from 'lucide-react'
 import { useId, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { Icon, InlineError, ScrollArea, SegmentedControl } from '../ui/index.ts'
+import { AskingAgent } from '../agents/AskingAgent.tsx'
 import { ApprovalAnswers } from './ApprovalAnswers.tsx'
 import type { ApprovalEvent, DiffLine } from './chatEvent.ts'
 import { DiffBlock } from './DiffBlock.tsx'
@@ -57,6 +58,7 @@ export function ApprovalCard({ request, project, onResolve }: ApprovalCardProps)
             </span>
           )}
         </div>
+        <AskingAgent agentSessionId={request.agentSessionId} />
         <p className="mt-0.5 text-pretty text-muted">{useReason(explanation)}</p>
         {explanation.hazards?.map((hazard) => (
           <p key={hazard} className="mt-1 flex items-start gap-2 text-pretty text-warning">

@@ -5,6 +5,7 @@ import { memo, type ReactNode } from 'react'
 import { formatDuration } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
+import { LookMark } from '../agents/TaskFacts.tsx'
 import { describeJob, JobMark, MonitorMark, monitorSourceLabel, sessionJobs } from '../jobs/index.ts'
 import { isSideAnswer, SideAnswerRow } from '../sideQuestions/SideAnswerRow.tsx'
 import { ScrollArea } from '../ui/index.ts'
@@ -24,6 +25,7 @@ export const BackgroundNoticeRow = memo(function BackgroundNoticeRow({ id, paylo
   }
   if (isSideAnswer(news)) return <SideAnswerRow result={news} />
   if (isMonitorNews(news)) return <MonitorNoticeRow id={id} news={news} />
+  if (isAgentNews(news)) return <AgentNoticeRow id={id} news={news} />
   return (
     <NoticeRow id={id} name={t('jobs.ended')}>
       {payload}
@@ -52,6 +54,27 @@ function MonitorNoticeRow({ id, news }: { id: string; news: MonitorNews }) {
       {match ?? error}
     </NoticeRow>
   )
+}
+
+interface AgentNews {
+  agent: string
+  status: 'cancelled' | 'completed' | 'failed'
+  result?: string
+  error?: string
+}
+
+function AgentNoticeRow({ id, news }: { id: string; news: AgentNews }) {
+  const { t } = useTranslation()
+  const { agent, status, result, error } = news
+  return (
+    <NoticeRow id={id} mark={<LookMark look={status} />} name={agent} facts={t(`agents.look.${status}`)}>
+      {[error, result].filter(Boolean).join('\n\n')}
+    </NoticeRow>
+  )
+}
+
+function isAgentNews(news: unknown): news is AgentNews {
+  return isRecord(news) && typeof news.agent === 'string' && typeof news.taskId === 'string'
 }
 
 interface NoticeRowProps {

@@ -17,11 +17,13 @@ import {
   UserRow,
 } from './messageRows.tsx'
 import { QuestionCard } from './QuestionCard.tsx'
-import { SubagentRow, ToolBashRow, ToolCatalogRow, ToolEditRow, ToolSearchRow } from './toolRows.tsx'
+import { type Caller, SubagentRow } from './SubagentRow.tsx'
+import { ToolBashRow, ToolCatalogRow, ToolEditRow, ToolSearchRow } from './toolRows.tsx'
 import { WorkLine } from './WorkLine.tsx'
 
 /** What rows can ask for. It keeps its identity, so that rows are drawn again only for what they show. */
 export interface RowHandlers {
+  caller?: Caller
   /** The name of the session's project. */
   project?: string | undefined
   onOpenFile?: (path: string) => void
@@ -61,7 +63,7 @@ export function ChatEventRow({ event, handlers }: { event: ChatEvent; handlers: 
     case 'tool-catalog':
       return <ToolCatalogRow event={event} />
     case 'subagent':
-      return <SubagentRow event={event} />
+      return <SubagentRow event={event} caller={handlers.caller} />
     case 'turn-stamp':
       return <TurnStampRow {...event} />
     case 'turn-cut':

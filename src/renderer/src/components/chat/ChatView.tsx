@@ -92,6 +92,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
       if (document.activeElement === document.body) scroller.current?.focus({ preventScroll: true })
     }
     return {
+      caller: { sessionId },
       project: projectPath && folderNameOf(projectPath),
       onOpenFile,
       onOpenProvider,
@@ -101,7 +102,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
       onResolveApproval: (answer) => store.resolveApproval(answer).then(keepFocus),
       onResolveQuestion: (questionId, answer) => store.resolveQuestion(questionId, answer).then(keepFocus),
     }
-  }, [onOpenFile, onOpenProvider, onNewSession, projectPath, store, scroller])
+  }, [sessionId, onOpenFile, onOpenProvider, onNewSession, projectPath, store, scroller])
 
   usePublishChatActions({
     sessionId,

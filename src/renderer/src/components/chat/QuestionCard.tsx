@@ -1,6 +1,7 @@
 import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
 import { useId } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
+import { AskingAgent } from '../agents/AskingAgent.tsx'
 import { Button, InlineError } from '../ui/index.ts'
 import { answerButtons, useAnswer } from './useAnswer.ts'
 
@@ -21,6 +22,7 @@ export function QuestionCard({ question, onResolve }: QuestionCardProps) {
       <h2 id={titleId} className="font-semibold text-pretty wrap-anywhere">
         {question.question}
       </h2>
+      <AskingAgent agentSessionId={question.agentSessionId} />
       {notes && <p className="mt-1 text-pretty wrap-anywhere whitespace-pre-wrap text-muted">{notes}</p>}
       <div className="mt-3 flex flex-col gap-2" {...answerButtons}>
         {options.map((option) => (

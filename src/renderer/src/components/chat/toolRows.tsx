@@ -1,9 +1,9 @@
-import { Ban, Bot, Check, CircleAlert, CircleDot, ListChecks, Pencil, Search, type LucideIcon } from 'lucide-react'
+import { Ban, Check, CircleAlert, CircleDot, ListChecks, Pencil, Search, type LucideIcon } from 'lucide-react'
 import { memo, useState, type ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, cn, Icon, Pill, ScrollArea, StatusMark } from '../ui/index.ts'
 import { ChangeCounts } from './ChangeCounts.tsx'
-import type { BashEvent, CatalogEvent, EditEvent, SearchEvent, SubagentEvent, ToolState } from './chatEvent.ts'
+import type { BashEvent, CatalogEvent, EditEvent, SearchEvent, ToolState } from './chatEvent.ts'
 import { Collapsible } from './Collapsible.tsx'
 import { DiffBlock } from './DiffBlock.tsx'
 import { openWebLink } from './Markdown.tsx'
@@ -36,7 +36,7 @@ interface RowHeaderProps {
   children: string
 }
 
-function RowHeader({ icon, state, isMono = false, facts, children }: RowHeaderProps) {
+export function RowHeader({ icon, state, isMono = false, facts, children }: RowHeaderProps) {
   return (
     <>
       <Icon icon={icon} size="sm" className="text-subtle" />
@@ -81,7 +81,7 @@ function ToolOutput({ label, output }: { label: string; output: string }) {
   )
 }
 
-const outputLook = 'max-h-80 px-3 py-2 font-mono text-code wrap-anywhere whitespace-pre-wrap text-muted'
+export const outputLook = 'max-h-80 px-3 py-2 font-mono text-code wrap-anywhere whitespace-pre-wrap text-muted'
 
 function Operation({ operation, isNamed }: { operation: ToolOperation; isNamed: boolean }) {
   const { t } = useTranslation()
@@ -219,37 +219,6 @@ export const ToolCatalogRow = memo(function ToolCatalogRow({ event }: { event: C
           </li>
         ))}
       </ul>
-    </Collapsible>
-  )
-})
-
-export const SubagentRow = memo(function SubagentRow({ event }: { event: SubagentEvent }) {
-  const { t } = useTranslation()
-  const { toolCallId, title, state, input, output } = event
-  return (
-    <Collapsible
-      id={toolCallId}
-      header={
-        <RowHeader icon={Bot} state={state} facts={state === 'ok' && <Pill>{t('tool.subagentDone')}</Pill>}>
-          {title}
-        </RowHeader>
-      }
-    >
-      <dl className="divide-y divide-border">
-        {[
-          [t('tool.delegationRequest'), input || t('tool.notReported')] as const,
-          [t('tool.delegationResult'), output || t('tool.noOutput')] as const,
-        ].map(([label, text]) => (
-          <div key={label}>
-            <dt className="px-3 pt-2 text-secondary text-subtle">{label}</dt>
-            <dd>
-              <ScrollArea aria-label={label} className={outputLook}>
-                {text}
-              </ScrollArea>
-            </dd>
-          </div>
-        ))}
-      </dl>
     </Collapsible>
   )
 })

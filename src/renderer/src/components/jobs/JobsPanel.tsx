@@ -4,12 +4,12 @@ import { useLayoutEffect, useRef } from 'react'
 import { formatDuration, formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
+import { useSessionList } from '../../store/index.ts'
 import { EmptyState, ScrollArea, tellFailure, useVisibleNow } from '../ui/index.ts'
 import { BackgroundRow } from './BackgroundRow.tsx'
 import { describeJob, JobMark } from './JobMark.tsx'
 import { MonitorRow } from './MonitorRow.tsx'
 import { isRunning, sessionMonitors, useSessionJobs } from './sessionJobs.ts'
-import { useSessionList } from './sessionLists.ts'
 import { useJobLog } from './useJobLog.ts'
 
 /** What goes on for a session outside of its turns, running work first. */

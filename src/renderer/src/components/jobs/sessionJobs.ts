@@ -1,18 +1,20 @@
 import type { BackgroundJobSummary } from '@loomdesk/ipc/areas/backgroundJob'
 import type { Monitor } from '@loomdesk/ipc/areas/monitor'
 import { invoke } from '../../ipc/index.ts'
-import { SessionLists, useSessionList } from './sessionLists.ts'
+import { SessionLists, useSessionList } from '../../store/index.ts'
 
 export const sessionJobs = new SessionLists<BackgroundJobSummary>({
   read: (sessionId) => invoke('backgroundJob:list', { sessionId }),
   pick: (event) => (event.kind === 'background-job-updated' ? event.payload : undefined),
   getId: ({ jobId }) => jobId,
+  getSessionId: ({ sessionId }) => sessionId,
 })
 
 export const sessionMonitors = new SessionLists<Monitor>({
   read: (sessionId) => invoke('monitor:list', { sessionId }),
   pick: (event) => (event.kind === 'monitor-updated' ? event.payload : undefined),
   getId: ({ monitorId }) => monitorId,
+  getSessionId: ({ sessionId }) => sessionId,
 })
 
 export const useSessionJobs = (sessionId: string) => useSessionList(sessionJobs, sessionId)

@@ -1,16 +1,17 @@
 import type { EventEnvelope } from '@loomdesk/ipc'
-import { onEvent, onReconnect } from '../../ipc/index.ts'
-import { Store, useStore } from '../../store/index.ts'
+import { onEvent, onReconnect } from '../ipc/index.ts'
+import { Store, useStore } from './store.ts'
 
 interface Source<Item> {
   read(sessionId: string): Promise<readonly Item[]>
   /** The item that an event brings in its newest state. */
   pick(event: EventEnvelope): Item | undefined
   getId(item: Item): string
+  getSessionId(item: Item): string
 }
 
 /** What belongs to the sessions that somebody has asked about, newest first. */
-export class SessionLists<Item extends { sessionId: string }> {
+export class SessionLists<Item> {
   readonly store: Store<Readonly<Record<string, readonly Item[]>>>
   readonly #source: Source<Item>
   readonly #asked = new Set<string>()
@@ -55,12 +56,13 @@ export class SessionLists<Item extends { sessionId: string }> {
   }
 
   #update(item: Item): void {
-    const { getId } = this.#source
-    const items = this.store.getState()[item.sessionId]
+    const { getId, getSessionId } = this.#source
+    const sessionId = getSessionId(item)
+    const items = this.store.getState()[sessionId]
     if (!items) return
     const isKnown = items.some((other) => getId(other) === getId(item))
     const updated = isKnown ? items.map((other) => (getId(other) === getId(item) ? item : other)) : [item, ...items]
-    this.#set(item.sessionId, updated)
+    this.#set(sessionId, updated)
   }
 
   #set(sessionId: string, items: readonly Item[]): void {
@@ -68,9 +70,6 @@ export class SessionLists<Item extends { sessionId: string }> {
   }
 }
 
-export function useSessionList<Item extends { sessionId: string }>(
-  lists: SessionLists<Item>,
-  sessionId: string,
-): readonly Item[] {
+export function useSessionList<Item>(lists: SessionLists<Item>, sessionId: string): readonly Item[] {
   return useStore(lists.store, () => lists.of(sessionId))
 }

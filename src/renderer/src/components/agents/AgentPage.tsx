@@ -1,0 +1,42 @@
+import type { TaskSummary } from '@loomdesk/ipc/areas/task'
+import { ArrowLeft } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { useStore } from '../../store/index.ts'
+import { Transcript } from '../chat/Transcript.tsx'
+import { IconButton, InlineError, ScrollArea, Skeleton } from '../ui/index.ts'
+import { isAtWork } from './sessionTasks.ts'
+import { createTaskReading } from './taskReading.ts'
+import { nameTask, StopTask, TaskFacts, TaskMark } from './TaskFacts.tsx'
+
+/** What one agent was asked, what it has done so far, and what it has answered. */
+export function AgentPage({ task, onBack }: { task: TaskSummary; onBack(): void }) {
+  const { t } = useTranslation()
+  const { taskId, parentSessionId: sessionId, errorMessage } = task
+  const [transcript] = useState(() =>
+    createTaskReading(taskId, () => invoke('task:readMessages', { sessionId, taskId })),
+  )
+  const { value: messages, error } = useStore(transcript)
+  return (
+    <div className="flex h-full flex-col">
+      <header className="flex items-center gap-2 border-b border-border py-1 pr-2 pl-1">
+        <IconButton icon={ArrowLeft} label={t('agents.back')} onClick={onBack} />
+        <TaskMark task={task} />
+        <div className="min-w-0 flex-1">
+          <h2 className="truncate font-medium">{nameTask(task)}</h2>
+          <p className="truncate text-secondary text-muted tabular-nums">
+            <TaskFacts task={task} />
+          </p>
+        </div>
+        <StopTask task={task} />
+      </header>
+      <ScrollArea aria-label={task.title} className="flex min-h-0 flex-1 flex-col gap-2 p-4">
+        {!messages && !error && <Skeleton className="h-24" />}
+        {messages && <Transcript caller={{ sessionId, taskId }} messages={messages} isLive={isAtWork(task)} />}
+        {error && <InlineError>{t('agents.unreadable', { error })}</InlineError>}
+        {errorMessage && <InlineError>{errorMessage}</InlineError>}
+      </ScrollArea>
+    </div>
+  )
+}

@@ -1,0 +1,73 @@
+import type { TaskSummary } from '@loomdesk/ipc/areas/task'
+import { CircleSlash, Hand, Square, type LucideIcon } from 'lucide-react'
+import { formatDuration, formatTokens, formatUsd } from '../../i18n/format.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { describeProviderTool } from '../chat/toolPresenter.ts'
+import { nameModel } from '../profiles/nameModel.ts'
+import { useModelOptions } from '../providers/index.ts'
+import { IconButton, StatusMark, tellFailure, type Tone, useVisibleNow } from '../ui/index.ts'
+import { isAtWork } from './sessionTasks.ts'
+
+type Look = 'cancelled' | 'completed' | 'failed' | 'queued' | 'running' | 'stopping' | 'waiting'
+
+const marks: Record<Look, { tone: Tone; icon?: LucideIcon }> = {
+  queued: { tone: 'neutral' },
+  running: { tone: 'accent' },
+  waiting: { tone: 'warning', icon: Hand },
+  stopping: { tone: 'neutral' },
+  completed: { tone: 'success' },
+  failed: { tone: 'error' },
+  cancelled: { tone: 'neutral', icon: CircleSlash },
+}
+
+function lookOf({ status, phase, pendingApproval }: TaskSummary): Look {
+  if (status === 'stop_requested') return 'stopping'
+  if (status !== 'running') return status
+  if (pendingApproval) return 'waiting'
+  return phase === 'queued' ? 'queued' : 'running'
+}
+
+export function TaskMark({ task }: { task: TaskSummary }) {
+  return <LookMark look={lookOf(task)} />
+}
+
+export function LookMark({ look }: { look: Look }) {
+  const { t } = useTranslation()
+  return <StatusMark {...marks[look]} label={t(`agents.look.${look}`)} />
+}
+
+/** What the agent does now, or how it has ended, with its model and what it has cost. */
+export function TaskFacts({ task }: { task: TaskSummary }) {
+  const { t } = useTranslation()
+  const { options } = useModelOptions()
+  const now = useVisibleNow(1_000, isAtWork(task))
+  const { currentTool, currentTarget, providerId, modelId, costUsd, tokensIn, tokensOut, startedAt, endedAt } = task
+  const look = lookOf(task)
+  const action = look === 'running' && currentTool ? describeProviderTool(currentTool, currentTarget) : undefined
+  const tokens = tokensIn + tokensOut
+  const facts = [
+    action ? t(action.key, { tool: '', target: '', ...action.values }) : t(`agents.look.${look}`),
+    look === 'queued' ? undefined : formatDuration((endedAt ?? now) - startedAt),
+    nameModel(options, { providerId, modelId }),
+    costUsd === undefined ? tokens > 0 && t('chat.turnTokens', { tokens: formatTokens(tokens) }) : formatUsd(costUsd),
+  ]
+  return facts.filter(Boolean).join(' · ')
+}
+
+/** Ends the agent with all that it has started. Absent once it has ended. */
+export function StopTask({ task }: { task: TaskSummary }) {
+  const { t } = useTranslation()
+  const { taskId, parentSessionId: sessionId, title, status } = task
+  if (!isAtWork(task)) return null
+  return (
+    <IconButton
+      icon={Square}
+      label={t('agents.stop', { title })}
+      disabled={status === 'stop_requested'}
+      onClick={() => void tellFailure(invoke('task:stop', { sessionId, taskId }), t('agents.stopFailed', { title }))}
+    />
+  )
+}
+
+export const nameTask = ({ agentName, title }: TaskSummary) => (agentName ? `${agentName} · ${title}` : title)

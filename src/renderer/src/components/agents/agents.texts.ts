@@ -1,0 +1,65 @@
+const en = {
+  agents: {
+    tab: 'Agents',
+    none: 'No other agents yet',
+    noneHint: 'Agents hand parts of their work to others, which work side by side. You see here what each one does.',
+    working_one: '{{count}} agent at work',
+    working_other: '{{count}} agents at work',
+    waiting_one: ', {{count}} waits for you',
+    waiting_other: ', {{count}} wait for you',
+    show: 'Show',
+    back: 'All agents',
+    look: {
+      queued: 'waits for its turn',
+      running: 'works',
+      waiting: 'waits for you',
+      stopping: 'stopping',
+      completed: 'done',
+      failed: 'failed',
+      cancelled: 'stopped',
+    },
+    stop: 'Stop “{{title}}”',
+    stopFailed: '“{{title}}” was not stopped',
+    unreadable: 'What it has done could not be read: {{error}}',
+    asks: 'Asked by the agent “{{title}}”',
+    asksUnknown: 'Asked by another agent that works for this one',
+    open: 'Show all that it did',
+  },
+}
+
+const es: typeof en = {
+  agents: {
+    tab: 'Agentes',
+    none: 'Aún no hay otros agentes',
+    noneHint: 'Los agentes encargan partes de su trabajo a otros, que trabajan a la vez. Aquí ves qué hace cada uno.',
+    working_one: '{{count}} agente trabajando',
+    working_other: '{{count}} agentes trabajando',
+    waiting_one: ', {{count}} te espera',
+    waiting_other: ', {{count}} te esperan',
+    show: 'Ver',
+    back: 'Todos los agentes',
+    look: {
+      queued: 'espera su turno',
+      running: 'trabaja',
+      waiting: 'te espera',
+      stopping: 'deteniendo',
+      completed: 'terminado',
+      failed: 'ha fallado',
+      cancelled: 'detenido',
+    },
+    stop: 'Detener «{{title}}»',
+    stopFailed: 'No se ha detenido «{{title}}»',
+    unreadable: 'No se ha podido leer lo que ha hecho: {{error}}',
+    asks: 'Lo pide el agente «{{title}}»',
+    asksUnknown: 'Lo pide otro agente que trabaja para este',
+    open: 'Ver todo lo que ha hecho',
+  },
+}
+
+type AgentTexts = typeof en
+
+export default { en, es }
+
+declare module '../../i18n/index.ts' {
+  interface Texts extends AgentTexts {}
+}
