@@ -10,6 +10,7 @@ const ROUNDS = 5
 declare global {
   /** On the page. */
   var keyTimes: number[]
+  var largeFile: File
 }
 
 export const title = 'Files that people attach'
@@ -25,17 +26,17 @@ export async function bench(): Promise<Measurement[]> {
     await page.getByRole('navigation').getByText('Session 0', { exact: true }).click()
     await page.getByRole('textbox', { name: 'Message' }).click()
     await page.evaluate(watchKeys)
+    await page.evaluate(makeFile, FILE_BYTES)
 
     const attached: number[] = []
     const bare: number[] = []
     for (let round = 0; round < ROUNDS; round++) {
-      const upload = attach(page)
-      const end = upload.then(() => 'end')
-      do await page.keyboard.press('a')
-      while ((await Promise.race([end, page.waitForTimeout(100)])) !== 'end')
-      attached.push(await upload)
+      attached.push(await attach(page))
       bare.push(await callBare(page))
     }
+    const end = attach(page).then(() => 'end')
+    do await page.keyboard.press('a')
+    while ((await Promise.race([end, page.waitForTimeout(50)])) !== 'end')
     const keys = await page.evaluate(() => keyTimes)
     await close()
     return [
@@ -60,12 +61,9 @@ export async function bench(): Promise<Measurement[]> {
 }
 
 function attach(page: Page): Promise<number> {
-  return page.evaluate(async (size) => {
-    const line = new TextEncoder().encode('2027-01-01T12:00:00Z info The server has answered a request\n')
-    const content = new Uint8Array(size)
-    for (let at = 0; at < size; at += line.length) content.set(line.subarray(0, size - at), at)
+  return page.evaluate(async () => {
     const transfer = new DataTransfer()
-    transfer.items.add(new File([content], 'server.log'))
+    transfer.items.add(largeFile)
     const input = document.querySelector<HTMLInputElement>('input[type=file]')!
     const count = document.querySelectorAll('[aria-label="Attached files"] > li').length
     input.files = transfer.files
@@ -77,20 +75,29 @@ function attach(page: Page): Promise<number> {
       document.querySelectorAll('[aria-label="Attached files"] > li').length === count
     )
     return performance.now() - start
-  }, FILE_BYTES)
+  })
 }
 
-/** Nobody answers, and the page waits for each refusal. */
+/** Reads the file and sends it, but nobody answers: the page waits for each refusal. */
 function callBare(page: Page): Promise<number> {
-  return page.evaluate(async (size) => {
+  return page.evaluate(async () => {
     const { loomDesk } = globalThis as unknown as {
       loomDesk: { invoke(channel: string, input: unknown): Promise<void> }
     }
-    const piece = 'A'.repeat(1024 * 1024)
     const start = performance.now()
-    for (let sent = 0; sent < (size / 3) * 4; sent += piece.length) await loomDesk.invoke('bare', piece).catch(() => {})
+    for (let sent = 0; sent < largeFile.size; sent += 1024 * 1024) {
+      const piece = new Uint8Array(await largeFile.slice(sent, sent + 1024 * 1024).arrayBuffer())
+      await loomDesk.invoke('bare', (piece as unknown as { toBase64(): string }).toBase64()).catch(() => {})
+    }
     return performance.now() - start
-  }, FILE_BYTES)
+  })
+}
+
+function makeFile(size: number): void {
+  const line = new TextEncoder().encode('2027-01-01T12:00:00Z info The server has answered a request\n')
+  const content = new Uint8Array(size)
+  for (let at = 0; at < size; at += line.length) content.set(line.subarray(0, size - at), at)
+  globalThis.largeFile = new File([content], 'server.log')
 }
 
 /** Notes of each typed key how long it takes until it is drawn. */

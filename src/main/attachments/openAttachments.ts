@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { AttachmentStore, AttachmentUploads, SessionFiles, ToolArtifactStore } from '@loomdesk/engine-core'
+import { removeHalfWrittenFiles } from '@loomdesk/engine-shared/storage'
+import { localizedError } from '@loomdesk/ipc'
 import { attachmentChannels } from '@loomdesk/ipc/areas/attachment'
 import {
   ATTACHMENT_CHUNK_BYTES,
@@ -53,7 +55,11 @@ export function openAttachments({ getSessions, ...needs }: Needs) {
     'attachment:uploadComplete': (upload, { deviceId }) =>
       write(upload, () => uploads.complete({ ...upload, deviceId })),
     'attachment:uploadAbort': (upload, { deviceId }) => write(upload, () => uploads.abort({ ...upload, deviceId })),
-    'attachment:uploadStatus': (upload, { deviceId }) => uploads.readStatus({ ...upload, deviceId }),
+    'attachment:uploadStatus': async (upload, { deviceId }) => {
+      const status = await uploads.readStatus({ ...upload, deviceId })
+      if (!status) throw localizedError('Attachment upload not found', 'attachments.uploadMissing')
+      return status
+    },
     'attachment:promote': (request, context) =>
       write(request, () => store.promote(request.sessionId, resolveOwner(request, context), request.attachmentIds)),
     'attachment:delete': (request, context) =>
@@ -63,11 +69,13 @@ export function openAttachments({ getSessions, ...needs }: Needs) {
   const cleanUp = async () => {
     const sessions = getSessions()
     for (const { id: sessionId } of sessions.store.records()) {
-      if (!existsSync(files.toolArtifactsDir(sessionId))) continue
+      const folder = files.toolArtifactsDir(sessionId)
+      if (!existsSync(folder)) continue
       try {
         await sessions.access.write(sessionId, async () => {
           await store.cleanupExpired(sessionId)
           await uploads.cleanupIdle(sessionId)
+          removeHalfWrittenFiles(folder)
         })
       } catch (error) {
         log.warn({ err: error, sessionId }, 'What was never sent could not be removed')

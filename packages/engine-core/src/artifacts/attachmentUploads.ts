@@ -136,8 +136,10 @@ export class AttachmentUploads {
     return this.#write({ ...record, state: 'aborted' })
   }
 
-  async readStatus(owner: UploadOwner): Promise<AttachmentUpload> {
-    return toStatus(await this.#require(owner))
+  /** Answers nothing for one that has never begun. */
+  async readStatus(owner: UploadOwner): Promise<AttachmentUpload | undefined> {
+    const record = await this.#find(owner)
+    return record && toStatus(record)
   }
 
   /** Removes what nobody has gone on with. */

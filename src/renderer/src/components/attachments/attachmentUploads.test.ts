@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto'
 import { File as TransferableFile } from 'node:buffer'
 import type { AttachmentRef, AttachmentUpload } from '@loomdesk/engine-shared/browser'
+import { localizedError } from '@loomdesk/ipc/page'
 import { ATTACHMENT_CHUNK_BYTES } from '@loomdesk/ipc/constants/attachment'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
@@ -9,6 +10,15 @@ const CONTENT = 'x'.repeat(2.5 * ATTACHMENT_CHUNK_BYTES)
 
 // The page's own cannot be stored here.
 vi.stubGlobal('File', TransferableFile)
+// Nor has it threads. Nobody compares the checksum here.
+class Thread extends EventTarget {
+  postMessage(): void {
+    const answer = new MessageEvent('message', { data: { checksum: '0'.repeat(64) } })
+    setTimeout(() => this.dispatchEvent(answer))
+  }
+  terminate(): void {}
+}
+vi.stubGlobal('Worker', Thread)
 const fileOf = (name: string, content = CONTENT) => new File([content], name, { type: 'text/plain' })
 
 /** Stands in for the main process: what it holds, and the calls that have reached it. */
@@ -50,7 +60,11 @@ beforeEach(() => {
     },
     'attachment:uploadComplete': ({ uploadId, sessionId, expectedRevision }) =>
       change(uploadId, expectedRevision, { state: 'completed', attachment: attach(sessionId) }).attachment!,
-    'attachment:uploadStatus': ({ uploadId }) => main.uploads.get(uploadId)!,
+    'attachment:uploadStatus'({ uploadId }) {
+      const upload = main.uploads.get(uploadId)
+      if (!upload) throw localizedError('Attachment upload not found', 'attachments.uploadMissing')
+      return upload
+    },
     'attachment:uploadAbort': ({ uploadId, expectedRevision }) =>
       change(uploadId, expectedRevision, { state: 'aborted' }),
     'attachment:delete': ({ attachmentId }) => void main.attachments.delete(attachmentId),
@@ -88,10 +102,11 @@ test('a large file goes in pieces, and one that fails is tried again from where 
 
 test.each(['linux', 'win32'] as const)('of a file that is cancelled on %s, nothing is left', async (platform) => {
   const { uploads, complete, state } = await openPage(platform, `cancelled-${platform}`)
+  const sending = Promise.withResolvers<void>()
   const { promise, resolve } = Promise.withResolvers<void>()
-  main.onChunk = () => promise
+  main.onChunk = () => (sending.resolve(), promise)
   uploads.addFiles([fileOf('log')], complete)
-  await expect.poll(() => main.calls).toHaveLength(1)
+  await sending.promise
   const cancelling = uploads.cancelPendingUpload(state().pendingUploads[0]!.clientId)
   await expect.poll(() => state().pendingUploads).toEqual([])
   expect(state().hasPendingUploads).toBe(true)
@@ -103,12 +118,24 @@ test.each(['linux', 'win32'] as const)('of a file that is cancelled on %s, nothi
   expect(complete).not.toHaveBeenCalled()
 })
 
-test('on Windows, the next page goes on with what was under way, and ends what was cancelled', async () => {
+test('a file that the main process refuses can be taken away', async () => {
+  const { uploads, complete, state } = await openPage('win32', 'refused')
+  bridge.answer({
+    'attachment:uploadStart'() {
+      throw new Error('Too many attachment uploads are under way in this session')
+    },
+  })
+  uploads.addFiles([fileOf('log')], complete)
+  await expect.poll(state).toMatchObject({ pendingUploads: [{ error: expect.stringContaining('Too many') }] })
+  await uploads.cancelPendingUpload(state().pendingUploads[0]!.clientId)
+  expect(state()).toMatchObject({ pendingUploads: [], hasPendingUploads: false, cancellationError: null })
+})
+
+test('on Windows, the next page goes on with what was under way, and forgets what was cancelled', async () => {
   const killed = await openPage('win32', 's2')
-  // One piece of each has arrived.
-  main.onChunk = () => (main.calls.length > 3 ? forever() : Promise.resolve())
+  main.onChunk = () => (main.calls.length > 1 ? forever() : Promise.resolve())
   killed.uploads.addFiles([fileOf('log'), fileOf('dropped')], killed.complete)
-  await expect.poll(() => main.calls).toHaveLength(4)
+  await expect.poll(() => main.calls).toEqual(['start', 'chunk 0'])
   const dropped = killed.state().pendingUploads.find(({ name }) => name === 'dropped')
   void killed.uploads.cancelPendingUpload(dropped!.clientId)
   await expect.poll(() => killed.state().pendingUploads).toHaveLength(1)
@@ -119,8 +146,7 @@ test('on Windows, the next page goes on with what was under way, and ends what w
   expect(state().restoringUploads).toBe(true)
   await expect.poll(() => complete.mock.calls).toHaveLength(1)
   await expect.poll(state).toMatchObject({ hasPendingUploads: false, restoringUploads: false })
-  expect(main.calls.filter((call) => call === 'chunk 0')).toHaveLength(2)
-  expect([...main.uploads.values()].map((upload) => upload.state).toSorted()).toEqual(['aborted', 'completed'])
+  expect(main.calls).toEqual(['start', 'chunk 0', 'start', 'chunk 1', 'chunk 2'])
 
   const next = await openPage('win32', 's2')
   next.uploads.restore(next.complete)

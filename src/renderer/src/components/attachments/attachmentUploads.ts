@@ -13,7 +13,6 @@ import {
   attachFile,
   cancelAttachmentUpload,
   deleteAttachment,
-  openAttachmentUpload,
   resumeUpload,
   type UploadContext,
 } from './uploadProtocol.ts'
@@ -174,7 +173,7 @@ class SessionUploads {
     try {
       // Nothing is sent that would be forgotten with the page.
       await this.#save(transfer)
-      transfer.attachment ??= await this.#upload(transfer, signal)
+      if (!signal.aborted) transfer.attachment ??= await this.#upload(transfer, signal)
       await this.#save(transfer)
     } catch (error) {
       if (signal.aborted && isCancellation(error)) {
@@ -230,12 +229,10 @@ class SessionUploads {
   }
 
   /** Removes what the main process holds of a transfer that no longer runs. */
-  async #release({ file, uploadId, attachment }: Transfer): Promise<void> {
+  async #release({ uploadId, attachment }: Transfer): Promise<void> {
     if (attachment) {
       await deleteAttachment(attachment)
     } else if (uploadId !== undefined) {
-      // The main process may never have heard of what the journal knows.
-      if (hasJournal) await openAttachmentUpload(file, uploadId, this.#context)
       await cancelAttachmentUpload(uploadId, this.#context.sessionId)
     }
   }

@@ -3,6 +3,7 @@ const en = {
     actionRead: 'Reading an attachment',
     read: 'read attachments',
     notForgotten: 'Files for a deleted session are still on this computer',
+    uploadMissing: 'The file is no longer on its way. Attach it again.',
   },
 }
 
@@ -11,6 +12,7 @@ const es: typeof en = {
     actionRead: 'Leyendo un adjunto',
     read: 'leyó adjuntos',
     notForgotten: 'En este equipo quedan archivos para una sesión borrada',
+    uploadMissing: 'El archivo ya no está en camino. Adjúntalo otra vez.',
   },
 }
 

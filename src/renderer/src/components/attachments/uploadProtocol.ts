@@ -1,7 +1,9 @@
-import type { AttachmentRef, AttachmentUpload } from '@loomdesk/engine-shared/browser'
+import { type AttachmentRef, type AttachmentUpload, raceWithAbort } from '@loomdesk/engine-shared/browser'
 import { ATTACHMENT_CHUNK_BYTES } from '@loomdesk/ipc/constants/attachment'
-import { invoke } from '../../ipc/index.ts'
+import { invoke, Refusal } from '../../ipc/index.ts'
 import { newId } from '../../store/index.ts'
+import { digest } from './digest.ts'
+import { readChecksum } from './readChecksum.ts'
 
 /** A file of this size or less goes to the main process in one call. */
 const STAGE_THRESHOLD_BYTES = 512 * 1024
@@ -39,16 +41,16 @@ function uploadAttachmentChunked(
   context: UploadContext,
   { signal, onProgress, onUploadStarted }: UploadOptions,
 ): Promise<AttachmentRef> {
-  return withCancellation(signal, async (onHeld) => {
+  const upload = async (onHeld: OnHeld) => {
     const uploadId = `upl_${newId()}`
-    const content = await readContent(file)
+    const checksum = await readChecksum(file)
     checkSignal(signal)
     await onUploadStarted?.(uploadId)
     checkSignal(signal)
     onHeld(() => cancelAttachmentUpload(uploadId, context.sessionId))
-    const upload = await open(file, content, uploadId, context)
-    return finish(content, upload, signal, onProgress)
-  })
+    return finish(file, await open(file, checksum, uploadId, context), signal, onProgress)
+  }
+  return withCancellation(signal, (onHeld) => inTurn(() => upload(onHeld), signal))
 }
 
 /** Goes on with an upload that has begun before, also in another page, from where the main process has it. */
@@ -58,34 +60,42 @@ export function resumeUpload(
   context: UploadContext,
   { signal, onProgress }: UploadOptions = {},
 ): Promise<AttachmentRef> {
-  return withCancellation(signal, async (onHeld) => {
-    // The main process may never have heard of it.
-    onHeld(async () => {
-      await openAttachmentUpload(file, uploadId, context)
-      await cancelAttachmentUpload(uploadId, context.sessionId)
-    })
-    const content = await readContent(file)
+  const resume = async () => {
+    const checksum = await readChecksum(file)
     checkSignal(signal)
-    const upload = await open(file, content, uploadId, context)
+    const upload = await open(file, checksum, uploadId, context)
     if (upload.state === 'aborted') throw new Error('Attachment upload was aborted and cannot be resumed')
     if (upload.state === 'completed') return attachmentOf(upload)
     onProgress?.(upload.receivedBytes)
-    return finish(content, upload, signal, onProgress)
+    return finish(file, upload, signal, onProgress)
+  }
+  return withCancellation(signal, (onHeld) => {
+    onHeld(() => cancelAttachmentUpload(uploadId, context.sessionId))
+    return inTurn(resume, signal)
   })
 }
 
-/** Begins an upload, or tells how far it has come. */
-export async function openAttachmentUpload(
-  file: File,
-  uploadId: string,
-  context: UploadContext,
-): Promise<AttachmentUpload> {
-  return open(file, await readContent(file), uploadId, context)
+/** Large files go one after the other: the first ones are there soon, and no more than one is in memory. */
+async function inTurn<Result>(work: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
+  const before = lastTurn
+  const { promise: done, resolve: end } = Promise.withResolvers<void>()
+  lastTurn = before.then(() => done)
+  try {
+    await raceWithAbort(before, signal)
+    return await work()
+  } finally {
+    end()
+  }
 }
+let lastTurn = Promise.resolve()
 
-/** Removes whatever the main process holds of an upload. */
+/** Removes whatever the main process holds of an upload. It may never have heard of it, or have refused it. */
 export async function cancelAttachmentUpload(uploadId: string, sessionId: string): Promise<void> {
-  const upload = await invoke('attachment:uploadStatus', { uploadId, sessionId })
+  const upload = await invoke('attachment:uploadStatus', { uploadId, sessionId }).catch((error: unknown) => {
+    if (error instanceof Refusal && error.code === 'attachments.uploadMissing') return undefined
+    throw error
+  })
+  if (!upload) return
   if (upload.state === 'completed') await deleteAttachment(attachmentOf(upload))
   else if (upload.state === 'uploading') {
     await invoke('attachment:uploadAbort', { uploadId, sessionId, expectedRevision: upload.revision })
@@ -115,57 +125,46 @@ export async function promoteAttachments(
   })
 }
 
-interface Content {
-  bytes: Uint8Array<ArrayBuffer>
-  checksum: string
-}
-
-async function readContent(file: File): Promise<Content> {
-  const bytes = new Uint8Array(await file.arrayBuffer())
-  return { bytes, checksum: await digest(bytes) }
-}
-
-function open(
-  file: File,
-  { bytes, checksum }: Content,
-  uploadId: string,
-  { sessionId }: UploadContext,
-): Promise<AttachmentUpload> {
-  const upload = { uploadId, sessionId, totalBytes: bytes.length, checksum }
+function open(file: File, checksum: string, uploadId: string, { sessionId }: UploadContext): Promise<AttachmentUpload> {
+  const upload = { uploadId, sessionId, totalBytes: file.size, checksum }
   return invoke('attachment:uploadStart', { ...upload, ...describe(file) })
 }
 
 /** Sends what is missing. How much has arrived is for the main process to say. */
 async function finish(
-  { bytes }: Content,
+  file: File,
   begun: AttachmentUpload,
   signal: AbortSignal | undefined,
   onProgress: UploadOptions['onProgress'],
 ): Promise<AttachmentRef> {
   const { uploadId, sessionId } = begun
   let upload = begun
-  let next = cutChunk(bytes, upload.receivedBytes)
-  while (upload.receivedBytes < bytes.length) {
+  let next = cutChunk(file, upload.receivedBytes)
+  while (upload.receivedBytes < file.size) {
     checkSignal(signal)
     // Each needs the answer to the one before.
     let chunk = await next
-    if (chunk.offset !== upload.receivedBytes) chunk = await cutChunk(bytes, upload.receivedBytes)
+    if (chunk.offset !== upload.receivedBytes) chunk = await cutChunk(file, upload.receivedBytes)
     checkSignal(signal)
     const sent = invoke('attachment:uploadChunk', { uploadId, sessionId, expectedRevision: upload.revision, ...chunk })
-    // Gets ready while this one is on its way.
-    next = cutChunk(bytes, chunk.offset + ATTACHMENT_CHUNK_BYTES)
-    upload = await sent
+    // While this one is on its way, the next gets ready and the window shows how far it is.
+    next = cutChunk(file, chunk.offset + ATTACHMENT_CHUNK_BYTES)
     onProgress?.(upload.receivedBytes)
+    upload = await sent
   }
+  onProgress?.(upload.receivedBytes)
   checkSignal(signal)
   return invoke('attachment:uploadComplete', { uploadId, sessionId, expectedRevision: upload.revision })
 }
 
-async function cutChunk(bytes: Uint8Array<ArrayBuffer>, offset: number) {
-  const chunk = bytes.subarray(offset, offset + ATTACHMENT_CHUNK_BYTES)
+async function cutChunk(file: File, offset: number) {
+  const chunk = new Uint8Array(await file.slice(offset, offset + ATTACHMENT_CHUNK_BYTES).arrayBuffer())
   const [checksum, contentBase64] = await Promise.all([digest(chunk), encode(chunk)])
   return { offset, checksum, contentBase64 }
 }
+
+/** Gets what removes the upload, as soon as the main process may hold some of it. */
+type OnHeld = (release: () => Promise<void>) => void
 
 /**
  * Once the signal is aborted, whatever the main process holds is removed, and the work fails as cancelled. It fails with the
@@ -173,7 +172,7 @@ async function cutChunk(bytes: Uint8Array<ArrayBuffer>, offset: number) {
  */
 async function withCancellation(
   signal: AbortSignal | undefined,
-  work: (onHeld: (release: () => Promise<void>) => void) => Promise<AttachmentRef>,
+  work: (onHeld: OnHeld) => Promise<AttachmentRef>,
 ): Promise<AttachmentRef> {
   checkSignal(signal)
   let release: (() => Promise<void>) | undefined
@@ -204,11 +203,6 @@ function attachmentOf({ attachment }: AttachmentUpload): AttachmentRef {
 
 function describe({ name, type }: File): { name?: string; declaredMime?: string } {
   return { ...(name && { name }), ...(type && { declaredMime: type }) }
-}
-
-async function digest(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
-  const hash = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes))
-  return Array.from(hash, (byte) => byte.toString(16).padStart(2, '0')).join('')
 }
 
 async function encode(bytes: Uint8Array<ArrayBuffer> & { toBase64?(): string }): Promise<string> {
