@@ -77,7 +77,6 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   })
   const account = await openAccount({ ...base, secrets, gate: permissions, openExternal })
   const folders = openFolders({ ...base, listSessionFolders: () => sessions.manager.store.listProjectPaths() })
-  const worktrees = openWorktrees({ ...base, folders: folders.store, getSessions: () => sessions.manager })
   const providers = openProviders({ ...base, secrets })
   const listProjectFolders = () => [
     ...folders.store.list().map(({ path }) => path),
@@ -127,6 +126,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     createInWorktree: (input) => worktrees.copies.createSession(input),
   })
   const vision = openVision({ ...base, providers, sessions: sessions.manager })
+  const worktrees = openWorktrees({ ...base, folders: folders.store, sessions: sessions.manager })
   const usage = openUsage({
     ...base,
     providers: providers.store,

@@ -111,6 +111,33 @@ test('a cloned project restricts its agents, but widens their access only once t
   expect(decide('read', 'private/key')).toBe('ask')
 })
 
+test('what is said about the paths of a project holds in its copy', async () => {
+  mkdirSync(join(root, 'data/copies/1/app/.tarvo'), { recursive: true })
+  const worktreePath = join(root, 'data/copies/1')
+  folders = { projectPath: join(root, 'project/app'), workspaceRoot: join(worktreePath, 'app'), worktreePath }
+  await config.set(pathRules, [
+    `denegar Leer(${root}/project/app/secret/**)`,
+    `denegar Escribir(${root}/project/shared)`,
+    `preguntar Escribir(${root}/project/app/*)`,
+    `permitir Leer(${root}/private)`,
+  ])
+  expect([
+    decide('read', 'data/copies/1/app/secret/key'),
+    decide('write', 'data/copies/1/shared/a'),
+    decide('write', 'data/copies/1/app/a'),
+    decide('write', 'data/copies/1/app/src/a'),
+    decide('read', 'private/a'),
+    decide('read', 'project/app/secret/key'),
+  ]).toEqual(['deny', 'deny', 'ask', 'allow', 'allow', 'deny'])
+
+  // The copy has the project's file, whose paths name the project.
+  writeRules({ reglas: [`denegar Escribir(${root}/project/app/locked)`] }, 'data/copies/1/app')
+  expect(decide('write', 'data/copies/1/app/locked')).toBe('deny')
+  expect(look()).not.toHaveProperty('projectRules')
+  await config.set(pathRules, [`denegar Escribir(${root}/project/**)`])
+  expect(decide('write', 'data/copies/1/app/src/a')).toBe('deny')
+})
+
 test.each([
   { fault: 'no JSON', content: '{', message: /JSON/ },
   { fault: 'another shape', content: { reglas: 'all', leer: ['relative'] }, message: /"reglas" must be a list/ },

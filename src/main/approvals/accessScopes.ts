@@ -12,6 +12,7 @@ import type { ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
 import { pathRules, quickScopeName, type ScopeError } from '@loomdesk/ipc/areas/permission'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionFolders } from './guardRules.ts'
+import { holdInCopy } from './holdInCopy.ts'
 import { areProjectRulesTrusted } from './projectRules.ts'
 import { resolveSessionScope, type SessionGrant } from './resolveSessionScope.ts'
 import { describeAccess, toScopeSnapshot } from './scopeSnapshot.ts'
@@ -90,9 +91,10 @@ export class AccessScopes {
     }
   }
 
-  #resolve({ projectPath, workspaceRoot }: SessionFolders, grants?: readonly SessionGrant[]): ConfiguredScope {
+  #resolve(folders: SessionFolders, grants?: readonly SessionGrant[]): ConfiguredScope {
+    const { projectPath, workspaceRoot } = folders
     const { config, memory, listSkillFolders } = this.#needs
-    const { scope, errors, sha256 } = resolveSessionScope({
+    const { errors, sha256, ...resolved } = resolveSessionScope({
       projectPath: workspaceRoot,
       memoryDirs: memory?.listMemoryDirs(projectPath),
       skillDirs: listSkillFolders?.(),
@@ -100,6 +102,7 @@ export class AccessScopes {
       userRules: config.get(pathRules),
       grants,
     })
+    const scope = holdInCopy(resolved.scope, folders)
     if (sha256 === undefined) return { scope, errors }
     const { restricted, widening } = withholdWidening(scope, workspaceRoot)
     if (widening.roots.length + widening.rules.length === 0) return { scope: restricted, errors }

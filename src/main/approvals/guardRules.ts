@@ -8,6 +8,8 @@ export interface SessionFolders {
   projectPath: string
   /** The project, or a worktree of it. */
   workspaceRoot: string
+  /** The whole worktree, of which the workspace may be a part. */
+  worktreePath?: string
 }
 
 /** They protect all that is stored encrypted, and say which programs of a project the person has confirmed. */
@@ -24,7 +26,7 @@ const FORBIDDEN_FILES = ['encryption-key.json', 'secret.key', 'confirmations.jso
  * The same holds for the application's files that lie elsewhere.
  */
 export function guardRules(
-  { projectPath, workspaceRoot }: SessionFolders,
+  { projectPath, workspaceRoot, worktreePath }: SessionFolders,
   own: { folders: readonly string[]; files: readonly string[]; hooks: readonly string[] },
   { readRoots }: Pick<PathScope, 'readRoots'>,
 ): PathScope {
@@ -34,6 +36,8 @@ export function guardRules(
   const except = readRoots
     .filter(({ origin, path }) => origin === 'system' || path === workspaceRoot)
     .map(({ path }) => path)
+  // It lies among the application's own folders, but holds the project's files.
+  if (worktreePath !== undefined) except.push(worktreePath)
   return {
     readRoots: [],
     writeRoots: [],

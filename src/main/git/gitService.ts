@@ -2,3 +2,10 @@ export { commit, commitPaths, log, type CommitOptions } from './gitCommit.ts'
 export { diff, diffContents, diffStat, listChanges, parseNumstat } from './gitDiff.ts'
 export { changedPaths, status, statusDetailed, type DetailedStatus } from './gitStatus.ts'
 export { headSha, isRepo, listBranches, readHead, treeSha, type Head } from './readHead.ts'
+export {
+  commitVerifiedPatch,
+  inspectVerifiedPatch,
+  resumePreparedCommit,
+  undoCommit,
+  type VerifiedPatch,
+} from './verifiedPatch.ts'

@@ -1,26 +1,40 @@
-import { worktreeChannels, worktreesRoot } from '@loomdesk/ipc/areas/worktree'
+import { worktreeChannels, worktreesRoot, workspaceChangeChannels } from '@loomdesk/ipc/areas/worktree'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionModule } from '../sessions/index.ts'
+import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { AgentCopies } from './agentCopies.ts'
-import { SessionCopies, type SessionCopiesNeeds } from './sessionCopies.ts'
+import { FolderChanges } from './folderChanges.ts'
+import { SessionCopies } from './sessionCopies.ts'
 import { UnfinishedCopies } from './unfinishedCopies.ts'
 import { WorktreeFolders, type WorktreeFoldersNeeds } from './worktreeFolders.ts'
 import { WorktreeManager } from './worktreeManager.ts'
+import { createWorktreeTools } from './worktreeTools.ts'
 
-interface Needs extends ServiceBase, SessionCopiesNeeds, WorktreeFoldersNeeds {}
+interface Needs extends ServiceBase, WorktreeFoldersNeeds {
+  sessions: SessionManager
+}
 
 /** Opens the copies of projects in which sessions work apart from the person's own files. */
 export function openWorktrees(needs: Needs) {
-  const manager = new WorktreeManager(new WorktreeFolders(needs))
-  const unfinished = new UnfinishedCopies(needs.dataDir)
+  const { sessions, dataDir } = needs
+  const folders = new WorktreeFolders(needs)
+  const manager = new WorktreeManager(folders)
+  const unfinished = new UnfinishedCopies(dataDir)
   const copies = new SessionCopies({ ...needs, manager, unfinished })
   const agentCopies = new AgentCopies({
     manager,
     unfinished,
-    getSession: (sessionId) => needs.getSessions().store.requireRecord(sessionId),
+    getSession: (sessionId) => sessions.store.requireRecord(sessionId),
   })
+  const folderChanges = new FolderChanges({ ...needs, folders })
   const sessionModule: SessionModule = {
+    async aroundSend(message, deliver) {
+      await folderChanges.returnFromLostCopy(message.sessionId)
+      await deliver()
+    },
+    readNotes: (sessionId) => folderChanges.readNote(sessionId),
+    tools: (sessionId) => createWorktreeTools({ sessions, manager, copies, folderChanges }, sessionId),
+    onTurnAtRest: (sessionId) => folderChanges.applyRequest(sessionId),
     removal: {
       name: 'worktree',
       listTargets: ({ id, projectPath, worktreePath = '', branch = '' }, { removeWorktree }) => [
@@ -43,15 +57,27 @@ export function openWorktrees(needs: Needs) {
     agentCopies,
     sessionModule,
     settings: [worktreesRoot],
-    channels: serve(worktreeChannels, {
-      'worktree:list': ({ projectPath }) => manager.listWorktrees(projectPath),
-      'worktree:create': (request) => manager.createWorktree(request),
-      'worktree:remove': ({ path }) => manager.removeWorktree(path),
-      'worktree:integrate': (request) => manager.integrate(request),
-      'worktree:preview': ({ projectPath }) => copies.preview(projectPath),
-      'worktree:findWork': ({ sessionId }) => copies.findWork(sessionId),
-      'worktree:bringBack': ({ sessionId }) => copies.bringBack(sessionId),
-    }),
-    start: () => copies.clearUnfinished(),
+    channels: {
+      ...serve(worktreeChannels, {
+        'worktree:list': ({ projectPath }) => manager.listWorktrees(projectPath),
+        'worktree:create': (request) => manager.createWorktree(request),
+        async 'worktree:remove'({ path }) {
+          await manager.removeWorktree(path)
+          await folderChanges.reconcileRemovedWorktrees()
+        },
+        'worktree:integrate': (request) => manager.integrate(request),
+        'worktree:preview': ({ projectPath }) => copies.preview(projectPath),
+        'worktree:findWork': ({ sessionId }) => copies.findWork(sessionId),
+        'worktree:bringBack': ({ sessionId }) => copies.bringBack(sessionId),
+      }),
+      ...serve(workspaceChangeChannels, {
+        'session:changeWorkspace': ({ sessionId, path }) => folderChanges.changeWorkspaceRoot(sessionId, path),
+      }),
+    },
+    async start(): Promise<void> {
+      await sessions.startup.waitUntilReady()
+      await copies.clearUnfinished()
+      await folderChanges.reconcileRemovedWorktrees()
+    },
   }
 }

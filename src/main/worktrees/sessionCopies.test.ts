@@ -5,7 +5,7 @@ import { openSessionWorld } from '../../../test/support/sessionWorld.ts'
 import { FolderStore } from '../folders/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
 import { openWorktrees } from './index.ts'
-import { createRepository, gitIn } from './repository.fixture.ts'
+import { createRepository, gitIn } from '../../../test/support/repository.ts'
 
 let world: Awaited<ReturnType<typeof openSessionWorld>>
 let sessions: SessionManager
@@ -16,7 +16,7 @@ let repository: ReturnType<typeof createRepository>
 beforeEach(async () => {
   world = await openSessionWorld((needs) => {
     sessions = needs.sessions
-    worktrees = openWorktrees({ ...needs, folders: new FolderStore(needs), getSessions: () => sessions })
+    worktrees = openWorktrees({ ...needs, folders: new FolderStore(needs) })
     return worktrees
   })
   await world.invoke('session:list')

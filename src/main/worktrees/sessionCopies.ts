@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { formatError, isPathInside } from '@loomdesk/engine-shared'
-import { type ChannelRequest, localizedError } from '@loomdesk/ipc'
+import { localizedError } from '@loomdesk/ipc'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { CopyPreview, IntegrationResult, UnmergedWork } from '@loomdesk/ipc/areas/worktree'
 import { gitService } from '../git/index.ts'
@@ -9,18 +9,18 @@ import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionRecord } from '../sessions/index.ts'
 import { findPlace } from './findPlace.ts'
 import { findWork } from './findWork.ts'
+import { placeSession } from './placeSession.ts'
 import { isSameFolder } from './registrations.ts'
 import type { UnfinishedCopies } from './unfinishedCopies.ts'
 import type { WorktreeManager } from './worktreeManager.ts'
 
-export interface SessionCopiesNeeds extends Pick<ServiceBase, 'config'> {
-  getSessions(): SessionManager
-}
-
-interface Needs extends SessionCopiesNeeds {
+interface Needs extends Pick<ServiceBase, 'config'> {
+  sessions: SessionManager
   manager: WorktreeManager
   unfinished: UnfinishedCopies
 }
+
+type SessionDraft = Parameters<SessionManager['creation']['draft']>[0]
 
 /** Lets sessions work in copies of their projects, and brings back what they have done there. */
 export class SessionCopies {
@@ -38,12 +38,13 @@ export class SessionCopies {
     return { branch: place.branch ?? '', changes }
   }
 
-  async createSession(input: ChannelRequest<'session:create'>): Promise<SessionSummary> {
+  /** `fields` are what the record has beyond the usual ones. */
+  async createSession(input: SessionDraft, fields?: Pick<SessionRecord, 'metadata'>): Promise<SessionSummary> {
     const { worktreeBranch: newBranch, projectPath } = input
     if (newBranch === undefined) throw new Error('Cannot create a worktree: a branch name is required.')
-    const { creation, store } = this.#needs.getSessions()
+    const { creation, store } = this.#needs.sessions
     // What else is missing or wrong is found before anything is made.
-    const draft = creation.draft(input)
+    const draft = { ...creation.draft(input), ...fields }
     return this.#needs.unfinished.whileMaking({ projectPath, branch: newBranch }, async () => {
       const place = await findPlace(projectPath)
       if (!place) throw localizedError(`There is nothing to copy in ${projectPath}.`, 'worktree.noCommit')
@@ -63,14 +64,14 @@ export class SessionCopies {
 
   /** What would be lost with the session's copy. Nothing for a session without one, or whose copy others use as well. */
   async findWork(sessionId: string): Promise<UnmergedWork | null> {
-    const { worktreePath, branch } = this.#needs.getSessions().store.requireRecord(sessionId)
+    const { worktreePath, branch } = this.#needs.sessions.store.requireRecord(sessionId)
     if (worktreePath === undefined || !existsSync(worktreePath) || this.#isUsed(worktreePath, sessionId)) return null
     return findWork(worktreePath, branch)
   }
 
   /** Commits what the session has done in its copy, and merges it where the copy began. */
   async bringBack(sessionId: string): Promise<IntegrationResult> {
-    const { access, activity, store } = this.#needs.getSessions()
+    const { access, activity, store } = this.#needs.sessions
     return access.change(sessionId, async () => {
       if (activity.isBusy(sessionId)) {
         throw localizedError('The agent is working. Bring its work back after the turn.', 'worktree.working')
@@ -106,7 +107,7 @@ export class SessionCopies {
   }
 
   #records(): SessionRecord[] {
-    const { store } = this.#needs.getSessions()
+    const { store } = this.#needs.sessions
     store.refreshSessionsFromDisk()
     return store.records()
   }
@@ -136,25 +137,4 @@ interface RemovedCopy {
   branch: string
   projectPath: string
   isForced: boolean
-}
-
-type SessionPlace = Pick<
-  SessionRecord,
-  'baseBranch' | 'branch' | 'workspaceIsolation' | 'workspaceRoot' | 'workspaceRoots' | 'worktreePath'
->
-
-/** What a record says of where its agent works. */
-function placeSession(
-  sessionId: string,
-  folder: string,
-  copy: Pick<SessionPlace, 'baseBranch' | 'branch' | 'worktreePath'> = {},
-): SessionPlace {
-  return {
-    workspaceRoot: folder,
-    workspaceRoots: [{ rootId: 'root', path: folder, owner: sessionId }],
-    workspaceIsolation: copy.worktreePath === undefined ? 'shared' : 'worktree',
-    worktreePath: copy.worktreePath,
-    branch: copy.branch,
-    baseBranch: copy.baseBranch,
-  }
 }

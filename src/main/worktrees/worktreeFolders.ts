@@ -1,6 +1,7 @@
-import { mkdirSync, statSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, statSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { resolveRealPath } from '@loomdesk/engine-core'
+import { isPathInside } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import { worktreesRoot } from '@loomdesk/ipc/areas/worktree'
 import type { FolderStore } from '../folders/index.ts'
@@ -44,6 +45,17 @@ export class WorktreeFolders {
       ...(own ? [own] : []),
     ]
     return [...new Set(roots.map((root) => resolve(root)))]
+  }
+
+  /** Whether the folder in which a worktree lay can be looked into, so that a missing worktree was really deleted. */
+  isStorageThere(worktreePath: string): boolean {
+    if (isPathInside(this.defaultRoot, worktreePath)) {
+      // Where it is a link, that may lead to a drive.
+      return existsSync(this.defaultRoot) || !lstatSync(this.defaultRoot, { throwIfNoEntry: false })
+    }
+    const folder = dirname(worktreePath)
+    // Without its drive, the place of that is an empty folder.
+    return existsSync(folder) && readdirSync(folder).length > 0
   }
 
   #readConfiguredRoot(): string | undefined {

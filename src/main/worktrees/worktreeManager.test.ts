@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { worktreesRoot } from '@loomdesk/ipc/areas/worktree'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
 import { FolderStore } from '../folders/index.ts'
-import { createRepository, gitIn } from './repository.fixture.ts'
+import { createRepository, gitIn } from '../../../test/support/repository.ts'
 import { WorktreeFolders } from './worktreeFolders.ts'
 import { WorktreeManager } from './worktreeManager.ts'
 
@@ -148,6 +148,9 @@ test('Of two worktrees that change one line, the first is merged, and the second
   await expect(merge(second)).rejects.toThrow('has uncommitted changes')
   repository.commit({}, second.path)
 
+  repository.write({ 'a.txt': 'of the person' })
+  await expect(merge(first)).rejects.toThrow('worktree.unsaved {"files":"a.txt"}')
+  repository.git('checkout', '--quiet', 'a.txt')
   expect(await merge(first)).toEqual({ merged: true, fastForward: true })
   repository.write({ 'own.txt': 'of the person' })
   await expect(merge(second)).rejects.toThrow(/conflicted and was aborted.*: a\.txt/)

@@ -301,8 +301,13 @@ async function mergeOrAbort(root: string, branch: string, baseBranch: string): P
     // There was none before, so this one is ours.
     if (await resolveCommit(root, 'MERGE_HEAD')) await runGit(root, ['merge', '--abort']).catch(() => {})
     const reason = files || formatError(error)
+    // Git does not begin where it would lose what is not committed, and lists that in lines of its own.
+    const unsaved = /would be overwritten by merge/.test(reason) ? [...reason.matchAll(/^\t(.+)$/gm)] : []
     const message = `Merge of "${branch}" into "${baseBranch}" conflicted and was aborted. Resolve conflicts manually (this tool does not auto-resolve): ${reason}`
-    throw localizedError(message, 'worktree.conflict', { branch, baseBranch, reason }, error)
+    if (unsaved.length > 0) {
+      throw localizedError(message, 'worktree.unsaved', { files: unsaved.map(([, file]) => file).join(', ') }, error)
+    }
+    throw localizedError(message, 'worktree.conflict', { baseBranch, reason }, error)
   }
 }
 

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
+import type { SessionSummary } from './session.ts'
 
 /** The folder below which each project has one for its copies. Without it, they lie in the data directory. */
 export const worktreesRoot = setting('git.worktreesRoot', {
@@ -76,7 +77,15 @@ export const worktreeChannels = {
   ).answers<IntegrationResult>(),
 } satisfies ChannelArea<'worktree'>
 
+export const workspaceChangeChannels = {
+  /** Lets a session at rest work in another folder. Its project stays the same. */
+  'session:changeWorkspace': channel(
+    { permission: 'project:launch', remote: 'local-only' },
+    SessionInput.extend({ path: z.string().min(1) }),
+  ).answers<SessionSummary | null>(),
+} satisfies ChannelArea<'session'>
+
 declare module '../contract.ts' {
-  interface ChannelContracts extends Contracts<typeof worktreeChannels> {}
+  interface ChannelContracts extends Contracts<typeof worktreeChannels>, Contracts<typeof workspaceChangeChannels> {}
   interface Settings extends SettingValues<typeof worktreesRoot> {}
 }

@@ -3,12 +3,13 @@ const en = {
   worktree: {
     branchName: '“{{branch}}” cannot be the name of a branch.',
     conflict:
-      'The changes of “{{branch}}” do not fit what “{{baseBranch}}” has by now, so nothing was changed: {{reason}}',
+      'This does not fit what “{{baseBranch}}” has by now, so nothing was changed there: {{reason}}. Ask the agent to merge “{{baseBranch}}” into its copy, then try again.',
     detached: 'No branch is checked out in the copy at {{path}}.',
     isLink: 'This is a link, and its target is not a copy: {{path}}',
     isProject: 'This is the project itself: {{path}}',
     locked: 'The copy of the branch “{{branch}}” is missing, but git has it locked: {{path}}',
     merging: 'A merge is under way in {{path}}. Finish or abort it first.',
+    noBase: 'This session has no branch to which its work could go back.',
     noCommit: 'This repository has no commit yet, so there is nothing to copy.',
     noRepository: 'There is no git repository in {{path}}.',
     otherBranch: 'Check out “{{baseBranch}}” in {{path}} first. At the moment, “{{current}}” is checked out there.',
@@ -20,6 +21,8 @@ const en = {
     unknownRemote: 'This repository has no remote “{{remote}}”.',
     unmanaged: 'This folder is none of the copies that LoomDesk keeps: {{path}}',
     unmerged: 'The copy at {{path}} holds commits that no other branch has.',
+    unsaved: 'Commit or discard your own changes of these files first: {{files}}',
+    working: 'The agent is working. Bring its work back after the turn.',
   },
 }
 
@@ -27,12 +30,13 @@ const es: typeof en = {
   worktree: {
     branchName: '«{{branch}}» no puede ser el nombre de una rama.',
     conflict:
-      'Los cambios de «{{branch}}» no encajan con lo que «{{baseBranch}}» tiene ahora, así que no se ha cambiado nada: {{reason}}',
+      'Esto no encaja con lo que «{{baseBranch}}» tiene ahora, así que allí no se ha cambiado nada: {{reason}}. Pide al agente que fusione «{{baseBranch}}» en su copia y vuelve a intentarlo.',
     detached: 'La copia de {{path}} no tiene ninguna rama activa.',
     isLink: 'Esto es un enlace, y su destino no es una copia: {{path}}',
     isProject: 'Este es el propio proyecto: {{path}}',
     locked: 'Falta la copia de la rama «{{branch}}», pero git la tiene bloqueada: {{path}}',
     merging: 'Hay una fusión en curso en {{path}}. Termínala o cancélala primero.',
+    noBase: 'Esta sesión no tiene ninguna rama a la que pueda volver su trabajo.',
     noCommit: 'Este repositorio todavía no tiene ningún commit, así que no hay nada que copiar.',
     noRepository: 'No hay ningún repositorio git en {{path}}.',
     otherBranch: 'Activa primero «{{baseBranch}}» en {{path}}. Ahora mismo está activa «{{current}}».',
@@ -44,6 +48,8 @@ const es: typeof en = {
     unknownRemote: 'Este repositorio no tiene ningún remoto «{{remote}}».',
     unmanaged: 'Esta carpeta no es ninguna de las copias que guarda LoomDesk: {{path}}',
     unmerged: 'La copia de {{path}} tiene commits que no están en ninguna otra rama.',
+    unsaved: 'Confirma o descarta primero tus propios cambios en estos archivos: {{files}}',
+    working: 'El agente está trabajando. Trae su trabajo de vuelta después del turno.',
   },
 }
 

@@ -1,0 +1,107 @@
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { worktreesRoot } from '@loomdesk/ipc/areas/worktree'
+import { beforeEach, expect, test } from 'vitest'
+import { openSessionWorld } from '../../../test/support/sessionWorld.ts'
+import { FolderStore } from '../folders/index.ts'
+import { openWorktrees } from './index.ts'
+import { createRepository } from '../../../test/support/repository.ts'
+
+let world: Awaited<ReturnType<typeof openSessionWorld>>
+let worktrees: ReturnType<typeof openWorktrees>
+
+beforeEach(async () => {
+  world = await openSessionWorld((needs) => {
+    worktrees = openWorktrees({ ...needs, folders: new FolderStore(needs) })
+    return worktrees
+  })
+  await world.invoke('session:list')
+  createRepository(world.project)
+  world.server.play({ where: [{ call: 'run_commands', input: { commands: ['pwd'] } }, 'There.'] })
+})
+
+const createInCopy = () =>
+  worktrees.copies.createSession({
+    projectPath: world.project,
+    kind: 'session',
+    environmentId: 'local',
+    mode: 'yolo',
+    worktreeBranch: 'loom/work-1',
+  })
+const get = (sessionId: string) => world.invoke('session:get', { sessionId })
+/** The folder in which the agent's last command ran, and all that it was asked. */
+const readLastRequest = () => {
+  const request = world.server.requests.findLast(({ body }) => body.tools)
+  return { folder: request?.turns.at(-1)?.results[0]?.text, text: JSON.stringify(request?.body) }
+}
+
+test('A session whose copy was deleted goes on in its project, and its agent hears of it once', async () => {
+  const { id, worktreePath = '' } = await createInCopy()
+  await world.ask(id, 'where')
+  expect(readLastRequest().folder).toContain(worktreePath)
+
+  rmSync(worktreePath, { recursive: true })
+  await world.ask(id, 'where')
+  const { folder, text } = readLastRequest()
+  expect(folder).toContain(world.project)
+  expect(text).toContain(`Until now you worked in ${worktreePath}`)
+  expect(await get(id)).toMatchObject({ workspaceRoot: world.project, worktreePath: undefined, branch: undefined })
+  await world.ask(id, 'where')
+  expect(readLastRequest().text.split('Until now you worked in')).toHaveLength(2)
+})
+
+test('A copy on a drive that is missing is none that was deleted', async () => {
+  const drive = join(world.root, 'drive')
+  mkdirSync(drive)
+  await world.config.set(worktreesRoot, drive)
+  const { id, worktreePath = '' } = await createInCopy()
+  renameSync(drive, `${drive}-elsewhere`)
+  mkdirSync(drive)
+  await expect(world.invoke('session:send', { sessionId: id, text: 'where' })).rejects.toThrow('is not there')
+  await worktrees.start()
+  expect(await get(id)).toMatchObject({ worktreePath, workspaceRoot: worktreePath })
+
+  // The person can still choose another folder for it.
+  expect(await world.invoke('session:changeWorkspace', { sessionId: id, path: world.project })).toMatchObject({
+    workspaceRoot: world.project,
+  })
+})
+
+test('A session changes only into a repository with commits, and not out of its own copy', async () => {
+  const inCopy = await createInCopy()
+  const sessionId = await world.create()
+  const other = createRepository(join(world.root, 'other')).folder
+  const empty = createRepository(join(world.root, 'empty'), {}).folder
+  const change = (path: string, id = sessionId) => world.invoke('session:changeWorkspace', { sessionId: id, path })
+  for (const [path, reason] of [
+    ['other', 'must be an absolute path: other'],
+    [join(other, 'missing'), 'does not exist'],
+    [join(other, 'a.txt'), 'does not exist'],
+    [empty, 'not a git repository with commits'],
+    [dirname(other), 'not a git repository with commits'],
+  ] as const) {
+    await expect(change(path)).rejects.toThrow(reason)
+  }
+  await expect(change(other, inCopy.id)).rejects.toThrow('with its own worktree cannot change folder')
+  expect(existsSync(inCopy.worktreePath ?? '')).toBe(true)
+  expect(await change(other)).toMatchObject({ workspaceRoot: other, projectPath: world.project })
+  await world.ask(sessionId, 'where')
+  expect(readLastRequest().folder).toContain(other)
+})
+
+test('An agent that asks for another folder gets it after its turn', async () => {
+  const other = createRepository(join(world.root, 'other')).folder
+  const sessionId = await world.create()
+  const load = { call: 'tool_search', input: { name: 'change_session_folder', load: true } }
+  world.server.play({
+    move: [
+      load,
+      { call: 'change_session_folder', input: { path: other } },
+      { call: 'run_commands', input: { commands: ['pwd'] } },
+      'Moved.',
+    ],
+  })
+  await world.ask(sessionId, 'move')
+  expect(readLastRequest().folder).toContain(world.project)
+  await expect.poll(async () => (await get(sessionId))?.workspaceRoot).toBe(other)
+})

@@ -1,0 +1,136 @@
+import { existsSync, statSync } from 'node:fs'
+import { isAbsolute } from 'node:path'
+import { resolveRealPath } from '@loomdesk/engine-core'
+import { localizedError } from '@loomdesk/ipc'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import { gitService } from '../git/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import { isActive, type SessionManager, type SessionNote, type SessionRecord } from '../sessions/index.ts'
+import { placeSession } from './placeSession.ts'
+import type { WorktreeFolders } from './worktreeFolders.ts'
+
+interface Needs extends Pick<ServiceBase, 'log'> {
+  sessions: SessionManager
+  folders: WorktreeFolders
+}
+
+/** Where the agent worked before, as long as it has not been told. */
+const PREVIOUS_FOLDER = 'previousFolder'
+
+/** Moves sessions to other folders. Their projects stay the same. */
+export class FolderChanges {
+  readonly #needs: Needs
+  /** Folders that agents have asked for, until their turns are over. */
+  readonly #requested = new Map<string, string>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** For a person. */
+  async changeWorkspaceRoot(sessionId: string, folder: string): Promise<SessionSummary | null> {
+    const { access, activity, store } = this.#needs.sessions
+    await access.change(sessionId, async () => {
+      if (activity.isBusy(sessionId)) {
+        throw localizedError('Stop the running turn before changing the session folder.', 'folderChange.working')
+      }
+      const path = await this.#validate(sessionId, folder)
+      this.#move(store.requireRecord(sessionId), path)
+    })
+    return store.get(sessionId)
+  }
+
+  /** For the session's agent. In a turn, the folder changes when that is over. */
+  async requestWorkspaceRootChange(sessionId: string, folder: string): Promise<{ applied: boolean; path: string }> {
+    const path = await this.#validate(sessionId, folder)
+    const record = this.#needs.sessions.store.requireRecord(sessionId)
+    const applied = !isActive(record.state)
+    if (applied) this.#move(record, path)
+    else this.#requested.set(sessionId, path)
+    return { applied, path }
+  }
+
+  /** Call it when a turn is over. */
+  applyRequest(sessionId: string): void {
+    const path = this.#requested.get(sessionId)
+    this.#requested.delete(sessionId)
+    if (path !== undefined) this.#move(this.#needs.sessions.store.requireRecord(sessionId), path)
+  }
+
+  /**
+   * Lets a session whose copy was deleted go on in its project. It is refused while a drive with copies may only be missing,
+   * because the agent would change the person's own files.
+   */
+  async returnFromLostCopy(sessionId: string): Promise<boolean> {
+    const { sessions, folders, log } = this.#needs
+    const record = sessions.store.rawRecord(sessionId)
+    const { worktreePath, projectPath, environmentId } = record ?? {}
+    if (!record || !worktreePath || !projectPath || environmentId !== 'local') return false
+    if (existsSync(worktreePath) || isActive(record.state)) return false
+    if (!folders.isStorageThere(worktreePath)) {
+      const message = `The folder with the copy of this session is not there: ${worktreePath}`
+      throw localizedError(message, 'folderChange.storageMissing', { path: worktreePath })
+    }
+    if (!existsSync(projectPath)) {
+      const message = `The session worktree was removed and the project checkout does not exist: ${projectPath}`
+      throw localizedError(message, 'folderChange.projectMissing', { path: projectPath })
+    }
+    this.#move(record, resolveRealPath(projectPath))
+    log.info({ sessionId, worktreePath, projectPath }, 'copia de la sesión borrada: vuelve al checkout principal')
+    return true
+  }
+
+  /** The same for all sessions, after copies were removed. */
+  async reconcileRemovedWorktrees(): Promise<void> {
+    for (const { id: sessionId } of this.#needs.sessions.store.records()) {
+      await this.returnFromLostCopy(sessionId).catch((error: unknown) =>
+        this.#needs.log.warn({ err: error, sessionId }, 'no se pudo devolver la sesión al checkout principal'),
+      )
+    }
+  }
+
+  /** What the agent knows of its files may no longer hold. */
+  readNote(sessionId: string): SessionNote | undefined {
+    const { store } = this.#needs.sessions
+    const { metadata, workspaceRoot } = store.requireRecord(sessionId)
+    const previous = metadata?.[PREVIOUS_FOLDER]
+    if (typeof previous !== 'string') return undefined
+    return {
+      text: `Your folder has changed. Until now you worked in ${previous}, from now on you work in ${workspaceRoot}. Files may be missing there, or differ from those that you know.`,
+      confirm: () => store.setSessionMetadata(sessionId, { [PREVIOUS_FOLDER]: undefined }),
+    }
+  }
+
+  async #validate(sessionId: string, folder: string): Promise<string> {
+    const { archived, worktreePath } = this.#needs.sessions.store.requireRecord(sessionId)
+    if (archived) {
+      throw localizedError('Unarchive the session before changing its folder.', 'sessionRefusal.archived')
+    }
+    if (worktreePath !== undefined && existsSync(worktreePath)) {
+      throw localizedError('A session with its own worktree cannot change folder.', 'folderChange.hasCopy')
+    }
+    if (!isAbsolute(folder)) {
+      throw localizedError(`The folder must be an absolute path: ${folder}`, 'folderChange.relative', { path: folder })
+    }
+    if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
+      throw localizedError(`The folder does not exist: ${folder}`, 'folderChange.missing', { path: folder })
+    }
+    if (!(await gitService.readHead(folder))) {
+      const message = `The folder is not a git repository with commits: ${folder}`
+      throw localizedError(message, 'folderChange.noRepository', { path: folder })
+    }
+    return resolveRealPath(folder)
+  }
+
+  /** The next turn starts a new engine there, with the conversation as it is. */
+  #move({ id, workspaceRoot, metadata, updatedAt }: SessionRecord, folder: string): void {
+    const { changes, engines } = this.#needs.sessions
+    if (folder === workspaceRoot) return
+    const known = metadata?.[PREVIOUS_FOLDER] ?? workspaceRoot
+    const previous = known === folder ? undefined : known
+    // The session keeps its place in the list.
+    changes.set(id, { ...placeSession(id, folder), metadata: { ...metadata, [PREVIOUS_FOLDER]: previous }, updatedAt })
+    engines.renew(id)
+    this.#needs.log.info({ sessionId: id, previous: workspaceRoot, folder }, 'carpeta de la sesión cambiada')
+  }
+}
