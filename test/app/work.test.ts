@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -29,6 +29,7 @@ test('a newcomer gets from the first start to a mended file, and finds everythin
   await page.getByRole('button', { name: 'corner-shop' }).click()
   await page.getByRole('button', { name: 'Choose “corner-shop”' }).click()
   await messageField(page).waitFor()
+  await page.getByText('In a copy of the project').waitFor()
   // The composer has the focus, so that people can write at once.
   await page.keyboard.type(SHOP_TASK)
   await page.keyboard.press('Enter')
@@ -46,7 +47,11 @@ test('a newcomer gets from the first start to a mended file, and finds everythin
   const end = page.getByText('Large orders get their whole discount again')
   await end.waitFor()
   await expectNoBarriers(page)
-  expect(readFileSync(join(shop, 'src/discount.js'), 'utf8')).toContain('STEPS.findLast(')
+  const readDiscount = () => readFileSync(join(shop, 'src/discount.js'), 'utf8')
+  expect(readDiscount()).toContain('STEPS.find(')
+  await page.getByRole('button', { name: 'Bring back into main' }).click()
+  await page.getByText('“main” has the changes now').waitFor()
+  expect(readDiscount()).toContain('STEPS.findLast(')
   const testResults = server.requests.flatMap(({ turns }) => turns.at(-1)?.results ?? []).map(({ text }) => text)
   expect(testResults.filter((text) => /pass \d/.test(text))).toEqual([
     expect.stringContaining('fail 1'),
@@ -66,6 +71,14 @@ test('a newcomer gets from the first start to a mended file, and finds everythin
   await second.getByRole('heading', { name: 'Discount' }).waitFor()
   await second.getByText('Large orders get their whole discount again').waitFor()
   await second.getByRole('button', { name: 'Mode: Edit freely' }).waitFor()
+
+  const [copy] = readdirSync(join(computer.dataDir, 'worktrees/corner-shop'))
+  expect(copy).toMatch(/^loom-large-orders-cost-too-much/)
+  await second.getByRole('button', { name: 'More' }).click()
+  await second.getByRole('menuitem', { name: 'Delete session' }).click()
+  await second.getByRole('dialog').getByRole('button', { name: 'Delete session' }).click()
+  await expect.poll(() => readdirSync(join(computer.dataDir, 'worktrees/corner-shop'))).toEqual([])
+  expect(readDiscount()).toContain('STEPS.findLast(')
 })
 
 test('a person steers an agent, lets messages wait, stops it, and puts its sessions away', async () => {

@@ -43,7 +43,7 @@ export async function openAgentWorld(settings: object = {}) {
       listSecrets: () => providers.store.listApiKeys(),
       getSessions: () => sessions.manager,
     })
-    const worktrees = openWorktrees({ ...base, folders, getSessions: () => sessions.manager })
+    const worktrees = openWorktrees({ ...base, folders, sessions: sessions.manager })
     const profiles = openProfiles({ ...base, getSessions: () => sessions.manager })
     const agents = openAgents({
       ...base,

@@ -45,9 +45,11 @@ export function createShop(folder: string): void {
     writeFileSync(join(folder, name), text)
   }
   const git = (...args: string[]) => execFileSync('git', args, { cwd: folder })
-  git('init', '--quiet')
+  git('init', '--quiet', '--initial-branch=main')
+  git('config', 'user.name', 'Ana')
+  git('config', 'user.email', 'ana@example.com')
   git('add', '.')
-  git('-c', 'user.name=Ana', '-c', 'user.email=ana@example.com', 'commit', '--quiet', '--message', 'Open the shop')
+  git('commit', '--quiet', '--message', 'Open the shop')
 }
 
 export const SHOP_TASK = 'Large orders cost too much. Find out why, and mend it.'

@@ -6,6 +6,7 @@ import { useStore } from '../../store/index.ts'
 import { ChangeCounts } from '../chat/ChangeCounts.tsx'
 import { showCodeSide } from '../files/codeSide.ts'
 import { Button, Icon } from '../ui/index.ts'
+import { SessionCopy } from '../worktrees/index.ts'
 import { gitStatusOf } from './gitStatusOf.ts'
 
 const COPIED_MS = 2000
@@ -38,6 +39,7 @@ export function RepositoryBar({ sessionId }: { sessionId: string }) {
           {newFiles === 0 && <ChangeCounts additions={added} deletions={removed} />}
         </Button>
       )}
+      <SessionCopy sessionId={sessionId} />
     </div>
   )
 }
@@ -61,7 +63,7 @@ function BranchButton({ branch }: { branch: string }) {
       size="sm"
       aria-label={isCopied ? t('changes.copied') : t('changes.copyBranch', { branch })}
       onClick={() => void copy()}
-      className="min-w-0"
+      className="min-w-0 max-sm:max-w-40"
     >
       <Icon icon={isCopied ? Check : GitBranch} size="sm" className="opacity-75" />
       <span className="truncate">{branch}</span>

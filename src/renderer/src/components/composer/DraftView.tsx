@@ -6,11 +6,12 @@ import { SharedReading, useStore } from '../../store/index.ts'
 import { FolderBrowser } from '../../workspace/index.ts'
 import { useModelOptions } from '../providers/index.ts'
 import { useAppActions } from '../sessions/index.ts'
+import { NewSessionPlace, planCopy } from '../worktrees/index.ts'
 import { Composer } from './Composer.tsx'
 import { focusComposer } from './focusComposer.ts'
 import { LineAboveComposer } from './LineAboveComposer.tsx'
 import { useMissingStep } from './missingStep.ts'
-import { newSessionDraft } from './newSessionDraft.ts'
+import { newSessionDraft, useNewSessionDraft } from './newSessionDraft.ts'
 import { resumeSending, sendFirstMessage } from './outbox.ts'
 import { SessionContextBar } from './SessionContextBar.tsx'
 import { draftOf, type Prompt } from './sessionDrafts.ts'
@@ -36,17 +37,23 @@ export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftV
   const { settings, effortToSet, createFields } = useDraftTurnSettings()
   const { value: environments } = useStore(environmentList)
   const folder = useNewSessionFolder(beganIn)
+  const { worktree, baseBranch } = useNewSessionDraft()
   const [isBrowsing, setBrowsing] = useState(false)
   const [leaving, setLeaving] = useState<Prompt>()
   const notSent = useStore(draftOf(NEW_SESSION_DRAFT), ({ notSent }) => notSent)
   useEffect(() => resumeSending({ id: NEW_SESSION_DRAFT, title: '' }), [])
 
-  const createSession = async () => {
+  const createSession = async (text: string) => {
     if (!folder.path) throw new Error(t('newSession.pickFolder'))
     if (!environments) throw new Error(t('draft.environmentLoading'))
     const environment = environments.find(({ id }) => id === 'local')
     if (environment?.status !== 'available') throw new Error(t('draft.environmentUnavailable'))
-    const session = await create({ projectPath: folder.path, environmentId: environment.id, ...createFields })
+    const session = await create({
+      projectPath: folder.path,
+      environmentId: environment.id,
+      ...createFields,
+      ...(worktree && (await planCopy(folder.path, baseBranch, text))),
+    })
     newSessionDraft.clear()
     onCreated(session.id)
     const setEffort = effortToSet && (() => invoke('session:setEffort', { sessionId: session.id, ...effortToSet }))
@@ -55,7 +62,7 @@ export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftV
 
   const start = async (prompt: Prompt) => {
     setLeaving(prompt)
-    await sendFirstMessage(NEW_SESSION_DRAFT, prompt, createSession)
+    await sendFirstMessage(NEW_SESSION_DRAFT, prompt, () => createSession(prompt.text))
     setLeaving(undefined)
   }
 
@@ -98,6 +105,14 @@ export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftV
           onSubmit={(prompt) => void start(prompt)}
           error={notSent ?? models.error}
         />
+        {!missingStep && folder.path && (
+          <NewSessionPlace
+            folder={folder.path}
+            isCopy={worktree}
+            baseBranch={baseBranch}
+            onChange={(choice) => newSessionDraft.set(choice)}
+          />
+        )}
       </div>
       <FolderBrowser
         open={isBrowsing}

@@ -5,6 +5,10 @@ import { readStoredJson, Store, useStore, writeStorage } from '../../store/index
 interface NewSessionDraft {
   /** Empty as long as nobody chose one. */
   projectPath: string
+  /** Whether it works in a copy of the folder. This choice stays for the sessions after it. */
+  worktree: boolean
+  /** Where the copy begins. Empty for what the folder has checked out. */
+  baseBranch: string
 }
 
 const storageKey = 'loomdesk.new-session'
@@ -13,16 +17,24 @@ const store = new Store(load())
 /** One for the page. It survives a reload, until a session is started from it. */
 export const newSessionDraft = {
   set(patch: Partial<NewSessionDraft>): void {
-    const draft = { ...store.getState(), ...patch }
+    const before = store.getState()
+    const draft = { ...before, ...patch }
+    // Another folder has other branches.
+    if (draft.projectPath !== before.projectPath) draft.baseBranch = ''
     writeStorage(storageKey, JSON.stringify(draft))
     store.set(draft)
   },
-  clear: (): void => newSessionDraft.set({ projectPath: '' }),
+  clear: (): void => newSessionDraft.set({ projectPath: '', baseBranch: '' }),
 }
 
 export const useNewSessionDraft = (): NewSessionDraft => useStore(store)
 
 function load(): NewSessionDraft {
   const stored = readStoredJson(storageKey)
-  return { projectPath: isRecord(stored) && typeof stored.projectPath === 'string' ? stored.projectPath : '' }
+  const { projectPath, worktree, baseBranch } = isRecord(stored) ? stored : {}
+  return {
+    projectPath: typeof projectPath === 'string' ? projectPath : '',
+    worktree: worktree !== false,
+    baseBranch: typeof baseBranch === 'string' ? baseBranch : '',
+  }
 }

@@ -1,14 +1,17 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import { useState } from 'react'
 import { ConfirmModal, tellFailure } from '../ui/index.ts'
 import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { isRunning, useSessionJobs } from '../jobs/index.ts'
+import { CopyOfDeleted } from '../worktrees/index.ts'
 import { useAppActions } from './index.ts'
 
 /** The last question before a conversation is gone. Its entry stands close to the one that only archives. */
 export function DeleteSessionDialog({ session, onClose }: { session: SessionSummary } & DialogProps) {
   const { t } = useTranslation()
   const { remove } = useAppActions()
+  const [removesCopy, setRemovesCopy] = useState(false)
   // What is only watched elsewhere goes on.
   const running = useSessionJobs(session.id).filter((job) => isRunning(job) && job.kind !== 'ssh-watch')
   return (
@@ -25,7 +28,9 @@ export function DeleteSessionDialog({ session, onClose }: { session: SessionSumm
       }
       confirmLabel={t('command.deleteSession')}
       cancelLabel={t('common.cancel')}
-      onConfirm={() => void tellFailure(remove(session.id), t('session.deleteFailed'))}
-    />
+      onConfirm={() => void tellFailure(remove(session.id, removesCopy), t('session.deleteFailed'))}
+    >
+      <CopyOfDeleted session={session} isRemoved={removesCopy} onChange={setRemovesCopy} />
+    </ConfirmModal>
   )
 }

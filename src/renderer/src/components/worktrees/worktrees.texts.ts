@@ -1,4 +1,21 @@
 const en = {
+  copy: {
+    new: 'In a copy of the project',
+    newWithout_one: 'In a copy, without your uncommitted change',
+    newWithout_other: 'In a copy, without your {{count}} uncommitted changes',
+    begins: 'The copy begins at {{branch}}',
+    useFolder: 'Use the folder itself',
+    inFolder: 'In the folder itself',
+    useCopy: 'Use a copy',
+    session: 'In a copy',
+    bringBack: 'Bring back into {{branch}}',
+    broughtBack: '“{{branch}}” has the changes now',
+    changes_one: '{{count}} uncommitted change',
+    changes_other: '{{count}} uncommitted changes',
+    commits_one: '{{count}} commit',
+    commits_other: '{{count}} commits',
+    deleteToo: 'Delete its copy as well, with work that is nowhere else: {{work}}',
+  },
   /** Why a copy is not made, merged or removed. */
   worktree: {
     branchName: '“{{branch}}” cannot be the name of a branch.',
@@ -27,6 +44,23 @@ const en = {
 }
 
 const es: typeof en = {
+  copy: {
+    new: 'En una copia del proyecto',
+    newWithout_one: 'En una copia, sin tu cambio por confirmar',
+    newWithout_other: 'En una copia, sin tus {{count}} cambios por confirmar',
+    begins: 'La copia parte de {{branch}}',
+    useFolder: 'Usar la propia carpeta',
+    inFolder: 'En la propia carpeta',
+    useCopy: 'Usar una copia',
+    session: 'En una copia',
+    bringBack: 'Traer de vuelta a {{branch}}',
+    broughtBack: '«{{branch}}» ya tiene los cambios',
+    changes_one: '{{count}} cambio por confirmar',
+    changes_other: '{{count}} cambios por confirmar',
+    commits_one: '{{count}} commit',
+    commits_other: '{{count}} commits',
+    deleteToo: 'Eliminar también su copia, con trabajo que no está en ningún otro sitio: {{work}}',
+  },
   worktree: {
     branchName: '«{{branch}}» no puede ser el nombre de una rama.',
     conflict:

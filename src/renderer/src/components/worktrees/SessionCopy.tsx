@@ -1,0 +1,58 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import { FolderGit2 } from 'lucide-react'
+import { useContext, useState } from 'react'
+import { CircumstancesContext } from '../../contributions/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { useStore } from '../../store/index.ts'
+import { useSession } from '../sessions/index.ts'
+import { Button, Icon, InlineError, pushToast } from '../ui/index.ts'
+import { copyWorkOf } from './copyWork.ts'
+
+/** Says that a session works in a copy, and brings back what it has done there. */
+export function SessionCopy({ sessionId }: { sessionId: string }) {
+  const session = useSession(sessionId)
+  return session?.worktreePath !== undefined && <Copy session={session} />
+}
+
+function Copy({ session: { id: sessionId, baseBranch, worktreePath, state } }: { session: SessionSummary }) {
+  const { t } = useTranslation()
+  const { permissions } = useContext(CircumstancesContext)
+  const { value: work } = useStore(copyWorkOf(sessionId))
+  const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState<string>()
+  const hasWork = work ? work.changes + work.commits > 0 : false
+  const bringBack = async () => {
+    setBusy(true)
+    setError(undefined)
+    try {
+      await invoke('worktree:bringBack', { sessionId })
+      pushToast({ title: t('copy.broughtBack', { branch: baseBranch }) })
+    } catch (reason) {
+      setError(formatError(reason))
+    }
+    setBusy(false)
+    void copyWorkOf(sessionId).reload()
+  }
+  return (
+    <>
+      <span className="flex items-center gap-1.5 px-2 text-secondary" title={worktreePath}>
+        <Icon icon={FolderGit2} size="sm" className="opacity-75" />
+        {t('copy.session')}
+      </span>
+      {hasWork && baseBranch !== undefined && permissions.includes('project:launch') && (
+        <Button
+          variant="ghost"
+          size="sm"
+          disabled={isBusy || state === 'running' || state === 'waiting_approval'}
+          onClick={() => void bringBack()}
+          className="min-w-0 shrink"
+        >
+          <span className="truncate">{t('copy.bringBack', { branch: baseBranch })}</span>
+        </Button>
+      )}
+      {error !== undefined && <InlineError className="basis-full px-2">{error}</InlineError>}
+    </>
+  )
+}
