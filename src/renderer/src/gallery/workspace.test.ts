@@ -132,6 +132,52 @@ test('on a phone nothing scrolls sideways and a finger hits every control', asyn
   await page.getByRole('heading', { name: 'Alpha' }).waitFor()
 })
 
+test.for(['phone', 'desktop'] as const)(
+  'a file is found, changed and saved on a %s, and nobody is kept out',
+  async (device) => {
+    const texts = new Map([['src/cart.ts', 'export const cart = []\n']])
+    bridge.answer({
+      'fs:follow': undefined,
+      'fs:tree': ({ path }) =>
+        path
+          ? [{ name: 'cart.ts', path: 'src/cart.ts', isFolder: false }]
+          : [{ name: 'src', path: 'src', isFolder: true }],
+      'fs:read': ({ path }) => ({
+        content: texts.get(path)!,
+        truncated: false,
+        binary: false,
+        encoding: { name: 'utf-8', bom: false },
+        digest: '1',
+      }),
+      'fs:write': ({ path, content }) => {
+        texts.set(path, content)
+        return { digest: '2' }
+      },
+    })
+    const page = await browser.open(device)
+    const isPhone = device === 'phone'
+    const use = async (name: string) => {
+      const button = page.getByRole('button', { name, exact: true })
+      await (isPhone ? button.tap() : button.press('Enter'))
+    }
+    const expectNoHurdles = async () => {
+      if (isPhone) expect.soft(await findTightPlaces(page)).toEqual([])
+      expect.soft(await findBarriers(page, isPhone ? '[role=dialog]' : 'aside')).toEqual([])
+    }
+    await use('Show the panel')
+    await use('src')
+    await page.getByRole('button', { name: 'cart.ts' }).waitFor()
+    await expectNoHurdles()
+    await use('cart.ts')
+    const editor = page.getByRole('textbox', { name: 'src/cart.ts' })
+    await (isPhone ? editor.tap() : editor.focus())
+    await page.keyboard.type('// Mine')
+    await expectNoHurdles()
+    await use('Save file')
+    await expect.poll(() => texts.get('src/cart.ts')).toContain('// Mine')
+  },
+)
+
 test.for([
   { device: 'phone', width: 390, height: 844 },
   { device: 'desktop', width: 640, height: 480 },

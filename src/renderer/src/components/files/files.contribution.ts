@@ -1,6 +1,8 @@
 import { Code, FileSearch, FolderTree, Save, X } from 'lucide-react'
 import { contribute, lazyPiece, type Workbench } from '../../contributions/index.ts'
 import { showCodeSide } from './codeSide.ts'
+// The next letters are meant for it, so it must not be fetched first.
+import { FileQuickOpen } from './FileQuickOpen.tsx'
 import { isTreeBeside, leaveOpenFile, shownFile } from './openFiles.ts'
 
 declare module '../../contributions/views.ts' {
@@ -28,10 +30,7 @@ contribute('files', {
       icon: FileSearch,
       shortcut: 'Mod+P',
       when: ({ session }) => session !== null,
-      async run({ openDialog, now }) {
-        const { FileQuickOpen } = await import('./FileQuickOpen.tsx')
-        openDialog(FileQuickOpen, { sessionId: now().session!.id })
-      },
+      run: ({ openDialog, now }) => openDialog(FileQuickOpen, { sessionId: now().session!.id }),
     },
     files: {
       label: 'files.show',

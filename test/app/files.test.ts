@@ -1,0 +1,95 @@
+import { execFileSync } from 'node:child_process'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { Computer } from '../support/application.ts'
+import { startModelServer } from '../support/modelServer/index.ts'
+import { createShop } from '../support/shop.ts'
+import { ask } from './ask.ts'
+
+test('what a person writes in a file outlives the agent that changes it, the closed tab and the closed window', async () => {
+  const server = await startModelServer()
+  onTestFinished(() => server.close())
+  const change = (from: string, to: string) => [
+    [{ call: 'editor', input: { path: 'src/discount.js', old_text: from, new_text: to } }],
+    `Now it is ${to}.`,
+  ]
+  server.play({ 'more discount': change('percent: 5', 'percent: 7'), 'even more': change('percent: 7', 'percent: 9') })
+  const computer = new Computer()
+  const shop = join(computer.folder, 'corner-shop')
+  createShop(shop)
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: shop, encoding: 'utf8' })
+  writeFileSync(join(shop, 'prices.txt'), '\uFEFFbread 200\r\nmilk 100\r\neggs 300\r\n')
+  git('config', 'core.autocrlf', 'false')
+  git('add', '.')
+
+  const first = await computer.start()
+  const page = first.page!
+  page.setDefaultTimeout(60_000)
+  await ask(first, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
+  await expect.poll(() => ask(first, 'provider:modelOptions')).not.toEqual([])
+  const session = { projectPath: shop, environmentId: 'local', mode: 'yolo', title: 'Prices' } as const
+  const { id: sessionId } = await ask(first, 'session:create', session)
+  await page.getByRole('navigation').getByText('Prices').click()
+  const onDisk = () => readFileSync(join(shop, 'src/discount.js'), 'utf8')
+
+  // One word in a file that another system has written.
+  await goToFile(page, 'prices')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.type('sour')
+  await page.keyboard.press('Control+S')
+  await expect.poll(() => git('diff', '--numstat')).toBe('1\t1\tprices.txt\n')
+
+  // An agent changes what the person is writing in.
+  await goToFile(page, 'discount')
+  const editor = page.getByRole('textbox', { name: 'src/discount.js' })
+  await page.keyboard.type('// Mine. ')
+  await ask(first, 'session:send', { sessionId, text: 'More discount' })
+  await expect.poll(onDisk).toContain('percent: 7')
+  await page.keyboard.press('Control+S')
+  await page.getByText('This file has changed on the disk').waitFor()
+  expect(onDisk()).not.toContain('Mine')
+  await page.getByRole('button', { name: 'Take the text from the disk' }).click()
+  await expect.poll(() => editor.textContent()).toMatch(/^const(?!.*Mine).*percent: 7/)
+  await page.keyboard.press('Control+Z')
+  await expect.poll(() => editor.textContent()).toContain('Mine')
+  await page.keyboard.press('Control+Y')
+
+  await page.keyboard.type('// Mine again. ')
+  await ask(first, 'session:send', { sessionId, text: 'Even more' })
+  await expect.poll(onDisk).toContain('percent: 9')
+  await page.keyboard.press('Control+S')
+  await page.getByRole('button', { name: 'Save mine' }).click()
+  await expect.poll(onDisk).toMatch(/Mine again(.|\n)*percent: 7/)
+  await page.keyboard.press('Control+Z')
+  await expect.poll(() => editor.textContent()).toContain('percent: 9')
+  await page.keyboard.press('Control+Y')
+
+  // The file closes, and not the application. What is not saved stays until the person gives it up.
+  await page.keyboard.type('// Later. ')
+  await page.keyboard.press('Control+W')
+  await page.getByRole('dialog', { name: 'Save “discount.js”?' }).waitFor()
+  await page.keyboard.press('Escape')
+  await goToFile(page, 'prices')
+  await page.keyboard.press('Control+W')
+  await expect.poll(() => editor.textContent()).toContain('Later')
+  first.process.kill('SIGTERM')
+  expect(await first.ended()).toBe(0)
+
+  const second = (await computer.start()).page!
+  second.setDefaultTimeout(60_000)
+  await second.getByRole('button', { name: 'Show the panel' }).click()
+  await expect.poll(() => second.getByRole('textbox', { name: 'src/discount.js' }).textContent()).toContain('Later')
+  expect(onDisk()).not.toContain('Later')
+})
+
+async function goToFile(page: Page, name: string): Promise<void> {
+  await page.keyboard.press('Control+P')
+  await page.keyboard.type(name)
+  await page.getByRole('option', { name }).waitFor()
+  await page.keyboard.press('Enter')
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.getAttribute('aria-label')))
+    .toContain(name)
+}
