@@ -10,7 +10,8 @@ const narrow = window.matchMedia(`(width < ${PANEL_BREAKPOINT_PX}px)`)
 /** Whether the page is too narrow for a sidebar beside its content. */
 export const useIsPhone = () => useMatches(phone)
 
-/** Whether a panel fits beside the conversation. */
+/** Whether a panel fits beside the conversation. Otherwise it lies over the whole window. */
+export const hasRoomForPanel = () => !narrow.matches
 export const useHasRoomForPanel = () => !useMatches(narrow)
 
 function useMatches(query: MediaQueryList): boolean {

@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
+import { useHasRoomForPanel } from '../../workspace/useIsPhone.ts'
 import { EmptyState } from '../ui/index.ts'
 import { EditorPane } from './EditorPane.tsx'
 import { FileTabs } from './FileTabs.tsx'
@@ -12,7 +13,8 @@ import { useWorkspaceFiles } from './useWorkspaceFiles.ts'
 export function FilesSide({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
   const { paths, active } = useWorkspaceFiles(sessionId)
-  const hasTreeBeside = useStore(isTreeBeside)
+  const hasRoom = useHasRoomForPanel()
+  const hasTreeBeside = useStore(isTreeBeside) && hasRoom
   useEffect(() => {
     if (active === undefined) return undefined
     shownFile.set({ sessionId, path: active })

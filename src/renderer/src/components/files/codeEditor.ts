@@ -3,6 +3,7 @@ import { indentUnit } from '@codemirror/language'
 import { diff } from '@codemirror/merge'
 import { Compartment, EditorState, type Text, Transaction } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
+import { isTouch } from '../ui/index.ts'
 import { findLanguage } from './codeLanguage.ts'
 import { editorSetup } from './editorSetup.ts'
 
@@ -33,6 +34,8 @@ export class CodeEditor {
           editorSetup,
           indentUnit.of(indent),
           language.of([]),
+          // Nobody likes to push a narrow screen to and fro.
+          isTouch() || isProse(path) ? EditorView.lineWrapping : [],
           EditorView.contentAttributes.of({ 'aria-label': path, 'data-global-shortcuts': '' }),
           EditorView.updateListener.of(({ docChanged, changes }) => {
             if (!docChanged) return
@@ -101,3 +104,5 @@ export class CodeEditor {
     this.#view.destroy()
   }
 }
+
+const isProse = (path: string) => /\.(md|markdown|txt)$/i.test(path)

@@ -6,7 +6,6 @@ import { EditorState, type Extension } from '@codemirror/state'
 import {
   drawSelection,
   dropCursor,
-  EditorView,
   highlightActiveLine,
   highlightActiveLineGutter,
   highlightSpecialChars,
@@ -14,21 +13,10 @@ import {
   lineNumbers,
 } from '@codemirror/view'
 import { codeColours } from './codeColours.ts'
+import { editorLook } from './editorLook.ts'
+import { editorPhrases } from './editorPhrases.ts'
 
-const look = EditorView.theme({
-  '&': { height: '100%', fontSize: '12.5px', backgroundColor: 'var(--ad-canvas)', color: 'var(--ad-fg)' },
-  '&.cm-focused': { outline: 'none' },
-  '.cm-scroller': { fontFamily: "'IBM Plex Mono', monospace", lineHeight: '20px' },
-  '.cm-content': { caretColor: 'var(--ad-accent)', padding: '4px 0' },
-  '.cm-cursor': { borderLeftColor: 'var(--ad-accent)', borderLeftWidth: '2px' },
-  '.cm-gutters': { backgroundColor: 'var(--ad-canvas)', color: 'var(--ad-subtle)', border: 'none' },
-  '.cm-activeLine, .cm-activeLineGutter': { backgroundColor: 'color-mix(in srgb, var(--ad-fg) 5%, transparent)' },
-  '.cm-selectionBackground, &.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground': {
-    backgroundColor: 'color-mix(in srgb, var(--ad-accent) 30%, transparent)',
-  },
-})
-
-/** What the editor can do with every file. Its colours are the page's, so it follows the theme by itself. */
+/** What the editor can do with every file. */
 export const editorSetup: Extension = [
   lineNumbers(),
   highlightActiveLineGutter(),
@@ -44,6 +32,7 @@ export const editorSetup: Extension = [
   highlightActiveLine(),
   highlightSelectionMatches(),
   search({ top: true }),
-  look,
+  editorLook,
+  EditorState.phrases.of(editorPhrases),
   keymap.of([...closeBracketsKeymap, ...defaultKeymap, ...searchKeymap, ...historyKeymap, indentWithTab]),
 ]

@@ -1,6 +1,7 @@
 import { Code, FileSearch, FolderTree, Save, X } from 'lucide-react'
 import { contribute, lazyPiece, type Workbench } from '../../contributions/index.ts'
 import { showCodeSide } from './codeSide.ts'
+import { hasRoomForPanel } from '../../workspace/useIsPhone.ts'
 // The next letters are meant for it, so it must not be fetched first.
 import { FileQuickOpen } from './FileQuickOpen.tsx'
 import { isTreeBeside, leaveOpenFile, shownFile } from './openFiles.ts'
@@ -37,7 +38,7 @@ contribute('files', {
       icon: FolderTree,
       in: ['session'],
       when: ({ session }) => session !== null,
-      on: { when: isTreeBeside.getState, label: 'files.hide' },
+      on: { when: () => isTreeBeside.getState() && hasRoomForPanel(), label: 'files.hide' },
       run: toggleTree,
     },
     saveFile: {
@@ -65,14 +66,16 @@ contribute('files', {
   },
 })
 
-/** They stand in the left column. A phone has none, and shows them where a file would be. */
+/** They stand in the left column. Where the panel lies over that, it shows them itself. */
 function toggleTree({ now, openView, closeView, openPanel }: Workbench): void {
-  const { isPhone, session } = now()
-  if (isTreeBeside.getState()) closeView()
-  else if (!isPhone) openView('files', {})
-  else {
-    leaveOpenFile(session!.id)
-    showCodeSide(session!.id, 'files')
+  if (!hasRoomForPanel()) {
+    const { id } = now().session!
+    leaveOpenFile(id)
+    showCodeSide(id, 'files')
     openPanel('code')
+  } else if (isTreeBeside.getState()) {
+    closeView()
+  } else {
+    openView('files', {})
   }
 }
