@@ -8,6 +8,7 @@ import { openBareWindow } from './bareWindow.ts'
 import { Desktop, type RunningDesktop } from './desktop.ts'
 import { type Measurement, median } from './measure.ts'
 import { listProcessTree, readMemory } from './memory.ts'
+import { timeFromInput } from './timeFromInput.ts'
 
 const STARTS = 9
 const SESSIONS = 9
@@ -156,21 +157,6 @@ async function useIt(page: Page): Promise<Measurement[]> {
       goal: { under: 200 },
     },
   ]
-}
-
-/** Runs on the page. Answers the milliseconds from the next input to the picture that shows what came of it. */
-function timeFromInput(input: string, isDone: () => boolean): Promise<number> {
-  return new Promise((resolve) => {
-    const begin = ({ timeStamp }: Event) => {
-      const look = () => {
-        // What is there before a picture is in it, and the picture stands when its frame is over.
-        if (isDone()) setTimeout(() => resolve(performance.now() - timeStamp))
-        else requestAnimationFrame(look)
-      }
-      requestAnimationFrame(look)
-    }
-    addEventListener(input, begin, { once: true, capture: true })
-  })
 }
 
 function writeTalk(): ProviderMessage[] {

@@ -23,7 +23,7 @@ export function readTextFile(path: string, encoding: BufferEncoding): TextFile {
 export function decodeText(bytes: Buffer, encoding: BufferEncoding): TextFile | undefined {
   const text = bytes.toString(encoding)
   if (!Buffer.from(text, encoding).equals(bytes)) return undefined
-  const { bom } = detectEncoding(text)
+  const bom = text.startsWith(BYTE_ORDER_MARK)
   return { text: bom ? text.slice(1) : text, bom }
 }
 

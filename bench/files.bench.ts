@@ -1,0 +1,89 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import type { TestContext } from 'vitest'
+import { build, type Rolldown } from 'vite'
+import { ask } from '../test/app/ask.ts'
+import { Computer } from '../test/support/application.ts'
+import { startModelServer } from '../test/support/modelServer/index.ts'
+import { buildWhenStale } from '../tools/build.ts'
+import type { showBareEditor } from './bareEditor.ts'
+import { type Measurement, median } from './measure.ts'
+import { timeFromInput } from './timeFromInput.ts'
+
+const ROUNDS = 9
+const LINES = 50_000
+
+declare global {
+  /** On the page. */
+  var bare: { showBareEditor: typeof showBareEditor }
+  var opened: [Promise<number>]
+}
+
+export const title = 'A file of 50,000 lines'
+
+/** What people feel who look into a large file. */
+export async function bench(): Promise<Measurement[]> {
+  buildWhenStale()
+  await using server = await startModelServer()
+  await using closing = new AsyncDisposableStack()
+  const computer = new Computer({
+    onTestFinished: (end) => closing.defer(async () => end({ task: {} } as TestContext)),
+  })
+  const projectPath = join(computer.folder, 'shop')
+  mkdirSync(projectPath)
+  const text = Array.from({ length: LINES }, (_, line) => `export const value${line} = compute(${line}, 'a text')`)
+  writeFileSync(join(projectPath, 'large.ts'), text.join('\n'))
+
+  const application = await computer.start()
+  const page = application.page!
+  await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
+  while ((await ask(application, 'provider:modelOptions')).length === 0) await sleep(50)
+  await ask(application, 'session:create', { projectPath, environmentId: 'local' })
+  await page.getByRole('textbox', { name: 'Message' }).waitFor()
+  await page.evaluate(await buildBareEditor())
+
+  const opened: number[] = []
+  const bareOpened: number[] = []
+  for (let round = 0; round < ROUNDS; round++) {
+    bareOpened.push(await page.evaluate((shown) => bare.showBareEditor(shown), text.join('\n')))
+    opened.push(await openFile(page))
+  }
+  return [
+    {
+      name: 'from Enter on its name until it can be read',
+      value: median(opened),
+      unit: 'ms',
+      baseline: { name: 'the bare editor', value: median(bareOpened) },
+      goal: { underTimes: 1.5 },
+    },
+  ]
+}
+
+/** As people do: by its name. Answers the milliseconds until its first lines are in a picture. */
+async function openFile(page: Page): Promise<number> {
+  await page.keyboard.press('Control+P')
+  await page.keyboard.type('large')
+  await page.getByRole('option', { name: 'large.ts' }).waitFor()
+  await page.evaluate(
+    // In a list, because the page's answer would be waited for.
+    `globalThis.opened = [(${String(timeFromInput)})('keydown', () => document.querySelector('.cm-line'))]`,
+  )
+  await page.keyboard.press('Enter')
+  const [duration] = await page.evaluate(() => Promise.all(opened))
+  await page.keyboard.press('Control+W')
+  await page.locator('.cm-line').first().waitFor({ state: 'detached' })
+  return duration
+}
+
+async function buildBareEditor(): Promise<string> {
+  const entry = join(import.meta.dirname, 'bareEditor.ts')
+  const built = await build({
+    configFile: false,
+    logLevel: 'error',
+    build: { write: false, lib: { entry, formats: ['iife'], name: 'bare' } },
+  })
+  const [{ output }] = built as [Rolldown.RolldownOutput]
+  return `${output[0].code}; globalThis.bare = bare`
+}
