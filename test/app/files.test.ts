@@ -11,10 +11,6 @@ import { ask } from './ask.ts'
 test('what a person writes in a file outlives the agent that changes it, the closed tab and the closed window', async () => {
   const server = await startModelServer()
   onTestFinished(() => server.close())
-  const change = (from: string, to: string) => [
-    [{ call: 'editor', input: { path: 'src/discount.js', old_text: from, new_text: to } }],
-    `Now it is ${to}.`,
-  ]
   server.play({ 'more discount': change('percent: 5', 'percent: 7'), 'even more': change('percent: 7', 'percent: 9') })
   const computer = new Computer()
   const shop = join(computer.folder, 'corner-shop')
@@ -84,12 +80,15 @@ test('what a person writes in a file outlives the agent that changes it, the clo
   expect(onDisk()).not.toContain('Later')
 })
 
+/** The work of an agent that replaces a text. */
+function change(from: string, to: string) {
+  return [[{ call: 'editor', input: { path: 'src/discount.js', old_text: from, new_text: to } }], `Now it is ${to}.`]
+}
+
 async function goToFile(page: Page, name: string): Promise<void> {
   await page.keyboard.press('Control+P')
   await page.keyboard.type(name)
   await page.getByRole('option', { name }).waitFor()
   await page.keyboard.press('Enter')
-  await expect
-    .poll(() => page.evaluate(() => document.activeElement?.getAttribute('aria-label')))
-    .toContain(name)
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))).toContain(name)
 }

@@ -73,7 +73,7 @@ export const fsChannels = {
    * is not there. Answers its new digest.
    */
   'fs:write': channel(
-    { permission: 'project:launch', remote: (request) => [...ofSession('write')(request), 'files:read'] },
+    { permission: LOCAL, remote: (request) => [...ofSession('write')(request), 'files:read'] },
     z.strictObject({
       ...place,
       content: z.string(),

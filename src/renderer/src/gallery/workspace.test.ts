@@ -160,19 +160,19 @@ test.for(['phone', 'desktop'] as const)(
       const button = page.getByRole('button', { name, exact: true })
       await (isPhone ? button.tap() : button.press('Enter'))
     }
-    const expectNoHurdles = async () => {
-      if (isPhone) expect.soft(await findTightPlaces(page)).toEqual([])
-      expect.soft(await findBarriers(page, isPhone ? '[role=dialog]' : 'aside')).toEqual([])
-    }
+    const findHurdles = async () => [
+      ...(isPhone ? await findTightPlaces(page) : []),
+      ...(await findBarriers(page, isPhone ? '[role=dialog]' : 'aside')),
+    ]
     await use('Show the panel')
     await use('src')
     await page.getByRole('button', { name: 'cart.ts' }).waitFor()
-    await expectNoHurdles()
+    expect.soft(await findHurdles()).toEqual([])
     await use('cart.ts')
     const editor = page.getByRole('textbox', { name: 'src/cart.ts' })
     await (isPhone ? editor.tap() : editor.focus())
     await page.keyboard.type('// Mine')
-    await expectNoHurdles()
+    expect.soft(await findHurdles()).toEqual([])
     await use('Save file')
     await expect.poll(() => texts.get('src/cart.ts')).toContain('// Mine')
   },
