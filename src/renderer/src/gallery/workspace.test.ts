@@ -137,6 +137,7 @@ test.for(['phone', 'desktop'] as const)(
   async (device) => {
     const texts = new Map([['src/cart.ts', 'export const cart = []\n']])
     bridge.answer({
+      'git:changes': [{ path: 'src/cart.ts', kind: 'modified', added: 1, removed: 1 }],
       'fs:follow': undefined,
       'fs:tree': ({ path }) =>
         path
@@ -157,7 +158,7 @@ test.for(['phone', 'desktop'] as const)(
     const page = await browser.open(device)
     const isPhone = device === 'phone'
     const use = async (name: string) => {
-      const button = page.getByRole('button', { name, exact: true })
+      const button = page.getByRole('button', { name: new RegExp(`^${name}`) })
       await (isPhone ? button.tap() : button.press('Enter'))
     }
     const findHurdles = async () => [
@@ -165,6 +166,8 @@ test.for(['phone', 'desktop'] as const)(
       ...(await findBarriers(page, isPhone ? '[role=dialog]' : 'aside')),
     ]
     await use('Show the panel')
+    const side = page.getByRole('radio', { name: 'Files' })
+    await (isPhone ? side.tap() : side.press('Space'))
     await use('src')
     await page.getByRole('button', { name: 'cart.ts' }).waitFor()
     expect.soft(await findHurdles()).toEqual([])

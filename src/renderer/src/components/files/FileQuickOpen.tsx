@@ -3,6 +3,7 @@ import { useDeferredValue, useState } from 'react'
 import { useWorkbench, type DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { PaletteDialog, shortcutFromKeyboardEvent, useWorkspaceKeybindings } from '../../workspace/index.ts'
+import { matchesPath } from '../../../../shared/matchesPath.ts'
 import { focusFile } from './focusFile.ts'
 import { splitPath } from './filePath.ts'
 import { openFilesOf } from './openFiles.ts'
@@ -20,7 +21,9 @@ export function FileQuickOpen({ sessionId, onClose }: { sessionId: string } & Di
   const query = useDeferredValue(search.trim())
   const found = useFoundFiles(sessionId, query, maxFound)
   const { paths: open } = openFilesOf(sessionId).getState()
-  const paths = query ? found : found && [...new Set([...open.toReversed(), ...found])].slice(0, maxFound)
+  const likely = query ? found : found && [...new Set([...open.toReversed(), ...found])]
+  // What no longer fits is never what a quick Enter means, also when the next answer is not there yet.
+  const paths = likely?.filter((path) => matchesPath(path, search.trim())).slice(0, maxFound)
   return (
     <PaletteDialog
       title={t('files.goTo')}

@@ -1,105 +1,58 @@
-import { ChevronRight } from 'lucide-react'
-import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
-import { Virtuoso, type VirtuosoHandle } from 'react-virtuoso'
+import { FileDiff } from 'lucide-react'
+import { useDeferredValue, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
-import { cn, Icon, InlineError, ListRow, SearchInput, useRovingRows } from '../ui/index.ts'
-import { fileTreeOf, listTreeRows, openWayTo, readFolder, toggleFolder, type TreeRow } from './fileTree.ts'
-import { FoundFiles } from './FoundFiles.tsx'
+import { IconButton, SearchInput } from '../ui/index.ts'
+import { matchesPath } from '../../../../shared/matchesPath.ts'
+import { changedFilesOf } from './changedFiles.ts'
+import { FileList } from './FileList.tsx'
+import { FileTree } from './FileTree.tsx'
 import { useFollowedFiles } from './useFollowedFiles.ts'
-import { useWorkspaceFiles } from './useWorkspaceFiles.ts'
+import { useFoundFiles } from './useFoundFiles.ts'
 
-/** The files of a session's folder, and a field that finds them by name. */
+/** The files of a session's folder: all of them, those that have changed, or those whose name somebody remembers. */
 export function FileTreePanel({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
   useFollowedFiles(sessionId)
+  const { value: changed = [] } = useStore(changedFilesOf(sessionId))
   const [query, setQuery] = useState('')
+  const [hasOnlyChanged, setOnlyChanged] = useState(false)
   const searched = useDeferredValue(query.trim())
+
+  const drawFiles = () => {
+    const lists = { sessionId, changed }
+    if (hasOnlyChanged && changed.length > 0) {
+      const found = changed.filter(({ path, kind }) => kind !== 'deleted' && matchesPath(path, searched))
+      return <FileList {...lists} paths={found.map(({ path }) => path)} />
+    }
+    return searched ? <FoundFiles {...lists} query={searched} /> : <FileTree {...lists} />
+  }
   return (
     <div className="flex h-full flex-col">
-      <SearchInput
-        label={t('files.search')}
-        value={query}
-        onChange={(event) => setQuery(event.target.value)}
-        className="mx-2 mb-2 shrink-0"
-      />
-      <div className="min-h-0 flex-1">
-        {searched ? <FoundFiles sessionId={sessionId} query={searched} /> : <FileTree sessionId={sessionId} />}
-      </div>
-    </div>
-  )
-}
-
-function FileTree({ sessionId }: { sessionId: string }) {
-  const { t } = useTranslation()
-  const list = useRef<VirtuosoHandle>(null)
-  const tree = useStore(fileTreeOf(sessionId))
-  const { active, openFile } = useWorkspaceFiles(sessionId)
-  const rows = useMemo(() => listTreeRows(tree), [tree])
-  const toggle = (path: string) => toggleFolder(sessionId, path)
-  const { tabStop, onKeyDown, onFocus } = useRovingRows({ rows, list, entry: active ?? null, onToggle: toggle })
-
-  useEffect(() => void readFolder(sessionId, ''), [sessionId])
-  useEffect(() => {
-    if (active !== undefined) openWayTo(sessionId, active)
-  }, [sessionId, active])
-
-  const drawRow = (_: number, row: TreeRow) => (
-    <FileRow
-      row={row}
-      isActive={row.path === active}
-      isTabStop={row.key === tabStop}
-      onPress={() => (row.isFolder ? toggle(row.path) : openFile(row.path))}
-    />
-  )
-  if (tree.error !== undefined) return <InlineError className="px-4 py-2">{tree.error}</InlineError>
-  return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its lines are what is pressed
-    <nav aria-label={t('files.files')} className="h-full" onKeyDown={onKeyDown} onFocus={onFocus}>
-      <Virtuoso
-        ref={list}
-        tabIndex={-1}
-        data={rows}
-        computeItemKey={(_, { key }) => key}
-        increaseViewportBy={200}
-        initialItemCount={Math.min(rows.length, 30)}
-        itemContent={drawRow}
-      />
-    </nav>
-  )
-}
-
-interface FileRowProps {
-  row: TreeRow
-  isActive: boolean
-  isTabStop: boolean
-  onPress(): void
-}
-
-function FileRow({ row: { key, name, depth, isOpen }, isActive, isTabStop, onPress }: FileRowProps) {
-  return (
-    <div data-row={key} className="px-2">
-      <ListRow
-        aria-current={isActive || undefined}
-        aria-expanded={isOpen}
-        tabIndex={isTabStop ? 0 : -1}
-        onClick={onPress}
-        style={{ paddingLeft: depth * 12 + 8 }}
-        className="gap-1 -outline-offset-2"
-      >
-        {isOpen === undefined ? (
-          <span className="w-3 shrink-0" />
-        ) : (
-          <Icon
-            icon={ChevronRight}
-            size="xs"
-            className={cn('text-subtle transition-transform', isOpen && 'rotate-90')}
+      <div className="flex shrink-0 items-center gap-1 px-2 pb-2">
+        <SearchInput
+          label={t('files.search')}
+          value={query}
+          onChange={(event) => setQuery(event.target.value)}
+          className="min-w-0 flex-1"
+        />
+        {changed.length > 0 && (
+          <IconButton
+            icon={FileDiff}
+            label={t('files.onlyChanged')}
+            aria-pressed={hasOnlyChanged}
+            className="aria-pressed:bg-fg/10 aria-pressed:text-fg"
+            onClick={() => setOnlyChanged(!hasOnlyChanged)}
           />
         )}
-        <span className="truncate" title={name}>
-          {name}
-        </span>
-      </ListRow>
+      </div>
+      <div className="min-h-0 flex-1">{drawFiles()}</div>
     </div>
   )
+}
+
+type FoundFilesProps = Omit<Parameters<typeof FileList>[0], 'paths'> & { query: string }
+
+function FoundFiles({ query, ...rest }: FoundFilesProps) {
+  return <FileList {...rest} paths={useFoundFiles(rest.sessionId, query, 100)} />
 }
