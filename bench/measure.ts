@@ -6,7 +6,7 @@ import { projectRoot } from '../tools/process.ts'
 export interface Measurement {
   name: string
   value: number
-  unit: 'ms' | 's' | 'kB' | 'MB' | 'tokens/s' | 'rows' | 'pictures'
+  unit: 'ms' | 's' | 'kB' | 'MB' | 'tokens/s' | 'rows' | 'pictures' | 'events/s'
   /** What the same work costs at least, measured in the same run: the two say more than seconds on a busy machine. */
   baseline?: { name: string; value: number }
   /** For the value, or for how many times the baseline it is. */

@@ -27,11 +27,12 @@ export async function openApplication(folder: string, modelServer: string) {
     async createSession(): Promise<string> {
       return (await invoke('session:create', { projectPath: project, environmentId: 'local' })).id
     },
+    onEvent: base.onEvent,
     /** Sends a message, and ends with its turn. */
-    async ask(sessionId: string): Promise<void> {
+    async ask(sessionId: string, text = 'Hello'): Promise<void> {
       const ended = Promise.withResolvers<void>()
       const leave = base.onEvent(({ kind }) => kind === 'session-turn' && ended.resolve())
-      await invoke('session:send', { sessionId, text: 'Hello' })
+      await invoke('session:send', { sessionId, text })
       await ended.promise
       leave()
     },

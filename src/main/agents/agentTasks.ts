@@ -5,8 +5,11 @@ import { TaskFile } from './taskFile.ts'
 /** Between two reports of one task, unless its state has changed. */
 const REPORT_MS = 500
 
-/** Only the counts of an agent at work are lost when its process is killed. */
-const SAVE_MS = 10_000
+/** Several agents often begin and end together, and each write waits for the disk. */
+const SAVE_STATE_MS = 100
+
+/** What agents have used so far is worth less: it is lost when their process is killed. */
+const SAVE_COUNTS_MS = 10_000
 
 type Needs = Pick<ServiceBase, 'broadcast' | 'dataDir' | 'log' | 'now'>
 
@@ -23,7 +26,7 @@ export class AgentTasks {
   /** Those of this process, newer than in the file. */
   readonly #own = new Map<string, AgentTask>()
   readonly #reports = new Map<string, Report>()
-  #saving: NodeJS.Timeout | undefined
+  #saving: { at: number; timer: NodeJS.Timeout } | undefined
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -37,7 +40,7 @@ export class AgentTasks {
 
   add(task: AgentTask): void {
     this.#own.set(task.taskId, task)
-    this.#save()
+    this.#saveWithin(SAVE_STATE_MS)
     this.#report(task)
   }
 
@@ -47,8 +50,7 @@ export class AgentTasks {
     if (!task) return
     const changed = { ...task, ...fields }
     this.#own.set(taskId, changed)
-    if (isLive(changed)) this.#saving ??= setTimeout(() => this.#save(), SAVE_MS).unref()
-    else this.#save()
+    this.#saveWithin(isLive(changed) ? SAVE_COUNTS_MS : SAVE_STATE_MS)
     this.#report(changed)
   }
 
@@ -99,15 +101,22 @@ export class AgentTasks {
     for (const { timer } of this.#reports.values()) clearTimeout(timer)
   }
 
+  #saveWithin(ms: number): void {
+    const at = Date.now() + ms
+    if (this.#saving && this.#saving.at <= at) return
+    clearTimeout(this.#saving?.timer)
+    this.#saving = { at, timer: setTimeout(() => this.#save(), ms).unref() }
+  }
+
   #save(): void {
-    clearTimeout(this.#saving)
+    clearTimeout(this.#saving?.timer)
     this.#saving = undefined
     try {
       this.#file.save([...this.#own.values()])
     } catch (error) {
       // The agents do not need the file, and the next attempt holds everything again.
       this.#needs.log.warn({ err: error }, 'The list of agents could not be stored')
-      this.#saving = setTimeout(() => this.#save(), SAVE_MS).unref()
+      this.#saveWithin(SAVE_COUNTS_MS)
     }
   }
 

@@ -98,7 +98,7 @@ export class ActiveSessionState {
    */
   async storeStatus(status: SessionStatus, exitCode: number | null = null): Promise<void> {
     if (!this.#artifacts) return
-    const { sessionId, service, reports } = this.#options
+    const { sessionId, parent, service, reports } = this.#options
     let isRefused = false
     let endedAt: string | undefined
     try {
@@ -113,7 +113,8 @@ export class ActiveSessionState {
     this.#updatedAt = now
     this.#endedAt = isTerminal(status) ? now : null
     this.#exitCode = isTerminal(status) ? exitCode : null
-    if (!isRefused) await this.#writeManifest(this.#artifacts)
+    // From the manifests, a lost list of chats is made again, to which no sub-agent belongs.
+    if (!isRefused && !parent) await this.#writeManifest(this.#artifacts)
   }
 
   reportStatus(): void {

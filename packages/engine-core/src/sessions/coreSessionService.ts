@@ -97,7 +97,7 @@ export class CoreSessionService implements SessionService {
     }
     this.#writes.run(() => this.#store.upsertSession(row))
     const manifest = buildManifestFromRow(row)
-    writeManifest(manifestPath, manifest)
+    if (!row.isSubagent) writeManifest(manifestPath, manifest)
     // It may be a copy of a whole transcript.
     removeHalfWrittenFiles(folder)
     return { manifest, manifestPath, messagesPath }
