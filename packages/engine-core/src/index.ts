@@ -37,7 +37,14 @@ export {
 } from './artifacts/index.ts'
 export type { ExecutorOptions } from './executors/defaultExecutors.ts'
 export { decodeText, encodeText, resolveConfinedPath } from './files/index.ts'
-export { copyIndex, GitError, type GitRun, type GitSetting, runGit } from './git/index.ts'
+export {
+  buildWorkspaceMetadataWithInfo,
+  copyIndex,
+  GitError,
+  type GitRun,
+  type GitSetting,
+  runGit,
+} from './git/index.ts'
 export { listExecutionEnvironments, requireAvailableEnvironment, TarvoCore } from './host/index.ts'
 export type {
   ApplicationPrompt,

@@ -1,4 +1,4 @@
-import type { SessionConfig } from '@loomdesk/engine-core'
+import { buildWorkspaceMetadataWithInfo, type SessionConfig } from '@loomdesk/engine-core'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError, type SessionMode } from '@loomdesk/ipc'
 import { ALWAYS_ASK_TOOL_POLICIES } from '../approvals/index.ts'
@@ -64,6 +64,7 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
   }
   const { capabilities, ...connection } = needs.providers.connect({ providerId, modelId, contextWindow })
   const model = `${modelId} (${connection.providerId})`
+  const { latestGitBranchName: gitBranch } = (await buildWorkspaceMetadataWithInfo(workspaceRoot)).workspaceInfo
   let config: SessionConfig = {
     sessionId,
     ...connection,
@@ -71,7 +72,7 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
     reasoningEffort,
     cwd: workspaceRoot,
     mode: toEngineMode(mode),
-    systemPrompt: buildSystemPrompt({ os: process.platform, cwd: workspaceRoot, model }),
+    systemPrompt: buildSystemPrompt({ os: process.platform, cwd: workspaceRoot, gitBranch, model }),
     toolPolicies: ALWAYS_ASK_TOOL_POLICIES,
     compaction: { enabled: true },
     ...needs.subjectTools.describe(sessionId),

@@ -2,11 +2,11 @@ import { expect, test } from 'vitest'
 import { buildSystemPrompt } from './systemPrompt.ts'
 
 test('sessions differ only in the environment at the end, so providers keep the rest in their cache', () => {
-  const one = buildSystemPrompt({ os: 'linux', cwd: '/a', model: 'large (anthropic)' })
+  const one = buildSystemPrompt({ os: 'linux', cwd: '/a', gitBranch: 'main', model: 'large (anthropic)' })
   const other = buildSystemPrompt({ os: 'linux', cwd: '/b', model: 'small (ollama)' })
   const [common = '', environment] = one.split('\n\nEnvironment:\n')
   expect(other.startsWith(common)).toBe(true)
-  expect(environment).toBe('- OS: linux\n- Working directory: /a\n- Model: large (anthropic)')
+  expect(environment).toBe('- OS: linux\n- Working directory: /a\n- Git branch: main\n- Model: large (anthropic)')
   for (const section of [
     'You are loomdesk',
     'native desktop application',

@@ -3,6 +3,8 @@ export interface SystemPromptFacts {
   os: string
   /** Where the agent works. */
   cwd: string
+  /** Where there is one. */
+  gitBranch?: string
   /** Names the model and who serves it. */
   model: string
 }
@@ -11,9 +13,15 @@ export interface SystemPromptFacts {
  * Writes the system prompt of a session. What every session has in common stands first and never depends on the folder
  * or the model, so that providers find the beginning of the prompt in their cache.
  */
-export function buildSystemPrompt({ os, cwd, model }: SystemPromptFacts): string {
+export function buildSystemPrompt({ os, cwd, gitBranch, model }: SystemPromptFacts): string {
   const sections = [IDENTITY, AUTONOMY, CARE, COMMANDS, MODEL, ANSWERS]
-  const environment = ['Environment:', `- OS: ${os}`, `- Working directory: ${cwd}`, `- Model: ${model}`]
+  const environment = [
+    'Environment:',
+    `- OS: ${os}`,
+    `- Working directory: ${cwd}`,
+    ...(gitBranch === undefined ? [] : [`- Git branch: ${gitBranch}`]),
+    `- Model: ${model}`,
+  ]
   return [...sections, environment.join('\n')].join('\n\n')
 }
 

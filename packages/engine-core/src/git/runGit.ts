@@ -7,12 +7,14 @@ const MAX_OUTPUT_BYTES = 50 * 1024 * 1024
 
 /** Commands that neither read nor write the files of a working folder, so that no filter could run. */
 const withoutFilters = new Set([
+  'branch',
   'check-ignore',
   'commit-tree',
   'config',
   'diff-tree',
   'for-each-ref',
   'log',
+  'remote',
   'rev-parse',
   'update-ref',
   'write-tree',

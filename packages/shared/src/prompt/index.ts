@@ -1,2 +1,2 @@
 export { buildTarvoSystemPrompt } from './systemPrompt.ts'
-export { buildWorkspaceMetadata, processWorkspaceInfo } from './workspaceMetadata.ts'
+export { buildWorkspaceMetadata, processWorkspaceInfo, type WorkspaceInfo } from './workspaceMetadata.ts'
