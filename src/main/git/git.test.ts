@@ -1,11 +1,13 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { discardChanges } from './discardChanges.ts'
 import { gitService } from './index.ts'
+import { WorkspaceStates } from './workspaceStates.ts'
 
 let folder: string
 let trashed: string[]
@@ -184,4 +186,21 @@ test('A commit has the message, the authors and the hooks that people have set u
 
 test('Counts binary files, but not their lines', () => {
   expect(gitService.parseNumstat('10\t2\ta\n\n-\t-\tb\n3\t0\tc\n')).toEqual({ added: 13, removed: 2, changedFiles: 3 })
+})
+
+test('Each session of a list is marked, with its answer or soon afterwards', async () => {
+  commitAll({ 'clean/a': 'a', 'dirty/b': 'b' })
+  write({ 'dirty/b': 'x' })
+  const places = { clean: 'clean', dirty: 'dirty', dirtyToo: 'dirty', unavailable: 'gone' }
+  const sessions = Object.entries(places).map(
+    ([id, place]) => ({ id, environmentId: 'local', workspaceRoot: join(folder, place) }) as SessionSummary,
+  )
+  const { broadcast, events } = openTestBase()
+  const listed = await new WorkspaceStates({ broadcast, listSessions: () => sessions }).mark(sessions)
+  const marks = () =>
+    Object.fromEntries([
+      ...listed.map(({ id, workspaceState }) => [id, workspaceState]),
+      ...events.map((event) => [event.sessionId, event.kind === 'workspace-state' && event.payload.workspaceState]),
+    ])
+  await expect.poll(marks).toEqual({ clean: 'clean', dirty: 'dirty', dirtyToo: 'dirty', unavailable: 'unavailable' })
 })

@@ -30,6 +30,11 @@ export async function statusDetailed(folder: string): Promise<DetailedStatus> {
   return parseStatus(text, prefix.trimEnd().length)
 }
 
+/** Whether nothing but ignored files differs from the last commit. */
+export async function isClean(folder: string): Promise<boolean> {
+  return (await statusDetailed(folder)).clean
+}
+
 /** Each path once. */
 export function changedPaths({ staged, modified, untracked, added, removed }: DetailedStatus): string[] {
   return [...new Set([...staged, ...modified, ...untracked, ...added, ...removed])]

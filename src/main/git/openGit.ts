@@ -6,16 +6,18 @@ import {
   gitChannels,
   isCoAuthored,
 } from '@loomdesk/ipc/areas/git'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { localizedError } from '@loomdesk/ipc'
 import { LOCAL_DEVICE_ID, serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionManager } from '../sessions/index.ts'
+import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { discardChanges } from './discardChanges.ts'
 import { commit, log } from './gitCommit.ts'
 import { diff, listChanges } from './gitDiff.ts'
 import { status } from './gitStatus.ts'
 import { moveToTrash } from './moveToTrash.ts'
 import { listBranches } from './readHead.ts'
+import { WorkspaceStates } from './workspaceStates.ts'
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'config'> {
   sessions: SessionManager
@@ -27,7 +29,15 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'config'> {
 
 /** Opens what shows people the changes in the folders of their sessions, and lets them commit or discard these. */
 export function openGit({ config, broadcast, sessions, listKnownFolders, moveToTrash: trash = moveToTrash }: Needs) {
-  const announce = (sessionId: string) => broadcast({ kind: 'git-changed', sessionId, payload: {} })
+  const states = new WorkspaceStates({ broadcast, listSessions: () => sessions.store.list(true) })
+  const refresh = (sessionId: string) => {
+    const { environmentId, workspaceRoot } = sessions.store.requireRecord(sessionId)
+    if (environmentId === 'local') void states.refresh(workspaceRoot)
+  }
+  const announce = (sessionId: string) => {
+    broadcast({ kind: 'git-changed', sessionId, payload: {} })
+    refresh(sessionId)
+  }
   const channels = serve(gitChannels, {
     'git:status': ({ sessionId }) => status(sessions.resolveFolder(sessionId)),
     'git:changes': ({ sessionId }) => listChanges(sessions.resolveFolder(sessionId)),
@@ -54,5 +64,11 @@ export function openGit({ config, broadcast, sessions, listKnownFolders, moveToT
       return listBranches(projectPath)
     },
   })
-  return { settings: [commitAuthorName, commitAuthorEmail, isCoAuthored, coAuthor, commitTemplate], channels }
+  const sessionModule: SessionModule = { onTurnAtRest: refresh }
+  return {
+    settings: [commitAuthorName, commitAuthorEmail, isCoAuthored, coAuthor, commitTemplate],
+    channels,
+    sessionModule,
+    markWorkspaces: (listed: readonly SessionSummary[]) => states.mark(listed),
+  }
 }

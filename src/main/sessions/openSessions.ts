@@ -17,7 +17,7 @@ interface Needs
   extends
     ServiceBase,
     Pick<SessionServices, 'askOnce' | 'attachments' | 'providers'>,
-    Pick<SessionHandlerNeeds, 'createInWorktree'> {
+    Pick<SessionHandlerNeeds, 'createInWorktree' | 'markWorkspaces'> {
   approvals: ApprovalGate
   folders: FolderStore
 }

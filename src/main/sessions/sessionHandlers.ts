@@ -1,5 +1,5 @@
 import type { ChannelRequest } from '@loomdesk/ipc'
-import { sessionChannels, type SessionSummary } from '@loomdesk/ipc/areas/session'
+import { sessionChannels, type SessionListEntry, type SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { FolderStore } from '../folders/index.ts'
 import { serve, type ServedChannel } from '../ipc/index.ts'
 import type { SessionManager } from './sessionManager.ts'
@@ -10,12 +10,17 @@ export interface SessionHandlerNeeds extends Pick<SessionServices, 'broadcast'> 
   folders: FolderStore
   /** Makes a session with a copy of its project. */
   createInWorktree?(input: ChannelRequest<'session:create'>): Promise<SessionSummary>
+  /** Says in which of their folders something is not committed. */
+  markWorkspaces?(sessions: readonly SessionSummary[]): Promise<SessionListEntry[]>
 }
 
 export function buildSessionHandlers(needs: SessionHandlerNeeds) {
-  const { sessions, folders, broadcast, createInWorktree } = needs
+  const { sessions, folders, broadcast, createInWorktree, markWorkspaces } = needs
   const channels = serve(sessionChannels, {
-    'session:list': (input) => sessions.store.list(input?.includeArchived),
+    'session:list': (input) => {
+      const listed = sessions.store.list(input?.includeArchived)
+      return markWorkspaces?.(listed) ?? listed
+    },
     'session:create': async (input) => {
       if (input.createWorktree && !createInWorktree) {
         throw new Error('Cannot create a worktree: no worktree manager configured.')

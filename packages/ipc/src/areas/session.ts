@@ -105,6 +105,14 @@ export interface SessionSummary extends SessionTurnSettings {
   updatedAt: number
 }
 
+/** Whether something in a session's folder is not committed. It is unavailable where no repository can be read. */
+export type WorkspaceState = 'clean' | 'dirty' | 'unavailable'
+
+export interface SessionListEntry extends SessionSummary {
+  /** Absent while nobody knows, and for a session on another machine. */
+  workspaceState?: WorkspaceState
+}
+
 /** Whether a turn came to its end, or a person ended it, either by itself or with the whole application ("closed"). */
 export type TurnEnd = 'done' | 'failed' | 'stopped' | 'closed'
 
@@ -272,7 +280,9 @@ const sending = { permission: LOCAL, remote: ofSession('send') }
 const changing = { permission: LOCAL, remote: ofSession('write') }
 
 export const sessionChannels = {
-  'session:list': channel({ permission: LOCAL, remote: 'sessions:list' }, SessionListInput).answers<SessionSummary[]>(),
+  'session:list': channel({ permission: LOCAL, remote: 'sessions:list' }, SessionListInput).answers<
+    SessionListEntry[]
+  >(),
   'session:create': channel(
     { permission: 'project:launch', remote: '*' },
     SessionCreateInput,
@@ -361,6 +371,7 @@ declare module '../contract.ts' {
      * `previous` is "running" and `state` is a state of rest.
      */
     'session-state': SessionStateChange
+    'workspace-state': { workspaceState: WorkspaceState }
     /** A turn has ended and its stamp is written. */
     'session-turn': TurnStamp
     /** Messages were removed, the oldest or the newest. This is the last one that is left. */

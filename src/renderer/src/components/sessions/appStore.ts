@@ -5,6 +5,7 @@ import type { invoke as invokeChannel } from '../../ipc/index.ts'
 import { Store } from '../../store/index.ts'
 import type { LiveRunsStore } from './liveRuns.ts'
 import { initialSessionsState, type SessionsAction, sessionsReducer } from './sessionsReducer.ts'
+import { workspaceStates } from './workspaceStates.ts'
 
 interface AppStoreNeeds {
   invoke: typeof invokeChannel
@@ -67,12 +68,16 @@ export class AppStore {
     const request = ++this.#lastRequest
     const version = this.#versionRefresh
     try {
-      const sessions = await this.#needs.invoke('session:list', { includeArchived: true })
+      const listed = await this.#needs.invoke('session:list', { includeArchived: true })
       if (request !== this.#lastRequest) return
       if (version !== this.#versionRefresh) {
         await this.refresh()
         return
       }
+      const sessions = listed.map(({ workspaceState, ...session }) => {
+        if (workspaceState) workspaceStates.set(session.id, workspaceState)
+        return session
+      })
       this.#dispatch({ type: 'sessions/loaded', sessions })
       for (const session of sessions) this.#needs.liveRuns.reconcileSession(session)
     } catch (error) {
@@ -114,6 +119,7 @@ export class AppStore {
   }
 
   #receive(event: EventEnvelope): void {
+    if (event.kind === 'workspace-state') workspaceStates.set(event.sessionId, event.payload.workspaceState)
     if (event.kind !== 'session-state' || !event.sessionId) return
     const { sessionId, payload } = event
     if (payload.state === 'closed') {

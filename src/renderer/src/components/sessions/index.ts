@@ -18,3 +18,4 @@ export {
   type RunRecord,
 } from './runRecord.ts'
 export { sessionActions } from './sessionActions.ts'
+export { workspaceStates } from './workspaceStates.ts'

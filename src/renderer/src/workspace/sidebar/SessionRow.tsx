@@ -16,6 +16,7 @@ import {
   liveRuns,
   sessionActions,
   useLiveRun,
+  workspaceStates,
   type RunRecord,
 } from '../../components/sessions/index.ts'
 import { CommandItems } from '../CommandControls.tsx'
@@ -131,7 +132,10 @@ function effectiveStatus(session: SessionSummary, run: RunRecord): SidebarStatus
 function describeSession(session: SessionSummary, run: RunRecord): string {
   const { t } = i18n
   const { recovery } = session
+  const workspaceState = workspaceStates.get(session.id)
   return [
+    workspaceState === 'dirty' && t('sidebar.workspaceDirty'),
+    workspaceState === 'unavailable' && t('sidebar.workspaceUnavailable'),
     effectiveStatus(session, run) === 'waiting_approval' && t('sidebar.status.waiting_approval'),
     recovery?.status === 'paused' && session.state !== 'running' && t('sidebar.recoveryPending'),
     recovery?.status === 'resuming' && t('sidebar.recoveryResuming'),

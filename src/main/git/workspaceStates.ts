@@ -1,0 +1,65 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { SessionListEntry, SessionSummary, WorkspaceState } from '@loomdesk/ipc/areas/session'
+import type { ServiceBase } from '../service/index.ts'
+import { isClean } from './gitStatus.ts'
+
+/** A list of sessions waits no longer for git. */
+const MAX_WAIT_MS = 100
+
+/** Git reads whole folders, and a person may have sessions in dozens of them. */
+const MAX_READINGS = 4
+
+interface Needs extends Pick<ServiceBase, 'broadcast'> {
+  listSessions(): readonly SessionSummary[]
+}
+
+/** Knows in which folders of sessions something is not committed. */
+export class WorkspaceStates {
+  readonly #needs: Needs
+  readonly #known = new Map<string, WorkspaceState>()
+  readonly #readings = new Map<string, Promise<void>>()
+  readonly #waiting: (() => void)[] = []
+  #running = 0
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Adds what is known soon. The rest follows in events. */
+  async mark(sessions: readonly SessionSummary[]): Promise<SessionListEntry[]> {
+    const folders = new Set(sessions.filter(isHere).map(({ workspaceRoot }) => workspaceRoot))
+    const readings = [...folders].map((folder) => this.refresh(folder))
+    await Promise.race([Promise.all(readings), sleep(MAX_WAIT_MS)])
+    return sessions.map((session) => {
+      const workspaceState = isHere(session) ? this.#known.get(session.workspaceRoot) : undefined
+      return workspaceState ? { ...session, workspaceState } : session
+    })
+  }
+
+  /** Reads a folder again and tells of it when it has changed. */
+  refresh(folder: string): Promise<void> {
+    const reading = this.#readings.get(folder) ?? this.#read(folder).finally(() => this.#readings.delete(folder))
+    this.#readings.set(folder, reading)
+    return reading
+  }
+
+  async #read(folder: string): Promise<void> {
+    if (this.#running >= MAX_READINGS) await new Promise<void>((resolve) => this.#waiting.push(resolve))
+    this.#running++
+    const workspaceState = await isClean(folder).then(
+      (clean) => (clean ? 'clean' : 'dirty'),
+      () => 'unavailable' as const,
+    )
+    this.#running--
+    this.#waiting.shift()?.()
+    if (this.#known.get(folder) === workspaceState) return
+    this.#known.set(folder, workspaceState)
+    const { broadcast, listSessions } = this.#needs
+    for (const session of listSessions()) {
+      if (!isHere(session) || session.workspaceRoot !== folder) continue
+      broadcast({ kind: 'workspace-state', sessionId: session.id, payload: { workspaceState } })
+    }
+  }
+}
+
+const isHere = ({ environmentId }: SessionSummary) => environmentId === 'local'
