@@ -105,7 +105,9 @@ test('A part of a repository is seen, committed and discarded without the rest',
   expect((await gitService.listChanges(part)).map(({ path }) => path)).toEqual(['b.txt', 'c.txt'])
   expect(gitService.changedPaths(await gitService.statusDetailed(part))).toEqual(['b.txt', 'c.txt'])
 
-  // Nobody has told git a name.
+  // Nobody has told git a name, and it must not make one up.
+  run('config', 'user.useConfigOnly', 'true')
+  await expect(gitService.commit(part, { message: 'Part' }, openTestBase().config)).rejects.toThrow('git.noAuthor')
   const { hash } = await gitService.commit(part, { message: 'Part' }, config)
   expect(run('show', '--format=%H %an %ce', '--name-only', 'HEAD')).toBe(
     `${hash} Ana ana@b.example\n\npart/b.txt\npart/c.txt\n`,

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { GitSetting } from '@loomdesk/engine-core'
+import { GitError, type GitSetting } from '@loomdesk/engine-core'
 import { localizedError } from '@loomdesk/ipc'
 import {
   coAuthor,
@@ -62,11 +62,13 @@ export async function log(folder: string, limit: number): Promise<GitCommit[]> {
 }
 
 async function run(folder: string, args: readonly string[], message: string, settings?: readonly GitSetting[]) {
-  await git(folder, ['--literal-pathspecs', 'commit', '--quiet', '--file=-', ...args], {
-    input: message,
-    settings,
-    asPerson: true,
-  })
+  const commit = ['--literal-pathspecs', 'commit', '--quiet', '--file=-', ...args]
+  try {
+    await git(folder, commit, { input: message, settings, asPerson: true })
+  } catch (error) {
+    if (!(error instanceof GitError) || !error.message.includes('Please tell me who you are')) throw error
+    throw localizedError('Git does not know who you are. Say it in the settings.', 'git.noAuthor', undefined, error)
+  }
   return { hash: (await git(folder, ['rev-parse', 'HEAD'])).trim() }
 }
 

@@ -2,7 +2,7 @@ import { basename, resolve } from 'node:path'
 import { formatError, processWorkspaceInfo, type WorkspaceInfo } from '@loomdesk/engine-shared'
 import { GitError, runGit } from './runGit.ts'
 
-export interface WorkspaceInfoError {
+interface WorkspaceInfoError {
   message: string
   /** The name of its class. */
   errorType: string

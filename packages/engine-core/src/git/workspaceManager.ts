@@ -11,7 +11,7 @@ const WorkspaceInfoSchema: z.ZodType<WorkspaceInfo> = z.looseObject({
   latestGitBranchName: z.string().optional(),
 })
 
-export const WorkspaceManifestSchema = z.object({
+const WorkspaceManifestSchema = z.object({
   /** By their root paths. */
   workspaces: z.record(z.string(), WorkspaceInfoSchema),
   currentWorkspacePath: z.string().optional(),
@@ -24,7 +24,7 @@ export interface WorkspaceManagerEvent {
 }
 
 /** Answers the manifest with the workspace in it, which is the current one when there is none. */
-export function upsertWorkspaceInfo(manifest: WorkspaceManifest, info: WorkspaceInfo): WorkspaceManifest {
+function upsertWorkspaceInfo(manifest: WorkspaceManifest, info: WorkspaceInfo): WorkspaceManifest {
   return WorkspaceManifestSchema.parse({
     ...manifest,
     workspaces: { ...manifest.workspaces, [info.rootPath]: info },

@@ -30,5 +30,13 @@ contribute('changes', {
       run: ({ now, openDialog }) => openDialog(DiscardDialog, { sessionId: now().session!.id }),
     },
   },
+  settings: [
+    { section: 'workspace', order: -2, Card: lazyPiece(async () => (await import('./GitSection.tsx')).GitSection) },
+    {
+      section: 'workspace',
+      order: -1,
+      Card: lazyPiece(async () => (await import('./CommitSettings.tsx')).CommitSettings),
+    },
+  ],
   composerLines: [{ order: 1, Line: lazyPiece(async () => (await import('./CommentsLine.tsx')).CommentsLine) }],
 })

@@ -3,6 +3,7 @@ import type { ChangedFile } from '@loomdesk/ipc/areas/git'
 import { useContext, type ReactNode } from 'react'
 import { CircumstancesContext } from '../../contributions/index.ts'
 import type { Gallery } from '../../gallery/gallery.ts'
+import { CommitSettings } from './CommitSettings.tsx'
 import { ChangesView } from './ChangesView.tsx'
 import { RepositoryBar } from './RepositoryBar.tsx'
 
@@ -68,6 +69,7 @@ export default {
   examples: {
     'With comments': page('changed', 'h-160'),
     'Nothing has changed': page('clean', ''),
+    'How commits look': <CommitSettings />,
     'Below the composer': (
       <ForOwner>
         <RepositoryBar sessionId="changed" />

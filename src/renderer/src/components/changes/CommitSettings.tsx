@@ -1,0 +1,55 @@
+import { useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { useConfigValue } from '../../store/index.ts'
+import { Field } from '../settings/Field.tsx'
+import { SectionCard } from '../settings/SectionCard.tsx'
+import { Input, Switch, Textarea } from '../ui/index.ts'
+
+/** Who makes the commits of this window, and how their messages look. */
+export function CommitSettings() {
+  const { t } = useTranslation()
+  const [isCoAuthored, setCoAuthored] = useConfigValue('git.coAuthoredBy', false)
+  return (
+    <SectionCard title={t('changes.commits')}>
+      <TextField setting="git.authorName" label={t('changes.authorName')} hint={t('changes.authorHint')} />
+      <TextField setting="git.authorEmail" label={t('changes.authorEmail')} />
+      <Field label={t('changes.coAuthored')}>
+        <Switch aria-label={t('changes.coAuthored')} checked={isCoAuthored} onCheckedChange={setCoAuthored} />
+      </Field>
+      {isCoAuthored && <TextField setting="git.coAuthoredByTrailer" label={t('changes.coAuthor')} />}
+      <TextField
+        setting="git.commitTemplate"
+        label={t('changes.template')}
+        hint={t('changes.templateHint', { message: '{{message}}' })}
+        isLong
+      />
+    </SectionCard>
+  )
+}
+
+interface TextFieldProps {
+  setting: 'git.authorEmail' | 'git.authorName' | 'git.coAuthoredByTrailer' | 'git.commitTemplate'
+  label: string
+  hint?: string
+  isLong?: boolean
+}
+
+/** Keeps what is written when the person leaves the field. */
+function TextField({ setting, label, hint, isLong = false }: TextFieldProps) {
+  const [stored, store] = useConfigValue(setting, '')
+  const [written, setWritten] = useState<string>()
+  const control = {
+    'aria-label': label,
+    value: written ?? stored,
+    onChange: ({ target }: { target: { value: string } }) => setWritten(target.value),
+    onBlur: () => {
+      if (written !== undefined && written !== stored) store(written)
+      setWritten(undefined)
+    },
+  }
+  return (
+    <Field label={label} hint={hint}>
+      {isLong ? <Textarea minRows={2} {...control} /> : <Input {...control} />}
+    </Field>
+  )
+}
