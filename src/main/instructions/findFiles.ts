@@ -1,4 +1,4 @@
-import { type Dirent, readdirSync, realpathSync, type Stats, statSync } from 'node:fs'
+import { type Dirent, lstatSync, readdirSync, realpathSync, type Stats, statSync } from 'node:fs'
 import { basename, sep } from 'node:path'
 import { formatError, isPathInside } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
@@ -47,6 +47,10 @@ const NEVER_VISITED = new Set(['.git', 'node_modules'])
 
 const folders = new ChangeCache<readonly Dirent[]>()
 
+/** Folders that held a skill at the last look. As long as it is there, nothing else in them counts, and one look is enough. */
+const skillFolders = new Set<string>()
+const SKILL_ENDING = sep + 'SKILL.md'
+
 /**
  * Finds the files whose names are wanted, in the order of the places and by name, at any depth. Each file counts once,
  * whatever links to it.
@@ -79,6 +83,18 @@ function searchPlace(
     if (visits > MAX_VISITS_PER_PLACE) {
       refused.push({ place, path: start, problem: { reason: 'many' } })
       return
+    }
+    if (path !== start && skillFolders.has(realPath)) {
+      const skill = realPath + SKILL_ENDING
+      const stats = lstatSync(skill, { throwIfNoEntry: false })
+      if (stats?.isFile()) {
+        if (isWanted('SKILL.md') && !visited.has(skill)) {
+          files.push({ place, path: path + SKILL_ENDING, realPath: skill, stats })
+        }
+        visited.add(skill)
+        return
+      }
+      skillFolders.delete(realPath)
     }
     const stats = statSync(realPath, { throwIfNoEntry: false })
     if (stats?.isFile() && isWanted(basename(path))) files.push({ place, path, realPath, stats })
@@ -114,5 +130,6 @@ function findRealPath(path: string): string | undefined {
 function listFolder(path: string, isPlace: boolean): readonly Dirent[] {
   const entries = readdirSync(path, { withFileTypes: true }).toSorted((a, b) => a.name.localeCompare(b.name))
   const skill = isPlace ? undefined : entries.find(({ name }) => name === 'SKILL.md')
+  if (skill?.isFile()) skillFolders.add(path)
   return skill ? [skill] : entries
 }
