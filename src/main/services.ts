@@ -105,6 +105,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const mcp = openMcp({ ...base, artifactStore: attachments.artifactStore, secrets, openExternal })
   const approvals = openApprovals({
     ...base,
+    confirmations,
     appDataDir,
     memory: memory.folders,
     getMcpSettingsPath: () => resolveMcpSettingsPath(base),

@@ -1,4 +1,5 @@
 import { openApprovals } from '../../src/main/approvals/index.ts'
+import { Confirmations } from '../../src/main/confirmations/index.ts'
 import { openFolders } from '../../src/main/folders/index.ts'
 import { openProviders } from '../../src/main/providers/index.ts'
 import { createMemorySecretStore } from '../../src/main/secrets/index.ts'
@@ -24,6 +25,7 @@ export function openSessionServices(
   const approvals = openApprovals({
     ...base,
     ...folders,
+    confirmations: new Confirmations(base),
     sessions: {
       getSession: (id) => sessions.manager.store.rawRecord(id),
       setPendingApproval: (id, pending) => sessions.manager.changes.setPendingApproval(id, pending),

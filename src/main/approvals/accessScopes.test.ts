@@ -4,7 +4,8 @@ import { decidePathAccess, type AccessKind } from '@loomdesk/engine-core'
 import { beforeEach, expect, test } from 'vitest'
 import { pathRules, quickScopeName } from '@loomdesk/ipc/areas/permission'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
-import { trustProjectRules } from './projectRules.ts'
+import { describeProjectRules } from './projectRules.ts'
+import { Confirmations } from '../confirmations/index.ts'
 import { resolveSessionScope } from './resolveSessionScope.ts'
 import { AccessScopes } from './accessScopes.ts'
 import type { SessionFolders } from './guardRules.ts'
@@ -12,6 +13,7 @@ import type { SessionFolders } from './guardRules.ts'
 let root: string
 let folders: SessionFolders
 let config: TestBase['config']
+let confirmations: Confirmations
 let scopes: AccessScopes
 
 beforeEach(() => {
@@ -23,7 +25,8 @@ beforeEach(() => {
   folders = { projectPath: join(root, 'project'), workspaceRoot: join(root, 'project') }
   const memoryDir = join(root, 'data', 'memory')
   const memory = { listMemoryDirs: () => [memoryDir], listDefaultMemoryDirs: () => [memoryDir] }
-  scopes = new AccessScopes({ ...base, memory })
+  confirmations = new Confirmations(base)
+  scopes = new AccessScopes({ ...base, confirmations, memory })
 })
 
 function writeRules(rules: object | string, folder = 'project'): void {
@@ -95,7 +98,7 @@ test('a cloned project restricts its agents, but widens their access only once t
     rules: [{ pattern: `${root}/private/**`, action: 'allow' }],
   })
   const trust = (isTrusted: boolean) =>
-    trustProjectRules(config, folders.projectPath, projectRules?.sha256 ?? '', isTrusted)
+    confirmations.set(describeProjectRules(folders.projectPath, projectRules?.sha256 ?? ''), isTrusted)
   await trust(true)
   expect(look()).toMatchObject({ projectRules: { trusted: true } })
   expect(paths.map((path) => decide('read', path))).toEqual(['allow', 'allow', 'ask', 'ask'])

@@ -10,10 +10,11 @@ import { isPathInside } from '@loomdesk/engine-shared'
 import type { PathGrant } from '@loomdesk/ipc/areas/approval'
 import type { ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
 import { pathRules, quickScopeName, type ScopeError } from '@loomdesk/ipc/areas/permission'
+import type { Confirmations } from '../confirmations/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionFolders } from './guardRules.ts'
 import { holdInCopy } from './holdInCopy.ts'
-import { areProjectRulesTrusted } from './projectRules.ts'
+import { describeProjectRules } from './projectRules.ts'
 import { resolveSessionScope, type SessionGrant } from './resolveSessionScope.ts'
 import { describeAccess, toScopeSnapshot } from './scopeSnapshot.ts'
 
@@ -26,6 +27,7 @@ export interface MemoryFolders {
 }
 
 interface Needs extends Pick<ServiceBase, 'config' | 'now'> {
+  confirmations: Confirmations
   memory?: MemoryFolders | undefined
   /** The folders of the person's own skills, which name files beside them. */
   listSkillFolders?: () => readonly string[]
@@ -93,7 +95,7 @@ export class AccessScopes {
 
   #resolve(folders: SessionFolders, grants?: readonly SessionGrant[]): ConfiguredScope {
     const { projectPath, workspaceRoot } = folders
-    const { config, memory, listSkillFolders } = this.#needs
+    const { config, confirmations, memory, listSkillFolders } = this.#needs
     const { errors, sha256, ...resolved } = resolveSessionScope({
       projectPath: workspaceRoot,
       memoryDirs: memory?.listMemoryDirs(projectPath),
@@ -106,7 +108,7 @@ export class AccessScopes {
     if (sha256 === undefined) return { scope, errors }
     const { restricted, widening } = withholdWidening(scope, workspaceRoot)
     if (widening.roots.length + widening.rules.length === 0) return { scope: restricted, errors }
-    const trusted = areProjectRulesTrusted(config, projectPath, sha256)
+    const trusted = confirmations.has(describeProjectRules(projectPath, sha256))
     return {
       scope: trusted ? scope : restricted,
       errors,

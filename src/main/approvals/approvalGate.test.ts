@@ -8,6 +8,7 @@ import { allowedCommands, deniedCommands, quickScopeName } from '@loomdesk/ipc/a
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
+import { Confirmations } from '../confirmations/index.ts'
 import type { ApprovalGate, GatedSession } from './approvalGate.ts'
 import { openApprovals } from './openApprovals.ts'
 import { describeCall } from './toolCalls.fixture.ts'
@@ -31,6 +32,7 @@ beforeEach(() => {
   session = { mode: 'ask', projectPath: project, workspaceRoot: project, isWaiting: false }
   const approvals = openApprovals({
     ...base,
+    confirmations: new Confirmations(base),
     appDataDir: join(root, 'appData'),
     listHookFolders: (projectPath) => [join(projectPath, '.tarvo/hooks'), join(root, 'hooks')],
     memory: { listMemoryDirs: () => [memoryDir], listDefaultMemoryDirs: () => [memoryDir] },

@@ -8,6 +8,7 @@ import {
   type SessionAllowance,
 } from '@loomdesk/ipc/areas/permission'
 import type { SessionOrigin } from '@loomdesk/ipc/areas/session'
+import type { Confirmations } from '../confirmations/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { addAlwaysAllow, isAlwaysAllowed } from './alwaysAllow.ts'
 import { ApprovalService, type ApprovalAudit, type ToolCallAnswer, type ToolCallRequest } from './approvalService.ts'
@@ -25,6 +26,8 @@ export interface GatedSession extends SessionFolders {
 }
 
 export interface ApprovalNeeds extends ServiceBase {
+  /** What the person has confirmed of all that their projects bring. */
+  confirmations: Confirmations
   /** Where the desktop keeps the key that protects the stored ones. */
   appDataDir?: string | undefined
   sessions: {

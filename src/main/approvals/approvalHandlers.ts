@@ -2,12 +2,15 @@ import { approvalChannels } from '@loomdesk/ipc/areas/approval'
 import { permissionChannels } from '@loomdesk/ipc/areas/permission'
 import { questionChannels } from '@loomdesk/ipc/areas/question'
 import { serve } from '../ipc/index.ts'
-import type { ConfigStore } from '../platform/index.ts'
 import { listAlwaysAllowed, removeAlwaysAllow } from './alwaysAllow.ts'
-import type { ApprovalGate } from './approvalGate.ts'
-import { trustProjectRules } from './projectRules.ts'
+import type { ApprovalGate, ApprovalNeeds } from './approvalGate.ts'
+import { describeProjectRules } from './projectRules.ts'
 
-export function buildApprovalHandlers({ config, gate }: { config: ConfigStore; gate: ApprovalGate }) {
+interface Needs extends Pick<ApprovalNeeds, 'config' | 'confirmations'> {
+  gate: ApprovalGate
+}
+
+export function buildApprovalHandlers({ config, confirmations, gate }: Needs) {
   return serve(
     { ...approvalChannels, ...questionChannels, ...permissionChannels },
     {
@@ -20,7 +23,7 @@ export function buildApprovalHandlers({ config, gate }: { config: ConfigStore; g
       'permission:sessionAllowedList': ({ sessionId }) => gate.listSessionAllowed(sessionId),
       'permission:sessionAllowedRevoke': ({ sessionId, allowance }) => gate.revokeSessionAllowed(sessionId, allowance),
       'permission:trustProjectRules': ({ projectPath, sha256, trusted }) =>
-        trustProjectRules(config, projectPath, sha256, trusted),
+        confirmations.set(describeProjectRules(projectPath, sha256), trusted),
     },
   )
 }

@@ -3,9 +3,7 @@ import { readFileSync, statSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
 import { formatError, isRecord } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import { setting, textList } from '@loomdesk/ipc'
-import { z } from 'zod'
-import type { ConfigStore } from '../platform/index.ts'
+import type { Brought } from '../confirmations/index.ts'
 
 /** The rules that a project brings along, in the project's folder. */
 export const PROJECT_RULES_FILE = join('.tarvo', 'permissions.json')
@@ -57,30 +55,7 @@ function takeFolders(content: Record<string, unknown>, key: string, errors: stri
   return absolute
 }
 
-/** For each project the SHA-256 sums of the contents that the person has confirmed. */
-const trustedRules = setting('permissions.trustedProjectRules', {
-  schema: z.record(z.string(), textList.catch([])),
-  default: {},
-  changedBy: 'service',
-})
-
-export function areProjectRulesTrusted(config: Pick<ConfigStore, 'get'>, projectPath: string, sha256: string): boolean {
-  return readTrustedSums(config.get(trustedRules), projectPath).includes(sha256)
-}
-
-/** Lets a project's rules file widen the access of agents, for as long as it holds this very content, or no longer. */
-export async function trustProjectRules(
-  config: ConfigStore,
-  projectPath: string,
-  sha256: string,
-  isTrusted: boolean,
-): Promise<void> {
-  await config.change(trustedRules, (trusted) => {
-    const others = readTrustedSums(trusted, projectPath).filter((sum) => sum !== sha256)
-    return { ...trusted, [projectPath]: isTrusted ? [...others, sha256] : others }
-  })
-}
-
-function readTrustedSums(trusted: Readonly<Record<string, string[]>>, projectPath: string): readonly string[] {
-  return (Object.hasOwn(trusted, projectPath) && trusted[projectPath]) || []
+/** What the person confirms before the file may widen the access of agents. A worktree holds the same. */
+export function describeProjectRules(projectPath: string, sha256: string): Brought {
+  return { kind: 'permissions', project: projectPath, path: PROJECT_RULES_FILE, sha256 }
 }

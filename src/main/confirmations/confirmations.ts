@@ -23,7 +23,7 @@ interface ConfirmationsFile {
 /** More than anybody confirms in years. */
 const MAX_CONFIRMED = 5_000
 
-type Needs = Pick<ServiceBase, 'dataDir' | 'log'>
+type Needs = Pick<ServiceBase, 'broadcast' | 'dataDir' | 'log'>
 
 /**
  * Remembers what the person has looked at and confirmed of all that their projects bring. Only a request of the window may
@@ -31,12 +31,12 @@ type Needs = Pick<ServiceBase, 'dataDir' | 'log'>
  */
 export class Confirmations {
   readonly #path: string
-  readonly #log: Needs['log']
+  readonly #needs: Needs
 
-  constructor({ dataDir, log }: Needs) {
+  constructor(needs: Needs) {
     // No agent may touch it, whatever the mode.
-    this.#path = join(dataDir, 'confirmations.json')
-    this.#log = log
+    this.#path = join(needs.dataDir, 'confirmations.json')
+    this.#needs = needs
   }
 
   has(brought: Brought): boolean {
@@ -51,6 +51,7 @@ export class Confirmations {
       const file: ConfirmationsFile = { version: 1, confirmed: confirmed.slice(-MAX_CONFIRMED) }
       writeJsonAtomic(this.#path, file, 2, { mode: 0o600 })
     })
+    this.#needs.broadcast({ kind: 'confirmation-changed', payload: { kind } })
   }
 
   #read(): ConfirmationsFile {
@@ -58,7 +59,7 @@ export class Confirmations {
       fallback: { version: 1, confirmed: [] },
       validate: isConfirmationsFile,
       onCorrupt: (corruption) =>
-        this.#log.error(corruption, 'What was confirmed of projects is unreadable, and has to be confirmed anew'),
+        this.#needs.log.error(corruption, 'What was confirmed of projects is unreadable, and has to be confirmed anew'),
     })
   }
 }

@@ -70,17 +70,17 @@ export async function runHook(
     if (end.wasStopped) {
       return signal?.aborted
         ? { status: 'stopped', output }
-        : { status: 'timed_out', error: `It did not end within ${TIMEOUT_MS / 1000} seconds.`, output }
+        : { status: 'timed_out', error: `no end within ${TIMEOUT_MS / 1000} s`, output }
     }
     const { exitCode, exitSignal } = end
-    if (exitCode === null) return { status: 'failed', error: `It was ended by ${exitSignal}.`, output }
+    if (exitCode === null) return { status: 'failed', error: `ended by ${exitSignal}`, output }
     const refusal = exitCode === REFUSAL ? { cancel: true, context: shortenContext(errors.trim()) } : undefined
     const control = mergeHookControls(parseHookControl(parseStdout(text).parsedJson), refusal)
     return {
       status: 'completed',
       exitCode,
       ...(control && { control }),
-      ...(exitCode !== 0 && !refusal && { error: `It ended with exit code ${exitCode}. ${errors.trim()}`.trim() }),
+      ...(exitCode !== 0 && !refusal && { error: `exit code ${exitCode}: ${errors.trim()}` }),
       output,
     }
   } catch (error) {

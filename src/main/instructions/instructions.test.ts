@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { globalInstructions } from '@loomdesk/ipc/areas/instructions'
-import { language } from '@loomdesk/ipc/areas/system'
+import { language, safeMode } from '@loomdesk/ipc/areas/system'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 
@@ -63,6 +63,10 @@ test('rules of the project and of the person count from the first message, each 
   expect(texts.map((text) => count(request, text))).toEqual([1, 1, 0, 0, 1, 1, 1])
   expect(request).toContain('Custom instructions (1/1)')
   expect(request.indexOf('Be brief.')).toBeLessThan(request.indexOf('Environment:'))
+
+  await config.set(safeMode, { enabled: true, isolated: ['project'] })
+  const isolated = await ask()
+  expect(texts.filter((text) => isolated.includes(text))).toEqual(['Be brief.'])
 })
 
 test('each message has the rules as they stand in the files at that moment', async () => {

@@ -3,6 +3,7 @@ import type { EventEnvelope } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { openApprovals } from '../approvals/index.ts'
+import { Confirmations } from '../confirmations/index.ts'
 import type { Logger } from '../platform/index.ts'
 import { openBase } from '../service/index.ts'
 import { EnginePort, startEngine } from './engine.ts'
@@ -97,6 +98,7 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
   const allProviders = { ...providers, ...services?.providers }
   const approvals = openApprovals({
     ...base,
+    confirmations: new Confirmations(base),
     sessions: {
       getSession: (sessionId) => sessions.store.rawRecord(sessionId),
       setPendingApproval: (sessionId, pending) => sessions.changes.setPendingApproval(sessionId, pending),

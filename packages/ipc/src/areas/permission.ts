@@ -103,6 +103,10 @@ export const permissionChannels = {
 
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof permissionChannels> {}
+  interface EventPayloads {
+    /** The person has confirmed something that a project brings, such as its rules or a hook, or does so no longer. */
+    'confirmation-changed': { kind: string }
+  }
   interface SessionEventPayloads {
     'session-allowance-revoked': SessionAllowance
   }

@@ -11,14 +11,12 @@ import { Button, InlineError, Modal, ScrollArea, Skeleton } from '../ui/index.ts
 interface HooksDialogProps extends DialogProps {
   place: ComposerPlace
   hooks: readonly HookSource[]
-  /** Some of them may run now. */
-  onChange(): unknown
   /** The person has looked, and does not want them. */
   onDecline?(): void
 }
 
 /** Shows the whole of what a project wants to run, and lets the person decide about what they see. */
-export function HooksDialog({ place, hooks, onChange, onDecline, onClose }: HooksDialogProps) {
+export function HooksDialog({ place, hooks, onDecline, onClose }: HooksDialogProps) {
   const { t } = useTranslation()
   const [texts] = useState(() => hooks.map(({ path }) => invoke('hook:read', { ...place, path })))
   const [read, setRead] = useState<readonly HookText[]>()
@@ -35,7 +33,6 @@ export function HooksDialog({ place, hooks, onChange, onDecline, onClose }: Hook
       // oxlint-disable-next-line no-await-in-loop
       await invoke('hook:trust', { ...place, path, sha256, trusted: true })
     }
-    onChange()
     onClose()
   }
   return (

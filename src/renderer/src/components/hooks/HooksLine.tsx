@@ -38,9 +38,7 @@ function PlaceLine({ sessionId, folder }: ComposerPlace) {
           <Button
             size="sm"
             variant="secondary"
-            onClick={() =>
-              openDialog(HooksDialog, { place, hooks: waiting, onChange: reading.reload, onDecline: dismiss })
-            }
+            onClick={() => openDialog(HooksDialog, { place, hooks: waiting, onDecline: dismiss })}
           >
             {t('hooks.look', { count: waiting.length })}
           </Button>

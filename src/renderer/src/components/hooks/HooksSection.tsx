@@ -30,12 +30,9 @@ function HookList({ sessionId }: { sessionId: string | undefined }) {
   const [reading] = useState(() => readHooks({ sessionId }))
   const { value: hooks, error } = useStore(reading)
   if (!hooks) return error === null ? <Skeleton className="h-12" /> : <InlineError>{error}</InlineError>
-  const look = (hook: HookSource) =>
-    openDialog(HooksDialog, { place: { sessionId }, hooks: [hook], onChange: reading.reload })
-  const revoke = async ({ path, sha256 = '' }: HookSource) => {
-    await tellFailure(invoke('hook:trust', { sessionId, path, sha256, trusted: false }), t('hooks.allowFailed'))
-    await reading.reload()
-  }
+  const look = (hook: HookSource) => openDialog(HooksDialog, { place: { sessionId }, hooks: [hook] })
+  const revoke = ({ path, sha256 = '' }: HookSource) =>
+    tellFailure(invoke('hook:trust', { sessionId, path, sha256, trusted: false }), t('hooks.allowFailed'))
   return (
     <SourceList
       title={t('hooks.listTitle')}
@@ -84,7 +81,7 @@ function RunRow({ run: { hookName, startedAt, statuses, error } }: { run: HookRu
       <span className="text-muted tabular-nums">{formatTime(Date.parse(startedAt))}</span>{' '}
       <span className="font-mono text-code">{hookName}</span>{' '}
       {[...new Set(statuses)].map((status) => t(`hooks.statuses.${status}`)).join(', ')}
-      {error !== undefined && <p className="text-secondary text-warning">{error}</p>}
+      {error !== undefined && <p className="line-clamp-4 text-secondary text-warning">{error}</p>}
     </li>
   )
 }

@@ -11,7 +11,7 @@ export function readHooks(place: ComposerPlace): SharedReading<HookSource[]> {
 function followFiles(onChange: () => void): () => void {
   window.addEventListener('focus', onChange)
   const stop = onEvent(({ kind }) => {
-    if (kind === 'session-turn') onChange()
+    if (kind === 'session-turn' || kind === 'confirmation-changed') onChange()
   })
   return () => {
     window.removeEventListener('focus', onChange)

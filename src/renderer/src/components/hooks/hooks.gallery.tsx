@@ -60,7 +60,7 @@ export default {
         startedAt: '2027-01-01T09:59:00Z',
         finishedAt: '2027-01-01T10:00:01Z',
         statuses: ['timed_out'],
-        error: 'It did not end within 120 seconds.',
+        error: 'no end within 120 s',
       },
     ] satisfies HookRunSummary[],
   },

@@ -44,7 +44,7 @@ const es: typeof en = {
     rulesHint:
       'Los agentes siguen lo que pone en «AGENTS.md», en «CLAUDE.md» y en «.tarvo/rules» del proyecto. Tus reglas para todos los proyectos están en «.tarvo», en tu carpeta personal.',
     ofProject: 'En el proyecto',
-    own: 'Tuyas',
+    own: 'Lo tuyo',
     disabled: 'Desactivada',
     commands: 'Habilidades y comandos',
     commandsTitle: 'Detrás de una barra',

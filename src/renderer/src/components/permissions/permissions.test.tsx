@@ -101,7 +101,7 @@ test('what was allowed for good can be taken back, and a project’s rules count
     },
     'permission:trustProjectRules': ({ trusted }) => {
       scope = { ...scope, projectRules: { ...rules, trusted } }
-      announce('permissions.trustedProjectRules')
+      bridge.play({ kind: 'confirmation-changed', payload: { kind: 'permissions' } })
     },
   })
   const user = await show()

@@ -8,10 +8,12 @@ export function usePermissionReading<Value>(read: () => Promise<Value>) {
   return useStore(reading)
 }
 
+const otherChanges = new Set(['approval-resolved', 'confirmation-changed', 'session-allowance-revoked'])
+
 function followPermissions(onChange: () => void): () => void {
   return onEvent((event) => {
     const isSetting =
       event.kind === 'config-changed' && event.payload.keys.some((key) => key.startsWith('permissions.'))
-    if (isSetting || event.kind === 'approval-resolved' || event.kind === 'session-allowance-revoked') onChange()
+    if (isSetting || otherChanges.has(event.kind)) onChange()
   })
 }
