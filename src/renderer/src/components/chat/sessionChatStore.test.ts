@@ -1,7 +1,7 @@
 import type { PendingPrompt, ProviderMessage, SessionStreamEvent, SessionStatus } from '@loomdesk/engine-shared/browser'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { CompactionBoundary, SessionSnapshot, TurnStamp } from '@loomdesk/ipc/areas/session'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { LiveRunsStore } from '../sessions/liveRuns.ts'
 import type { ChatEvent } from './chatEvent.ts'
 import { rowKey } from './rowKeys.ts'
@@ -19,6 +19,7 @@ let tell: (event: EventEnvelope) => void
 let liveRuns: LiveRunsStore
 let store: SessionChatStore
 let pictures: string[]
+let leave: () => void
 
 const settle = () => new Promise((resolve) => setTimeout(resolve))
 
@@ -48,7 +49,7 @@ beforeEach(async () => {
     liveRuns,
   })
   pictures = []
-  store.subscribe(() => pictures.push(store.getState().timeline.map(draw).join(' | ')))
+  leave = store.subscribe(() => pictures.push(store.getState().timeline.map(draw).join(' | ')))
   await settle()
 })
 
@@ -272,6 +273,18 @@ test('a failed turn can still be tried again when something has ended beside it'
     { kind: 'error', isLast: true },
     { kind: 'notice' },
   ])
+})
+
+test('a turn of another process is followed as long as somebody looks', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  active = { state: 'running' }
+  await store.reload()
+  expect(vi.getTimerCount()).toBe(1)
+  const reading = store.reload()
+  leave()
+  await reading
+  expect(vi.getTimerCount()).toBe(0)
 })
 
 test('turns that left nothing at the end share one stamp', async () => {

@@ -37,6 +37,7 @@ export class SessionChatStore {
   readonly getState: () => SessionChat
   readonly subscribe: Store<SessionChat>['subscribe']
   #isReading = false
+  #hasListeners = false
   #nextLook: ReturnType<typeof setTimeout> | undefined
   #readRevision = -1
 
@@ -63,8 +64,10 @@ export class SessionChatStore {
     }
     this.#state = new Store<SessionChat>(state, () => {
       const stops = [run.subscribe(() => this.#followRun()), needs.liveRuns.watch(needs.sessionId)]
+      this.#hasListeners = true
       void this.reload()
       return () => {
+        this.#hasListeners = false
         for (const stop of stops) stop()
         clearTimeout(this.#nextLook)
       }
@@ -95,7 +98,7 @@ export class SessionChatStore {
     const { busy, turn } = liveRuns.get(sessionId)
     clearTimeout(this.#nextLook)
     // Nothing tells when another process has stored more of its turn.
-    if (busy && !turn) this.#nextLook = setTimeout(() => void this.reload(), 2000)
+    if (busy && !turn && this.#hasListeners) this.#nextLook = setTimeout(() => void this.reload(), 2000)
   }
 
   /** Asks the model again after a failed turn. */

@@ -245,7 +245,7 @@ export function Composer({
             const files = findPastedImages(event.clipboardData)
             if (files.length === 0) return
             event.preventDefault()
-            void images.attach(files)
+            attach(files)
           }}
           className={cn(
             'block field-sizing-content max-h-76 w-full resize-none overflow-y-auto bg-transparent px-3.5 pt-3 pb-1',

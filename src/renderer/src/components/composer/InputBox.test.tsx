@@ -3,6 +3,7 @@ import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
+import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { AppStoreProvider, liveRuns } from '../sessions/index.ts'
 import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { moveToSessionComposer, readDraft, updateDraft } from './sessionDrafts.ts'
@@ -27,7 +28,9 @@ beforeEach(() => {
 function show(props: Partial<InputBoxProps> = {}) {
   const view = (more: Partial<InputBoxProps>) => (
     <AppStoreProvider>
-      <InputBox sessionId={sessionId} onClear={() => {}} onOpenSettings={() => {}} {...props} {...more} />
+      <WorkbenchContext value={{} as Workbench}>
+        <InputBox sessionId={sessionId} onClear={() => {}} onOpenSettings={() => {}} {...props} {...more} />
+      </WorkbenchContext>
     </AppStoreProvider>
   )
   const { rerender } = render(view({}))
@@ -299,4 +302,12 @@ test('a dropped file goes with the message, which waits for it and comes back wi
   const { attachmentId, deviceId, checksum } = attachment
   await waitFor(() => expect(sent).toEqual([[[{ attachmentId, deviceId, sessionId, checksum }]]]))
   expect(readDraft(sessionId).attachments).toEqual([])
+})
+
+test('a pasted drawing goes with the message as the text that it is to models', async () => {
+  bridge.answer({ 'attachment:stage': () => new Promise(() => {}) })
+  show()
+  const files = [new File(['<svg/>'], 'logo.svg', { type: 'image/svg+xml' })]
+  fireEvent.paste(field(), { clipboardData: { files, getData: () => '' } })
+  await screen.findByRole('progressbar', { name: 'Attaching logo.svg' })
 })
