@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { withFileLock } from '@loomdesk/engine-shared/storage'
 import { beforeEach, expect, test } from 'vitest'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
 import { AccessLog } from './index.ts'
@@ -32,6 +33,19 @@ test('the log keeps the latest checks and stops growing', async () => {
   expect(entries).toHaveLength(1000)
   expect(entries[0]).toMatchObject({ sessionId: 'session-1' })
   expect(entries.at(-1)).toEqual({ at: '1970-01-01T00:00:00.000Z', ...check, sessionId: 'session-1000' })
+})
+
+test('checks that wait for another process go on in their order', async () => {
+  const release = Promise.withResolvers<void>()
+  const busy = withFileLock(path, () => release.promise)
+  const order: number[] = []
+  const checks = Array.from({ length: 20 }, (_, index) =>
+    log.record({ ...check, sessionId: `session-${index}` }).then(() => order.push(index)),
+  )
+  release.resolve()
+  await Promise.all([busy, ...checks])
+  expect(order).toEqual(Array.from(checks.keys()))
+  expect(log.readAccessLog().map(({ sessionId }) => sessionId)).toEqual(order.map((index) => `session-${index}`))
 })
 
 test('a log that cannot be written does not keep anyone from deleting things', async () => {

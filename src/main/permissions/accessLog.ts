@@ -27,25 +27,36 @@ type Needs = Pick<ServiceBase, 'dataDir' | 'log' | 'now'>
 export class AccessLog {
   readonly #path: string
   readonly #base: Needs
+  readonly #unwritten: AccessLogEntry[] = []
+  #lastWrite = Promise.resolve()
 
   constructor(base: Needs) {
     this.#path = join(base.dataDir, 'access-log.json')
     this.#base = base
   }
 
-  /** Never fails: on a full disk the person must still be able to delete things. */
-  async record(check: Omit<AccessLogEntry, 'at'>): Promise<void> {
-    const { log, now } = this.#base
-    const entry = { at: new Date(now()).toISOString(), ...check }
+  /**
+   * Never fails: on a full disk the person must still be able to delete things. Calls end in their order, for what waits for
+   * them has to go on in the same one.
+   */
+  record(check: Omit<AccessLogEntry, 'at'>): Promise<void> {
+    this.#unwritten.push({ at: new Date(this.#base.now()).toISOString(), ...check })
+    this.#lastWrite = this.#lastWrite.then(() => this.#write(this.#unwritten.splice(0)))
+    return this.#lastWrite
+  }
+
+  async #write(added: readonly AccessLogEntry[]): Promise<void> {
+    if (added.length === 0) return
+    const { log } = this.#base
     try {
       await withFileLock(this.#path, () => {
         const entries = this.#read((corruption) =>
           log.error(corruption, 'The access log is unreadable; a new one begins'),
         )
-        writeJsonAtomic(this.#path, { entries: [...entries, entry].slice(-MAX_ENTRIES) })
+        writeJsonAtomic(this.#path, { entries: [...entries, ...added].slice(-MAX_ENTRIES) })
       })
     } catch (error) {
-      log.error({ err: error, ...entry }, 'A permission check could not be recorded')
+      log.error({ err: error, checks: added }, 'Permission checks could not be recorded')
     }
   }
 
