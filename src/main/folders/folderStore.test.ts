@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
@@ -42,4 +42,7 @@ test('a folder says where its documents lie, and refuses itself as the place', a
   }
   await store.setDocsPath(folder, null)
   expect(store.describe()[0]).not.toHaveProperty('docsPath')
+
+  rmSync(folder, { recursive: true })
+  expect(store.describe()).toEqual([{ path: folder, name: 'project', diskEmpty: true, isGone: true }])
 })

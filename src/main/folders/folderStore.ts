@@ -3,7 +3,7 @@ import { basename, isAbsolute, join, posix, resolve, sep } from 'node:path'
 import { localizedError } from '@loomdesk/ipc'
 import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import { isRecord } from '@loomdesk/engine-shared'
-import { readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { hasErrorCode, readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
 import type { ServiceBase } from '../service/index.ts'
 
 interface OpenFolder {
@@ -38,7 +38,7 @@ export class FolderStore {
     return this.list().map(({ path, docsPath, worktreesPath }) => ({
       path,
       name: basename(path) || path,
-      diskEmpty: isEmptyOnDisk(path),
+      ...lookAt(path),
       ...(docsPath !== undefined && { docsPath }),
       ...(worktreesPath !== undefined && { worktreesPath }),
     }))
@@ -119,11 +119,11 @@ function isFoldersFile(value: unknown): value is FoldersFile {
   )
 }
 
-function isEmptyOnDisk(path: string): boolean {
+function lookAt(path: string): Pick<WorkspaceFolder, 'diskEmpty' | 'isGone'> {
   try {
-    return readdirSync(path).length === 0
-  } catch {
-    return true
+    return { diskEmpty: readdirSync(path).length === 0 }
+  } catch (error) {
+    return { diskEmpty: true, ...(hasErrorCode(error, 'ENOENT', 'ENOTDIR') && { isGone: true }) }
   }
 }
 

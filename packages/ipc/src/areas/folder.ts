@@ -8,6 +8,7 @@ export interface WorkspaceFolder {
   name: string
   /** There is nothing in it on the disk, or it is gone. */
   diskEmpty: boolean
+  isGone?: true
   docsPath?: string
   worktreesPath?: string
 }

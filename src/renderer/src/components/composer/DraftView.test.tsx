@@ -5,6 +5,7 @@ import { userEvent } from '@testing-library/user-event'
 import { useState } from 'react'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
+import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
 import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { ToastHost } from '../ui/index.ts'
@@ -55,7 +56,9 @@ const openSettings = (section?: string) => log.push(['settings', section])
 function Workspace() {
   const [sessionId, setSessionId] = useState<string>()
   return sessionId ? (
-    <InputBox sessionId={sessionId} onClear={() => {}} onOpenSettings={openSettings} />
+    <WorkbenchContext value={{} as Workbench}>
+      <InputBox sessionId={sessionId} onClear={() => {}} onOpenSettings={openSettings} />
+    </WorkbenchContext>
   ) : (
     <DraftView onCreated={setSessionId} onOpenSettings={openSettings} />
   )
@@ -102,6 +105,18 @@ test('the folder stays while somebody writes, also when an agent goes on in anot
   act(() => bridge.play({ kind: 'session-state', sessionId, payload: { ...summary, state: 'running', updatedAt: 3 } }))
   await userEvent.keyboard('{Enter}')
   await waitFor(() => expect(log[0]).toMatchObject(['create', { projectPath: '/code/website' }]))
+})
+
+test('a session is not to begin in a folder that is gone', async () => {
+  const gone = { path: '/code/old', name: 'old', diskEmpty: true, isGone: true } as const
+  const website = { path: '/code/website', name: 'website', diskEmpty: false }
+  bridge.answer({
+    'folder:list': { folders: [gone, website] },
+    'session:list': [sessionOf('s1', { projectPath: gone.path })],
+  })
+  show()
+  await write('Fix the login{Enter}')
+  await waitFor(() => expect(log[0]).toMatchObject(['create', { projectPath: website.path }]))
 })
 
 test('the first message can name files of the folder in which the session is to begin', async () => {

@@ -9,7 +9,7 @@ import { newSessionDraft, useNewSessionDraft } from './newSessionDraft.ts'
  */
 export function useNewSessionFolder(beganIn: string | undefined) {
   const { projectPath } = useNewSessionDraft()
-  const { folders, loading } = useFolders()
+  const { folders, loading, reload } = useFolders()
   const sessions = useSessions()
   const haveSessions = useSessionsLoaded()
   const [suggested, setSuggested] = useState<string>()
@@ -17,11 +17,14 @@ export function useNewSessionFolder(beganIn: string | undefined) {
     if (beganIn) newSessionDraft.set({ projectPath: beganIn })
   }, [beganIn])
 
+  // Nothing tells when a folder is removed from the disk.
+  useEffect(() => void reload(), [reload])
+  const there = folders.filter(({ isGone }) => !isGone)
   const lastUsed = sessions
-    .filter((session) => folders.some(({ path }) => samePath(path, session.projectPath)))
+    .filter((session) => there.some(({ path }) => samePath(path, session.projectPath)))
     .toSorted((a, b) => b.updatedAt - a.updatedAt)[0]
-  const latest = lastUsed?.projectPath ?? folders[0]?.path
-  const isListed = suggested !== undefined && folders.some(({ path }) => samePath(path, suggested))
+  const latest = lastUsed?.projectPath ?? there[0]?.path
+  const isListed = suggested !== undefined && there.some(({ path }) => samePath(path, suggested))
   // Agents go on in other folders meanwhile, which must not draw the message there.
   if (haveSessions && !loading && !isListed && latest !== suggested) setSuggested(latest)
   return { path: projectPath || (isListed ? suggested : latest), folders, loading }
