@@ -1,3 +1,4 @@
+import type { SessionMode } from '@loomdesk/ipc'
 import type { SessionAccess } from './access/sessionAccess.ts'
 import type { IdleEngines } from './idleEngines.ts'
 import type { RunningTurns } from './runningTurns.ts'
@@ -27,6 +28,8 @@ export class EngineHandover {
   readonly #timer: NodeJS.Timeout
   /** Sessions with a request that is being answered. */
   readonly #busy = new Set<string>()
+  /** In which mode this process last decided what is open in each session. */
+  readonly #followedModes = new Map<string, SessionMode | undefined>()
   #canReadSessions = true
 
   constructor(needs: Needs) {
@@ -39,7 +42,7 @@ export class EngineHandover {
   }
 
   #check(): void {
-    const { engines, store, log } = this.#needs
+    const { approvals, engines, store, log } = this.#needs
     try {
       store.refreshSessionsFromDisk()
       this.#canReadSessions = true
@@ -49,6 +52,9 @@ export class EngineHandover {
       this.#canReadSessions = false
     }
     for (const sessionId of engines.listStarted()) {
+      const mode = store.rawRecord(sessionId)?.mode
+      if (mode !== this.#followedModes.get(sessionId)) approvals.followMode(sessionId)
+      this.#followedModes.set(sessionId, mode)
       if (this.#busy.has(sessionId)) continue
       this.#busy.add(sessionId)
       this.#answer(sessionId)

@@ -148,6 +148,18 @@ test('a name given in one process and a turn that ends in another both stay', as
   }
 })
 
+test('a mode that is chosen in one process decides what an agent asks in another', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play([HARMLESS_COMMAND, 'One.'])
+  const [one, other] = [await start(), await start()]
+  const { id: sessionId } = one.create(project)
+  await one.sessions.delivery.send({ sessionId, text: 'Hello' })
+  await one.event(({ kind }) => kind === 'approval-requested')
+  expect(other.sessions.store.get(sessionId)?.mode).toBe('ask')
+  other.sessions.changes.setMode(sessionId, 'yolo')
+  await one.event(isTurnEnd)
+})
+
 test('a second process gets a session that rests, and can stop or delete one that works', async () => {
   const { dataDir, server, project, start } = await prepareWorld()
   server.play({ one: ['One.'], two: ['Two.'], wait: [[{ wait: Infinity }]] })

@@ -113,3 +113,18 @@ test('what an agent had just got when its process died does not wait again, alth
   await sessions.access.change(sessionId, () => sessions.cutConversation(sessionId, message?.id ?? ''))
   await expect(readWaiting()).resolves.toEqual(['second'])
 })
+
+test('what waits behind a failed turn waits on after a summary, also what the application wants', async () => {
+  const { server, sessions, sessionId, send, event, readTexts, readWaiting } = await openSession()
+  server.play({ first: [[{ wait: 100 }, { fail: 400 }]], second: ['Two.'], third: ['Three.'], '*': ['A summary.'] })
+  await send('first')
+  await send('second')
+  await event(isTurnEnd)
+  await sessions.delivery.startTurn(sessionId, { prompt: 'third', label: 'jobs.agentWentOn' })
+  sessions.engines.renew(sessionId)
+  await sessions.compactions.compact(sessionId)
+  await expect(readWaiting()).resolves.toEqual(['second'])
+  await sessions.delivery.sendWaiting(sessionId)
+  await event(isTurnEnd, 3)
+  expect((await readTexts(sessionId)).filter((text) => /second|third/.test(text))).toEqual(['second', 'third'])
+})
