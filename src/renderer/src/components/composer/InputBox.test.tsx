@@ -309,5 +309,5 @@ test('a pasted drawing goes with the message as the text that it is to models', 
   show()
   const files = [new File(['<svg/>'], 'logo.svg', { type: 'image/svg+xml' })]
   fireEvent.paste(field(), { clipboardData: { files, getData: () => '' } })
-  await screen.findByRole('progressbar', { name: 'Attaching logo.svg' })
+  expect(await screen.findByRole('progressbar', { name: 'Attaching logo.svg' })).toBeTruthy()
 })
