@@ -1,11 +1,17 @@
 import { expect, test } from 'vitest'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
-import { readAuxiliaryModel } from './auxiliaryModel.ts'
+import { readAuxiliaryModel, readChosenAuxiliaryModel } from './auxiliaryModel.ts'
 
 const chosen = { providerId: 'p1', modelId: 'small' }
 const older = { providerId: 'p2', modelId: 'older' }
 const main = { providerId: 'p3', modelId: 'large' }
 const last = { providerId: 'p4', modelId: 'last' }
+
+test('a session is named by its own model, unless the person has chosen one for such things', () => {
+  const readChosen = (settings: object) => readChosenAuxiliaryModel(openTestBase({ settings }).config)
+  expect(readChosen({ 'models.primaryAgent': { mode: 'fixed', ...main }, 'chat.lastModel': last })).toBeUndefined()
+  expect(readChosen({ 'models.auxiliaryAgent': { mode: 'fixed', ...chosen } })).toEqual(chosen)
+})
 
 const read = (settings: object) => readAuxiliaryModel(openTestBase({ settings }).config)
 
