@@ -6,7 +6,7 @@ import type { openJobs } from '../jobs/index.ts'
 import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { ConfiguredAgent } from '../profiles/index.ts'
-import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import { type SessionManager, type SessionModule, toReadableMessages } from '../sessions/index.ts'
 import { createAgentExtension } from './agentExtension.ts'
 import { AgentPlaces } from './agentPlaces.ts'
 import { type AgentTask, describeEnd, toShortSummary, toTaskSummary } from './agentTask.ts'
@@ -97,8 +97,8 @@ export function openAgents(needs: Needs) {
     channels: serve(taskChannels, {
       'task:list': ({ sessionId }) => tasks.list(sessionId).map((task) => toShortSummary(task, now())),
       'task:get': ({ sessionId, taskId }) => toTaskSummary(tasks.require(sessionId, taskId), now()),
-      'task:readMessages': ({ sessionId, taskId }) =>
-        sessions.engine.engine.readMessages(tasks.require(sessionId, taskId).agentSessionId),
+      'task:readMessages': async ({ sessionId, taskId }) =>
+        toReadableMessages(await sessions.engine.engine.readMessages(tasks.require(sessionId, taskId).agentSessionId)),
       'task:stop': async ({ sessionId, taskId }) => {
         await subAgents.stop(tasks.require(sessionId, taskId))
         return toTaskSummary(tasks.require(sessionId, taskId), now())
