@@ -7,12 +7,6 @@ const older = { providerId: 'p2', modelId: 'older' }
 const main = { providerId: 'p3', modelId: 'large' }
 const last = { providerId: 'p4', modelId: 'last' }
 
-test('a session is named by its own model, unless the person has chosen one for such things', () => {
-  const readChosen = (settings: object) => readChosenAuxiliaryModel(openTestBase({ settings }).config)
-  expect(readChosen({ 'models.primaryAgent': { mode: 'fixed', ...main }, 'chat.lastModel': last })).toBeUndefined()
-  expect(readChosen({ 'models.auxiliaryAgent': { mode: 'fixed', ...chosen } })).toEqual(chosen)
-})
-
 const read = (settings: object) => readAuxiliaryModel(openTestBase({ settings }).config)
 
 test.each([
@@ -36,4 +30,13 @@ test('nothing chosen is no model, and a choice that cannot be read says where to
   )
   refused('models.auxiliary', { providerId: 'p1', modelId: '' }).toThrow('"models.auxiliary" is missing providerId')
   refused('models.auxiliary', [chosen]).toThrow('"models.auxiliary" is not a { providerId, modelId } object')
+})
+
+test('a session is named by its own model, unless the person has chosen one for such things', () => {
+  const { config } = openTestBase({
+    settings: { 'models.primaryAgent': { mode: 'fixed', ...main }, 'chat.lastModel': last },
+  })
+  expect(readChosenAuxiliaryModel(config)).toBeUndefined()
+  const helped = openTestBase({ settings: { 'models.auxiliaryAgent': { mode: 'fixed', ...chosen } } })
+  expect(readChosenAuxiliaryModel(helped.config)).toEqual(chosen)
 })
