@@ -17,8 +17,9 @@ export interface AnalysisWorker {
 
 export function startWorker(): AnalysisWorker {
   const child = fork(locateProgram('typescript', import.meta.url), {
-    // A group of its own, so that the compiler which it starts ends with it.
-    detached: true,
+    // A group of its own, so that the compiler which it starts ends with it. Windows finds it without one.
+    detached: process.platform !== 'win32',
+    windowsHide: true,
     // The compiler would rather use memory than time, and it has not much to do here.
     env: { ...getUserEnvironment(), GOGC: '50' },
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
