@@ -36,7 +36,7 @@ const REQUEST_KINDS = new Set([
 
 /** Opens what lets agents hand parts of their work to others. */
 export function openAgents(needs: Needs) {
-  const { sessions, approvals, providers, jobs, now, onEvent } = needs
+  const { config, sessions, approvals, providers, jobs, now, onEvent } = needs
   const getLimit = (sessionId: string) => {
     const { providerId = '', modelId = '' } = sessions.store.rawRecord(sessionId) ?? {}
     return providers.getModelMaxSubagents(providerId, modelId)
@@ -48,6 +48,8 @@ export function openAgents(needs: Needs) {
   /** Nobody goes on by themselves with the end of an agent that a person has stopped. */
   function tellChat(task: AgentTask): void {
     const { parentSessionId: sessionId, status, endedAt: createdAt = now() } = task
+    // A deleted chat takes its agents along.
+    if (!sessions.store.rawRecord(sessionId)) return
     const deliveryMode = status === 'cancelled' ? 'pending' : 'auto'
     jobs.notices.receive({ eventId: eventOf(task), sessionId, payload: describeEnd(task), deliveryMode, createdAt })
   }
@@ -60,6 +62,7 @@ export function openAgents(needs: Needs) {
       if (isWaiting !== pendingApproval) tasks.change(taskId, { pendingApproval: isWaiting })
     }
   })
+  const stopFollowingLimits = config.onChange(() => places.admitAll())
   const sessionModule: SessionModule = {
     extendConfig: (sessionId, config) => ({
       ...config,
@@ -111,7 +114,10 @@ export function openAgents(needs: Needs) {
         if (task.background && task.parentTaskId === undefined) tellChat({ ...task, status: 'cancelled' })
       }
     },
-    dispose: stopFollowing,
+    dispose(): void {
+      stopFollowing()
+      stopFollowingLimits()
+    },
   }
 }
 
