@@ -9,7 +9,7 @@ import { isSafeModeComponentIsolated } from '../system/index.ts'
 import { inferHookCommand } from './hookCommand.ts'
 import { mergeHookControls } from './hookControl.ts'
 import { type HookContent, type HookFile, listHookConfigFiles, readHookContent, readHookSum } from './hookFiles.ts'
-import { appendHookLogEntry } from './hookLog.ts'
+import { appendHookLogEntry, sanitizeHookLog } from './hookLog.ts'
 import { type HookResult, runHook } from './runHook.ts'
 
 /** Whose hooks are meant. Without a place, they are the person's own alone. */
@@ -134,7 +134,7 @@ export class HookLifecycle {
       startedAt,
       finishedAt: new Date(now()).toISOString(),
       statuses: results.map(({ status }) => status),
-      ...(error !== undefined && { error }),
+      ...(error !== undefined && { error: sanitizeHookLog(error) }),
     })
     return results.reduce<BeforeToolControl | undefined>(
       (merged, { control }) => mergeHookControls(merged, control),

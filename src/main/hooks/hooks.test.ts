@@ -112,9 +112,9 @@ test('a project can neither pass other files off as hooks nor have them read', a
 })
 
 test('a hook refuses a call without a card, and the agent reads why', async () => {
-  const { server, start, waitUntilIdle, listCards, asked, readOut } = await openWorld({
+  const { server, start, waitUntilIdle, listCards, asked, readOut, invoke } = await openWorld({
     '~/.tarvo/hooks/preToolUse.sh': `tee $OUT/payload | grep -q 'rm -rf' && { echo 'Nothing is deleted here.' >&2; exit 2; }
-      echo 'looked'; printf 'HOOK_CONTROL\\t{"cancel":true,"context":"Use pnpm."}\\n'; exit 1`,
+      echo 'password: x1' >&2; printf 'HOOK_CONTROL\\t{"cancel":true,"context":"Use pnpm."}\\n'; exit 1`,
   })
   server.play([[command('rm -rf src')], [command('npm i')], 'Sorry.'])
   const sessionId = await start('Clean up', 'ask')
@@ -123,6 +123,8 @@ test('a hook refuses a call without a card, and the agent reads why', async () =
   expect(request).toContain('Nothing is deleted here.')
   expect(request).toContain('Use pnpm.')
   expect(listCards()).toEqual([])
+  const [last] = await invoke('hook:runs', { sessionId })
+  expect(last).toMatchObject({ statuses: ['completed'], error: 'exit code 1: password=[REDACTED]' })
   expect(readOut('payload')).toMatchObject({
     hookName: 'tool_call',
     parent_agent_id: null,
