@@ -13,12 +13,13 @@ import { projectRoot } from '../tools/process.ts'
 
 /** The computer of somebody who has used the application for months. */
 export class Desktop {
-  readonly #folder = mkdtempSync(join(tmpdir(), 'bench-desktop-'))
-  readonly #dataDir = join(this.#folder, 'data')
-  readonly #appDataDir = join(this.#folder, 'application')
+  /** In which all sessions work. */
+  readonly folder = mkdtempSync(join(tmpdir(), 'bench-desktop-'))
+  readonly #dataDir = join(this.folder, 'data')
+  readonly #appDataDir = join(this.folder, 'application')
   readonly #started: ChildProcess[] = []
   /** For a browser beside the application. */
-  readonly bareProfile = join(this.#folder, 'bare')
+  readonly bareProfile = join(this.folder, 'bare')
 
   /** Every session has the same messages and uses the first provider. */
   async furnish(needs: { sessions: number; providers: number; modelServer: string; messages: ProviderMessage[] }) {
@@ -35,9 +36,9 @@ export class Desktop {
       newRecord(`session-${index}`, {
         title: `Session ${index}`,
         titleIsDefault: false,
-        projectPath: this.#folder,
-        workspaceRoot: this.#folder,
-        workspaceRoots: [{ rootId: 'root', path: this.#folder, owner: `session-${index}` }],
+        projectPath: this.folder,
+        workspaceRoot: this.folder,
+        workspaceRoots: [{ rootId: 'root', path: this.folder, owner: `session-${index}` }],
         providerId: 'provider-0',
         modelId: 'pretend-large',
         updatedAt: Date.now() - index * 60_000,
@@ -58,7 +59,7 @@ export class Desktop {
       shell: process.platform === 'win32',
       env: {
         ...process.env,
-        HOME: this.#folder,
+        HOME: this.folder,
         LOOMDESK_DATA_DIR: this.#dataDir,
         LOOMDESK_APP_DATA_DIR: this.#appDataDir,
         npm_config_update_notifier: 'false',
@@ -86,7 +87,7 @@ export class Desktop {
   async remove(): Promise<void> {
     const left = this.#started.filter(({ exitCode, signalCode }) => exitCode === null && signalCode === null)
     await Promise.all(left.map((child) => (child.kill(), once(child, 'exit'))))
-    rmSync(this.#folder, { recursive: true, force: true, maxRetries: 5 })
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
   }
 
   async #findDevTools(startedAt: number): Promise<string> {

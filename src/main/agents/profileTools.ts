@@ -27,7 +27,6 @@ export function createProfileTools({ subAgents, listAgents }: Needs, sessionId: 
     })
   return {
     identity: 'configured-agents',
-    isLoose: true,
     category: 'collaboration',
     listTools: async () => listAgents(sessionId).map(createProfileTool),
   }

@@ -9,7 +9,6 @@ import {
   raceWithAbort,
   SessionNotFoundError,
 } from '@loomdesk/engine-shared'
-import { localizedError } from '@loomdesk/ipc'
 import type { TaskStatus, TaskSummary } from '@loomdesk/ipc/areas/task'
 import { describeUse, type ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
@@ -17,7 +16,7 @@ import { hasReachedSpendLimit, type SessionManager } from '../sessions/index.ts'
 import type { WantedModel } from './agentModels.ts'
 import type { AgentPlaces } from './agentPlaces.ts'
 import { runAgent } from './agentRun.ts'
-import { type AgentTask, describeEnd, isLive } from './agentTask.ts'
+import { type AgentTask, describeEnd } from './agentTask.ts'
 import type { AgentTasks } from './agentTasks.ts'
 import { type AgentScope, AgentWorkplaces, type AgentWorkplacesNeeds } from './agentWorkplace.ts'
 import { findToolTarget } from './findToolTarget.ts'
@@ -112,11 +111,8 @@ export class SubAgents {
 
   /** Answers when nothing of the agent runs any more, nor of those that it has started. */
   async stop(task: AgentTask): Promise<void> {
-    if (!isLive(task)) return
     const work = this.#works.get(task.taskId)
-    if (!work) {
-      throw localizedError('Another LoomDesk process runs this agent. Stop it there.', 'sessionRefusal.ownedElsewhere')
-    }
+    if (!work) return
     this.#needs.tasks.change(task.taskId, { status: 'stop_requested' })
     work.stop.abort()
     await work.done
@@ -136,7 +132,9 @@ export class SubAgents {
     if (this.#measureDepth(parentTask) >= DEEPEST_DELEGATION) {
       throw new Error(`Agents can hand on work ${DEEPEST_DELEGATION} deep. Do this part yourself.`)
     }
-    places.refuseIfClosed(parentSessionId)
+    if (places.isClosed(parentSessionId)) {
+      throw new Error('Subagent delegation is disabled for this model. Do this part yourself.')
+    }
     const taskId = crypto.randomUUID()
     const { task, background = false, agentName } = order
     tasks.add({
@@ -185,7 +183,7 @@ export class SubAgents {
       end = await this.#runInPlace(taskId, order, context)
     } catch (error) {
       const isStopped = signal.aborted || error instanceof SessionNotFoundError
-      end = isStopped ? { finishReason: 'aborted', text: '' } : { finishReason: 'error', text: formatError(error) }
+      end = { finishReason: isStopped ? 'aborted' : 'error', text: formatError(error) }
     } finally {
       leaveParent()
       places.leave(root, taskId)
@@ -204,7 +202,7 @@ export class SubAgents {
       copy,
     })
     this.#works.delete(taskId)
-    if (order.background) this.#tell(taskId)
+    if (order.background) this.#tell(root, taskId)
     const short = await shortenOutput(text, context, artifactStore, { label: 'agent reply' })
     return { taskId, finishReason, ...(hasFailed ? { error: short } : { text: short }), ...(copy && { copy }) }
   }
@@ -248,9 +246,9 @@ export class SubAgents {
     return end
   }
 
-  #tell(taskId: string): void {
+  #tell(root: string, taskId: string): void {
     const { tasks, tellChat } = this.#needs
-    const task = tasks.find(taskId)
+    const task = tasks.list(root).find((one) => one.taskId === taskId)
     if (!task) return
     if (task.parentTaskId === undefined) tellChat(task)
     else this.#news.set(task.parentTaskId, [...(this.#news.get(task.parentTaskId) ?? []), task])
@@ -287,10 +285,11 @@ export class SubAgents {
     } else if (event.type === 'usage') {
       const { cost: totalCost, ...report } = event
       const use = describeUse(this.#needs.providers, task, { ...report, totalCost })
+      const { costUsd = task.costUsd === undefined ? undefined : 0 } = use
       tasks.change(taskId, {
         tokensIn: task.tokensIn + use.tokensIn,
         tokensOut: task.tokensOut + use.tokensOut,
-        costUsd: use.costUsd === undefined ? task.costUsd : (task.costUsd ?? 0) + use.costUsd,
+        costUsd: costUsd === undefined ? undefined : (task.costUsd ?? 0) + costUsd,
       })
       this.#needs.sessions.changes.charge(root, use).catch((error: unknown) => {
         this.#needs.log.error({ err: error, sessionId: root }, 'Failed to add up what an agent has cost')

@@ -62,6 +62,7 @@ test('All that has changed is listed and shown, under its name, whatever the set
     { path: 'renamed.txt', previousPath: 'old.txt', kind: 'renamed', added: 0, removed: 0 },
   ])
   const text = await gitService.diff(folder)
+  expect(await gitService.readChanges(folder)).toEqual({ files: await gitService.listChanges(folder), diff: text })
   expect(text).toContain('--- a/año.sql\n+++ b/año.sql\n@@ -1 +1,2 @@\n a\n+b\n')
   expect(text).toContain('@@ -0,0 +1,2 @@\n+++1\n+--2\n')
   expect(await gitService.diff(folder, [{ path: 'renamed.txt', previousPath: 'old.txt' }])).toMatch(

@@ -2,10 +2,11 @@ import { createHash } from 'node:crypto'
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, relative, resolve, sep } from 'node:path'
-import { copyIndex, type GitRun, type GitSetting } from '@loomdesk/engine-core'
+import { copyIndex, GitError, type GitSetting } from '@loomdesk/engine-core'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { ChangedFile, GitStatus } from '@loomdesk/ipc/areas/git'
-import { findHead, git, isWithoutCommit, splitList } from './git.ts'
+import { findHead, git, isWithoutCommit } from './git.ts'
+import { listTracked, statusDetailed, type DetailedStatus } from './gitStatus.ts'
 
 type Totals = Pick<GitStatus, 'added' | 'changedFiles' | 'removed'>
 type FileName = Pick<ChangedFile, 'path' | 'previousPath'>
@@ -21,7 +22,7 @@ const fixed = [
   '--submodule=short',
   '-O/dev/null',
 ]
-const fixedText = [...fixed, '--src-prefix=a/', '--dst-prefix=b/', '--unified=3', '--inter-hunk-context=0']
+const patch = ['--src-prefix=a/', '--dst-prefix=b/', '--unified=3', '--inter-hunk-context=0']
 
 const settings: readonly GitSetting[] = [
   ['core.quotePath', 'false'],
@@ -30,18 +31,32 @@ const settings: readonly GitSetting[] = [
   ['core.splitIndex', 'false'],
 ]
 
+/** About 100,000 lines. */
+const MAX_DIFF_BYTES = 8 * 1024 * 1024
+
 /** Windows takes 32,767 characters in a command. */
 const MAX_PATHS_LENGTH = 20_000
 
 /** The lines and files that differ from the last commit, without new files. */
 export async function diffStat(folder: string, path = '.'): Promise<Totals> {
-  const args = ['--literal-pathspecs', 'diff', ...fixed, '--numstat']
   try {
-    return parseNumstat(await git(folder, [...args, 'HEAD', '--', path], { settings }))
+    return parseNumstat(
+      await git(folder, ['--literal-pathspecs', 'diff', ...fixed, '--numstat', 'HEAD', '--', path], { settings }),
+    )
   } catch (error) {
     if (isWithoutCommit(error)) return parseNumstat('')
     throw error
   }
+}
+
+/** The same, from an index that holds nothing but the changed files: a large repository has hundreds of thousands of others. */
+export async function countLines(folder: string, { committed, added }: DetailedStatus): Promise<Totals> {
+  // Some of these may have been renamed, which only the whole comparison finds.
+  if (added.length > 0) return diffStat(folder)
+  if (committed.length === 0) return parseNumstat('')
+  return withIndex(folder, { entries: committed }, async (index) =>
+    parseNumstat(await git(folder, ['diff', ...fixed, '--numstat', '--', '.'], { index, settings })),
+  )
 }
 
 /** Binary files count, but not their lines. */
@@ -58,24 +73,30 @@ export function parseNumstat(text: string): Totals {
 }
 
 /** Each file that differs from the last commit, new ones included and ignored ones not. */
-export function listChanges(folder: string): Promise<ChangedFile[]> {
-  return compare(folder, ['.'], async (base, options) => {
-    const [text, conflicts] = await Promise.all([
-      git(folder, ['diff', ...fixed, '--raw', '--numstat', '-z', base, '--', '.'], options),
-      git(folder, ['ls-files', '--unmerged', '-z', '--', '.']),
-    ])
-    return parseChanges(text, new Set(splitList(conflicts).map((entry) => entry.slice(entry.indexOf('\t') + 1))))
-  })
+export async function listChanges(folder: string): Promise<ChangedFile[]> {
+  return (await compare(folder, ['.'], ['--raw', '--numstat', '-z'], parseChanges)) ?? []
+}
+
+/** The same with their unified diff, unless that is very long. */
+export async function readChanges(folder: string): Promise<{ files: ChangedFile[]; diff?: string }> {
+  try {
+    const read = (text: string, found: DetailedStatus) => {
+      const end = text.indexOf('\0\0') + 1 || text.length
+      return { files: parseChanges(text.slice(0, end), found), diff: text.slice(end + 1) }
+    }
+    const args = ['--raw', '--numstat', '-z', '--patch', ...patch]
+    return (await compare(folder, ['.'], args, read, MAX_DIFF_BYTES)) ?? { files: [], diff: '' }
+  } catch (error) {
+    const isLong = error instanceof GitError && hasErrorCode(error.cause, 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER')
+    if (isLong) return { files: await listChanges(folder) }
+    throw error
+  }
 }
 
 /** The unified diff between the last commit and all files, or some of them. New ones are in it, too. */
 export async function diff(folder: string, files: readonly FileName[] = [{ path: '.' }]): Promise<string> {
   let text = ''
-  for (const paths of splitByLength(files)) {
-    text += await compare(folder, paths, (base, options) =>
-      git(folder, ['--literal-pathspecs', 'diff', ...fixedText, base, '--', ...paths], options),
-    )
-  }
+  for (const paths of splitByLength(files)) text += (await compare(folder, paths, patch, (part) => part)) ?? ''
   return text
 }
 
@@ -95,47 +116,59 @@ export async function diffContents(folder: string, path: string): Promise<{ befo
   return { before, after }
 }
 
-/** Git compares no files that it does not know. So a copy of its index learns of the new ones. */
+/**
+ * Compares some paths with the last commit. Git compares no files that it does not know, so a copy of its index learns of the
+ * new ones. Nothing when there is no difference.
+ */
 async function compare<T>(
   folder: string,
   paths: readonly string[],
-  work: (base: string, options: GitRun) => Promise<T>,
-): Promise<T> {
-  const [place, head, others] = await Promise.all([
-    git(folder, ['rev-parse', '--show-object-format', '--git-path', 'index']),
+  args: readonly string[],
+  read: (text: string, found: DetailedStatus) => T,
+  maxBytes?: number,
+): Promise<T | undefined> {
+  const [place, head, found] = await Promise.all([
+    git(folder, ['rev-parse', '--show-object-format', '--git-path', 'index', '--show-prefix']),
     findHead(folder),
-    listNewFiles(folder, paths),
+    statusDetailed(folder, paths),
   ])
-  const [format = '', indexPath = ''] = place.split('\n')
+  if (found.clean) return undefined
+  const [format = '', indexPath = '', prefix = ''] = place.split('\n')
   const base = head ?? hashEmpty(format, 'tree')
-  if (others.length === 0) return work(base, { settings })
+  const changed = shorten([...listTracked(found), ...found.untracked], paths)
+  const run = async (index?: string) => {
+    const options = { index, settings, maxBytes }
+    const text = await git(folder, ['--literal-pathspecs', 'diff', ...fixed, ...args, base, '--', ...changed], options)
+    return read(text, found)
+  }
+  if (found.untracked.length === 0) return run()
 
+  const empty = hashEmpty(format, 'blob')
+  const entries = found.untracked.map((path) => `100644 ${empty}\t${prefix}${path}`)
+  return withIndex(folder, { copyOf: resolve(folder, indexPath), entries }, run)
+}
+
+/** Works with an index of its own, which can begin as the copy of another one. */
+async function withIndex<T>(
+  folder: string,
+  { copyOf, entries }: { copyOf?: string; entries: readonly string[] },
+  work: (index: string) => Promise<T>,
+): Promise<T> {
   const temporary = await mkdtemp(join(tmpdir(), 'loomdesk-index-'))
   try {
     const index = join(temporary, 'index')
-    await copyIndex(resolve(folder, indexPath), index)
-    const empty = hashEmpty(format, 'blob')
-    const input = others.map((path) => `100644 ${empty}\t${path}\0`).join('')
+    if (copyOf !== undefined) await copyIndex(copyOf, index)
+    const input = entries.map((entry) => `${entry}\0`).join('')
     await git(folder, ['update-index', '-z', '--index-info'], { index, input, settings })
-    return await work(base, { index, settings })
+    return await work(index)
   } finally {
     await rm(temporary, { recursive: true, force: true })
   }
 }
 
-/** From the top of the repository on. A repository within the folder is a project of its own. */
-async function listNewFiles(folder: string, paths: readonly string[]): Promise<string[]> {
-  const args = [
-    '--literal-pathspecs',
-    'ls-files',
-    '--others',
-    '--exclude-standard',
-    '--full-name',
-    '-z',
-    '--',
-    ...paths,
-  ]
-  return splitList(await git(folder, args)).filter((path) => !path.endsWith('/'))
+/** With few paths, git looks at nothing else. Very many would not fit into a command. */
+function shorten(paths: readonly string[], all: readonly string[] = ['.']): readonly string[] {
+  return paths.join(' ').length > MAX_PATHS_LENGTH ? all : paths
 }
 
 /** Git knows the empty file and the empty folder without having stored them. */
@@ -144,7 +177,8 @@ function hashEmpty(format: string, kind: 'blob' | 'tree'): string {
 }
 
 /** First what has become of each file, then the lines of each. Where a file was renamed, two paths follow. */
-function parseChanges(text: string, conflicts: ReadonlySet<string>): ChangedFile[] {
+function parseChanges(text: string, { inConflict }: DetailedStatus): ChangedFile[] {
+  const conflicts = new Set(inConflict)
   const fields = text.split('\0')
   const kinds = new Map<string, ChangedFile['kind']>()
   const files: ChangedFile[] = []

@@ -1,6 +1,6 @@
 export { commit, commitPaths, log, type CommitOptions } from './gitCommit.ts'
-export { diff, diffContents, diffStat, listChanges, parseNumstat } from './gitDiff.ts'
-export { changedPaths, status, statusDetailed, type DetailedStatus } from './gitStatus.ts'
+export { diff, diffContents, diffStat, listChanges, parseNumstat, readChanges } from './gitDiff.ts'
+export { changedPaths, statusDetailed, type DetailedStatus } from './gitStatus.ts'
 export { headSha, isRepo, listBranches, readHead, treeSha, type Head } from './readHead.ts'
 export {
   commitVerifiedPatch,
@@ -9,3 +9,4 @@ export {
   undoCommit,
   type VerifiedPatch,
 } from './verifiedPatch.ts'
+export { status } from './workspaceStatus.ts'

@@ -1,5 +1,4 @@
 import type { GitStatus } from '@loomdesk/ipc/areas/git'
-import { diffStat } from './gitDiff.ts'
 import { git } from './git.ts'
 
 /** The paths are relative to the folder. */
@@ -12,22 +11,22 @@ export interface DetailedStatus extends Pick<GitStatus, 'ahead' | 'behind' | 'br
   removed: string[]
   /** A merge has left both versions in them. */
   inConflict: string[]
+  /** How the changed files were at the last commit, as git keeps them in an index. */
+  committed: string[]
 }
 
-export async function status(folder: string): Promise<GitStatus> {
-  const [listed, totals] = await Promise.all([statusDetailed(folder), diffStat(folder)])
-  const { branch, ahead, behind, untracked, clean } = listed
-  const newFiles = untracked.length
-  return { branch, ahead, behind, ...totals, changedFiles: totals.changedFiles + newFiles, newFiles, clean }
-}
-
-export async function statusDetailed(folder: string): Promise<DetailedStatus> {
-  const options = ['--porcelain=v2', '--branch', '-z', '--untracked-files=all', '--ignore-submodules=dirty']
+export async function statusDetailed(folder: string, paths: readonly string[] = ['.']): Promise<DetailedStatus> {
+  const options = ['--branch', '-z', '--untracked-files=all', '--no-renames', '--ignore-submodules=dirty']
   const [prefix, text] = await Promise.all([
     git(folder, ['rev-parse', '--show-prefix']),
-    git(folder, ['status', ...options, '--', '.']),
+    git(folder, ['--literal-pathspecs', 'status', '--porcelain=v2', ...options, '--', ...paths]),
   ])
   return parseStatus(text, prefix.trimEnd().length)
+}
+
+/** The changed files that git knows already. */
+export function listTracked({ staged, modified, added, removed, inConflict }: DetailedStatus): string[] {
+  return [...new Set([...staged, ...modified, ...added, ...removed, ...inConflict])]
 }
 
 /** Whether nothing but ignored files differs from the last commit. */
@@ -52,12 +51,11 @@ function parseStatus(text: string, prefixLength: number): DetailedStatus {
     added: [],
     removed: [],
     inConflict: [],
+    committed: [],
     changedFiles: 0,
     clean: true,
   }
-  const lines = text.split('\0')
-  for (let at = 0; at < lines.length; at++) {
-    const line = lines[at] ?? ''
+  for (const line of text.split('\0')) {
     const fields = line.split(' ')
     const [kind, states = ''] = fields
     if (kind === '#') {
@@ -67,9 +65,8 @@ function parseStatus(text: string, prefixLength: number): DetailedStatus {
     }
     const pathAt = fieldsBeforePath[kind ?? '']
     if (pathAt === undefined) continue
-    // The next entry is where the file was before.
-    if (kind === '2') at++
-    const path = fields.slice(pathAt).join(' ').slice(prefixLength)
+    const fullPath = fields.slice(pathAt).join(' ')
+    const path = fullPath.slice(prefixLength)
     // A repository within the folder, which is a project of its own.
     if (kind === '?' && path.endsWith('/')) continue
     found.changedFiles++
@@ -77,6 +74,9 @@ function parseStatus(text: string, prefixLength: number): DetailedStatus {
       found.untracked.push(path)
       continue
     }
+    // Of a merge, this is the version of the branch itself.
+    const [mode = '', hash = ''] = kind === 'u' ? [fields[4], fields[8]] : [fields[3], fields[6]]
+    if (mode !== ABSENT) found.committed.push(`${mode} ${hash}\t${fullPath}`)
     if (kind === 'u') found.inConflict.push(path)
     else if (!states.startsWith('.')) found.staged.push(path)
     if (states.includes('D') && kind !== 'u') found.removed.push(path)
@@ -86,4 +86,7 @@ function parseStatus(text: string, prefixLength: number): DetailedStatus {
   return { ...found, clean: found.changedFiles === 0 }
 }
 
-const fieldsBeforePath: Readonly<Record<string, number>> = { 1: 8, 2: 9, u: 10, '?': 1 }
+/** The mode of a file that was not there. */
+const ABSENT = '000000'
+
+const fieldsBeforePath: Readonly<Record<string, number>> = { 1: 8, u: 10, '?': 1 }

@@ -13,11 +13,11 @@ import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { discardChanges } from './discardChanges.ts'
 import { commit, log } from './gitCommit.ts'
-import { diff, listChanges } from './gitDiff.ts'
-import { status } from './gitStatus.ts'
+import { diff, listChanges, readChanges } from './gitDiff.ts'
 import { moveToTrash } from './moveToTrash.ts'
 import { listBranches } from './readHead.ts'
 import { WorkspaceStates } from './workspaceStates.ts'
+import { status } from './workspaceStatus.ts'
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'config'> {
   sessions: SessionManager
@@ -41,6 +41,7 @@ export function openGit({ config, broadcast, sessions, listKnownFolders, moveToT
   const channels = serve(gitChannels, {
     'git:status': ({ sessionId }) => status(sessions.resolveFolder(sessionId)),
     'git:changes': ({ sessionId }) => listChanges(sessions.resolveFolder(sessionId)),
+    'git:changedLines': ({ sessionId }) => readChanges(sessions.resolveFolder(sessionId)),
     'git:diff': ({ sessionId, files }) => diff(sessions.resolveFolder(sessionId), files),
     'git:commit': ({ sessionId, message }) =>
       sessions.access.read(sessionId, async () => {

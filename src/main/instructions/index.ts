@@ -1,3 +1,2 @@
-export { ChangeCache } from './changeCache.ts'
 export { openInstructions } from './openInstructions.ts'
 export { resolveHooksConfigSearchPaths, type SearchOptions } from './searchPaths.ts'

@@ -118,8 +118,7 @@ export class SubjectTools {
       const tools = [...families.map((family) => family.tools), ...(await Promise.all(answers))].flat()
       const tool = tools.find((one) => one.name === name)
       if (tool) return [tool]
-      if (identity === undefined) return [name]
-      return late.some(({ isLoose }) => isLoose) ? [] : undefined
+      return identity === undefined ? [name] : undefined
     } catch {
       return []
     }

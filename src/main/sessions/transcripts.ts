@@ -42,13 +42,8 @@ export class Transcripts {
       await this.expand(sessionId)
       return engine.engine.readMessages(sessionId)
     })
-    return toReadableMessages(messages)
+    return withoutContextMessages(messages).map(stripUserInputWrapper)
   }
-}
-
-/** Leaves out what was written for the agent alone. */
-export function toReadableMessages(messages: readonly ProviderMessage[]): ProviderMessage[] {
-  return withoutContextMessages(messages).map(stripUserInputWrapper)
 }
 
 /** What people and agents said. What a compaction has written for the agent alone moves nothing in it. */

@@ -29,6 +29,8 @@ export interface GitRun {
   settings?: readonly GitSetting[]
   /** For what a person does with the repository, such as a commit: its hooks and filters run as they do in a terminal. */
   asPerson?: boolean
+  /** Fails with a longer output. 50 MB unless given. */
+  maxBytes?: number
   signal?: AbortSignal
 }
 
@@ -53,13 +55,14 @@ export async function runGit(
   args: readonly string[],
   options: GitRun = {},
 ): Promise<{ stdout: string; stderr: string }> {
-  if (options.asPerson || withoutFilters.has(args[0] ?? '')) return execute(cwd, args, options)
+  const readsNoFiles = withoutFilters.has(args[0] ?? '') || args.includes('--index-info')
+  if (options.asPerson || readsNoFiles) return execute(cwd, args, options)
   const filters = await replaceRepositoryFilters(cwd, options.signal)
   return execute(cwd, args, { ...options, settings: [...filters, ...(options.settings ?? [])] })
 }
 
 function execute(cwd: string, args: readonly string[], options: GitRun) {
-  const { index, input = '', settings = [], asPerson = false, signal } = options
+  const { index, input = '', settings = [], asPerson = false, maxBytes = MAX_OUTPUT_BYTES, signal } = options
   const own: GitSetting[] = [onlyRealRepositories, ['core.fsmonitor', 'false']]
   if (!asPerson) own.push(['core.hooksPath', '/dev/null'])
   const env: NodeJS.ProcessEnv = {
@@ -71,7 +74,7 @@ function execute(cwd: string, args: readonly string[], options: GitRun) {
   // By its path, since Windows would look in the current folder first.
   const program = executableCandidates('git', process.platform, env).find((path) => existsSync(path)) ?? 'git'
   return new Promise<{ stdout: string; stderr: string }>((resolve, reject) => {
-    const limits = { signal, maxBuffer: MAX_OUTPUT_BYTES }
+    const limits = { signal, maxBuffer: maxBytes }
     const child = execFile(
       program,
       ['-C', cwd, ...args],

@@ -60,14 +60,13 @@ export const gitChannels = {
   'git:status': channel(reading, SessionInput).answers<GitStatus>(),
   /** New files are among them, ignored ones are not. */
   'git:changes': channel(reading, SessionInput).answers<ChangedFile[]>(),
-  /** Answers what has changed, or what has in these files, as a unified diff. */
+  /** The same with their unified diff, which is absent when it would be very long. */
+  'git:changedLines': channel(reading, SessionInput).answers<{ files: ChangedFile[]; diff?: string }>(),
+  /** Answers what has changed in these files, as a unified diff. */
   'git:diff': channel(
     reading,
     SessionInput.extend({
-      files: z
-        .array(z.strictObject({ path: z.string().min(1), previousPath: z.string().min(1).optional() }))
-        .min(1)
-        .optional(),
+      files: z.array(z.strictObject({ path: z.string().min(1), previousPath: z.string().min(1).optional() })).min(1),
     }),
   ).answers<string>(),
   'git:commit': channel(writing, SessionInput.extend({ message: z.string().trim().min(1) })).answers<{

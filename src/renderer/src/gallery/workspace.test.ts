@@ -291,14 +291,13 @@ test.for(['phone', 'desktop'] as const)('ten changed files are read, commented a
       newFiles: names.length,
       clean: names.length === 0,
     }),
-    'git:changes': () => names.map((path) => ({ path, kind: 'added', added: 30, removed: 0 })),
-    'git:diff': () =>
-      names
-        .map((path) => {
-          const lines = Array.from({ length: 30 }, (_, index) => `+SELECT ${index + 1};\n`).join('')
-          return `diff --git a/${path} b/${path}\n@@ -0,0 +1,30 @@\n${lines}`
-        })
-        .join(''),
+    'git:changedLines': () => {
+      const lines = Array.from({ length: 30 }, (_, index) => `+SELECT ${index + 1};\n`).join('')
+      return {
+        files: names.map((path) => ({ path, kind: 'added', added: 30, removed: 0 })),
+        diff: names.map((path) => `diff --git a/${path} b/${path}\n@@ -0,0 +1,30 @@\n${lines}`).join(''),
+      }
+    },
     'comment:list': [],
     'session:artifactComment': ({ commentId: artifactId, file, line, body: summary, code }) => {
       const comment = { artifactId, file, line, summary, code, status: 'open' }

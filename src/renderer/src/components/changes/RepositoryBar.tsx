@@ -4,17 +4,17 @@ import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { ChangeCounts } from '../chat/ChangeCounts.tsx'
-import { showCodeSide } from '../files/codeSide.ts'
 import { Button, Icon } from '../ui/index.ts'
 import { SessionCopy } from '../worktrees/index.ts'
 import { gitStatusOf } from './gitStatusOf.ts'
+import { showChanges } from './showChanges.ts'
 
 const COPIED_MS = 2000
 
 /** Says below the composer on which branch the session works, and what has changed there. Without a repository it is absent. */
 export function RepositoryBar({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
-  const { openPanel } = useWorkbench()
+  const workbench = useWorkbench()
   const { value: status, error } = useStore(gitStatusOf(sessionId))
   if (!status || error !== null) return null
   const { branch, added, removed, changedFiles, newFiles, clean } = status
@@ -26,14 +26,7 @@ export function RepositoryBar({ sessionId }: { sessionId: string }) {
         <BranchButton branch={branch} />
       )}
       {!clean && (
-        <Button
-          variant="ghost"
-          size="sm"
-          onClick={() => {
-            showCodeSide(sessionId, 'changes')
-            openPanel('code')
-          }}
-        >
+        <Button variant="ghost" size="sm" onClick={() => showChanges(workbench, sessionId)}>
           {t('changes.files', { count: changedFiles })}
           {/* The lines of new files are not counted, and the page names a higher number. */}
           {newFiles === 0 && <ChangeCounts additions={added} deletions={removed} />}

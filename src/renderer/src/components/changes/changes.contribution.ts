@@ -1,8 +1,8 @@
 import { FileDiff, GitCommitHorizontal, Undo2 } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
-import { showCodeSide } from '../files/codeSide.ts'
 import { CommitDialog } from './CommitDialog.tsx'
 import { DiscardDialog } from './DiscardDialog.tsx'
+import { showChanges } from './showChanges.ts'
 
 contribute('changes', {
   commands: {
@@ -10,10 +10,7 @@ contribute('changes', {
       label: 'changes.command',
       icon: FileDiff,
       when: ({ session }) => session !== null,
-      run({ now, openPanel }) {
-        showCodeSide(now().session!.id, 'changes')
-        openPanel('code')
-      },
+      run: (workbench) => showChanges(workbench, workbench.now().session!.id),
     },
     commit: {
       label: 'changes.commitCommand',

@@ -3,7 +3,6 @@ import type { ChangedFile } from '@loomdesk/ipc/areas/git'
 import { useContext, type ReactNode } from 'react'
 import { CircumstancesContext } from '../../contributions/index.ts'
 import type { Gallery } from '../../gallery/gallery.ts'
-import { AppStoreProvider } from '../sessions/index.ts'
 import { CommitSettings } from './CommitSettings.tsx'
 import { ChangesView } from './ChangesView.tsx'
 import { RepositoryBar } from './RepositoryBar.tsx'
@@ -72,15 +71,13 @@ export default {
     'Nothing has changed': page('clean', ''),
     'How commits look': <CommitSettings />,
     'Below the composer': (
-      <AppStoreProvider>
-        <ForOwner>
-          <RepositoryBar sessionId="changed" />
-        </ForOwner>
-      </AppStoreProvider>
+      <ForOwner>
+        <RepositoryBar sessionId="changed" />
+      </ForOwner>
     ),
   },
   answers: {
-    'git:changes': ({ sessionId }) => (sessionId === 'changed' ? files : []),
+    'git:changedLines': ({ sessionId }) => (sessionId === 'changed' ? { files } : { files: [], diff: '' }),
     'git:diff': diff,
     'git:status': {
       branch: 'receipts',

@@ -17,7 +17,7 @@ interface FileDiff extends DiffFile {
   parts: readonly { start: number; code: CodePart }[]
 }
 
-/** What the page shows at once. */
+/** Of very long changes, the page shows so many unasked. */
 const MAX_LINES = 60_000
 
 /** As many lines are coloured together. A part of a file rarely has more, and to colour more would hold the page up. */
@@ -42,11 +42,13 @@ export async function showLines(sessionId: string, file: ChangedFile): Promise<v
 }
 
 async function read(sessionId: string): Promise<Changes> {
-  const files = await invoke('git:changes', { sessionId }).catch((error: unknown) => {
+  const answer = await invoke('git:changedLines', { sessionId }).catch((error: unknown) => {
     if (error instanceof Refusal && error.code === 'git.noRepository') return undefined
     throw error
   })
-  if (!files) return { hasRepository: false, files: [], diffs: new Map() }
+  if (!answer) return { hasRepository: false, files: [], diffs: new Map() }
+  const { files, diff } = answer
+  if (diff !== undefined) return { hasRepository: true, files, diffs: new Map(readLines(diff)) }
   const known = changesOf(sessionId).getState().value?.diffs
   let lines = 0
   const shown = files.filter(({ path, added, removed }) => {
@@ -54,13 +56,16 @@ async function read(sessionId: string): Promise<Changes> {
     if (isShown) lines += added + removed
     return isShown
   })
-  const diffs = shown.length === 0 ? [] : await readDiffs(sessionId, shown.length < files.length ? shown : undefined)
+  const diffs = shown.length === 0 ? [] : await readDiffs(sessionId, shown)
   return { hasRepository: true, files, diffs: new Map(diffs) }
 }
 
-async function readDiffs(sessionId: string, files?: readonly ChangedFile[]): Promise<[string, FileDiff][]> {
-  const names = files?.map(({ path, previousPath }) => ({ path, ...(previousPath !== undefined && { previousPath }) }))
-  const text = await invoke('git:diff', { sessionId, ...(names && { files: names }) })
+async function readDiffs(sessionId: string, files: readonly ChangedFile[]): Promise<[string, FileDiff][]> {
+  const names = files.map(({ path, previousPath }) => ({ path, ...(previousPath !== undefined && { previousPath }) }))
+  return readLines(await invoke('git:diff', { sessionId, files: names }))
+}
+
+function readLines(text: string): [string, FileDiff][] {
   return parseUnifiedDiff(text).map((diff) => [diff.file, { ...diff, parts: divide(diff) }])
 }
 

@@ -1,9 +1,5 @@
-import { highlightTree } from '@lezer/highlight'
-import { StyleModule } from 'style-mod'
 import { Store } from '../../store/index.ts'
 import type { DiffLine } from '../chat/chatEvent.ts'
-import { codeColours } from '../files/codeColours.ts'
-import { findLanguage } from '../files/codeLanguage.ts'
 
 /** A piece of a line. Without a class it has the colour of the text around it. */
 interface Span {
@@ -26,6 +22,9 @@ export function createCodePart(path: string, lines: readonly DiffLine[]): CodePa
 }
 
 async function colour(path: string, lines: readonly DiffLine[]): Promise<Colours | undefined> {
+  // What can be read comes first.
+  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
+  const { codeColours, findLanguage, highlightTree, StyleModule } = await import('./codeParsers.ts')
   const support = await findLanguage(path)?.load()
   if (!support) return undefined
   if (codeColours.module) StyleModule.mount(document, codeColours.module)

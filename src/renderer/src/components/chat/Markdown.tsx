@@ -4,7 +4,6 @@ import ReactMarkdown, { type Components, type ExtraProps } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import { invoke, isRemoteClient } from '../../ipc/index.ts'
-import { useIsFile } from '../files/mentionedFiles.ts'
 import { cn, Icon, IconButton, pushToast, RenderErrorBoundary, tellFailure } from '../ui/index.ts'
 import { useCodeColours } from './codeColours.tsx'
 import { useDisclosure } from './Collapsible.tsx'
@@ -190,14 +189,13 @@ export async function openWebLink(url: string): Promise<boolean> {
   }
 }
 
-const FILE_LINE_RE = /^[\p{L}\p{N}_./-]+\.[\p{L}\p{N}_]+(?::\d+)?$/u
+const FILE_LINE_RE = /^[\w./-]+\.\w+(?::\d+)?$/
 
 /** Within a line. */
 function Code({ children }: ComponentProps<'code'>) {
   const onOpenFile = useContext(OpenFileContext)
   const text = typeof children === 'string' ? children : ''
-  const isFile = useIsFile(onOpenFile && FILE_LINE_RE.test(text) ? text : undefined)
-  if (!onOpenFile || !isFile) return <code>{children}</code>
+  if (!onOpenFile || !FILE_LINE_RE.test(text)) return <code>{children}</code>
   return (
     <button type="button" className="focus-ring markdown-file" onClick={() => onOpenFile(text)}>
       <code>{text}</code>

@@ -1,0 +1,11 @@
+import type { GitStatus } from '@loomdesk/ipc/areas/git'
+import { countLines } from './gitDiff.ts'
+import { statusDetailed } from './gitStatus.ts'
+
+export async function status(folder: string): Promise<GitStatus> {
+  const listed = await statusDetailed(folder)
+  const { branch, ahead, behind, untracked, clean } = listed
+  const totals = await countLines(folder, listed)
+  const newFiles = untracked.length
+  return { branch, ahead, behind, ...totals, changedFiles: totals.changedFiles + newFiles, newFiles, clean }
+}
