@@ -9,7 +9,7 @@ export interface SessionFolders {
   /** The project, or a worktree of it. */
   workspaceRoot: string
   /** The whole worktree, of which the workspace may be a part. */
-  worktreePath?: string
+  worktreePath?: string | undefined
 }
 
 /** They protect all that is stored encrypted, and say which programs of a project the person has confirmed. */

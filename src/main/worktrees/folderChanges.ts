@@ -80,9 +80,10 @@ export class FolderChanges {
     return true
   }
 
-  /** The same for all sessions, after copies were removed. */
+  /** The same for all sessions, after copies were removed. For archived ones it is soon enough with their next message. */
   async reconcileRemovedWorktrees(): Promise<void> {
-    for (const { id: sessionId } of this.#needs.sessions.store.records()) {
+    for (const { id: sessionId, archived } of this.#needs.sessions.store.records()) {
+      if (archived) continue
       await this.returnFromLostCopy(sessionId).catch((error: unknown) =>
         this.#needs.log.warn({ err: error, sessionId }, 'no se pudo devolver la sesión al checkout principal'),
       )

@@ -1,9 +1,11 @@
+import { projectPurgeChannels } from '@loomdesk/ipc/areas/projectPurge'
 import { worktreeChannels, worktreesRoot, workspaceChangeChannels } from '@loomdesk/ipc/areas/worktree'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { AgentCopies } from './agentCopies.ts'
 import { FolderChanges } from './folderChanges.ts'
+import { ProjectPurge } from './projectPurge.ts'
 import { SessionCopies } from './sessionCopies.ts'
 import { UnfinishedCopies } from './unfinishedCopies.ts'
 import { WorktreeFolders, type WorktreeFoldersNeeds } from './worktreeFolders.ts'
@@ -27,6 +29,7 @@ export function openWorktrees(needs: Needs) {
     getSession: (sessionId) => sessions.store.requireRecord(sessionId),
   })
   const folderChanges = new FolderChanges({ ...needs, folders })
+  const purge = new ProjectPurge({ ...needs, manager, listSessions: () => sessions.store.records() })
   const sessionModule: SessionModule = {
     async aroundSend(message, deliver) {
       await folderChanges.returnFromLostCopy(message.sessionId)
@@ -61,8 +64,8 @@ export function openWorktrees(needs: Needs) {
       ...serve(worktreeChannels, {
         'worktree:list': ({ projectPath }) => manager.listWorktrees(projectPath),
         'worktree:create': (request) => manager.createWorktree(request),
-        async 'worktree:remove'({ path }) {
-          await manager.removeWorktree(path)
+        async 'worktree:remove'({ path, projectPath }) {
+          await manager.removeWorktree(path, { projectPath })
           await folderChanges.reconcileRemovedWorktrees()
         },
         'worktree:integrate': (request) => manager.integrate(request),
@@ -73,10 +76,16 @@ export function openWorktrees(needs: Needs) {
       ...serve(workspaceChangeChannels, {
         'session:changeWorkspace': ({ sessionId, path }) => folderChanges.changeWorkspaceRoot(sessionId, path),
       }),
+      ...serve(projectPurgeChannels, {
+        'project:purgePreview': ({ projectId }) => purge.preview(projectId),
+        'project:purgeApply': (request) => purge.apply(request),
+        'project:purgeRestore': ({ operationId }) => purge.restore(operationId),
+      }),
     },
     async start(): Promise<void> {
       await sessions.startup.waitUntilReady()
       await copies.clearUnfinished()
+      await purge.removeExpired()
       await folderChanges.reconcileRemovedWorktrees()
     },
   }

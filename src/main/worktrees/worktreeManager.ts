@@ -103,12 +103,24 @@ export class WorktreeManager {
     await runGit(registrations[0]?.path ?? owner, ['worktree', 'remove', ...(force ? ['--force'] : []), folder])
   }
 
+  /** Keeps git from forgetting a worktree whose folder is elsewhere. */
+  async lock(projectPath: string, path: string, reason: string): Promise<void> {
+    await runGit(projectPath, ['worktree', 'lock', '--reason', reason, path])
+  }
+
+  async unlock(projectPath: string, path: string): Promise<void> {
+    const worktree = (await readRegistrations(projectPath)).find((one) => isSameFolder(one.path, path))
+    if (worktree?.isLocked) await runGit(projectPath, ['worktree', 'unlock', worktree.path])
+  }
+
   /** Removes the worktree of a branch that is the application's own, and the branch, whatever they hold. */
   async discard(projectPath: string, branch: string): Promise<void> {
     const worktree = (await readRegistrations(projectPath)).find((one) => one.branch === branch)
-    // Git locks a worktree while it makes it.
-    if (worktree?.isLocked) await runGit(projectPath, ['worktree', 'unlock', worktree.path])
-    if (worktree) await this.removeWorktree(worktree.path, { force: true, projectPath })
+    if (worktree) {
+      // Git locks a worktree while it makes it.
+      await this.unlock(projectPath, worktree.path)
+      await this.removeWorktree(worktree.path, { force: true, projectPath })
+    }
     await this.deleteOwnBranch(projectPath, branch, { force: true })
   }
 

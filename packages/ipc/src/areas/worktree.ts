@@ -57,7 +57,11 @@ export const worktreeChannels = {
     branch: string
   }>(),
   /** Refused while it holds work that is nowhere else. */
-  'worktree:remove': channel(changing, z.strictObject({ path: z.string().min(1) })).answers<void>(),
+  'worktree:remove': channel(
+    changing,
+    // Without the project, git still lists one whose folder is lost.
+    z.strictObject({ path: z.string().min(1), projectPath: z.string().min(1).optional() }),
+  ).answers<void>(),
   /** Merges the branch of a worktree into the base branch, where that is checked out. */
   'worktree:integrate': channel(
     changing,

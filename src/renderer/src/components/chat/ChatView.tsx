@@ -1,7 +1,18 @@
 import { ArrowDown, CornerRightUp } from 'lucide-react'
-import { memo, useCallback, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
+import {
+  memo,
+  useCallback,
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type ReactNode,
+} from 'react'
 import { Virtuoso, type IndexLocationWithAlign } from 'react-virtuoso'
-import { Part } from '../../contributions/index.ts'
+import { Part, WorkbenchContext } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { useOrganizationId } from '../account/index.ts'
@@ -16,6 +27,7 @@ import {
   type RunRecord,
 } from '../sessions/index.ts'
 import { Button, cn, EmptyState, Icon, IconButton, InlineError, NoticeLine, tellFailure } from '../ui/index.ts'
+import { ChangeFolderDialog } from '../worktrees/ChangeFolderDialog.tsx'
 import { summarizeTranscript, timelineIndexOfEvent } from './activity.ts'
 import { usePublishChatActions } from './chatActions.ts'
 import type { ChatEvent, UserEvent } from './chatEvent.ts'
@@ -373,12 +385,16 @@ function Notices({ sessionId, isFolderGone, onLookAgain }: NoticesProps) {
   const sessionsError = useSessionsError()
   const { error: organizationError, isOffline } = useOrganizationId()
   const errors = [sessionsError, isOffline ? null : organizationError].filter((error) => error !== null)
-  const {
-    archived: isArchived,
-    workspaceRoot: folder,
-    spendLimitUsd: limit,
-    spentUsd = 0,
-  } = useSession(sessionId) ?? {}
+  const workbench = useContext(WorkbenchContext)
+  const session = useSession(sessionId)
+  const { archived: isArchived, workspaceRoot: folder, spendLimitUsd: limit, spentUsd = 0 } = session ?? {}
+  const lookAgain = useEffectEvent(onLookAgain)
+  const lookedAt = useRef(folder)
+  useEffect(() => {
+    // The session has moved to another one.
+    if (lookedAt.current !== undefined && lookedAt.current !== folder) void lookAgain()
+    lookedAt.current = folder
+  }, [folder])
   // Its agent does not go on by itself either, whatever ends in the background.
   const isLimitReached = limit !== undefined && spentUsd >= limit
   const restore = () => tellFailure(sessionActions.setArchived(sessionId, false), t('chat.restoreFailed'))
@@ -392,9 +408,20 @@ function Notices({ sessionId, isFolderGone, onLookAgain }: NoticesProps) {
         {isFolderGone && (
           <InlineError
             action={
-              <Button size="sm" variant="secondary" onClick={() => void onLookAgain()}>
-                {t('chat.lookAgain')}
-              </Button>
+              <span className="flex flex-wrap gap-2">
+                <Button size="sm" variant="secondary" onClick={() => void onLookAgain()}>
+                  {t('chat.lookAgain')}
+                </Button>
+                {workbench && session && (
+                  <Button
+                    size="sm"
+                    variant="secondary"
+                    onClick={() => workbench.openDialog(ChangeFolderDialog, { session })}
+                  >
+                    {t('chat.otherFolder')}
+                  </Button>
+                )}
+              </span>
             }
           >
             {t('chat.folderGone', { folder })}

@@ -3,6 +3,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { Checkbox } from '../ui/index.ts'
 import { copyWorkOf } from './copyWork.ts'
+import { describeWork } from './describeWork.ts'
 
 interface CopyOfDeletedProps {
   session: SessionSummary
@@ -14,10 +15,7 @@ interface CopyOfDeletedProps {
 export function CopyOfDeleted({ session, isRemoved, onChange }: CopyOfDeletedProps) {
   const { t } = useTranslation()
   const { value: work } = useStore(copyWorkOf(session.id))
-  const parts = [
-    work && work.changes > 0 && t('copy.changes', { count: work.changes }),
-    work && work.commits > 0 && t('copy.commits', { count: work.commits }),
-  ].filter((part) => typeof part === 'string')
+  const parts = work ? describeWork(work) : []
   if (parts.length === 0) return null
   return (
     <Checkbox checked={isRemoved} onCheckedChange={onChange}>

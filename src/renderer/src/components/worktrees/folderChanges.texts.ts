@@ -1,6 +1,9 @@
 const en = {
-  /** Why a session does not go to another folder. */
   folderChange: {
+    command: 'Work in another folder…',
+    done: 'The session works in another folder now',
+    failed: 'The folder could not be changed',
+
     hasCopy: 'This session works in a copy of its own, and stays there.',
     missing: 'There is no folder {{path}}.',
     noRepository: '{{path}} belongs to no git repository with commits.',
@@ -14,6 +17,10 @@ const en = {
 
 const es: typeof en = {
   folderChange: {
+    command: 'Trabajar en otra carpeta…',
+    done: 'La sesión trabaja ahora en otra carpeta',
+    failed: 'No se pudo cambiar la carpeta',
+
     hasCopy: 'Esta sesión trabaja en una copia propia y se queda en ella.',
     missing: 'No existe la carpeta {{path}}.',
     noRepository: '{{path}} no pertenece a ningún repositorio git con commits.',

@@ -1,0 +1,91 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+import type { Worktree } from '@loomdesk/ipc/areas/worktree'
+import { Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { useStore } from '../../store/index.ts'
+import { Button, ConfirmModal, IconButton, InlineError, Input } from '../ui/index.ts'
+import { worktreesOf } from './worktreesOf.ts'
+
+/** The checkouts of a project, which people can make and remove. Without a repository there are none. */
+export function WorktreeList({ projectPath }: { projectPath: string }) {
+  const { t } = useTranslation()
+  const { value: worktrees = [] } = useStore(worktreesOf(projectPath))
+  const [branch, setBranch] = useState('')
+  const [removed, setRemoved] = useState<Worktree>()
+  const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState<string>()
+
+  const run = async (work: () => Promise<unknown>) => {
+    setBusy(true)
+    setError(undefined)
+    try {
+      await work()
+      await worktreesOf(projectPath).reload()
+      return true
+    } catch (reason) {
+      setError(formatError(reason))
+      return false
+    } finally {
+      setBusy(false)
+    }
+  }
+  const create = async () => {
+    if (await run(() => invoke('worktree:create', { projectPath, newBranch: branch.trim() }))) setBranch('')
+  }
+  if (worktrees.length === 0) return null
+  return (
+    <div className="flex flex-col gap-3">
+      <ul className="flex flex-col gap-1">
+        {worktrees.map((worktree) => (
+          <li key={worktree.path} className="flex items-center gap-2">
+            <div className="min-w-0 flex-1">
+              <p className="wrap-anywhere">{worktree.branch || worktree.commitHash.slice(0, 7)}</p>
+              <p className="truncate text-secondary text-muted" title={worktree.path}>
+                {worktree.isCurrent ? t('purge.current') : worktree.path}
+              </p>
+            </div>
+            {!worktree.isCurrent && (
+              <IconButton
+                icon={Trash2}
+                label={t('purge.remove', { branch: worktree.branch })}
+                disabled={isBusy}
+                onClick={() => setRemoved(worktree)}
+              />
+            )}
+          </li>
+        ))}
+      </ul>
+      {error !== undefined && <InlineError>{error}</InlineError>}
+      <form
+        className="flex flex-wrap gap-2"
+        onSubmit={(event) => {
+          event.preventDefault()
+          if (!isBusy && branch.trim() !== '') void create()
+        }}
+      >
+        <Input
+          aria-label={t('purge.newBranch')}
+          placeholder={t('purge.newBranch')}
+          value={branch}
+          onChange={(event) => setBranch(event.target.value)}
+          className="min-w-40 flex-1"
+        />
+        <Button type="submit" variant="secondary" disabled={isBusy || branch.trim() === ''}>
+          {t('purge.create')}
+        </Button>
+      </form>
+      <ConfirmModal
+        open={removed !== undefined}
+        onOpenChange={() => setRemoved(undefined)}
+        destructive
+        title={t('purge.removeTitle')}
+        description={t('purge.removeHint', { path: removed?.path })}
+        confirmLabel={t('purge.removeConfirm')}
+        cancelLabel={t('common.cancel')}
+        onConfirm={() => removed && void run(() => invoke('worktree:remove', { path: removed.path, projectPath }))}
+      />
+    </div>
+  )
+}
