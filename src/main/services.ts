@@ -122,7 +122,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     approvals: approvals.gate,
     folders: folders.store,
     providers: providers.store,
-    askOnce: providers.askOnce,
+    askOnce: providers.askHelper,
     attachments: attachments.ofMessages,
     createInWorktree: (input) => worktrees.copies.createSession(input),
   })

@@ -38,11 +38,11 @@ export function clampSelection(selection: EffortSelection, support: ReasoningSup
 }
 
 function clampStep(step: EffortStep, { effortLevels, canDisableThinking }: ReasoningSupport): EffortStep | undefined {
-  const levels = effortLevels.toSorted((a, b) => rank(a) - rank(b))
+  const levels = effortLevels.toSorted((a, b) => rankEffort(a) - rankEffort(b))
   if (step.kind === 'on') return step
   if (step.kind === 'off') return canDisableThinking ? step : toLevelStep(levels[0])
   if (levels.includes(step.level)) return step
-  return toLevelStep(levels.findLast((level) => rank(level) >= 0 && rank(level) < rank(step.level)))
+  return toLevelStep(levels.findLast((level) => rankEffort(level) >= 0 && rankEffort(level) < rankEffort(step.level)))
 }
 
 function toLevelStep(level: string | undefined): EffortStep | undefined {
@@ -50,6 +50,6 @@ function toLevelStep(level: string | undefined): EffortStep | undefined {
 }
 
 /** -1 for a level without a rank. */
-function rank(level: string): number {
+export function rankEffort(level: string): number {
   return EFFORT_RANK.indexOf(level)
 }

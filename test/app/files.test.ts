@@ -75,7 +75,6 @@ test('what a person writes in a file outlives the agent that changes it, the clo
 
   const second = (await computer.start()).page!
   second.setDefaultTimeout(60_000)
-  await second.getByRole('button', { name: 'Show the panel' }).click()
   await expect.poll(() => second.getByRole('textbox', { name: 'src/discount.js' }).textContent()).toContain('Later')
   expect(onDisk()).not.toContain('Later')
 })

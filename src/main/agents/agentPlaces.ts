@@ -5,6 +5,7 @@ interface Place {
   /** It has worked before, and only waited for others meanwhile. */
   isReturning: boolean
   enter(): void
+  refuse(error: Error): void
 }
 
 interface SessionPlaces {
@@ -23,20 +24,20 @@ export class AgentPlaces {
     this.#getLimit = getLimit
   }
 
-  /** Whether nobody will ever get a place, as it looks now. */
-  isClosed(sessionId: string): boolean {
-    return this.#getLimit(sessionId) === 0
+  /** Fails where the chat's model may have no other agents. */
+  refuseIfClosed(sessionId: string): void {
+    if (this.#getLimit(sessionId) === 0) throw closedError()
   }
 
-  /** Settles when the agent may work. Fails when the signal is aborted before. */
+  /** Settles when the agent may work. Fails when the signal is aborted before, or when nobody may. */
   async enter(sessionId: string, agentId: string, signal?: AbortSignal, isReturning = false): Promise<void> {
     signal?.throwIfAborted()
     const places = this.#require(sessionId)
-    const { promise, resolve } = Promise.withResolvers<void>()
-    const place: Place = { agentId, isReturning, enter: resolve }
+    const { promise, resolve, reject } = Promise.withResolvers<void>()
+    const place: Place = { agentId, isReturning, enter: resolve, refuse: reject }
     // Whoever has begun comes first: the sooner it ends, the sooner others begin.
     places.waiting = [...places.waiting, place].toSorted((a, b) => Number(b.isReturning) - Number(a.isReturning))
-    this.admit(sessionId)
+    this.#admit(sessionId)
     try {
       await raceWithAbort(promise, signal)
     } catch (error) {
@@ -47,8 +48,15 @@ export class AgentPlaces {
   }
 
   leave(sessionId: string, agentId: string): void {
-    this.#require(sessionId).working.delete(agentId)
-    this.admit(sessionId)
+    const { working, waiting, away } = this.#require(sessionId)
+    working.delete(agentId)
+    if (working.size + waiting.length + away.size === 0) this.#sessions.delete(sessionId)
+    else this.#admit(sessionId)
+  }
+
+  /** Call it when the limit may have changed. */
+  admitAll(): void {
+    for (const sessionId of this.#sessions.keys()) this.#admit(sessionId)
   }
 
   /**
@@ -75,17 +83,21 @@ export class AgentPlaces {
     }
   }
 
-  /** Call it when the limit may have changed. */
-  admit(sessionId: string): void {
+  #admit(sessionId: string): void {
     const places = this.#require(sessionId)
     const limit = this.#getLimit(sessionId)
     while (places.waiting[0]) {
       const [next] = places.waiting
+      const isRefused = limit === 0 && !next.isReturning
       // A limit that has become 0 keeps nobody from ending.
-      if (places.working.size >= (next.isReturning ? Math.max(1, limit) : limit)) return
+      if (!isRefused && places.working.size >= Math.max(1, limit)) return
       places.waiting.shift()
-      places.working.add(next.agentId)
-      next.enter()
+      if (isRefused) {
+        next.refuse(closedError())
+      } else {
+        places.working.add(next.agentId)
+        next.enter()
+      }
     }
   }
 
@@ -94,4 +106,8 @@ export class AgentPlaces {
     this.#sessions.set(sessionId, places)
     return places
   }
+}
+
+function closedError(): Error {
+  return new Error('Subagent delegation is disabled for this model. Do this part yourself.')
 }

@@ -84,6 +84,9 @@ export class AgentTasks {
 
   /** Lets go of what the file holds as well. */
   release(sessionId: string): void {
+    if (this.#saving) this.#save()
+    // The disk is full, and the file does not hold them.
+    if (this.#saving) return
     for (const task of this.#own.values()) {
       if (task.parentSessionId === sessionId && !isLive(task)) this.#own.delete(task.taskId)
     }

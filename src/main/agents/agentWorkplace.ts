@@ -52,7 +52,7 @@ export class AgentWorkplaces {
     const folder = copied ?? sessions.resolveFolder(root)
     if (copied) this.#folders.set(sessionId, copied)
     const endLimits = approvals.limitAgent(sessionId, parentSessionId, {
-      workspaceRoot: copied,
+      folders: copy && { workspaceRoot: copy.folder, worktreePath: copy.path },
       narrow: narrowScope && ((parent) => narrowScope(parent, folder)),
     })
     return {

@@ -50,6 +50,7 @@ test('three agents work side by side, and what each has done can be read, also a
   for (const [index, text] of ['First.', 'Second.', 'Third.'].entries()) {
     const messages = await invoke('task:readMessages', { sessionId, taskId: tasks[index]?.taskId ?? '' })
     expect(JSON.stringify(messages)).toContain(text)
+    expect(JSON.stringify(messages)).not.toContain('user_input')
   }
 })
 
@@ -218,6 +219,23 @@ test('where the first model of a profile refuses, the second goes on without doi
   expect(JSON.stringify(body)).toContain('No credit is left.')
   expect(JSON.stringify(body)).toContain('You write.')
   expect(body?.tools).toHaveLength(2)
+})
+
+test('a conversation goes on when a profile that it has used is gone', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, restart, readTexts } = world
+  const profile = { name: 'Scribe', description: 'Writes.', scope: 'global', systemPrompt: 'You write.' } as const
+  const { profiles } = await invoke('profile:save', { profile: { ...profile, models: [] } })
+  server.play({
+    go: [{ call: 'tool_search', input: { name: 'subagent_scribe', load: true } }, 'Found.'],
+    on: ['Well.'],
+  })
+  const sessionId = await create()
+  await ask(world, sessionId, 'go')
+  await invoke('profile:delete', { path: profiles[0]?.path ?? '' })
+  await restart()
+  await ask(world, sessionId, 'on')
+  expect(await readTexts(sessionId)).toEqual(['go', 'Found.', 'on', 'Well.'])
 })
 
 test('what people write while agents work is read by the agent of the chat', async () => {

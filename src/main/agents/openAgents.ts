@@ -6,7 +6,7 @@ import type { openJobs } from '../jobs/index.ts'
 import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { ConfiguredAgent } from '../profiles/index.ts'
-import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import { type SessionManager, type SessionModule, toReadableMessages } from '../sessions/index.ts'
 import { createAgentExtension } from './agentExtension.ts'
 import { AgentPlaces } from './agentPlaces.ts'
 import { type AgentTask, describeEnd, toShortSummary, toTaskSummary } from './agentTask.ts'
@@ -36,7 +36,7 @@ const REQUEST_KINDS = new Set([
 
 /** Opens what lets agents hand parts of their work to others. */
 export function openAgents(needs: Needs) {
-  const { sessions, approvals, providers, jobs, now, onEvent } = needs
+  const { config, sessions, approvals, providers, jobs, now, onEvent } = needs
   const getLimit = (sessionId: string) => {
     const { providerId = '', modelId = '' } = sessions.store.rawRecord(sessionId) ?? {}
     return providers.getModelMaxSubagents(providerId, modelId)
@@ -48,6 +48,8 @@ export function openAgents(needs: Needs) {
   /** Nobody goes on by themselves with the end of an agent that a person has stopped. */
   function tellChat(task: AgentTask): void {
     const { parentSessionId: sessionId, status, endedAt: createdAt = now() } = task
+    // A deleted chat takes its agents along.
+    if (!sessions.store.rawRecord(sessionId)) return
     const deliveryMode = status === 'cancelled' ? 'pending' : 'auto'
     jobs.notices.receive({ eventId: eventOf(task), sessionId, payload: describeEnd(task), deliveryMode, createdAt })
   }
@@ -60,6 +62,7 @@ export function openAgents(needs: Needs) {
       if (isWaiting !== pendingApproval) tasks.change(taskId, { pendingApproval: isWaiting })
     }
   })
+  const stopFollowingLimits = config.onChange(() => places.admitAll())
   const sessionModule: SessionModule = {
     extendConfig: (sessionId, config) => ({
       ...config,
@@ -97,8 +100,8 @@ export function openAgents(needs: Needs) {
     channels: serve(taskChannels, {
       'task:list': ({ sessionId }) => tasks.list(sessionId).map((task) => toShortSummary(task, now())),
       'task:get': ({ sessionId, taskId }) => toTaskSummary(tasks.require(sessionId, taskId), now()),
-      'task:readMessages': ({ sessionId, taskId }) =>
-        sessions.engine.engine.readMessages(tasks.require(sessionId, taskId).agentSessionId),
+      'task:readMessages': async ({ sessionId, taskId }) =>
+        toReadableMessages(await sessions.engine.engine.readMessages(tasks.require(sessionId, taskId).agentSessionId)),
       'task:stop': async ({ sessionId, taskId }) => {
         await subAgents.stop(tasks.require(sessionId, taskId))
         return toTaskSummary(tasks.require(sessionId, taskId), now())
@@ -111,7 +114,10 @@ export function openAgents(needs: Needs) {
         if (task.background && task.parentTaskId === undefined) tellChat({ ...task, status: 'cancelled' })
       }
     },
-    dispose: stopFollowing,
+    dispose(): void {
+      stopFollowing()
+      stopFollowingLimits()
+    },
   }
 }
 

@@ -27,6 +27,7 @@ export function createProfileTools({ subAgents, listAgents }: Needs, sessionId: 
     })
   return {
     identity: 'configured-agents',
+    isLoose: true,
     category: 'collaboration',
     listTools: async () => listAgents(sessionId).map(createProfileTool),
   }

@@ -9,6 +9,7 @@ import {
   raceWithAbort,
   SessionNotFoundError,
 } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
 import type { TaskStatus, TaskSummary } from '@loomdesk/ipc/areas/task'
 import { describeUse, type ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
@@ -16,7 +17,7 @@ import { hasReachedSpendLimit, type SessionManager } from '../sessions/index.ts'
 import type { WantedModel } from './agentModels.ts'
 import type { AgentPlaces } from './agentPlaces.ts'
 import { runAgent } from './agentRun.ts'
-import { type AgentTask, describeEnd } from './agentTask.ts'
+import { type AgentTask, describeEnd, isLive } from './agentTask.ts'
 import type { AgentTasks } from './agentTasks.ts'
 import { type AgentScope, AgentWorkplaces, type AgentWorkplacesNeeds } from './agentWorkplace.ts'
 import { findToolTarget } from './findToolTarget.ts'
@@ -111,8 +112,11 @@ export class SubAgents {
 
   /** Answers when nothing of the agent runs any more, nor of those that it has started. */
   async stop(task: AgentTask): Promise<void> {
+    if (!isLive(task)) return
     const work = this.#works.get(task.taskId)
-    if (!work) return
+    if (!work) {
+      throw localizedError('Another LoomDesk process runs this agent. Stop it there.', 'sessionRefusal.ownedElsewhere')
+    }
     this.#needs.tasks.change(task.taskId, { status: 'stop_requested' })
     work.stop.abort()
     await work.done
@@ -132,9 +136,7 @@ export class SubAgents {
     if (this.#measureDepth(parentTask) >= DEEPEST_DELEGATION) {
       throw new Error(`Agents can hand on work ${DEEPEST_DELEGATION} deep. Do this part yourself.`)
     }
-    if (places.isClosed(parentSessionId)) {
-      throw new Error('Subagent delegation is disabled for this model. Do this part yourself.')
-    }
+    places.refuseIfClosed(parentSessionId)
     const taskId = crypto.randomUUID()
     const { task, background = false, agentName } = order
     tasks.add({
@@ -183,7 +185,7 @@ export class SubAgents {
       end = await this.#runInPlace(taskId, order, context)
     } catch (error) {
       const isStopped = signal.aborted || error instanceof SessionNotFoundError
-      end = { finishReason: isStopped ? 'aborted' : 'error', text: formatError(error) }
+      end = isStopped ? { finishReason: 'aborted', text: '' } : { finishReason: 'error', text: formatError(error) }
     } finally {
       leaveParent()
       places.leave(root, taskId)
@@ -202,7 +204,7 @@ export class SubAgents {
       copy,
     })
     this.#works.delete(taskId)
-    if (order.background) this.#tell(root, taskId)
+    if (order.background) this.#tell(taskId)
     const short = await shortenOutput(text, context, artifactStore, { label: 'agent reply' })
     return { taskId, finishReason, ...(hasFailed ? { error: short } : { text: short }), ...(copy && { copy }) }
   }
@@ -246,9 +248,9 @@ export class SubAgents {
     return end
   }
 
-  #tell(root: string, taskId: string): void {
+  #tell(taskId: string): void {
     const { tasks, tellChat } = this.#needs
-    const task = tasks.list(root).find((one) => one.taskId === taskId)
+    const task = tasks.find(taskId)
     if (!task) return
     if (task.parentTaskId === undefined) tellChat(task)
     else this.#news.set(task.parentTaskId, [...(this.#news.get(task.parentTaskId) ?? []), task])
@@ -285,11 +287,10 @@ export class SubAgents {
     } else if (event.type === 'usage') {
       const { cost: totalCost, ...report } = event
       const use = describeUse(this.#needs.providers, task, { ...report, totalCost })
-      const { costUsd = task.costUsd === undefined ? undefined : 0 } = use
       tasks.change(taskId, {
         tokensIn: task.tokensIn + use.tokensIn,
         tokensOut: task.tokensOut + use.tokensOut,
-        costUsd: costUsd === undefined ? undefined : (task.costUsd ?? 0) + costUsd,
+        costUsd: use.costUsd === undefined ? task.costUsd : (task.costUsd ?? 0) + use.costUsd,
       })
       this.#needs.sessions.changes.charge(root, use).catch((error: unknown) => {
         this.#needs.log.error({ err: error, sessionId: root }, 'Failed to add up what an agent has cost')

@@ -45,10 +45,15 @@ test('after a kill no agent is at work, the chat hears of it, and a damaged list
   const { pid } = spawnSync('true')
   const left = createTask('t', { parentSessionId: sessionId, agentSessionId: `${sessionId}__t`, background: true })
   const path = join(dataDir, 'tasks.json')
-  writeFileSync(path, JSON.stringify([{ ...left, owner: { pid } }, { taskId: 5 }]))
+  const elsewhere = { ...left, taskId: 'e', background: false, owner: { pid: process.ppid } }
+  writeFileSync(path, JSON.stringify([{ ...left, owner: { pid } }, elsewhere, { taskId: 5 }]))
   await restart()
   await expect.poll(() => readFileSync(path, 'utf8')).toContain('"failed"')
-  expect(await invoke('task:list', { sessionId })).toMatchObject([{ taskId: 't', status: 'failed' }])
+  expect(await invoke('task:list', { sessionId })).toMatchObject([
+    { taskId: 't', status: 'failed' },
+    { taskId: 'e', status: 'running' },
+  ])
+  await expect(invoke('task:stop', { sessionId, taskId: 'e' })).rejects.toThrow('Another LoomDesk process')
   expect(await invoke('task:readMessages', { sessionId, taskId: 't' })).toEqual([])
   await invoke('session:send', { sessionId, text: 'go' })
   await expect.poll(() => readTexts(sessionId)).toContain('Here I am.')

@@ -71,6 +71,7 @@ test('a stuck analysis holds up no turn, and what it finds at last comes with th
       },
       onAnswer: (listener) => (answer = listener),
       onEnd: () => {},
+      keepAlive: () => {},
       terminate: () => {},
     }),
   })
@@ -124,6 +125,6 @@ test('what an agent may not read, it finds no other way', async () => {
   const ask = (operation: 'references' | 'symbols', path: string) =>
     execute({ operation, path, line: 0, character: 13 }, project, { agentId: 'a', sessionId: 's', iteration: 1 })
   await expect(ask('symbols', 'secret/b.ts')).rejects.toThrow('secret')
-  expect(await ask('symbols', '.')).toEqual([])
+  expect(await ask('symbols', '.')).toMatchObject([{ name: 'key' }])
   expect(await ask('references', 'a.ts')).toMatchObject([{ file: join(project, 'a.ts') }])
 })

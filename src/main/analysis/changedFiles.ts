@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { relative } from 'node:path'
 import { withTimeout } from '@loomdesk/engine-shared'
 import type { Diagnostic } from './analysisProtocol.ts'
@@ -9,12 +9,19 @@ interface Needs {
   onFailure(error: unknown): void
 }
 
+interface ChangedFile {
+  /** Who has changed it last, and in which folder they work. */
+  agentId: string
+  cwd: string
+  /** When it had been changed by the time it was looked through; 0 when it was gone. */
+  modifiedAt?: number
+}
+
 /** Looks through the files that the agents of a session change, one after the other, while the agents go on. */
 export class ChangedFiles {
   readonly #needs: Needs
   readonly #errors = new ToldErrors()
-  /** Who has changed a file last, and in which folder they work. */
-  readonly #authors = new Map<string, { agentId: string; cwd: string }>()
+  readonly #files = new Map<string, ChangedFile>()
   readonly #waiting = new Set<string>()
   #work: Promise<void> | undefined
   /** Somebody has waited in vain already. */
@@ -24,25 +31,30 @@ export class ChangedFiles {
     this.#needs = needs
   }
 
-  add(files: readonly string[], author: { agentId: string; cwd: string }): void {
-    for (const file of files) {
-      this.#authors.set(file, author)
-      this.#waiting.add(file)
-    }
-    this.#work ??= this.#lookThrough()
+  add(files: readonly string[], author: Pick<ChangedFile, 'agentId' | 'cwd'>): void {
+    for (const file of files) this.#files.set(file, { ...author })
+    this.#lookInto(files)
   }
 
   /** Writes what one agent has to hear, or all together. It waits for files that are still looked through, but not for long. */
   async write({ agentId, maxWaitMs = 0 }: { agentId?: string; maxWaitMs?: number } = {}): Promise<
     ErrorNote | undefined
   > {
+    // A person or a command may have changed them since, and mended what was wrong.
+    this.#lookInto([...this.#files.keys()].filter((file) => this.#isOutdated(file)))
     if (this.#work && maxWaitMs > 0 && !this.#isSlow) {
       await withTimeout(this.#work, maxWaitMs, 'It takes longer.').catch(() => (this.#isSlow = true))
     }
+    const isAbout = (file: string) => agentId === undefined || this.#files.get(file)?.agentId === agentId
     return this.#errors.write(
-      (file) => agentId === undefined || this.#authors.get(file)?.agentId === agentId,
-      (file) => relative(this.#authors.get(file)?.cwd ?? '', file),
+      (file) => isAbout(file) && !this.#isOutdated(file),
+      (file) => relative(this.#files.get(file)?.cwd ?? '', file),
     )
+  }
+
+  #lookInto(files: readonly string[]): void {
+    for (const file of files) this.#waiting.add(file)
+    if (this.#waiting.size > 0) this.#work ??= this.#lookThrough()
   }
 
   async #lookThrough(): Promise<void> {
@@ -61,7 +73,17 @@ export class ChangedFiles {
   }
 
   async #findErrors(file: string): Promise<readonly Diagnostic[]> {
-    const { cwd = '' } = this.#authors.get(file) ?? {}
-    return existsSync(file) ? this.#needs.findErrors(cwd, file) : []
+    const changed = this.#files.get(file)
+    if (!changed) return []
+    changed.modifiedAt = readModificationTime(file)
+    return changed.modifiedAt === 0 ? [] : this.#needs.findErrors(changed.cwd, file)
   }
+
+  #isOutdated(file: string): boolean {
+    return this.#files.get(file)?.modifiedAt !== readModificationTime(file)
+  }
+}
+
+function readModificationTime(file: string): number {
+  return statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
 }

@@ -8,7 +8,7 @@ import {
   type LspExecutor,
   resolveConfinedPath,
 } from '@loomdesk/engine-core'
-import { formatError, TimeoutError } from '@loomdesk/engine-shared'
+import { formatError } from '@loomdesk/engine-shared'
 import type { LanguageProvider, LanguageStatus } from '@loomdesk/ipc/areas/lsp'
 import { version } from 'typescript'
 import { type AnalysisInput, type Diagnostic, TYPESCRIPT_SOURCE_EXTENSIONS } from './analysisProtocol.ts'
@@ -18,6 +18,7 @@ import { WorkerClient } from './workerClient.ts'
 const TIMEOUT_MS = 60_000
 /** The compiler holds hundreds of megabytes, and an agent at work asks again sooner. */
 const REST_MS = 2 * 60_000
+const SLOW_FAILURE_MS = 5000
 const PAUSE_MS = 10 * 60_000
 
 interface Options {
@@ -29,7 +30,7 @@ interface Options {
 interface Workspace {
   client: WorkerClient
   lastError?: string | undefined
-  /** An analysis that never ends would take up the machine after each change. */
+  /** One that takes long and fails would take up the machine after each change. */
   pausedUntil: number
 }
 
@@ -101,13 +102,14 @@ export class LanguageService {
       workspace = { client: new WorkerClient({ cwd, ...this.#options }), pausedUntil: 0 }
       this.#workspaces.set(cwd, workspace)
     }
+    const startedAt = performance.now()
     try {
       const result = await workspace.client.execute(input, signal)
       workspace.lastError = undefined
       return result
     } catch (error) {
       if (!signal?.aborted) workspace.lastError = formatError(error)
-      if (error instanceof TimeoutError) workspace.pausedUntil = performance.now() + PAUSE_MS
+      if (performance.now() - startedAt > SLOW_FAILURE_MS) workspace.pausedUntil = performance.now() + PAUSE_MS
       throw error
     }
   }

@@ -15,7 +15,7 @@ interface Needs extends Pick<ServiceBase, 'log'> {
 }
 
 /** Opens what lets agents ask about sources, and tells them of the errors that they have made. */
-export function openAnalysis({ log, sessions, language = new LanguageService(), maxWaitMs = 1500 }: Needs) {
+export function openAnalysis({ log, sessions, language = new LanguageService(), maxWaitMs = 2000 }: Needs) {
   const changes = new Map<string, ChangedFiles>()
   const openChanges = (sessionId: string): ChangedFiles => {
     const known = changes.get(sessionId)

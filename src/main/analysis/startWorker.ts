@@ -9,21 +9,21 @@ export interface AnalysisWorker {
   onAnswer(listener: (response: AnalysisResponse) => void): void
   /** With the reason, also when it never started. */
   onEnd(listener: (error: Error) => void): void
+  /** Whether this process stays alive for it. */
+  keepAlive(isNeeded: boolean): void
   /** Ends it at once, whatever it is doing. */
   terminate(): void
 }
 
 export function startWorker(): AnalysisWorker {
   const child = fork(locateProgram('typescript', import.meta.url), {
-    // A group of its own, so that the compiler which it starts ends with it.
-    detached: true,
+    // A group of its own, so that the compiler which it starts ends with it. Windows finds it without one.
+    detached: process.platform !== 'win32',
+    windowsHide: true,
     // The compiler would rather use memory than time, and it has not much to do here.
     env: { ...getUserEnvironment(), GOGC: '50' },
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   })
-  // It must not keep an application open that is about to end.
-  child.unref()
-  child.channel?.unref()
   return {
     send: (request) => void child.send(request, () => {}),
     onAnswer: (listener) => void child.on('message', listener),
@@ -32,6 +32,11 @@ export function startWorker(): AnalysisWorker {
       child.on('exit', (code, signal) =>
         listener(new Error(`The analysis has ended with ${signal ?? `code ${code}`}.`)),
       )
+    },
+    keepAlive(isNeeded) {
+      const method = isNeeded ? 'ref' : 'unref'
+      child[method]()
+      child.channel?.[method]()
     },
     terminate() {
       if (child.pid !== undefined) void endProcessTree(child.pid, 0)

@@ -38,8 +38,7 @@ export async function findProject(api: API, file: string, root: string): Promise
   // A configuration may hand all of its files to others, as those of new web projects do.
   const open = [nearest]
   for (const configuration of open) {
-    const { fileNames, projectReferences = [] } = await api.parseConfigFile(toSlashes(configuration))
-    if (fileNames.length > MAX_PROJECT_FILES) refuseSize()
+    const { fileNames, projectReferences = [] } = await readConfiguration(api, configuration)
     if (fileNames.some((name) => api.getCanonicalFileName(name) === api.getCanonicalFileName(toSlashes(file)))) {
       await confineAll(fileNames, root)
       return configuration
@@ -50,6 +49,21 @@ export async function findProject(api: API, file: string, root: string): Promise
     }
   }
   throw new Error(`LSP file is not included in project ${nearest}`)
+}
+
+/** Counting their files takes seconds, and an agent may change one after the other. */
+const tooLarge = new Set<string>()
+
+/** Refuses projects that would take up the machine. */
+export async function readConfiguration(api: API, configuration: string) {
+  const version = `${configuration} ${(await stat(configuration)).mtimeMs}`
+  if (tooLarge.has(version)) refuseSize()
+  const project = await api.parseConfigFile(toSlashes(configuration))
+  if (project.fileNames.length > MAX_PROJECT_FILES) {
+    tooLarge.add(version)
+    refuseSize()
+  }
+  return project
 }
 
 /** All sources of a workspace without a configuration. */

@@ -10,7 +10,7 @@ import {
   type Program,
   type Snapshot,
 } from 'typescript/async'
-import type { AnalysisInput, AnalysisResult, Diagnostic, Reference } from './analysisProtocol.ts'
+import type { AnalysisInput, AnalysisResult, Diagnostic, Reference, SourceSymbol } from './analysisProtocol.ts'
 import { listDeclarations } from './listDeclarations.ts'
 import {
   confineSource,
@@ -18,6 +18,7 @@ import {
   findProject,
   listLooseSources,
   looseOptions,
+  readConfiguration,
   refuseFaults,
   toSlashes,
 } from './typescriptProject.ts'
@@ -48,18 +49,16 @@ export class TypeScriptWorkspace {
     const path = relative(this.#folder, resolve(this.#folder, input.path))
     this.#snapshot ??= await this.#api.createSnapshot()
     if (input.operation === 'prepare') {
-      const nearest = await findConfiguration(resolve(this.#root, path), this.#root)
-      // The compiler does much of its work only when it is asked.
-      if (nearest) await (await this.#openProject(nearest)).getGlobalDiagnostics()
+      await this.#prepare(resolve(this.#root, path))
       return []
     }
     const file = await confineSource(path, this.#root)
+    if (input.operation === 'symbols') return this.#listSymbols(file, input.query)
     const project = await findProject(this.#api, file, this.#root)
     const program = await (project ? this.#openProject(project) : this.#createLooseProgram(file, input.operation))
     const analyses = {
       diagnostics: (): Promise<AnalysisResult> => listDiagnostics(program, file),
       errors: () => listErrors(program, file, project),
-      symbols: async () => listDeclarations(await requireSource(program, file), input.query),
       references: () => this.#listReferences(program, file, input),
     }
     try {
@@ -71,6 +70,21 @@ export class TypeScriptWorkspace {
 
   close(): Promise<void> {
     return this.#api.close()
+  }
+
+  async #prepare(file: string): Promise<void> {
+    const configuration = await findConfiguration(file, this.#root)
+    if (!configuration) return
+    await readConfiguration(this.#api, configuration)
+    const program = await this.#openProject(configuration)
+    // The compiler does much of its work only when it is asked.
+    await program.getGlobalDiagnostics()
+  }
+
+  /** They stand in the file itself, whatever its project is like. */
+  async #listSymbols(file: string, query?: string): Promise<SourceSymbol[]> {
+    await using source = await this.#api.createSourceFileFromFile(toSlashes(file))
+    return listDeclarations(source.sourceFile, query)
   }
 
   async #openProject(configuration: string): Promise<Program> {

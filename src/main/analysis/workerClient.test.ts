@@ -6,6 +6,7 @@ import { WorkerClient } from './workerClient.ts'
 class FakeWorker implements AnalysisWorker {
   readonly requests: AnalysisRequest[] = []
   readonly terminate = vi.fn<() => void>()
+  readonly keepAlive = vi.fn<(isNeeded: boolean) => void>()
   answer!: (response: AnalysisResponse) => void
   end!: (error: Error) => void
 
@@ -50,6 +51,7 @@ test('one request after the other goes to one worker, which ends after a rest', 
   workers[0]?.answer({ id: 2, ok: false, error: 'Not found.' })
   await expect(answers[1]).rejects.toThrow('Not found.')
 
+  expect(workers[0]?.keepAlive).toHaveBeenLastCalledWith(false)
   vi.advanceTimersByTime(4999)
   expect(client.state).toBe('ready')
   vi.advanceTimersByTime(1)

@@ -62,6 +62,7 @@ export class WorkerClient {
     if (this.#active) return
     const job = this.#queue.shift()
     clearTimeout(this.#timer)
+    this.#worker?.keepAlive(job !== undefined)
     if (!job) {
       this.#timer = setTimeout(() => this.#endWorker(), this.#options.restMs).unref()
       return

@@ -48,8 +48,8 @@ export interface ApprovalNeeds extends ServiceBase {
 
 /** How an agent that another one has started differs from its chat. */
 export interface AgentLimits {
-  /** The copy of the project in which it works. */
-  workspaceRoot?: string | undefined
+  /** Of the copy in which it works. */
+  folders?: Pick<SessionFolders, 'workspaceRoot' | 'worktreePath'> | undefined
   /** What it may touch of all that is open to its chat. */
   narrow?: ((scope: PathScope) => PathScope) | undefined
 }
@@ -120,10 +120,10 @@ export class ApprovalGate {
 
   /** Holds until the answered function is called. An agent never gets beyond the limits of the one that has started it. */
   limitAgent(sessionId: string, parentSessionId: string, limits: AgentLimits): () => void {
-    const { workspaceRoot, narrow: narrowParent } = this.#agents.get(parentSessionId) ?? {}
+    const { folders, narrow: narrowParent } = this.#agents.get(parentSessionId) ?? {}
     const narrowed = [narrowParent, limits.narrow].filter((narrow) => narrow !== undefined)
     this.#agents.set(sessionId, {
-      workspaceRoot: limits.workspaceRoot ?? workspaceRoot,
+      folders: limits.folders ?? folders,
       narrow: (scope) => narrowed.reduce((left, narrow) => narrow(left), scope),
     })
     return () => void this.#agents.delete(sessionId)
@@ -219,8 +219,7 @@ export class ApprovalGate {
   #getSession(sessionId: string): GatedSession {
     const session = this.#needs.sessions.getSession(findRootSession(sessionId))
     if (!session) throw new Error(`Unknown session: ${sessionId}`)
-    const { workspaceRoot = session.workspaceRoot } = this.#agents.get(sessionId) ?? {}
-    return { ...session, workspaceRoot }
+    return { ...session, ...this.#agents.get(sessionId)?.folders }
   }
 
   #record({ sessionId, toolName, decision, explanation }: ApprovalAudit): void {

@@ -5,6 +5,7 @@ import { useFolder } from '../../../test/support/folder.ts'
 import { LOCAL_DEVICE_ID } from '../ipc/index.ts'
 import { browseFolders } from './browseFolders.ts'
 import { globFiles } from './globFiles.ts'
+import { locateFiles } from './locateFiles.ts'
 import { openFiles } from './openFiles.ts'
 
 const base = useFolder(afterAll)
@@ -50,6 +51,27 @@ test('files of a workspace are found by any parts of their path in order, none o
   mkdirSync(at('user/Projects/src/app'))
   for (const name of ['app/view', 'view']) writeFileSync(at('user/Projects/src', name), '')
   expect(await globFiles(at('user/Projects'), 'src/view', 1)).toEqual(['src/view'])
+})
+
+test('a conversation names files as people do, and much else that looks like one', async () => {
+  const root = at('shop')
+  mkdirSync(join(root, 'src/api'), { recursive: true })
+  mkdirSync(join(root, 'dist'))
+  for (const path of ['src/cart.ts', 'src/index.ts', 'src/api/index.ts', 'dist/cart.js'])
+    writeFileSync(join(root, path), '')
+  writeFileSync(join(root, '.gitignore'), 'dist')
+  const meant = new Map([
+    ['src/cart.ts', 'src/cart.ts'],
+    ['./cart.ts', 'src/cart.ts'],
+    [join(root, 'src/cart.ts'), 'src/cart.ts'],
+    ['api/index.ts', 'src/api/index.ts'],
+    ['dist/cart.js', 'dist/cart.js'],
+    ['index.ts', null],
+    ['console.log', null],
+    ['src', null],
+    ['../user-evil/secrets/main.key', null],
+  ])
+  expect(await locateFiles(root, [...meant.keys()])).toEqual([...meant.values()])
 })
 
 test('before there is a session, the window finds files in any folder, another device only in those in use', async () => {

@@ -5,6 +5,7 @@ import { driveOf, resolveBrowsableDirectory } from './browseFolders.ts'
 import { findFiles } from './findFiles.ts'
 import { FollowedFolders } from './followedFolders.ts'
 import { listFolder } from './listFolder.ts'
+import { locateFiles } from './locateFiles.ts'
 import { readAttachmentPreview, readWorkspaceFile, writeWorkspaceFile } from './workspaceFile.ts'
 
 interface Needs extends Pick<Events, 'broadcast'> {
@@ -27,6 +28,7 @@ export function openFiles({ access, resolveCwd, listKnownFolders, broadcast }: N
       const { resolved } = await resolveBrowsableDirectory(folder, roots)
       return findFiles(resolved, query, limit)
     },
+    'fs:locate': ({ sessionId, names }) => locateFiles(resolveCwd(sessionId), names),
     'fs:tree': ({ sessionId, path }) => listFolder(resolveCwd(sessionId), path),
     'fs:read': ({ sessionId, path }) => readWorkspaceFile(resolveCwd(sessionId), path),
     'fs:readAttachment': ({ sessionId, path }) => readAttachmentPreview(resolveCwd(sessionId), path),

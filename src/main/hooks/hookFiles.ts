@@ -1,11 +1,10 @@
 import { createHash } from 'node:crypto'
-import { type Dirent, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs'
+import { readdirSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { formatError, isPathInside } from '@loomdesk/engine-shared'
-import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { HookEvent } from '@loomdesk/ipc/areas/hook'
 import type { InstructionProblem } from '@loomdesk/ipc/areas/instructions'
-import { resolveHooksConfigSearchPaths, type SearchOptions } from '../instructions/index.ts'
+import { ChangeCache, resolveHooksConfigSearchPaths, type SearchOptions } from '../instructions/index.ts'
 
 export interface HookFile {
   name: string
@@ -48,24 +47,43 @@ const NO_PROGRAM = /~$|\.(?:bak|disabled|json|md|off|old|orig|sample|txt)$/i
 
 const MAX_PROJECT_HOOK_BYTES = 1024 * 1024
 
+/** More would hold up each step of an agent. */
+const MAX_HOOKS_PER_FOLDER = 100
+
+const folders = new ChangeCache<readonly HookEntry[]>()
+const sums = new ChangeCache<string>()
+
+interface HookEntry extends Pick<HookFile, 'event' | 'name'> {
+  isFile: boolean
+}
+
 /** Finds the hooks of the person and of their project, in the order of their paths, with those that cannot run. */
 export function listHookConfigFiles(search: SearchOptions): HookFile[] {
   return resolveHooksConfigSearchPaths(search)
-    .flatMap(({ path: folder, project }) =>
-      listFolder(folder).flatMap((entry): HookFile[] => {
-        const event = findHookEvent(entry.name)
-        if (!event || entry.isDirectory()) return []
-        const path = join(folder, entry.name)
-        const problem = findProblem(entry, folder, path, project)
-        return [{ name: entry.name, path, event, ...(project && { project }), ...(problem && { problem }) }]
-      }),
-    )
+    .flatMap(({ path: folder, project }) => {
+      const entries = listFolder(folder)
+      const isOutside = entries.length > 0 && project !== undefined && !isReallyInside(project, folder)
+      return entries.map(({ name, event, isFile }, index): HookFile => {
+        const path = join(folder, name)
+        const problem: InstructionProblem | undefined = isOutside
+          ? { reason: 'outside' }
+          : index >= MAX_HOOKS_PER_FOLDER
+            ? { reason: 'many' }
+            : findProblem(path, isFile, project !== undefined)
+        return { name, path, event, ...(project && { project }), ...(problem && { problem }) }
+      })
+    })
     .toSorted((a, b) => a.path.localeCompare(b.path))
 }
 
 export function readHookContent({ path }: Pick<HookFile, 'path'>): HookContent {
   const bytes = readFileSync(path)
   return { text: bytes.toString('utf8'), sha256: createHash('sha256').update(bytes).digest('hex') }
+}
+
+/** The content's sum as it was when the file last changed. Whoever runs the file looks at its content again. */
+export function readHookSum(file: Pick<HookFile, 'path'>): string {
+  return sums.get(file.path, statSync(file.path), () => readHookContent(file).sha256)
 }
 
 function findHookEvent(fileName: string): HookEvent | undefined {
@@ -75,30 +93,37 @@ function findHookEvent(fileName: string): HookEvent | undefined {
   return Object.hasOwn(HOOK_CONFIG_FILE_EVENT_MAP, key) ? HOOK_CONFIG_FILE_EVENT_MAP[key] : undefined
 }
 
-/** Empty for a folder that is missing or closed to this person. */
-function listFolder(folder: string): Dirent[] {
+/** Empty for a folder that is missing or closed to this person. The first one too many stands for all others. */
+function listFolder(folder: string): readonly HookEntry[] {
   try {
-    return readdirSync(folder, { withFileTypes: true })
+    const stats = statSync(folder, { throwIfNoEntry: false })
+    if (!stats?.isDirectory()) return []
+    return folders.get(folder, stats, () =>
+      readdirSync(folder, { withFileTypes: true })
+        .flatMap((entry): HookEntry[] => {
+          const event = findHookEvent(entry.name)
+          return event && !entry.isDirectory() ? [{ name: entry.name, event, isFile: entry.isFile() }] : []
+        })
+        .slice(0, MAX_HOOKS_PER_FOLDER + 1),
+    )
   } catch {
     return []
   }
 }
 
-function findProblem(
-  entry: Dirent,
-  folder: string,
-  path: string,
-  project: string | undefined,
-): InstructionProblem | undefined {
-  if (!entry.isFile()) return { reason: 'noFile' }
+function isReallyInside(project: string, folder: string): boolean {
+  return isPathInside(realpathSync.native(project), realpathSync.native(folder))
+}
+
+function findProblem(path: string, isFile: boolean, isOfProject: boolean): InstructionProblem | undefined {
+  if (!isFile) return { reason: 'noFile' }
   try {
-    const needsWindows = /\.ps1$/i.test(entry.name) && !readHookContent({ path }).text.startsWith('#!')
-    if (needsWindows && process.platform !== 'win32') return { reason: 'windows' }
-    if (project === undefined) return undefined
-    if (!isPathInside(realpathSync.native(project), realpathSync.native(folder))) return { reason: 'outside' }
-    const isLarge = statSync(path).size > MAX_PROJECT_HOOK_BYTES
-    return isLarge ? { reason: 'large', detail: `${MAX_PROJECT_HOOK_BYTES / 1024} KB` } : undefined
+    if (isOfProject && statSync(path).size > MAX_PROJECT_HOOK_BYTES) {
+      return { reason: 'large', detail: `${MAX_PROJECT_HOOK_BYTES / 1024} KB` }
+    }
+    const needsWindows = /\.ps1$/i.test(path) && !readHookContent({ path }).text.startsWith('#!')
+    return needsWindows && process.platform !== 'win32' ? { reason: 'windows' } : undefined
   } catch (error) {
-    return hasErrorCode(error, 'ENOENT') ? undefined : { reason: 'unreadable', detail: formatError(error) }
+    return { reason: 'unreadable', detail: formatError(error) }
   }
 }

@@ -8,8 +8,8 @@ import type { ServiceBase } from '../service/index.ts'
 import { isSafeModeComponentIsolated } from '../system/index.ts'
 import { inferHookCommand } from './hookCommand.ts'
 import { mergeHookControls } from './hookControl.ts'
-import { type HookContent, type HookFile, listHookConfigFiles, readHookContent } from './hookFiles.ts'
-import { appendHookLogEntry } from './hookLog.ts'
+import { type HookContent, type HookFile, listHookConfigFiles, readHookContent, readHookSum } from './hookFiles.ts'
+import { appendHookLogEntry, sanitizeHookLog } from './hookLog.ts'
 import { type HookResult, runHook } from './runHook.ts'
 
 /** Whose hooks are meant. Without a place, they are the person's own alone. */
@@ -61,8 +61,8 @@ export class HookLifecycle {
     return this.#findFiles(place).map((file) => {
       if (file.problem) return { ...file, waits: false }
       try {
-        const content = readHookContent(file)
-        return { ...file, waits: !this.#mayRun(file, content, place), sha256: content.sha256 }
+        const sha256 = readHookSum(file)
+        return { ...file, waits: !this.#mayRun(file, sha256, place), sha256 }
       } catch (error) {
         return { ...file, waits: false, problem: { reason: 'unreadable', detail: formatError(error) } }
       }
@@ -103,9 +103,9 @@ export class HookLifecycle {
 
   /** Ends all hooks with what they have started. Those of the last moment get a little time. */
   async dispose(): Promise<void> {
-    await Promise.race([Promise.all(this.#running), delay(WIND_UP_MS, undefined, { ref: false })])
+    await Promise.race([Promise.allSettled(this.#running), delay(WIND_UP_MS, undefined, { ref: false })])
     this.#disposing.abort()
-    await Promise.all(this.#running)
+    await Promise.allSettled(this.#running)
   }
 
   async #runAll(
@@ -134,7 +134,7 @@ export class HookLifecycle {
       startedAt,
       finishedAt: new Date(now()).toISOString(),
       statuses: results.map(({ status }) => status),
-      ...(error !== undefined && { error }),
+      ...(error !== undefined && { error: sanitizeHookLog(error) }),
     })
     return results.reduce<BeforeToolControl | undefined>(
       (merged, { control }) => mergeHookControls(merged, control),
@@ -153,8 +153,9 @@ export class HookLifecycle {
     return this.#findFiles(place).flatMap((file) => {
       if (file.event !== hookName || file.problem) return []
       try {
-        const content = readHookContent(file)
-        return this.#mayRun(file, content, place) ? [{ file, command: inferHookCommand(file.path, content.text) }] : []
+        if (!this.#mayRun(file, readHookSum(file), place)) return []
+        const { text, sha256 } = readHookContent(file)
+        return this.#mayRun(file, sha256, place) ? [{ file, command: inferHookCommand(file.path, text) }] : []
       } catch (error) {
         this.#needs.log.warn({ err: error, path: file.path }, `hook ${hookName} failed`)
         return []
@@ -162,7 +163,7 @@ export class HookLifecycle {
     })
   }
 
-  #mayRun(file: HookFile, { sha256 }: HookContent, place: HookPlace | undefined): boolean {
+  #mayRun(file: HookFile, sha256: string, place: HookPlace | undefined): boolean {
     if (!file.project) return true
     return place !== undefined && this.#needs.confirmations.has(toBrought(file, sha256, place))
   }

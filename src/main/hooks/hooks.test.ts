@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { SessionMode } from '@loomdesk/ipc'
 import { safeMode } from '@loomdesk/ipc/areas/system'
@@ -86,10 +86,35 @@ test('nothing that a project brings runs before the person has confirmed it, and
   expect(first).toBeDefined()
 })
 
+test('a project can neither pass other files off as hooks nor have them read', async () => {
+  const { root, project, create, invoke } = await openWorld({
+    '~/elsewhere/tool_call.sh': 'PRIVATE KEY',
+    '.tarvo/hooks/agent_end.sh': ' '.repeat(1024 * 1024 + 1),
+    '.tarvo/hooks/tool_result.sample': 'echo',
+    '.tarvo/hooks/lib.sh': 'echo',
+    '.tarvo/hooks/tool_failure.ps1': 'Write-Output',
+  })
+  mkdirSync(join(project, '.tarvorules'))
+  symlinkSync(join(root, 'home/elsewhere'), join(project, '.tarvorules/hooks'))
+  symlinkSync(join(root, 'home/elsewhere/tool_call.sh'), join(project, '.tarvo/hooks/preToolUse.sh'))
+  const sessionId = await create()
+  const hooks = await invoke('hook:list', { sessionId })
+  expect(hooks.map(({ name, problem }) => [name, problem?.reason])).toEqual([
+    ['agent_end.sh', 'large'],
+    ['preToolUse.sh', 'noFile'],
+    ['tool_failure.ps1', 'windows'],
+    ['tool_call.sh', 'outside'],
+  ])
+  for (const { path } of hooks) {
+    await expect(invoke('hook:read', { sessionId, path })).rejects.toThrow('There is no hook')
+  }
+  await expect(invoke('hook:read', { sessionId, path: join(project, '.env') })).rejects.toThrow('There is no hook')
+})
+
 test('a hook refuses a call without a card, and the agent reads why', async () => {
-  const { server, start, waitUntilIdle, listCards, asked, readOut } = await openWorld({
+  const { server, start, waitUntilIdle, listCards, asked, readOut, invoke } = await openWorld({
     '~/.tarvo/hooks/preToolUse.sh': `tee $OUT/payload | grep -q 'rm -rf' && { echo 'Nothing is deleted here.' >&2; exit 2; }
-      echo 'looked'; printf 'HOOK_CONTROL\\t{"cancel":true,"context":"Use pnpm."}\\n'; exit 1`,
+      echo 'password: x1' >&2; printf 'HOOK_CONTROL\\t{"cancel":true,"context":"Use pnpm."}\\n'; exit 1`,
   })
   server.play([[command('rm -rf src')], [command('npm i')], 'Sorry.'])
   const sessionId = await start('Clean up', 'ask')
@@ -98,6 +123,8 @@ test('a hook refuses a call without a card, and the agent reads why', async () =
   expect(request).toContain('Nothing is deleted here.')
   expect(request).toContain('Use pnpm.')
   expect(listCards()).toEqual([])
+  const [last] = await invoke('hook:runs', { sessionId })
+  expect(last).toMatchObject({ statuses: ['completed'], error: 'exit code 1: password=[REDACTED]' })
   expect(readOut('payload')).toMatchObject({
     hookName: 'tool_call',
     parent_agent_id: null,

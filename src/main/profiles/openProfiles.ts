@@ -1,6 +1,6 @@
 import { createBuiltinToolsList } from '@loomdesk/engine-core'
 import { type AgentTool, isReadOnlyTool } from '@loomdesk/engine-shared'
-import { profileChannels, profilesSeeded, type ProfileTool } from '@loomdesk/ipc/areas/profile'
+import { escalationOrder, profileChannels, profilesSeeded, type ProfileTool } from '@loomdesk/ipc/areas/profile'
 import { language } from '@loomdesk/ipc/areas/system'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
@@ -37,7 +37,7 @@ export function openProfiles({ config, getSessions, ...needs }: Needs) {
     return sessionId === undefined ? builtin : [...builtin, ...getSessions().subjectTools.list(sessionId)]
   }
   return {
-    settings: [profilesSeeded],
+    settings: [profilesSeeded, escalationOrder],
     channels: serve(profileChannels, {
       'profile:list': ({ sessionId }) => store.list(findProject(sessionId)),
       'profile:tools': ({ sessionId }) => listTools(sessionId).map(toProfileTool),

@@ -64,6 +64,9 @@ function readFrontmatter(data: Record<string, unknown>): z.output<typeof Frontma
   if (success) return frontmatter
   const [{ path, message } = { path: [], message: formatError(error) }] = error.issues
   const field = path.join('.')
+  if (path[0] !== undefined && data[String(path[0])] === undefined) {
+    throw problem(`"${field}" is missing.`, 'missing', { field })
+  }
   throw problem(`"${field}": ${message}`, 'field', { field, detail: message })
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
-import { readAuxiliaryModel } from './auxiliaryModel.ts'
+import { readAuxiliaryModel, readChosenAuxiliaryModel } from './auxiliaryModel.ts'
 
 const chosen = { providerId: 'p1', modelId: 'small' }
 const older = { providerId: 'p2', modelId: 'older' }
@@ -30,4 +30,13 @@ test('nothing chosen is no model, and a choice that cannot be read says where to
   )
   refused('models.auxiliary', { providerId: 'p1', modelId: '' }).toThrow('"models.auxiliary" is missing providerId')
   refused('models.auxiliary', [chosen]).toThrow('"models.auxiliary" is not a { providerId, modelId } object')
+})
+
+test('a session is named by its own model, unless the person has chosen one for such things', () => {
+  const { config } = openTestBase({
+    settings: { 'models.primaryAgent': { mode: 'fixed', ...main }, 'chat.lastModel': last },
+  })
+  expect(readChosenAuxiliaryModel(config)).toBeUndefined()
+  const helped = openTestBase({ settings: { 'models.auxiliaryAgent': { mode: 'fixed', ...chosen } } })
+  expect(readChosenAuxiliaryModel(helped.config)).toEqual(chosen)
 })

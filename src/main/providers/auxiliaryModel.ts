@@ -14,12 +14,17 @@ interface ModelPair {
  * sessions, else the one last chosen by hand. It may be gone by now.
  */
 export function readAuxiliaryModel(config: ConfigStore): ModelPair | undefined {
-  const selection = readValid(config, auxiliaryAgent)
-  if (selection?.mode === 'fixed') return toPair(selection)
-  const older = selection ? null : readValid(config, olderAuxiliaryAgent)
-  if (older) return older
+  const chosen = readChosenAuxiliaryModel(config)
+  if (chosen) return chosen
   const primary = config.get(primaryAgent)
   return primary.mode === 'fixed' ? toPair(primary) : config.get(lastModel)
+}
+
+/** Nothing unless the person has chosen one for this work alone. */
+export function readChosenAuxiliaryModel(config: ConfigStore): ModelPair | undefined {
+  const selection = readValid(config, auxiliaryAgent)
+  if (selection) return selection.mode === 'fixed' ? toPair(selection) : undefined
+  return readValid(config, olderAuxiliaryAgent) ?? undefined
 }
 
 function toPair({ providerId, modelId }: ModelPair): ModelPair {

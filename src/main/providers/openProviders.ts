@@ -9,7 +9,7 @@ import {
 import type { SecretStore } from '../secrets/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { askOnce, askOnceDetailed, type Question } from './askOnce.ts'
-import { readAuxiliaryModel } from './auxiliaryModel.ts'
+import { readAuxiliaryModel, readChosenAuxiliaryModel } from './auxiliaryModel.ts'
 import { CatalogLoader } from './catalogLoader.ts'
 import { ModelRefresher } from './modelRefresher.ts'
 import { buildProviderHandlers } from './providerHandlers.ts'
@@ -29,9 +29,10 @@ export function openProviders({ secrets, ...base }: Needs) {
   return {
     store,
     refresher,
-    askOnce: (question: Question) => askOnce(store, question),
     askOnceDetailed: (question: Question) => askOnceDetailed(store, question),
     readAuxiliaryModel: () => readAuxiliaryModel(base.config),
+    /** For what concerns one session, whose own model the question names. */
+    askHelper: (question: Question) => askOnce(store, { ...question, ...readChosenAuxiliaryModel(base.config) }),
     settings: [lastModel, primaryAgent, auxiliaryAgent, olderAuxiliaryAgent, visionAuxiliaryAgent, modelCatalogUrl],
     channels: buildProviderHandlers({ providers: store, refresher, catalog }),
     start() {

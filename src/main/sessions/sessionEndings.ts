@@ -47,14 +47,15 @@ export class SessionEndings {
 
   /** An archived session keeps its conversation in less space. Messages wait, for the engine would write into it. */
   async setArchived(sessionId: string, archived: boolean): Promise<void> {
-    const { store, access } = this.#needs
+    const { store, access, engines } = this.#needs
     if (store.requireRecord(sessionId).role === 'flowboard') {
       throw new Error('A Flowboard session cannot be archived separately from its canonical Flowboard.')
     }
     if (archived) {
       await access.interrupt(sessionId, async () => {
         await this.#stopNow(sessionId)
-        await this.#changeArchived(sessionId, true)
+        // The engine of another process may rest, and would write its next message beside what is put away.
+        await engines.whileClaimed(sessionId, () => this.#changeArchived(sessionId, true), 'stop')
       })
     } else {
       await this.#changeArchived(sessionId, false)

@@ -173,6 +173,10 @@ test('a second process gets a session that rests, and can stop or delete one tha
   await other.event(isTurnEnd)
   await expect(one.readTexts(sessionId)).resolves.toStrictEqual(['one', 'One.', 'two', 'Two.'])
 
+  // Its engine would write beside what is put away.
+  await one.sessions.endings.setArchived(sessionId, true)
+  expect(other.sessions.engines.isStarted(sessionId)).toBe(false)
+
   await one.sessions.delivery.send({ sessionId, text: 'wait' })
   await other.sessions.endings.stop(sessionId)
   expect(one.sessions.turns.get(sessionId)).toBeUndefined()

@@ -118,7 +118,8 @@ export class SubjectTools {
       const tools = [...families.map((family) => family.tools), ...(await Promise.all(answers))].flat()
       const tool = tools.find((one) => one.name === name)
       if (tool) return [tool]
-      return identity === undefined ? [name] : undefined
+      if (identity === undefined) return [name]
+      return late.some(({ isLoose }) => isLoose) ? [] : undefined
     } catch {
       return []
     }

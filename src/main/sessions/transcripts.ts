@@ -42,8 +42,13 @@ export class Transcripts {
       await this.expand(sessionId)
       return engine.engine.readMessages(sessionId)
     })
-    return withoutContextMessages(messages).map(stripUserInputWrapper)
+    return toReadableMessages(messages)
   }
+}
+
+/** Leaves out what was written for the agent alone. */
+export function toReadableMessages(messages: readonly ProviderMessage[]): ProviderMessage[] {
+  return withoutContextMessages(messages).map(stripUserInputWrapper)
 }
 
 /** What people and agents said. What a compaction has written for the agent alone moves nothing in it. */

@@ -81,12 +81,15 @@ export class FolderWatch {
     this.#pending.clear()
     const changes = new Map<string, FileChange['kind']>()
     const newFolders: string[] = []
+    const replaced = new Set<string>()
     await Promise.all(
       pending.map(async ([path, hasComeOrGone]) => {
         const stats = await lstat(join(this.#root, path)).catch(() => undefined)
         if (!stats) changes.set(path, 'removed')
         else if (hasComeOrGone) changes.set(path, 'added')
         else if (!stats.isDirectory()) changes.set(path, 'changed')
+        // All that was in a folder is gone, also when there is another one already.
+        if (hasComeOrGone && stats && this.#watchers.has(path)) replaced.add(path)
         if (hasComeOrGone) this.#unwatch(path)
         if (hasComeOrGone && stats?.isDirectory()) newFolders.push(path)
       }),
@@ -95,9 +98,10 @@ export class FolderWatch {
     if (this.#isStale) return
 
     // What was in a folder that has gone needs no word of its own.
-    const isTold = (path: string) =>
-      changes.get(path) !== 'removed' || watchesTrees || this.#watchers.has(parentOf(path))
-    const told = [...changes].flatMap(([path, kind]) => (isTold(path) ? { path, kind } : []))
+    const hasGoneWithFolder = (path: string) =>
+      !watchesTrees && (replaced.has(parentOf(path)) || !this.#watchers.has(parentOf(path)))
+    const told = [...replaced].map((path): FileChange => ({ path, kind: 'removed' }))
+    for (const [path, kind] of changes) if (kind !== 'removed' || !hasGoneWithFolder(path)) told.push({ path, kind })
     if (told.length > 0) this.#tell(told)
   }
 

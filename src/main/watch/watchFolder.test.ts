@@ -50,6 +50,10 @@ test('tells what comes, changes and goes, in folders that have just been made or
   expect(await expectTold('changed there/deep/moved.ts')).toEqual(['changed there/deep/moved.ts'])
 
   rmSync(join(root, 'there'), { recursive: true })
+  write(root, 'there/other.ts')
+  expect(await expectTold('added there/other.ts')).toEqual(['removed there', 'added there', 'added there/other.ts'])
+
+  rmSync(join(root, 'there'), { recursive: true })
   await expectTold('removed there')
 })
 

@@ -1,8 +1,9 @@
 import { createRoot } from 'react-dom/client'
 import { App } from './App.tsx'
-import { applyAppearance, installFocusSourceTracking } from './components/ui/index.ts'
+import { applyAppearance, installDoubleClickGuard, installFocusSourceTracking } from './components/ui/index.ts'
 import './styles/index.css'
 
 installFocusSourceTracking()
+installDoubleClickGuard()
 applyAppearance()
 createRoot(document.getElementById('root')!).render(<App />)

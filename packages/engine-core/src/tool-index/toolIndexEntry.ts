@@ -14,6 +14,8 @@ export interface SessionToolFamily {
 /** The same of an owner that comes late, fails or changes, such as an MCP server. */
 export interface LateToolFamily extends Omit<SessionToolFamily, 'isAlwaysLoaded' | 'tools'> {
   listTools: () => Promise<readonly AgentTool[]>
+  /** People take its tools away by themselves. A session goes on without them, and nobody is told. */
+  isLoose?: true
 }
 
 export type ToolSource = 'core' | 'session' | 'mcp' | 'plugin'

@@ -40,9 +40,14 @@ const modifiers =
 const kinds =
   'class|interface|enum(?: class| struct)?|struct|union|trait|protocol|extension|record|object|module|mod|namespace|type|typedef|def|defp|defmodule|defmacro|fn|fun|func|function|sub'
 
-/** Both ripgrep and JavaScript read it. Its groups are the word for exported, the kind and the name. */
-const SYMBOL_PATTERN = String.raw`^[ \t]*(?:(export|pub|public)(?:\([^)]*\))?[ \t]+)?(?:(?:${modifiers})[ \t]+)*(${kinds})[ \t]+(?:\([^)]*\)[ \t]*)?((?:self\.)?[\p{L}_$][\p{L}\p{N}_$]*)`
-const expression = new RegExp(SYMBOL_PATTERN, 'u')
+const NAME = String.raw`([\p{L}_$][\p{L}\p{N}_$]*)`
+/** Both ripgrep and JavaScript read them. Their groups are the word for exported, the kind and the name. */
+const patterns = [
+  String.raw`^[ \t]*(?:(export|pub|public)(?:\([^)]*\))?[ \t]+)?(?:(?:${modifiers})[ \t]+)*(${kinds})[ \t]+(?:\([^)]*\)[ \t]*)?(?:self\.)?${NAME}`,
+  // Those inside of functions are of no use to anybody else.
+  String.raw`^(?:(export|pub|public)[ \t]+)?(?:declare[ \t]+)?(const|let|static|val|var)[ \t]+(?:mut[ \t]+)?${NAME}`,
+]
+const expressions = patterns.map((pattern) => new RegExp(pattern, 'u'))
 
 const extensions = new Set(Object.values(DECLARING_LANGUAGES).flat())
 const globs = [...extensions].map((extension) => `--glob=*${extension}`)
@@ -59,11 +64,14 @@ export async function* readDeclarations(
   const ripgrep = await findRipgrep()
   if (!ripgrep) throw new Error('Declarations are looked up with ripgrep, which does not run on this machine.')
   const args = ['--no-heading', '--with-filename', '--line-number', '--only-matching', '--color=never', ...globs]
-  const run = runRipgrep(ripgrep, [...args, '-e', SYMBOL_PATTERN, '--', ...files], { cwd, separator: '\n' })
+  const run = runRipgrep(ripgrep, [...args, ...patterns.flatMap((pattern) => ['-e', pattern]), '--', ...files], {
+    cwd,
+    separator: '\n',
+  })
   for await (const records of run) {
     for (const record of records) {
       const [, path, line, text = ''] = /^([^\0]+)\0(\d+):(.*)$/s.exec(record) ?? []
-      const [, exported, kind, name] = expression.exec(text) ?? []
+      const [, exported, kind, name] = expressions.map((one) => one.exec(text)).find((match) => match) ?? []
       if (path === undefined || kind === undefined || name === undefined) continue
       yield { path, name, kind, line: Number(line), exported: exported !== undefined }
     }

@@ -13,11 +13,12 @@ function write(root: string, files: Record<string, string>): void {
 
 test.each([
   ['a.py', '@cached\nasync def año(x):\n  class Inner:', ['def año', 'class Inner']],
+  ['a.js', 'export const one = 1\n  const inner = 1\nlet [two] = []', ['const one']],
   ['a.go', 'package main\nfunc (s *Server) Run() {}\ntype Server struct {', ['func Run', 'type Server']],
   ['a.rs', 'pub(crate) async fn run() {}\nimpl X {\n  pub unsafe trait T {}', ['fn run', 'trait T']],
   ['a.cpp', 'enum class Color { red };\nint main() {}', ['enum class Color']],
   ['A.java', 'public final class A {\n  private static class B {', ['class A', 'class B']],
-  ['a.rb', 'module M\n  def self.run', ['module M', 'def self.run']],
+  ['a.rb', 'module M\n  def self.run', ['module M', 'def run']],
 ])('finds what %s declares', async (name, text, expected) => {
   const root = useFolder()
   write(root, { [name]: text })

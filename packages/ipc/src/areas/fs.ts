@@ -63,6 +63,10 @@ export const fsChannels = {
       z.strictObject({ folder: z.string().min(1), ...search }),
     ]),
   ).answers<string[]>(),
+  /** Answers the paths of the files that a conversation names, in that order, and null for what names none. */
+  'fs:locate': channel(toRead, SessionInput.extend({ names: z.array(z.string().min(1)).max(1000) })).answers<
+    (string | null)[]
+  >(),
   /** Lists one folder of a session's workspace: folders first, then files. The path "" is the workspace itself. */
   'fs:tree': channel(toRead, z.strictObject(place)).answers<FolderEntry[]>(),
   'fs:read': channel(toRead, z.strictObject(place)).answers<FileReading>(),

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../contract.ts'
-import { setting } from '../setting.ts'
+import { setting, type SettingValues } from '../setting.ts'
 
 const text = z.string().min(1)
 
@@ -63,6 +63,23 @@ export const profilesSeeded = setting('profiles.seeded', {
   changedBy: 'service',
 })
 
+/**
+ * The profiles from the cheapest to the most capable, as the person has put them: when an agent fails a task of a plan, the
+ * next one tries it. Without any, the order follows from the profiles.
+ */
+export const escalationOrder = setting('profiles.escalationOrder', {
+  schema: z.custom<string[] | null>(
+    (value) =>
+      value === null || (Array.isArray(value) && value.every((name) => typeof name === 'string' && name.trim() !== '')),
+    {
+      error: ({ input }) => `profiles.escalationOrder must be an array of profile names, got ${JSON.stringify(input)}`,
+    },
+  ),
+  default: null,
+  travels: 'value',
+  mustBeValid: true,
+})
+
 /** Whose project is meant. Without a session there are only the person's own profiles. */
 const Place = z.strictObject({ sessionId: text.optional() })
 
@@ -82,4 +99,5 @@ export const profileChannels = {
 
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof profileChannels> {}
+  interface Settings extends SettingValues<typeof escalationOrder> {}
 }

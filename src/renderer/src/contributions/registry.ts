@@ -78,6 +78,8 @@ export interface PanelTab extends Look, Availability<[session: SessionSummary]> 
   id: string
   /** The subject has a command that opens it, so that the palette needs no second one. */
   hasOwnCommand?: true
+  /** Left open, it is there again after a restart. */
+  outlivesPage?: true
   /** It begins anew with another session. */
   Panel: ComponentType<{ sessionId: string }>
 }

@@ -11,11 +11,9 @@ import {
 import '../contributions/all.ts'
 import { WorkbenchContext, type Workbench } from '../contributions/index.ts'
 import { i18n, languages, setLanguage, useTranslation, type Language } from '../i18n/index.ts'
-import type { Gallery } from './gallery.ts'
+import { galleries } from './galleries.ts'
 import '../styles/index.css'
 
-const modules = import.meta.glob<Gallery>('../**/*.gallery.tsx', { eager: true, import: 'default' })
-const galleries = Object.values(modules).toSorted((a, b) => a.title.localeCompare(b.title))
 for (const { answers } of galleries) if (answers) bridge.answer(answers)
 
 /** There is no window around the examples: what they do with it has no effect. */

@@ -1,6 +1,9 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { startTransition, useState } from 'react'
+import { isRecord } from '@loomdesk/engine-shared/browser'
 import { contributed, isAvailable, useAvailable, type Circumstances, type PanelTab } from '../contributions/index.ts'
+import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
+import { hasRoomForPanel } from './useIsPhone.ts'
 
 /** The tabs beside the conversation from left to right. Others come behind them. */
 const order = [
@@ -35,12 +38,17 @@ export function hasPanel(now: Circumstances): boolean {
   return now.isPanelOpen || (now.session !== null && findTab(now.session, now) !== undefined)
 }
 
+/** By the session's id. */
+type Panels = Readonly<Record<string, { tab: string; isOpen: boolean }>>
+
 /** Each session has one open tab, or none. The last one is there again when the panel is. */
 export function usePanel() {
-  const [panels, setPanels] = useState<Readonly<Record<string, { tab: string; isOpen: boolean }>>>({})
-  const set = (sessionId: string, panel: { tab: string; isOpen: boolean }) =>
+  const [panels, setPanels] = useState(readPanels)
+  const set = (sessionId: string, panel: Panels[string]) => {
+    writePanels({ ...panels, [sessionId]: panel })
     // The tab before stays on screen until this one has been fetched.
     startTransition(() => setPanels((panels) => ({ ...panels, [sessionId]: panel })))
+  }
   return {
     openTabOf(sessionId: string): string | undefined {
       const panel = panels[sessionId]
@@ -53,6 +61,21 @@ export function usePanel() {
       if (tab !== undefined) set(session.id, { tab, isOpen: !known?.isOpen })
     },
   }
+}
+
+/** Those that were open when the page was last here. Where they would lie over the conversation, they wait to be asked for. */
+function readPanels(): Panels {
+  const { openPanels } = readPersistedLayout()
+  if (!isRecord(openPanels) || !hasRoomForPanel()) return {}
+  return Object.fromEntries(Object.entries(openPanels).map(([id, tab]) => [id, { tab: String(tab), isOpen: true }]))
+}
+
+function writePanels(panels: Panels): void {
+  const lasting = new Set(listTabs().flatMap(({ id, outlivesPage }) => (outlivesPage ? id : [])))
+  const open = Object.entries(panels).flatMap(([id, { tab, isOpen }]) =>
+    isOpen && lasting.has(tab) ? [[id, tab]] : [],
+  )
+  writePersistedLayout({ openPanels: Object.fromEntries(open) as object })
 }
 
 function findTab(session: SessionSummary, now: Circumstances): PanelTab | undefined {

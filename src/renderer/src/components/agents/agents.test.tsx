@@ -84,9 +84,9 @@ test('people see what each agent does, stop one, and read all that it has done',
   await change(describe('c', { parentTaskId: 'a', status: 'completed' }))
   const rows = screen.getAllByRole('listitem').map((row) => row.textContent)
   expect(rows).toEqual([
-    expect.stringMatching(/^Task b.*waits for you/),
     expect.stringMatching(/^Task a.*Running a command · .* · large · \$0\.25/),
     expect.stringMatching(/^Task c.*done/),
+    expect.stringMatching(/^Task b.*waits for you/),
   ])
   await user.click(screen.getByRole('button', { name: 'Stop “Task a”' }))
   expect(stopped).toEqual(['a'])

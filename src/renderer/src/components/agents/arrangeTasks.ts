@@ -7,14 +7,19 @@ interface PlacedTask {
   depth: number
 }
 
-/** Those at work first, and below each agent the ones that work for it. */
+/** Those at work first, in the order of their start, and below each agent the ones that work for it. */
 export function arrangeTasks(tasks: readonly TaskSummary[]): PlacedTask[] {
   const byParent = Map.groupBy(tasks, ({ parentTaskId }) =>
     tasks.some(({ taskId }) => taskId === parentTaskId) ? parentTaskId : undefined,
   )
   const place = (parentTaskId: string | undefined, depth: number): PlacedTask[] =>
     (byParent.get(parentTaskId) ?? [])
-      .toSorted((one, other) => Number(isAtWork(other)) - Number(isAtWork(one)) || other.startedAt - one.startedAt)
+      .toSorted(compare)
       .flatMap((task) => [{ task, depth }, ...place(task.taskId, depth + 1)])
   return place(undefined, 0)
+}
+
+function compare(one: TaskSummary, other: TaskSummary): number {
+  if (isAtWork(one) !== isAtWork(other)) return isAtWork(one) ? -1 : 1
+  return isAtWork(one) ? one.startedAt - other.startedAt : other.startedAt - one.startedAt
 }

@@ -3,6 +3,7 @@ import type { ChangedFile } from '@loomdesk/ipc/areas/git'
 import { useContext, type ReactNode } from 'react'
 import { CircumstancesContext } from '../../contributions/index.ts'
 import type { Gallery } from '../../gallery/gallery.ts'
+import { AppStoreProvider } from '../sessions/index.ts'
 import { CommitSettings } from './CommitSettings.tsx'
 import { ChangesView } from './ChangesView.tsx'
 import { RepositoryBar } from './RepositoryBar.tsx'
@@ -71,9 +72,11 @@ export default {
     'Nothing has changed': page('clean', ''),
     'How commits look': <CommitSettings />,
     'Below the composer': (
-      <ForOwner>
-        <RepositoryBar sessionId="changed" />
-      </ForOwner>
+      <AppStoreProvider>
+        <ForOwner>
+          <RepositoryBar sessionId="changed" />
+        </ForOwner>
+      </AppStoreProvider>
     ),
   },
   answers: {

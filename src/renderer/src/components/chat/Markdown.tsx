@@ -4,6 +4,7 @@ import ReactMarkdown, { type Components, type ExtraProps } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import { invoke, isRemoteClient } from '../../ipc/index.ts'
+import { useIsFile } from '../files/mentionedFiles.ts'
 import { cn, Icon, IconButton, pushToast, RenderErrorBoundary, tellFailure } from '../ui/index.ts'
 import { useCodeColours } from './codeColours.tsx'
 import { useDisclosure } from './Collapsible.tsx'
@@ -189,13 +190,14 @@ export async function openWebLink(url: string): Promise<boolean> {
   }
 }
 
-const FILE_LINE_RE = /^[\w./-]+\.\w+(?::\d+)?$/
+const FILE_LINE_RE = /^[\p{L}\p{N}_./-]+\.[\p{L}\p{N}_]+(?::\d+)?$/u
 
 /** Within a line. */
 function Code({ children }: ComponentProps<'code'>) {
   const onOpenFile = useContext(OpenFileContext)
   const text = typeof children === 'string' ? children : ''
-  if (!onOpenFile || !FILE_LINE_RE.test(text)) return <code>{children}</code>
+  const isFile = useIsFile(onOpenFile && FILE_LINE_RE.test(text) ? text : undefined)
+  if (!onOpenFile || !isFile) return <code>{children}</code>
   return (
     <button type="button" className="focus-ring markdown-file" onClick={() => onOpenFile(text)}>
       <code>{text}</code>

@@ -63,6 +63,7 @@ export const AssistantRow = memo(function AssistantRow({
         stripDetailTags
         streaming={streaming}
         onOpenFile={onOpenFile}
+        onOpenDocumentLink={onOpenFile && ((link) => onOpenFile(decodeLink(link)))}
       >
         {markdown}
       </Markdown>
@@ -76,6 +77,15 @@ export const AssistantRow = memo(function AssistantRow({
     </StampedRow>
   )
 })
+
+function decodeLink(link: string): string {
+  try {
+    return decodeURI(link.replace(/^file:\/\//, ''))
+  } catch {
+    // Somebody has written a percent sign and means it.
+    return link
+  }
+}
 
 /** A message that tells how long its turn took, the last one by itself and the others when asked. The room for it is always there, so that nothing moves. */
 function StampedRow({

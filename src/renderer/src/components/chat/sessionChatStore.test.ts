@@ -287,6 +287,19 @@ test('a turn of another process is followed as long as somebody looks', async ()
   expect(vi.getTimerCount()).toBe(0)
 })
 
+test('a message that somebody else has sent is shown as soon as it is stored', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const running = { startedAt: 1000, tokensIn: 0, tokensOut: 0, blocks: [] }
+  active = { state: 'running', turn: { ...running, answerStart: 1 } }
+  await store.reload()
+  messages = [...messages, { id: 'new', role: 'user', content: 'Hello', ts: 1001 }]
+  active = { state: 'running', turn: { ...running, answerStart: 2 } }
+  await vi.advanceTimersByTimeAsync(300)
+  expect(store.getState().events).toMatchObject([{}, { kind: 'user', text: 'Hello' }])
+  expect(vi.getTimerCount()).toBe(0)
+})
+
 test('turns that left nothing at the end share one stamp', async () => {
   turns = [turn(7), turn(8), turn(9)]
   await store.reload()

@@ -40,6 +40,8 @@ export class SessionChatStore {
   #hasListeners = false
   #nextLook: ReturnType<typeof setTimeout> | undefined
   #readRevision = -1
+  /** The running turn had begun when the conversation was read, but its message was not stored yet. */
+  #lacksOpening = false
 
   #stored: ChatEvent[] = []
   /** The rows before the last stored prompt, which no event of a run can change, and those from there on. */
@@ -95,10 +97,12 @@ export class SessionChatStore {
     } finally {
       this.#isReading = false
     }
-    const { busy, turn } = liveRuns.get(sessionId)
+    const { busy, turn, opening } = liveRuns.get(sessionId)
     clearTimeout(this.#nextLook)
-    // Nothing tells when another process has stored more of its turn.
-    if (busy && !turn && this.#hasListeners) this.#nextLook = setTimeout(() => void this.reload(), 2000)
+    if (!this.#hasListeners) return
+    // Nothing tells when another process has stored more of its turn, or this one the message that somebody else has sent.
+    if (busy && !turn) this.#nextLook = setTimeout(() => void this.reload(), 2000)
+    else if (turn && !opening && this.#lacksOpening) this.#nextLook = setTimeout(() => void this.reload(), 300)
   }
 
   /** Asks the model again after a failed turn. */
@@ -159,6 +163,8 @@ export class SessionChatStore {
 
   #takeSnapshot({ isFolderGone, messages, turns, notices, compactions, active }: SessionSnapshot): void {
     const stored = active.turn ? messages.slice(0, active.turn.answerStart) : messages
+    this.#lacksOpening =
+      active.turn !== undefined && stored.length === messages.length && stored.at(-1)?.role !== 'user'
     // Another process runs the turn, and has stored what there is of it.
     const isElsewhere = !active.turn && isActive(active.state)
     const projection = normalizeTranscript(stored, isElsewhere ? { activeSourceIndex: stored.length - 1 } : {})

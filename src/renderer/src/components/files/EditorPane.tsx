@@ -1,7 +1,7 @@
-import { useEffect, useRef } from 'react'
+import { useEffect, useLayoutEffect, useRef } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
-import { EmptyState, InlineError } from '../ui/index.ts'
+import { EmptyState, InlineError, Spinner } from '../ui/index.ts'
 import type { CodeEditor } from './codeEditor.ts'
 import { documentOf } from './fileDocuments.ts'
 import { SaveProblemBar } from './SaveProblemBar.tsx'
@@ -18,7 +18,12 @@ export function EditorPane({ sessionId, path }: { sessionId: string; path: strin
 
   switch (state.kind) {
     case 'reading':
-      return null
+      return (
+        // Most files are there before anybody waits for them.
+        <div className="grid h-full animate-[fade_180ms_400ms_both] place-items-center">
+          <Spinner />
+        </div>
+      )
     case 'text':
       return (
         <div className="flex h-full flex-col">
@@ -46,6 +51,7 @@ export function EditorPane({ sessionId, path }: { sessionId: string; path: strin
 
 function TextEditor({ editor }: { editor: CodeEditor }) {
   const place = useRef<HTMLDivElement>(null)
-  useEffect(() => editor.show(place.current!), [editor])
+  // By the time of other effects the page has forgotten where the text stood.
+  useLayoutEffect(() => editor.show(place.current!), [editor])
   return <div ref={place} className="min-h-0 flex-1" />
 }

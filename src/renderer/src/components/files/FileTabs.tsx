@@ -48,15 +48,19 @@ function UnsavedMark({ sessionId, path }: FileProps) {
   const { t } = useTranslation()
   if (!useIsUnsaved({ sessionId, path })) return null
   return (
-    <span className="size-1.5 shrink-0 rounded-full bg-accent">
+    <span className="relative size-1.5 shrink-0 rounded-full bg-accent">
       <span className="sr-only">{t('files.unsaved')}</span>
     </span>
   )
 }
 
+/** They keep their places while the person writes. */
 function FileActions({ sessionId, path }: FileProps) {
   const { t } = useTranslation()
-  if (!useIsUnsaved({ sessionId, path })) return null
+  const document = documentOf(sessionId, path)
+  const isText = useStore(document, ({ kind }) => kind === 'text')
+  const isUnsaved = useIsUnsaved({ sessionId, path })
+  if (!isText) return null
   return (
     <>
       <IconButton
@@ -64,9 +68,9 @@ function FileActions({ sessionId, path }: FileProps) {
         label={t('files.undo')}
         // The keyboards of phones have no key for it.
         className="hidden pointer-coarse:inline-flex"
-        onClick={() => void documentOf(sessionId, path).withEditor((editor) => editor.undo())}
+        onClick={() => void document.withEditor((editor) => editor.undo())}
       />
-      <CommandIconButton command="saveFile" />
+      <CommandIconButton command="saveFile" disabled={!isUnsaved} />
     </>
   )
 }

@@ -36,7 +36,7 @@ export class CodeEditor {
           language.of([]),
           // Nobody likes to push a narrow screen to and fro.
           isTouch() || isProse(path) ? EditorView.lineWrapping : [],
-          EditorView.contentAttributes.of({ 'aria-label': path, 'data-global-shortcuts': '' }),
+          EditorView.contentAttributes.of({ 'aria-label': path, 'data-global-shortcuts': '', tabindex: '0' }),
           EditorView.updateListener.of(({ docChanged, changes }) => {
             if (!docChanged) return
             this.#scroll = this.#scroll?.map(changes)

@@ -22,6 +22,7 @@ contribute('files', {
       id: 'code',
       label: 'files.code',
       icon: Code,
+      outlivesPage: true,
       Panel: lazyPiece(async () => (await import('./CodePanel.tsx')).CodePanel),
     },
   ],

@@ -1,2 +1,2 @@
-export { readFileMention } from './fileMention.ts'
-export { openWorkspaceFile } from './useWorkspaceFiles.ts'
+export { MentionedFilesContext } from './mentionedFiles.ts'
+export { openMentionedFile } from './openMentionedFile.ts'

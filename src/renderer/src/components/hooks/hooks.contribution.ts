@@ -2,7 +2,7 @@ import { contribute, lazyPiece } from '../../contributions/index.ts'
 
 contribute('hooks', {
   composerLines: [
-    { order: 1, windowOnly: true, Line: lazyPiece(async () => (await import('./HooksLine.tsx')).HooksLine) },
+    { order: 2, windowOnly: true, Line: lazyPiece(async () => (await import('./HooksLine.tsx')).HooksLine) },
   ],
   settings: [
     {

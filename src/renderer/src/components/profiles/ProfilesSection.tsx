@@ -1,10 +1,12 @@
 import type { AgentProfile, ProfileListing } from '@loomdesk/ipc/areas/profile'
 import { useState } from 'react'
+import { contributed } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading, Store, useStore } from '../../store/index.ts'
 import { useSelectedSession } from '../sessions/index.ts'
 import { InlineError, Skeleton, tellFailure } from '../ui/index.ts'
+import { EscalationCard } from './EscalationCard.tsx'
 import { type ProfileFields, readFields, toDraft } from './profileFields.ts'
 import { ProfileList } from './ProfileList.tsx'
 import { ProfilePage } from './ProfilePage.tsx'
@@ -37,12 +39,17 @@ function Profiles({ sessionId }: { sessionId: string | undefined }) {
   if (!opened) {
     const remove = async ({ path }: AgentProfile) =>
       reading.publish(await invoke('profile:delete', { sessionId, path }))
+    // Only plans have tasks.
+    const hasPlans = contributed().some(({ panelTabs }) => panelTabs?.some(({ id }) => id === 'plan'))
     return (
-      <ProfileList
-        {...value}
-        onOpen={(profile) => draft.set({ path: profile?.path, fields: readFields(profile) })}
-        onRemove={(profile) => void tellFailure(remove(profile), t('profiles.notRemoved'))}
-      />
+      <>
+        <ProfileList
+          {...value}
+          onOpen={(profile) => draft.set({ path: profile?.path, fields: readFields(profile) })}
+          onRemove={(profile) => void tellFailure(remove(profile), t('profiles.notRemoved'))}
+        />
+        {hasPlans && <EscalationCard profiles={value.profiles.filter(({ shadowed }) => !shadowed)} />}
+      </>
     )
   }
   const profile = value.profiles.find(({ path }) => path === opened.path)

@@ -1,6 +1,7 @@
 import type { AgentProfile } from '@loomdesk/ipc/areas/profile'
 import type { Gallery } from '../../gallery/gallery.ts'
 import { readFields } from './profileFields.ts'
+import { EscalationCard } from './EscalationCard.tsx'
 import { ProfileDefaults } from './ProfileDefaults.tsx'
 import { ProfileList } from './ProfileList.tsx'
 import { ProfilePage } from './ProfilePage.tsx'
@@ -54,6 +55,7 @@ export default {
       />
     ),
     'Default models': <ProfileDefaults />,
+    'Who tries again': <EscalationCard profiles={[...others, review]} />,
   },
   answers: {
     'profile:tools': [

@@ -7,6 +7,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
 import { SettingsPage } from '../settings/SettingsPage.tsx'
+import { EscalationCard } from './EscalationCard.tsx'
 import './profiles.contribution.ts'
 
 const model = (modelId: string, more: Partial<ModelOption> = {}): ModelOption => ({
@@ -124,6 +125,25 @@ test('a profile goes only after a question, and a broken file is named', async (
   await user.click(await button('Delete backend'))
   await user.click(await button('Remove'))
   await expect.poll(() => screen.queryByRole('button', { name: /^backend/ })).toBeNull()
+})
+
+test('people see who tries a failed task again, and change the order', async () => {
+  const profiles = [
+    ['dear', 'high'],
+    ['cheap', 'low'],
+    ['odd', 'ultra'],
+  ].map(([name = '', reasoningEffort]) => ({ ...backend, name, models: [], reasoningEffort }))
+  render(<EscalationCard profiles={profiles} />)
+  const user = userEvent.setup()
+  await screen.findByText('cheap → dear')
+  await screen.findByText('odd: nothing says how hard it thinks')
+  await user.click(screen.getByRole('switch'))
+  await user.selectOptions(await screen.findByRole('combobox'), 'odd')
+  fireEvent.keyDown(screen.getByRole('button', { name: 'Move odd' }), { key: 'ArrowUp' })
+  await user.click(screen.getByRole('button', { name: 'Take cheap out' }))
+  expect(settings['profiles.escalationOrder']).toEqual(['odd', 'dear'])
+  await user.click(screen.getByRole('switch'))
+  expect(settings['profiles.escalationOrder']).toBeNull()
 })
 
 test('people choose the models that work where nobody has chosen one', async () => {

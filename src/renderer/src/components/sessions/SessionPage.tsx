@@ -2,7 +2,7 @@ import { useCallback } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { ChatView, type ComposerHost } from '../chat/index.ts'
 import { InputBox } from '../composer/index.ts'
-import { openWorkspaceFile, readFileMention } from '../files/index.ts'
+import { MentionedFilesContext, openMentionedFile } from '../files/index.ts'
 import { answerAside, askAside } from '../sideQuestions/index.ts'
 import { useSession } from './AppStoreProvider.tsx'
 
@@ -24,25 +24,24 @@ export function SessionPage({ sessionId }: { sessionId: string }) {
     ),
     [openNewSession, openView, workbench],
   )
-  const { providerId, workspaceRoot = '' } = useSession(sessionId) ?? {}
+  const providerId = useSession(sessionId)?.providerId
   const openProvider = useCallback(
     () => openView('settings', { section: 'providers', item: providerId }),
     [openView, providerId],
   )
   const openFile = useCallback(
-    (mention: string) => {
-      const { path, line } = readFileMention(mention, workspaceRoot)
-      openWorkspaceFile(workbench, sessionId, path, line)
-    },
-    [workbench, sessionId, workspaceRoot],
+    (mention: string) => void openMentionedFile(workbench, sessionId, mention),
+    [workbench, sessionId],
   )
   return (
-    <ChatView
-      sessionId={sessionId}
-      onOpenFile={openFile}
-      composer={drawComposer}
-      onOpenProvider={openProvider}
-      onNewSession={openNewSession}
-    />
+    <MentionedFilesContext value={sessionId}>
+      <ChatView
+        sessionId={sessionId}
+        onOpenFile={openFile}
+        composer={drawComposer}
+        onOpenProvider={openProvider}
+        onNewSession={openNewSession}
+      />
+    </MentionedFilesContext>
   )
 }

@@ -1,5 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import { type ReactNode, type SubmitEvent, useState } from 'react'
+import { type ReactNode, type SubmitEvent, useRef, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, ConfirmModal, InlineError } from '../ui/index.ts'
 import { SubPage } from './SubPage.tsx'
@@ -22,14 +22,19 @@ export function EditorPage({ title, back, action, isChanged, onSave, onBack, chi
   const { t } = useTranslation()
   const [isLeaving, setLeaving] = useState(false)
   const [error, setError] = useState<string>()
+  const isSaving = useRef(false)
   const submit = async (event: SubmitEvent) => {
     event.preventDefault()
+    // The second half of a double click.
+    if (isSaving.current) return
+    isSaving.current = true
     setError(undefined)
     try {
       await onSave()
     } catch (failure) {
       setError(formatError(failure))
     }
+    isSaving.current = false
   }
   return (
     <SubPage title={title} back={back} action={action} onBack={() => (isChanged ? setLeaving(true) : onBack())}>

@@ -30,11 +30,15 @@ export interface ClosableTabsProps {
 export function ClosableTabs({ label, tabs, active, nameClosing, onChoose, onClose, children }: ClosableTabsProps) {
   return (
     <div className="flex h-9 shrink-0 items-center gap-1 pr-2 pl-1 pointer-coarse:h-12">
-      <ul aria-label={label} className="flex min-w-0 flex-1 gap-1 overflow-x-auto">
+      <ul aria-label={label} className="flex min-w-0 flex-1 gap-1 overflow-x-auto [scrollbar-width:none]">
         {tabs.map(({ id, name, title = name, hasEnded, mark }) => {
           const isActive = id === active
           return (
-            <li key={id} className="group flex max-w-48 min-w-20 items-center">
+            <li
+              key={id}
+              ref={isActive ? bringIntoView : undefined}
+              className="group flex max-w-48 min-w-20 shrink-0 items-center"
+            >
               <ListRow
                 aria-current={isActive || undefined}
                 title={title}
@@ -65,4 +69,8 @@ export function ClosableTabs({ label, tabs, active, nameClosing, onChoose, onClo
       {children}
     </div>
   )
+}
+
+function bringIntoView(tab: HTMLElement | null): void {
+  tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 }
