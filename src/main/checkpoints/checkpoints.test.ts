@@ -9,7 +9,11 @@ import { openCheckpoints } from './index.ts'
 
 /** A session in a repository, or in a folder of it. */
 async function openWorld(workspace = '.') {
-  const world = await openSessionWorld(openCheckpoints)
+  const background = { isBusy: false }
+  const world = await openSessionWorld((needs) => {
+    const { sessionModule, ...service } = openCheckpoints(needs)
+    return { ...service, sessionModule: { ...sessionModule, isBusy: () => background.isBusy } }
+  })
   const { project: repository, invoke, dataDir } = world
   const folder = join(repository, workspace)
   const git = (...args: string[]) =>
@@ -19,6 +23,7 @@ async function openWorld(workspace = '.') {
   const sessionId = await world.create(folder)
   return {
     ...world,
+    background,
     sessionId,
     git,
     write(path: string, content: string | Buffer) {
@@ -83,8 +88,8 @@ test('a first turn that edits, creates, deletes and commits files is taken back,
   expect(git('for-each-ref', 'refs/tarvo')).toBe('')
 })
 
-test('what somebody has changed since, and a turn that runs, keep everything as it is', async () => {
-  const { ask, countMessages, invoke, read, server, sessionId, write } = await openWorld()
+test('what somebody has changed since, a turn that runs and an agent in the background keep everything as it is', async () => {
+  const { ask, background, countMessages, invoke, read, server, sessionId, write } = await openWorld()
   write('a.txt', 'a\n')
   server.play({ work: [run('echo b >> a.txt'), 'Done.'], wait: [run('echo c >> a.txt'), [{ wait: Infinity }]] })
   await ask('work')
@@ -99,6 +104,10 @@ test('what somebody has changed since, and a turn that runs, keep everything as 
   await expect(invoke('checkpoint:restore', { sessionId, checkpointRunCount: 0 })).rejects.toThrow('is working')
   await invoke('session:stop', { sessionId })
   expect(read('a.txt').toString()).toBe('a\nb\nmine\nc\n')
+
+  background.isBusy = true
+  await expect(invoke('rewind:apply', { sessionId, checkpointRunCount: 1 })).rejects.toThrow('is working')
+  background.isBusy = false
 
   // The line was there when the next message was sent, so it is no work of that turn.
   await invoke('rewind:apply', { sessionId, checkpointRunCount: 1 })

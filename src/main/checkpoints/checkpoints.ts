@@ -213,8 +213,9 @@ export class Checkpoints {
   }
 
   #requireRest(sessionId: string): void {
-    const { store, turns } = this.#needs.sessions
-    if (turns.get(sessionId)) {
+    const { store, activity } = this.#needs.sessions
+    // An agent in the background would go on writing into the files that are put back.
+    if (activity.isBusy(sessionId)) {
       throw localizedError('The agent is working. Its files can be put back after the turn.', 'checkpoints.working')
     }
     if (store.requireRecord(sessionId).archived) {

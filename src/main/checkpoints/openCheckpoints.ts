@@ -12,6 +12,14 @@ interface Needs extends ServiceBase {
 /** Opens what lets people take back what an agent has done. */
 export function openCheckpoints(needs: Needs) {
   const checkpoints = new Checkpoints(needs)
+  const announceAfter = async <T>(sessionId: string, work: Promise<T>): Promise<T> => {
+    try {
+      return await work
+    } finally {
+      // Also one that has failed may have put files back.
+      needs.broadcast({ kind: 'git-changed', sessionId, payload: {} })
+    }
+  }
   const sessionModule: SessionModule = {
     extendConfig: (sessionId, config) => ({
       ...config,
@@ -29,14 +37,16 @@ export function openCheckpoints(needs: Needs) {
     channels: {
       ...serve(checkpointChannels, {
         'checkpoint:list': ({ sessionId }) => checkpoints.list(sessionId),
-        'checkpoint:restore': (input) => checkpoints.restore(input.sessionId, input.checkpointRunCount),
+        'checkpoint:restore': ({ sessionId, checkpointRunCount }) =>
+          announceAfter(sessionId, checkpoints.restore(sessionId, checkpointRunCount)),
       }),
       ...serve(rewindChannels, {
         'rewind:preview': (input) => checkpoints.previewRewind(input.sessionId, input.checkpointRunCount),
-        'rewind:apply': (input) => checkpoints.rewind(input.sessionId, input.checkpointRunCount),
+        'rewind:apply': ({ sessionId, checkpointRunCount }) =>
+          announceAfter(sessionId, checkpoints.rewind(sessionId, checkpointRunCount)),
         'rewind:pendingCheck': ({ sessionId }) => checkpoints.findPendingRewind(sessionId),
         'rewind:resolvePending': async ({ sessionId, action }) => {
-          if (action === 'resume') return checkpoints.resumePendingRewind(sessionId)
+          if (action === 'resume') return announceAfter(sessionId, checkpoints.resumePendingRewind(sessionId))
           checkpoints.discardPendingRewind(sessionId)
           return null
         },

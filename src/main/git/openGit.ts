@@ -19,7 +19,7 @@ import { listBranches } from './readHead.ts'
 import { WorkspaceStates } from './workspaceStates.ts'
 import { status } from './workspaceStatus.ts'
 
-interface Needs extends Pick<ServiceBase, 'broadcast' | 'config'> {
+interface Needs extends Pick<ServiceBase, 'broadcast' | 'config' | 'onEvent'> {
   sessions: SessionManager
   /** The folders of the sidebar and of all sessions, archived ones included. */
   listKnownFolders(): string[]
@@ -28,16 +28,23 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'config'> {
 }
 
 /** Opens what shows people the changes in the folders of their sessions, and lets them commit or discard these. */
-export function openGit({ config, broadcast, sessions, listKnownFolders, moveToTrash: trash = moveToTrash }: Needs) {
+export function openGit({
+  config,
+  broadcast,
+  onEvent,
+  sessions,
+  listKnownFolders,
+  moveToTrash: trash = moveToTrash,
+}: Needs) {
   const states = new WorkspaceStates({ broadcast, listSessions: () => sessions.store.list(true) })
   const refresh = (sessionId: string) => {
     const { environmentId, workspaceRoot } = sessions.store.requireRecord(sessionId)
     if (environmentId === 'local') void states.refresh(workspaceRoot)
   }
-  const announce = (sessionId: string) => {
-    broadcast({ kind: 'git-changed', sessionId, payload: {} })
-    refresh(sessionId)
-  }
+  const announce = (sessionId: string) => broadcast({ kind: 'git-changed', sessionId, payload: {} })
+  const stopFollowing = onEvent(({ kind, sessionId }) => {
+    if (kind === 'git-changed') refresh(sessionId)
+  })
   const channels = serve(gitChannels, {
     'git:status': ({ sessionId }) => status(sessions.resolveFolder(sessionId)),
     'git:changes': ({ sessionId }) => listChanges(sessions.resolveFolder(sessionId)),
@@ -51,7 +58,7 @@ export function openGit({ config, broadcast, sessions, listKnownFolders, moveToT
       }),
     'git:discard': ({ sessionId }) =>
       sessions.access.change(sessionId, async () => {
-        if (sessions.turns.get(sessionId)) {
+        if (sessions.activity.isBusy(sessionId)) {
           throw localizedError('The agent is working. Discard its changes after the turn.', 'git.working')
         }
         await discardChanges(sessions.resolveFolder(sessionId), trash)
@@ -70,6 +77,7 @@ export function openGit({ config, broadcast, sessions, listKnownFolders, moveToT
     settings: [commitAuthorName, commitAuthorEmail, isCoAuthored, coAuthor, commitTemplate],
     channels,
     sessionModule,
+    dispose: stopFollowing,
     markWorkspaces: (listed: readonly SessionSummary[]) => states.mark(listed),
   }
 }

@@ -71,7 +71,14 @@ export function openWorktrees(needs: Needs) {
         'worktree:integrate': (request) => manager.integrate(request),
         'worktree:preview': ({ projectPath }) => copies.preview(projectPath),
         'worktree:findWork': ({ sessionId }) => copies.findWork(sessionId),
-        'worktree:bringBack': ({ sessionId }) => copies.bringBack(sessionId),
+        async 'worktree:bringBack'({ sessionId }) {
+          try {
+            return await copies.bringBack(sessionId)
+          } finally {
+            // What has changed is committed also when it cannot be merged.
+            needs.broadcast({ kind: 'git-changed', sessionId, payload: {} })
+          }
+        },
       }),
       ...serve(workspaceChangeChannels, {
         'session:changeWorkspace': ({ sessionId, path }) => folderChanges.changeWorkspaceRoot(sessionId, path),

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { openSessionWorld } from '../../../test/support/sessionWorld.ts'
@@ -110,4 +110,12 @@ test('A copy goes with its last session, unless it holds work that the person ha
   creation.add({ ...draft, workspaceRoot, workspaceRoots })
   await remove(given.id, true)
   expect(existsSync(workspaceRoot)).toBe(true)
+})
+
+test('The copy of a deleted session stays when its project is gone, unless the person gives it up', async () => {
+  const [kept, given] = [await create(), await create()]
+  renameSync(projectPath, `${projectPath}-moved`)
+  expect((await remove(kept.id)).failures).toEqual([])
+  expect((await remove(given.id, true)).failures).toEqual([])
+  expect([kept, given].map(({ workspaceRoot }) => existsSync(workspaceRoot))).toEqual([true, false])
 })

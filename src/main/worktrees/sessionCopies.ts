@@ -90,12 +90,14 @@ export class SessionCopies {
   async remove({ worktreePath, branch, projectPath, isForced }: RemovedCopy): Promise<void> {
     if (this.#isUsed(worktreePath)) return
     if (!isForced && existsSync(worktreePath)) {
+      // Nobody can tell what a copy holds whose project was moved or deleted.
+      if (!(await findPlace(worktreePath))) return
       const { changes, commits } = await findWork(worktreePath, branch)
       if (changes + commits > 0) return
     }
     const { manager } = this.#needs
     await manager.removeWorktree(worktreePath, { force: true, projectPath })
-    await manager.deleteOwnBranch(projectPath, branch, { force: isForced })
+    if (existsSync(projectPath)) await manager.deleteOwnBranch(projectPath, branch, { force: isForced })
   }
 
   /** Clears away the copies that were being made when their process died. */

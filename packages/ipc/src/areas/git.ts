@@ -86,7 +86,7 @@ export const gitChannels = {
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof gitChannels> {}
   interface SessionEventPayloads {
-    /** Changes in the session's folder were committed or discarded. */
+    /** Changes in the session's folder were committed, discarded or taken back. */
     'git-changed': Record<string, never>
   }
   interface Settings extends SettingValues<

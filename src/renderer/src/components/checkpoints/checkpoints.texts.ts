@@ -35,7 +35,7 @@ const en = {
     damagedJournal: 'What is left of that undo cannot be read, so it cannot be finished.',
     noRepository: 'The folder of this session has no git repository, so its files cannot be put back.',
     missing: 'There is no checkpoint from before that message.',
-    working: 'The agent is working. You can go back after its turn.',
+    working: 'An agent is still working. You can go back when it has finished.',
   },
 }
 
@@ -77,7 +77,7 @@ const es: typeof en = {
     noRepository:
       'La carpeta de esta sesión no tiene un repositorio de git, así que sus archivos no pueden volver a un estado anterior.',
     missing: 'No hay ningún punto de control anterior a ese mensaje.',
-    working: 'El agente está trabajando. Podrás volver atrás después de su turno.',
+    working: 'Un agente sigue trabajando. Podrás volver atrás cuando termine.',
   },
 }
 

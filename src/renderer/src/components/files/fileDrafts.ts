@@ -38,6 +38,14 @@ export async function deleteFileDraft({ sessionId, path }: Place): Promise<void>
   await (await open()).delete('drafts', [sessionId, path])
 }
 
-export async function deleteFileDraftsOf(sessionId: string): Promise<void> {
-  await (await open()).delete('drafts', IDBKeyRange.bound([sessionId], [sessionId, []]))
+/** The paths of a session's files with texts that were not saved. */
+export async function listFileDraftsOf(sessionId: string): Promise<string[]> {
+  const keys = await (await open()).getAllKeys('drafts', draftsOf(sessionId))
+  return keys.map(([, path]) => path)
 }
+
+export async function deleteFileDraftsOf(sessionId: string): Promise<void> {
+  await (await open()).delete('drafts', draftsOf(sessionId))
+}
+
+const draftsOf = (sessionId: string) => IDBKeyRange.bound([sessionId], [sessionId, []])

@@ -11,7 +11,7 @@ const en = {
     dialogTitle_one: 'May this program run?',
     dialogTitle_other: 'May these programs run?',
     dialogHint:
-      'The project brings them. They run on your computer, with all that you may do there, while agents work in this project. If they change, you are asked again.',
+      'Programs of a project run on your computer, with all that you may do there, while agents work in the project. After each change, you are asked again.',
     allow_one: 'Let it run',
     allow_other: 'Let them run',
     revoke: 'Stop it from running',
@@ -48,7 +48,7 @@ const es: typeof en = {
     dialogTitle_one: '¿Puede ejecutarse este programa?',
     dialogTitle_other: '¿Pueden ejecutarse estos programas?',
     dialogHint:
-      'Los trae el proyecto. Se ejecutan en tu ordenador, con todo lo que tú puedes hacer en él, mientras los agentes trabajan en este proyecto. Si cambian, se te vuelve a preguntar.',
+      'Los programas de un proyecto se ejecutan en tu ordenador, con todo lo que tú puedes hacer en él, mientras los agentes trabajan en el proyecto. Tras cada cambio se te vuelve a preguntar.',
     allow_one: 'Permitir que se ejecute',
     allow_other: 'Permitir que se ejecuten',
     revoke: 'Que no se ejecute más',

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { ConfirmModal, tellFailure } from '../ui/index.ts'
 import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { useUnsavedFiles } from '../files/index.ts'
 import { isRunning, useSessionJobs } from '../jobs/index.ts'
 import { CopyOfDeleted } from '../worktrees/index.ts'
 import { useAppActions } from './index.ts'
@@ -14,6 +15,7 @@ export function DeleteSessionDialog({ session, onClose }: { session: SessionSumm
   const [removesCopy, setRemovesCopy] = useState(false)
   // What is only watched elsewhere goes on.
   const running = useSessionJobs(session.id).filter((job) => isRunning(job) && job.kind !== 'ssh-watch')
+  const unsaved = useUnsavedFiles(session.id)
   return (
     <ConfirmModal
       open
@@ -24,6 +26,7 @@ export function DeleteSessionDialog({ session, onClose }: { session: SessionSumm
         <>
           {t('session.deleteDescription')}
           {running.length > 0 && ` ${t('jobs.endWithSession', { names: running.map(({ name }) => name).join(', ') })}`}
+          {unsaved.length > 0 && ` ${t('files.lostWithSession', { paths: unsaved.join(', ') })}`}
         </>
       }
       confirmLabel={t('command.deleteSession')}

@@ -39,7 +39,7 @@ const en = {
     unmanaged: 'This folder is none of the copies that LoomDesk keeps: {{path}}',
     unmerged: 'The copy at {{path}} holds commits that no other branch has.',
     unsaved: 'Commit or discard your own changes of these files first: {{files}}',
-    working: 'The agent is working. Bring its work back after the turn.',
+    working: 'An agent is still working. Bring the work back when it has finished.',
   },
 }
 
@@ -83,7 +83,7 @@ const es: typeof en = {
     unmanaged: 'Esta carpeta no es ninguna de las copias que guarda LoomDesk: {{path}}',
     unmerged: 'La copia de {{path}} tiene commits que no están en ninguna otra rama.',
     unsaved: 'Confirma o descarta primero tus propios cambios en estos archivos: {{files}}',
-    working: 'El agente está trabajando. Trae su trabajo de vuelta después del turno.',
+    working: 'Un agente sigue trabajando. Trae el trabajo de vuelta cuando termine.',
   },
 }
 
