@@ -271,6 +271,30 @@ test('people see which agent wants to run a command', async () => {
     .toMatchObject([{ pendingApproval: false, status: 'completed' }])
 })
 
+test('what an agent wants to know goes with it, and the others still wait', async () => {
+  const { create, invoke, server, events } = await openAgentWorld()
+  const question = { call: 'ask_question', input: { question: 'Which?', options: ['a', 'b'] } }
+  server.play({
+    go: [[spawn('a'), spawn('b'), spawn('c')], 'Done.'],
+    a: [run('touch a')],
+    b: [question],
+    c: [run('touch c')],
+  })
+  const sessionId = await create('ask')
+  await invoke('session:send', { sessionId, text: 'go' })
+  await expect
+    .poll(async () => (await invoke('task:list', { sessionId })).map(({ pendingApproval }) => pendingApproval))
+    .toEqual([true, true, true])
+  for (const { taskId, title } of await invoke('task:list', { sessionId })) {
+    if (title !== 'c') await invoke('task:stop', { sessionId, taskId })
+  }
+  const told = events.filter(({ kind }) => kind === 'approval-resolved' || kind === 'question-resolved')
+  expect(told.map(({ kind }) => kind)).toEqual(['approval-resolved', 'question-resolved'])
+  const { active } = await invoke('session:snapshot', { sessionId })
+  expect(active.approvals).toMatchObject([{ command: 'touch c' }])
+  expect(active.questions).toEqual([])
+})
+
 test('nothing is left of the agents of a deleted session', async () => {
   const world = await openAgentWorld()
   const { create, invoke, server, dataDir } = world
