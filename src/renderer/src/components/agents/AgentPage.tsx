@@ -5,6 +5,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
 import { Transcript } from '../chat/Transcript.tsx'
+import { translateEngineText } from '../chat/translateEngineText.ts'
 import { IconButton, InlineError, ScrollArea, Skeleton } from '../ui/index.ts'
 import { isAtWork } from './sessionTasks.ts'
 import { createTaskReading } from './taskReading.ts'
@@ -35,7 +36,7 @@ export function AgentPage({ task, onBack }: { task: TaskSummary; onBack(): void 
         {!messages && !error && <Skeleton className="h-24" />}
         {messages && <Transcript caller={{ sessionId, taskId }} messages={messages} isLive={isAtWork(task)} />}
         {error && <InlineError>{t('agents.unreadable', { error })}</InlineError>}
-        {errorMessage && <InlineError>{errorMessage}</InlineError>}
+        {errorMessage && <InlineError>{translateEngineText(errorMessage)}</InlineError>}
       </ScrollArea>
     </div>
   )

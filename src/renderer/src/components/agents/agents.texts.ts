@@ -24,6 +24,7 @@ const en = {
     asks: 'Asked by the agent “{{title}}”',
     asksUnknown: 'Asked by another agent that works for this one',
     open: 'Show all that it did',
+    closed: 'LoomDesk was closed while the agent worked.',
   },
 }
 
@@ -53,6 +54,7 @@ const es: typeof en = {
     asks: 'Lo pide el agente «{{title}}»',
     asksUnknown: 'Lo pide otro agente que trabaja para este',
     open: 'Ver todo lo que ha hecho',
+    closed: 'LoomDesk se cerró mientras el agente trabajaba.',
   },
 }
 

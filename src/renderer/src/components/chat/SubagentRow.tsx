@@ -11,6 +11,7 @@ import { createTaskReading } from '../agents/taskReading.ts'
 import { Button, InlineError, Pill, ScrollArea } from '../ui/index.ts'
 import type { SubagentEvent, ToolState } from './chatEvent.ts'
 import { Collapsible } from './Collapsible.tsx'
+import { translateEngineText } from './translateEngineText.ts'
 import { outputLook, RowHeader } from './toolRows.tsx'
 
 /** Whose calls the rows of a conversation tell of: the agent's of a session, or those of one that works for it. */
@@ -127,5 +128,6 @@ function WholeTexts({ task }: { task: TaskSummary }) {
 }
 
 function TaskTexts({ task: { taskDescription, resultText, errorMessage } }: { task: TaskSummary }) {
-  return <Delegation request={taskDescription} result={[errorMessage, resultText].filter(Boolean).join('\n\n')} />
+  const error = errorMessage && translateEngineText(errorMessage)
+  return <Delegation request={taskDescription} result={[error, resultText].filter(Boolean).join('\n\n')} />
 }

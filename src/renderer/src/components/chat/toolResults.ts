@@ -42,10 +42,12 @@ export function getToolCompletionState(
 /** A call that was denied or stopped has failed only for the agent. Both are told by the engine's own words. */
 export function readRefusal(output: string): 'rejected' | 'cancelled' | undefined {
   if (/^denied by user$/.test(output)) return 'rejected'
-  return /^Tool "[^"\n]+" was (?:stopped before it finished|not run, because the run ended before)\./.test(output)
-    ? 'cancelled'
-    : undefined
+  return stopped.test(output) ? 'cancelled' : undefined
 }
+
+/** As the engine says it, and in both languages the application, which was closed meanwhile. */
+const stopped =
+  /^(?:Tool "[^"\n]+" was (?:stopped before it finished|not run, because the run ended before)\.|The tool was interrupted|La herramienta se interrumpió)/
 
 /** Nothing for an output that does not tell of its operations one by one. */
 export function readToolOperations(output: unknown): ToolOperation[] | undefined {

@@ -35,6 +35,7 @@ const sentences = [
   [/Blocked SSRF attempt: \S+ could not resolve hostname "(?<site>[^"\n]+)" \([^"\n]*\)/g, 'tool.errorNoSite'],
   [/Blocked SSRF attempt: (?<site>\S+) (?:targets localhost|resolves to a private)[^"\n)]*\)/g, 'tool.errorOwnNetwork'],
   [/^denied by user$/g, 'tool.errorDenied'],
+  [/^The application was closed while the agent worked\.$/g, 'agents.closed'],
   [/^Tool "[^"\n]+" was stopped before it finished\. What it did until then is not undone\.$/g, 'tool.errorStopped'],
   [/^Tool "[^"\n]+" was not run, because the run ended before\.$/g, 'tool.errorUnrun'],
   [/La pregunta expiró sin respuesta/g, 'tool.errorQuestionExpired'],

@@ -17,6 +17,8 @@ interface ProfilePageProps {
   sessionId?: string | undefined
   /** What has been changed and not saved. */
   fields: ProfileFields
+  /** The file has changed as well. */
+  hasConflict?: boolean
   onChange(fields: ProfileFields): void
   onSave(): Promise<void>
   onBack(): void
@@ -25,7 +27,8 @@ interface ProfilePageProps {
 const levels = ['low', 'medium', 'high', 'xhigh', 'max']
 
 /** One profile, or one to be. What most people need stands first. */
-export function ProfilePage({ profile, sessionId, fields, onChange, onSave, onBack }: ProfilePageProps) {
+export function ProfilePage(props: ProfilePageProps) {
+  const { profile, sessionId, fields, hasConflict = false, onChange, onSave, onBack } = props
   const { t } = useTranslation()
   const [isChecked, setChecked] = useState(false)
   const { tools, skills } = useChoices(sessionId)
@@ -108,6 +111,10 @@ export function ProfilePage({ profile, sessionId, fields, onChange, onSave, onBa
       >
         <Input inputMode="numeric" className="w-24" {...inputOf('maxIterations')} />
       </Field>
+      {profile && (
+        <p className="text-secondary wrap-anywhere text-muted">{t('profiles.file', { file: profile.path })}</p>
+      )}
+      {hasConflict && <p className="text-warning">{t('profiles.conflict')}</p>}
     </EditorPage>
   )
 }

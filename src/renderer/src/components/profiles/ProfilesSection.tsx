@@ -14,6 +14,8 @@ import { ProfilePage } from './ProfilePage.tsx'
 interface OpenProfile {
   /** Missing for a new one. */
   path?: string
+  /** As the file was when it was opened. */
+  read: ProfileFields
   fields: ProfileFields
 }
 
@@ -45,7 +47,7 @@ function Profiles({ sessionId }: { sessionId: string | undefined }) {
       <>
         <ProfileList
           {...value}
-          onOpen={(profile) => draft.set({ path: profile?.path, fields: readFields(profile) })}
+          onOpen={(profile) => draft.set(open(profile))}
           onRemove={(profile) => void tellFailure(remove(profile), t('profiles.notRemoved'))}
         />
         {hasPlans && <EscalationCard profiles={value.profiles.filter(({ shadowed }) => !shadowed)} />}
@@ -53,14 +55,18 @@ function Profiles({ sessionId }: { sessionId: string | undefined }) {
     )
   }
   const profile = value.profiles.find(({ path }) => path === opened.path)
+  const current = readFields(profile)
+  const isEdited = !isSame(opened.fields, opened.read)
+  const fields = isEdited ? opened.fields : current
   return (
     <ProfilePage
       profile={profile}
       sessionId={sessionId}
-      fields={opened.fields}
-      onChange={(fields) => draft.set({ ...opened, fields })}
+      fields={fields}
+      hasConflict={isEdited && profile !== undefined && !isSame(current, opened.read)}
+      onChange={(changed) => draft.set({ ...opened, fields: changed, read: isEdited ? opened.read : current })}
       onSave={async () => {
-        const saving = { sessionId, profile: toDraft(opened.fields), previousPath: opened.path }
+        const saving = { sessionId, profile: toDraft(fields), previousPath: opened.path }
         reading.publish(await invoke('profile:save', saving))
         draft.set(undefined)
       }}
@@ -68,6 +74,13 @@ function Profiles({ sessionId }: { sessionId: string | undefined }) {
     />
   )
 }
+
+function open(profile?: AgentProfile): OpenProfile {
+  const fields = readFields(profile)
+  return { path: profile?.path, read: fields, fields }
+}
+
+const isSame = (one: ProfileFields, other: ProfileFields) => JSON.stringify(one) === JSON.stringify(other)
 
 /** People edit the files with other programs, too. They are read again when the person comes back from there. */
 function followFiles(onChange: () => void): () => void {

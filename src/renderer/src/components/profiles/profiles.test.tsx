@@ -127,6 +127,23 @@ test('a profile goes only after a question, and a broken file is named', async (
   await expect.poll(() => screen.queryByRole('button', { name: /^backend/ })).toBeNull()
 })
 
+/** The person comes back from another program. */
+function editFile(description: string) {
+  listing = { ...listing, profiles: [{ ...backend, description }] }
+  window.dispatchEvent(new Event('focus'))
+}
+
+test('what is edited by hand shows in an open profile, and is not overwritten unnoticed', async () => {
+  const user = show()
+  await user.click(await button(/^backend/))
+  editFile('Edited by hand.')
+  await screen.findByDisplayValue('Edited by hand.')
+  await user.type(screen.getByRole('textbox', { name: 'Instructions' }), ' Well.')
+  expect(screen.queryByText(/The file was changed/)).toBeNull()
+  editFile('Edited again.')
+  await screen.findByText(/The file was changed/)
+})
+
 test('people see who tries a failed task again, and change the order', async () => {
   const profiles = [
     ['dear', 'high'],

@@ -42,6 +42,8 @@ const en = {
     searchSkills: 'Search skills…',
     addName: 'Add “{{name}}”',
     maxIterations: 'Steps at most',
+    file: 'You can edit this profile in {{file}}, too.',
+    conflict: 'The file was changed meanwhile. If you save, what stands here takes the place of that.',
     maxIterationsHint: 'How many times it may ask its model in one task. Empty for no limit.',
 
     defaultsTitle: 'Default models',
@@ -138,6 +140,8 @@ const es: typeof en = {
     searchSkills: 'Buscar habilidades…',
     addName: 'Añadir «{{name}}»',
     maxIterations: 'Pasos como máximo',
+    file: 'También puedes editar este perfil en {{file}}.',
+    conflict: 'El archivo ha cambiado entretanto. Si guardas, lo que pone aquí lo sustituye.',
     maxIterationsHint: 'Cuántas veces puede preguntar a su modelo en una tarea. Vacío, sin límite.',
 
     defaultsTitle: 'Modelos predeterminados',
