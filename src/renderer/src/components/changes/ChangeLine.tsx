@@ -5,7 +5,7 @@ import { useStore } from '../../store/index.ts'
 import { showHiddenCharacters } from '../chat/hiddenCharacters.ts'
 import { cn } from '../ui/index.ts'
 import type { LineRow } from './changeRows.ts'
-import { commentDraftsOf, toggleComment } from './commentDrafts.ts'
+import { closeComment, commentDraftsOf, openComment } from './commentDrafts.ts'
 import { CommentBox } from './CommentBox.tsx'
 import { CommentText } from './CommentText.tsx'
 
@@ -37,7 +37,7 @@ export const ChangeLine = memo(function ChangeLine({
   const isWriting = useStore(commentDraftsOf(sessionId), (drafts) => drafts[key]?.isOpen ?? false)
   const { marker, line: look, mark } = looks[line.type]
   const number = line.newLine ?? line.oldLine
-  const toggle = () => toggleComment(sessionId, key)
+  const toggle = () => (isWriting ? closeComment(sessionId, key) : openComment(sessionId, key, line))
   return (
     <div
       data-row={key}
@@ -83,7 +83,7 @@ export const ChangeLine = memo(function ChangeLine({
       {comments?.map((comment) => (
         <CommentText key={comment.artifactId} sessionId={sessionId} comment={comment} className="ml-12" />
       ))}
-      {isWriting && <CommentBox sessionId={sessionId} rowKey={key} file={file} line={line} />}
+      {isWriting && <CommentBox sessionId={sessionId} rowKey={key} file={file} />}
     </div>
   )
 })

@@ -7,7 +7,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { tellFailure } from '../ui/index.ts'
 import { useRovingRows } from '../ui/useRovingRows.ts'
 import { ChangeLine } from './ChangeLine.tsx'
-import { commentKey, type ChangeRow, type FileRow, listChangeRows } from './changeRows.ts'
+import { commentKey, type ChangeRow, type FileRow, isAbout, listChangeRows } from './changeRows.ts'
 import { showLines, type Changes } from './changesOf.ts'
 import { isWaiting } from './commentsOf.ts'
 import { CommentText } from './CommentText.tsx'
@@ -78,13 +78,14 @@ export function ChangeList({ sessionId, changes, comments, onOpenFile }: ChangeL
           <p className="font-mono text-secondary wrap-anywhere text-muted">
             {row.comment.file}:{row.comment.line}
           </p>
+          {row.comment.code !== undefined && (
+            <p className="font-mono text-code whitespace-pre-wrap wrap-anywhere">{row.comment.code}</p>
+          )}
           <CommentText sessionId={sessionId} comment={row.comment} />
         </div>
       )
     }
-    // What the agent has done about a comment changes the line, and the comment is not about the new one.
-    const isStill = ({ code }: LineComment) => code === undefined || row.line.text.startsWith(code)
-    const said = commentsByLine.get(row.key)?.filter((comment) => isWaiting(comment) || isStill(comment))
+    const said = commentsByLine.get(row.key)?.filter((comment) => isAbout(comment, row.line.text))
     return (
       <ChangeLine
         sessionId={sessionId}

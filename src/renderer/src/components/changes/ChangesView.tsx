@@ -51,8 +51,10 @@ function Summary({ sessionId, files }: { sessionId: string; files: Changes['file
   const deletions = files.reduce((sum, { removed }) => sum + removed, 0)
   return (
     <div className="flex shrink-0 items-center gap-2 py-1 pr-2 pl-3">
-      <span className="min-w-0 truncate">{t('changes.files', { count: files.length })}</span>
-      <ChangeCounts additions={additions} deletions={deletions} />
+      <span className="min-w-0 truncate">
+        {files.length > 0 ? t('changes.files', { count: files.length }) : t('changes.none')}
+      </span>
+      {files.length > 0 && <ChangeCounts additions={additions} deletions={deletions} />}
       {permissions.includes('project:launch') && files.length > 0 && (
         <span className="ml-auto flex gap-1">
           <IconButton

@@ -2,30 +2,28 @@ import { MAX_COMMENT_LENGTH } from '@loomdesk/ipc/constants/comment'
 import { useRef } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
-import type { DiffLine } from '../chat/chatEvent.ts'
 import { Button, InlineError, Textarea } from '../ui/index.ts'
-import { commentDraftsOf, saveComment, toggleComment, writeComment } from './commentDrafts.ts'
+import { closeComment, commentDraftsOf, saveComment, writeComment } from './commentDrafts.ts'
 
 interface CommentBoxProps {
   sessionId: string
   rowKey: string
   file: string
-  line: DiffLine
 }
 
 /** Where a comment on a line is written. */
-export function CommentBox({ sessionId, rowKey, file, line }: CommentBoxProps) {
+export function CommentBox({ sessionId, rowKey, file }: CommentBoxProps) {
   const { t } = useTranslation()
   const box = useRef<HTMLDivElement>(null)
   const { body = '', isSaving = false, error } = useStore(commentDraftsOf(sessionId), (drafts) => drafts[rowKey]) ?? {}
   const returnFocus = () => box.current?.parentElement?.querySelector('button')?.focus()
   const save = async () => {
     returnFocus()
-    await saveComment(sessionId, rowKey, file, line)
+    await saveComment(sessionId, rowKey, file)
   }
   const close = () => {
     returnFocus()
-    toggleComment(sessionId, rowKey)
+    closeComment(sessionId, rowKey)
   }
   return (
     <div ref={box} className="flex flex-col gap-2 border-l-2 border-accent bg-surface p-3 pl-3 sm:ml-12">

@@ -41,7 +41,7 @@ export function listChangeRows(
   waiting: readonly LineComment[],
 ): ChangeRow[] {
   const rows: ChangeRow[] = []
-  const lines = new Set<string>()
+  const lines = new Map<string, string>()
   for (const file of files) {
     const diff = diffs.get(file.path)
     const isLarge = !diff && file.added + file.removed > 0
@@ -53,7 +53,7 @@ export function listChangeRows(
     let part = -1
     diff.lines.forEach((line, index) => {
       const key = lineKey(file.path, line)
-      if (waiting.length > 0) lines.add(key)
+      if (waiting.length > 0) lines.set(key, line.text)
       const isPartStart = diff.parts[part + 1]?.start === index
       if (isPartStart) part++
       if (!isOpen) return
@@ -62,13 +62,20 @@ export function listChangeRows(
     })
   }
   const lost = waiting.flatMap((comment): LostCommentRow[] =>
-    lines.has(commentKey(comment)) ? [] : [{ kind: 'comment', key: `comment:${comment.artifactId}`, comment }],
+    isAbout(comment, lines.get(commentKey(comment)))
+      ? []
+      : [{ kind: 'comment', key: `comment:${comment.artifactId}`, comment }],
   )
   return [...lost, ...rows]
 }
 
 function lineKey(path: string, { type, oldLine, newLine }: DiffLine): string {
   return type === 'del' ? `-${oldLine}:${path}` : `+${newLine}:${path}`
+}
+
+/** The agent may have put another line in the place of the one that a person has spoken about. */
+export function isAbout({ code }: LineComment, text: string | undefined): boolean {
+  return text !== undefined && (code === undefined || text.startsWith(code))
 }
 
 export function commentKey({ file, line, isRemoved }: LineComment): string {

@@ -8,6 +8,8 @@ export interface CommentDraft {
   /** The comment keeps it, so that one that is sent again is there once. */
   commentId: string
   body: string
+  /** As the person saw it when they began to write, whatever stands in its place by now. */
+  line: DiffLine
   isOpen: boolean
   isSaving?: boolean
   error?: string
@@ -16,19 +18,25 @@ export interface CommentDraft {
 /** By the key of the line. They stay while the page scrolls and changes. */
 export const commentDraftsOf = storePerKey(() => new Store<Readonly<Record<string, CommentDraft>>>({}))
 
-/** Opens the comment of a line or closes it. What has been written stays. */
-export function toggleComment(sessionId: string, key: string): void {
-  const { isOpen = false } = commentDraftsOf(sessionId).getState()[key] ?? {}
-  change(sessionId, key, { isOpen: !isOpen })
+export function openComment(sessionId: string, key: string, line: DiffLine): void {
+  const drafts = commentDraftsOf(sessionId)
+  const draft = drafts.getState()[key] ?? { commentId: newId(), body: '' }
+  drafts.set({ ...drafts.getState(), [key]: { ...draft, line, isOpen: true } })
+}
+
+/** What has been written stays. */
+export function closeComment(sessionId: string, key: string): void {
+  change(sessionId, key, { isOpen: false })
 }
 
 export function writeComment(sessionId: string, key: string, body: string): void {
   change(sessionId, key, { body })
 }
 
-export async function saveComment(sessionId: string, key: string, file: string, line: DiffLine): Promise<void> {
+export async function saveComment(sessionId: string, key: string, file: string): Promise<void> {
   const draft = commentDraftsOf(sessionId).getState()[key]
   if (!draft || draft.isSaving || draft.body.trim() === '') return
+  const { line } = draft
   change(sessionId, key, { isSaving: true, error: undefined })
   try {
     await invoke('session:artifactComment', {
@@ -49,6 +57,6 @@ export async function saveComment(sessionId: string, key: string, file: string, 
 
 function change(sessionId: string, key: string, fields: Partial<CommentDraft>): void {
   const drafts = commentDraftsOf(sessionId)
-  const draft = drafts.getState()[key] ?? { commentId: newId(), body: '', isOpen: false }
-  drafts.set({ ...drafts.getState(), [key]: { ...draft, ...fields } })
+  const draft = drafts.getState()[key]
+  if (draft) drafts.set({ ...drafts.getState(), [key]: { ...draft, ...fields } })
 }
