@@ -22,6 +22,8 @@ function Copy({ session: { id: sessionId, baseBranch, worktreePath, state } }: {
   const { value: work } = useStore(copyWorkOf(sessionId))
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string>()
+  // The agent may be mending what was in the way.
+  if (error !== undefined && state === 'running') setError(undefined)
   const hasWork = work ? work.changes + work.commits > 0 : false
   const bringBack = async () => {
     setBusy(true)
