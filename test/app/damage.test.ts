@@ -20,8 +20,9 @@ test.skipIf(process.platform === 'win32')(
     const [first, second] = await workInTwoSessions(computer, server.url)
 
     const fates: Record<string, string> = {}
+    // One profile stands for those that come with the application.
     const files = listFiles(computer.dataDir).filter(
-      (file) => !file.includes(second) && !/^logs|^crash-dumps/.test(file),
+      (file) => !file.includes(second) && !/^logs|^crash-dumps|^agents.(?!review)/.test(file),
     )
     const damageInTurn = async (victim: Computer) => {
       for (let file = files.pop(); file !== undefined; file = files.pop()) {
@@ -43,6 +44,7 @@ test.skipIf(process.platform === 'win32')(
     expect(fates).toEqual({
       'access-log.json': whole,
       'account.db': whole,
+      'agents/review.yml': 'in place',
       'background-jobs/background-jobs.db': whole,
       // The providers are settings.
       'config.json': `${whole}, without settings, new sessions, answers in the first, answers in the second`,
