@@ -20,6 +20,7 @@ import { openMcp, resolveMcpSettingsPath } from './mcp/index.ts'
 import { openMemory } from './memory/index.ts'
 import { openMonitors } from './monitors/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
+import { openPlans } from './plans/index.ts'
 import { openProfiles } from './profiles/index.ts'
 import { openProviders } from './providers/index.ts'
 import { openRemoteHosts } from './remoteHosts/index.ts'
@@ -162,6 +163,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     listKnownFolders: listProjectFolders,
   })
   const comments = openComments({ ...base, artifactStore: attachments.artifactStore, sessions: sessions.manager })
+  const plans = openPlans({ ...base, sessions: sessions.manager, permissions })
   const analysis = openAnalysis({ ...base, sessions: sessions.manager })
   const git = openGit({ ...base, sessions: sessions.manager, listKnownFolders: listProjectFolders })
 
@@ -181,6 +183,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     folders,
     files,
     comments,
+    plans,
     analysis,
     git,
     terminal,

@@ -12,7 +12,13 @@ test.skipIf(process.platform === 'win32')(
     const server = await startModelServer()
     onTestFinished(() => server.close())
     server.play({
-      work: [[{ call: 'run_commands', input: { commands: ['true'] } }], 'Done.'],
+      work: [
+        [
+          { call: 'run_commands', input: { commands: ['true'] } },
+          { call: 'plan_update', input: { operations: [{ id: 'a', title: 'A', status: 'done', type: 'task' }] } },
+        ],
+        'Done.',
+      ],
       next: ['Next.'],
       '*': ['Title'],
     })
@@ -51,6 +57,7 @@ test.skipIf(process.platform === 'win32')(
       'folders.json': whole,
       // Each line stands for itself.
       'permission-audit.jsonl': 'in place',
+      'plans/first.json': `${whole}, without the plan of the first`,
       'secrets.json': whole,
       'session-surfaces/contract.json': whole,
       'session-surfaces/session-first.json': whole,
@@ -101,6 +108,10 @@ async function findLosses(application: Application, sessions: readonly string[])
     await check(
       `the turns of the ${name}`,
       async () => (await ask(application, 'session:readTurns', { sessionId })).length === 1,
+    )
+    await check(
+      `the plan of the ${name}`,
+      async () => (await ask(application, 'session:planGet', { sessionId })).items.length === 1,
     )
     await check(`answers in the ${name}`, async () => {
       await ask(application, 'session:send', { sessionId, text: 'next' })

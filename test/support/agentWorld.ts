@@ -9,6 +9,7 @@ import { openAttachments } from '../../src/main/attachments/index.ts'
 import { openInstructions } from '../../src/main/instructions/index.ts'
 import { openJobs } from '../../src/main/jobs/index.ts'
 import { openMonitors } from '../../src/main/monitors/index.ts'
+import { openPlans } from '../../src/main/plans/index.ts'
 import { openProfiles } from '../../src/main/profiles/index.ts'
 import { openWorktrees } from '../../src/main/worktrees/index.ts'
 import { connectWindow } from './connectWindow.ts'
@@ -55,7 +56,12 @@ export async function openAgentWorld(settings: object = {}) {
       listAgents: profiles.listAgents,
       agentCopies: worktrees.agentCopies,
     })
-    const services = [approvals, instructions, hooks, jobs, monitors, agents]
+    const plans = openPlans({
+      ...base,
+      sessions: sessions.manager,
+      permissions: { requirePermission: async () => {} },
+    })
+    const services = [approvals, instructions, hooks, jobs, monitors, agents, plans]
     sessions.startEngine(services.map(({ sessionModule }) => sessionModule))
     void jobs.start()
     void monitors.start()
@@ -70,6 +76,7 @@ export async function openAgentWorld(settings: object = {}) {
       ...monitors.channels,
       ...agents.channels,
       ...profiles.channels,
+      ...plans.channels,
     })
     return {
       invoke,

@@ -34,8 +34,16 @@ test('the tree follows the order of the plan, and what is done sinks with all th
     item('y', { parentId: 'x' }),
   ]
   expect(planTree(items).map((node) => `${node.depth} ${node.item.id}`)).toEqual([
-    ...['0 b', '1 b-open', '1 b-done', '0 c', '0 ghost', '0 last', '0 a', '1 a1'],
-    ...['0 x', '1 y'],
+    '0 b',
+    '1 b-open',
+    '1 b-done',
+    '0 c',
+    '0 ghost',
+    '0 last',
+    '0 a',
+    '1 a1',
+    '0 x',
+    '1 y',
   ])
 })
 
@@ -74,8 +82,9 @@ test('a dropped dependency blocks for good, and an unknown one does not', () => 
   expect(nextReadyItem(items.slice(0, 2))).toBeUndefined()
 })
 
+const weigh = (items: PlanItem[]) => Object.fromEntries(unblockingWeight(items))
+
 test('weighs an item by the open ones that wait for it, also in a circle', () => {
-  const weigh = (items: PlanItem[]) => Object.fromEntries(unblockingWeight(items))
   const done = item('d', { dependsOn: ['a'], status: 'done' })
   expect(weigh([item('a'), item('b', { dependsOn: ['a'] }), item('c', { dependsOn: ['b'] }), done])).toEqual({
     a: 2,

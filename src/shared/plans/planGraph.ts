@@ -47,9 +47,8 @@ function sortSiblings(items: readonly PlanItem[], depth: number): PlanTreeNode[]
 }
 
 function compareSiblings(a: PlanItem, b: PlanItem): number {
-  const isDone = (item: PlanItem) => Number(item.status === 'done')
   const [first, second] = [a.order ?? Infinity, b.order ?? Infinity]
-  return isDone(a) - isDone(b) || (first === second ? 0 : first - second)
+  return Number(a.status === 'done') - Number(b.status === 'done') || (first === second ? 0 : first - second)
 }
 
 /** First the items that depend on unknown ones, then each cycle once. */
@@ -136,7 +135,7 @@ function listDependencies(items: readonly PlanItem[], isWanted: (dependency: Pla
 }
 
 /** What can be worked on now. */
-export function readyItems(items: readonly PlanItem[]): PlanItem[] {
+function readyItems(items: readonly PlanItem[]): PlanItem[] {
   const unmet = unmetDependencies(items)
   return items.filter(
     (item) => isWork(item) && (item.status === 'pending' || item.status === 'in_progress') && !unmet.has(item.id),

@@ -1,9 +1,5 @@
-import {
-  PINNABLE_FIELDS,
-  type PinnableField,
-  type PlanItem,
-  type PlanItemContentSchema,
-} from '@loomdesk/ipc/areas/plan'
+import type { PinnableField, PlanItem, PlanItemContentSchema } from '@loomdesk/ipc/areas/plan'
+import { PINNABLE_FIELDS } from '@loomdesk/ipc/constants/plan'
 import type { z } from 'zod'
 
 /** The fields that a change sets. */
@@ -16,16 +12,12 @@ export interface RefusedChange {
   attempted: unknown
 }
 
-export function isPinnableField(field: string): field is PinnableField {
-  return (PINNABLE_FIELDS as readonly string[]).includes(field)
-}
-
-export function touchedPinnableFields(patch: PlanItemPatch): PinnableField[] {
+function touchedPinnableFields(patch: PlanItemPatch): PinnableField[] {
   return PINNABLE_FIELDS.filter((field) => patch[field] !== undefined)
 }
 
 /** In their fixed order, or nothing when none stays pinned. */
-export function nextPinnedFields(
+function nextPinnedFields(
   current: readonly PinnableField[] | undefined,
   toPin: readonly PinnableField[],
   toUnpin: readonly PinnableField[],

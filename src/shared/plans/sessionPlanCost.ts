@@ -1,9 +1,9 @@
 import type { PlanItem, PlanItemUsage } from '@loomdesk/ipc/areas/plan'
 
 /** Stands for the agent of items that do not say who ran them. */
-export const PLAN_AGENT_UNKNOWN = null
+const PLAN_AGENT_UNKNOWN = null
 
-export interface PlanAgentCost extends PlanItemUsage {
+interface PlanAgentCost extends PlanItemUsage {
   agent: string | typeof PLAN_AGENT_UNKNOWN
   items: number
 }

@@ -1,22 +1,11 @@
 import { z } from 'zod'
+import { PINNABLE_FIELDS } from '../constants/plan.ts'
+import { channel, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
 
 /** "dropped" keeps the item in the plan, as abandoned. */
 export const PlanStatusSchema = z.enum(['pending', 'in_progress', 'done', 'blocked', 'dropped'])
 export type PlanStatus = z.infer<typeof PlanStatusSchema>
 
-/** What a person sets belongs to them until they release it: agents then no longer change it. In the order in which it is shown. */
-export const PINNABLE_FIELDS = [
-  'title',
-  'note',
-  'type',
-  'status',
-  'doneWhen',
-  'agent',
-  'model',
-  'effort',
-  'dependsOn',
-  'attachments',
-] as const
 export type PinnableField = (typeof PINNABLE_FIELDS)[number]
 
 const UsageSchema = z.object({
@@ -77,3 +66,44 @@ export const PlanItemSchema = PlanItemContentSchema.extend({
     .optional(),
 })
 export type PlanItem = z.infer<typeof PlanItemSchema>
+
+/** A plan as it stands now. */
+export interface PlanSummary {
+  /** Whose plan it is. */
+  sessionId: string
+  /** 0 when there is none yet. */
+  currentRevision: number
+  items: PlanItem[]
+  revisionCount: number
+}
+
+/** Sets the fields that it has. An "add" needs title, status and type. */
+export const PlanEditSchema = z.strictObject({
+  op: z.enum(['add', 'update', 'remove']),
+  id: z.string().trim().min(1),
+  ...PlanItemContentSchema.partial().shape,
+  images: z.array(z.string().regex(/^data:image\/[\w.+-]+;base64,/, 'It is no picture.')).optional(),
+  /** Gives these fields back to the agents. */
+  unpin: z.array(z.enum(PINNABLE_FIELDS)).optional(),
+})
+export type PlanEdit = z.infer<typeof PlanEditSchema>
+
+const PlanEditInput = SessionInput.extend({ ops: z.array(PlanEditSchema).min(1), reason: z.string().optional() })
+
+const editing = { permission: 'project:refine', remote: ofSession('write') } as const
+
+export const planChannels = {
+  'session:planGet': channel({ permission: 'local', remote: ofSession('read') }, SessionInput).answers<PlanSummary>(),
+  /** All of the changes are made, or none. */
+  'session:planUserEdit': channel(editing, PlanEditInput).answers<PlanSummary>(),
+  /** Begins a plan anew whose file is damaged, which all else refuses to do. The file is kept. */
+  'session:planStartAnew': channel(editing, SessionInput).answers<PlanSummary>(),
+} satisfies ChannelArea<'session'>
+
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof planChannels> {}
+  interface SessionEventPayloads {
+    /** The session's plan has changed. */
+    'session-work-updated': PlanSummary
+  }
+}

@@ -1,0 +1,1 @@
+export { openPlans } from './openPlans.ts'

@@ -1,0 +1,64 @@
+import { isDeepStrictEqual } from 'node:util'
+import { PlanItemSchema, type PlanItem } from '@loomdesk/ipc/areas/plan'
+import { z } from 'zod'
+import { isWork } from '../../shared/plans/planGraph.ts'
+
+/** How many revisions keep their items, and how many items these may have together. */
+export const PLAN_FULL_REVISIONS = 30
+const PLAN_FULL_ITEMS_BUDGET = 1000
+
+export const PlanRevisionSchema = z.object({
+  revision: z.number().int().nonnegative(),
+  timestamp: z.number(),
+  source: z.enum(['agent', 'user']),
+  reason: z.string().optional(),
+  /** The whole plan after this revision. */
+  items: z.array(PlanItemSchema),
+  changes: z
+    .object({ added: z.number(), changed: z.number(), removed: z.number(), taskIds: z.array(z.string()) })
+    .optional(),
+  /** The items were left out, since newer revisions have taken their place. */
+  itemsTrimmed: z.literal(true).optional(),
+})
+export type PlanRevision = z.infer<typeof PlanRevisionSchema>
+
+/** Lets older revisions keep only what has changed in them. The last one stays whole. */
+export function trimHistory(revisions: readonly PlanRevision[]): PlanRevision[] {
+  const described = revisions.map((revision, index) => {
+    const previous = revisions[index - 1]
+    if (revision.changes || revision.itemsTrimmed || previous?.itemsTrimmed) return revision
+    return { ...revision, changes: summarizeChanges(previous?.items ?? [], revision.items) }
+  })
+  let kept = 0
+  let items = 0
+  let isFull = false
+  return described
+    .toReversed()
+    .map((revision) => {
+      if (revision.itemsTrimmed) return revision
+      const count = revision.items.length
+      isFull ||= kept > 0 && (kept >= PLAN_FULL_REVISIONS || items + count > PLAN_FULL_ITEMS_BUDGET)
+      if (isFull) return { ...revision, items: [], itemsTrimmed: true as const }
+      kept++
+      items += count
+      return revision
+    })
+    .toReversed()
+}
+
+function summarizeChanges(before: readonly PlanItem[], after: readonly PlanItem[]): PlanRevision['changes'] {
+  const [old, current] = [before, after].map((items) => new Map(items.map((item) => [item.id, item]))) as [
+    Map<string, PlanItem>,
+    Map<string, PlanItem>,
+  ]
+  const added = after.filter(({ id }) => !old.has(id))
+  const changed = after.filter((item) => old.has(item.id) && !isDeepStrictEqual(old.get(item.id), item))
+  const removed = before.filter(({ id }) => !current.has(id))
+  const touched = new Set([...added, ...changed])
+  return {
+    added: added.length,
+    changed: changed.length,
+    removed: removed.length,
+    taskIds: [...after.filter((item) => touched.has(item)), ...removed].filter(isWork).map(({ id }) => id),
+  }
+}

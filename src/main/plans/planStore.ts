@@ -1,0 +1,216 @@
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import {
+  preserveCorruptFile,
+  readJsonPreservingCorrupt,
+  withFileLock,
+  writeJsonAtomic,
+} from '@loomdesk/engine-shared/storage'
+import { localizedText } from '@loomdesk/ipc'
+import type { PlanEdit, PlanItem, PlanSummary } from '@loomdesk/ipc/areas/plan'
+import { z } from 'zod'
+import type { ServiceBase } from '../service/index.ts'
+import { applyAgentEdits, applyUserEdits, type PlanOperation, type RejectedPins } from './applyPlanEdits.ts'
+import { type PlanRevision, PlanRevisionSchema, trimHistory } from './planHistory.ts'
+import { PlanPictures } from './planPictures.ts'
+
+const CACHED_PLANS = 4
+
+interface CachedPlan {
+  stamp: string
+  revisions: readonly PlanRevision[]
+}
+
+/**
+ * Keeps each plan in a file of its own, as a list of revisions. Several processes may change one plan: each change is made to
+ * what is the latest by then.
+ */
+export class PlanStore {
+  readonly #needs: Pick<ServiceBase, 'log' | 'now'>
+  readonly #folder: string
+  /** The one that was used last stands at the end. */
+  readonly #cache = new Map<string, CachedPlan>()
+
+  constructor({ dataDir, ...needs }: Pick<ServiceBase, 'dataDir' | 'log' | 'now'>) {
+    this.#needs = needs
+    this.#folder = join(dataDir, 'plans')
+  }
+
+  getPlan(key: string): PlanSummary {
+    return this.#summarize(key, this.#read(key))
+  }
+
+  getRevisions(key: string): PlanRevision[] {
+    const pictures = this.#openPictures(key)
+    return this.#read(key).map((revision) => ({ ...revision, items: [...pictures.load(revision.items)] }))
+  }
+
+  /** What the person has pinned stays as it is, and is named in the answer. */
+  async update(
+    key: string,
+    edits: (items: readonly PlanItem[]) => readonly PlanOperation[],
+    reason?: string,
+  ): Promise<{ summary: PlanSummary; rejectedPins: RejectedPins[] }> {
+    let rejectedPins: RejectedPins[] = []
+    const summary = await this.#append(key, { source: 'agent', reason }, (items) => {
+      const result = applyAgentEdits(items, edits(items))
+      rejectedPins = result.rejectedPins
+      return result.items
+    })
+    if (rejectedPins.length > 0) this.#needs.log.info({ sessionId: key, rejectedPins }, 'The person keeps these fields')
+    return { summary, rejectedPins }
+  }
+
+  userEdit(key: string, edits: readonly PlanEdit[], reason?: string): Promise<PlanSummary> {
+    return this.#append(key, { source: 'user', reason }, (items) => applyUserEdits(items, edits))
+  }
+
+  /** Puts an empty plan in the place of a damaged one, whose file stays beside it. A sound plan stays as it is. */
+  startAnew(key: string): Promise<PlanSummary> {
+    const path = this.#getPath(key)
+    return withFileLock(path, () => {
+      try {
+        return this.getPlan(key)
+      } catch (error) {
+        if (!(error instanceof DamagedPlanError)) throw error
+        preserveCorruptFile(path)
+        return this.#write(key, [])
+      }
+    })
+  }
+
+  /** With its pictures, and what was kept of damaged files. */
+  async deletePlan(key: string): Promise<void> {
+    const path = this.#getPath(key)
+    if (!existsSync(this.#folder)) return
+    await withFileLock(path, () => {
+      const own = [`${key}.json`, `${key}.pictures`]
+      const names = readdirSync(this.#folder).filter(
+        (name) => own.includes(name) || name.startsWith(`${key}.json.corrupt-`),
+      )
+      for (const name of names) rmSync(join(this.#folder, name), { recursive: true, force: true })
+      this.#cache.delete(key)
+    })
+  }
+
+  #append(
+    key: string,
+    { source, reason }: Pick<PlanRevision, 'source' | 'reason'>,
+    change: (items: readonly PlanItem[]) => readonly PlanItem[],
+  ): Promise<PlanSummary> {
+    return withFileLock(this.#getPath(key), () => {
+      const revisions = this.#read(key)
+      const latest = revisions.at(-1)
+      const items = change(latest?.items ?? [])
+      const revision: PlanRevision = {
+        revision: latest ? latest.revision + 1 : 0,
+        timestamp: this.#needs.now(),
+        source,
+        ...(reason !== undefined && { reason }),
+        items: [...this.#openPictures(key).store(items)],
+      }
+      const summary = this.#write(key, [...revisions, revision])
+      this.#needs.log.info({ sessionId: key, source, reason, revision: revision.revision }, 'Plan changed')
+      return summary
+    })
+  }
+
+  #write(key: string, revisions: readonly PlanRevision[]): PlanSummary {
+    const path = this.#getPath(key)
+    const trimmed = trimHistory(revisions)
+    writeJsonAtomic(path, { revisions: trimmed }, undefined, { mode: 0o600 })
+    this.#remember(key, { stamp: readStamp(path), revisions: trimmed })
+    this.#openPictures(key).removeUnused(trimmed)
+    return this.#summarize(key, trimmed)
+  }
+
+  #read(key: string): readonly PlanRevision[] {
+    const path = this.#getPath(key)
+    const stamp = readStamp(path)
+    const cached = this.#cache.get(key)
+    if (cached?.stamp === stamp) {
+      this.#remember(key, cached)
+      return cached.revisions
+    }
+    this.#cache.delete(key)
+    const revisions = this.#load(key, path)
+    if (stamp !== '') this.#remember(key, { stamp, revisions })
+    return revisions
+  }
+
+  /** Nobody may take a damaged plan for an empty one, and write over it. */
+  #load(key: string, path: string): readonly PlanRevision[] {
+    const reading = readJsonPreservingCorrupt(path)
+    if (reading.state === 'missing') {
+      const copy = findLastCopy(path)
+      if (copy === undefined) return []
+      throw new DamagedPlanError(`Plan file for session "${key}" is damaged (${path})`, copy)
+    }
+    if (reading.state === 'corrupt') {
+      const { error, preservedPath } = reading
+      this.#needs.log.error({ err: error, sessionId: key, path, preservedPath }, 'A plan is damaged')
+      const message = `Plan file for session "${key}" is not valid JSON (${path}): ${error.message}`
+      throw new DamagedPlanError(message, preservedPath ?? path)
+    }
+    const { success, data } = z.object({ revisions: z.array(z.unknown()) }).safeParse(reading.value)
+    if (!success)
+      throw new DamagedPlanError(`Plan file for session "${key}" is missing a "revisions" array (${path})`, path)
+    for (const [index, revision] of data.revisions.entries()) {
+      const { error } = PlanRevisionSchema.safeParse(revision)
+      if (!error) continue
+      const place = `Plan revision #${index} for session "${key}" is malformed (${path})`
+      throw new DamagedPlanError(`${place}: ${z.prettifyError(error)}`, path)
+    }
+    // Later versions may have added fields, which have to stay.
+    return data.revisions as PlanRevision[]
+  }
+
+  #remember(key: string, plan: CachedPlan): void {
+    this.#cache.delete(key)
+    this.#cache.set(key, plan)
+    const [oldest] = this.#cache.keys()
+    if (oldest !== undefined && this.#cache.size > CACHED_PLANS) this.#cache.delete(oldest)
+  }
+
+  /** Callers may keep the items and change them. */
+  #summarize(key: string, revisions: readonly PlanRevision[]): PlanSummary {
+    const { revision = 0, items = [] } = revisions.at(-1) ?? {}
+    return {
+      sessionId: key,
+      currentRevision: revision,
+      items: structuredClone([...this.#openPictures(key).load(items)]),
+      revisionCount: revisions.length,
+    }
+  }
+
+  #openPictures(key: string): PlanPictures {
+    return new PlanPictures(join(this.#folder, `${key}.pictures`))
+  }
+
+  #getPath(key: string): string {
+    if (key === '') throw new Error('PlanStore requires a non-empty sessionId')
+    if (/[/\\]|\.\./.test(key)) throw new Error(`Invalid sessionId for PlanStore: "${key}"`)
+    return join(this.#folder, `${key}.json`)
+  }
+}
+
+function readStamp(path: string): string {
+  const stats = statSync(path, { throwIfNoEntry: false })
+  return stats ? `${stats.mtimeMs} ${stats.size} ${stats.ino}` : ''
+}
+
+function findLastCopy(path: string): string | undefined {
+  let copy: string | undefined
+  for (let generation = 0; existsSync(`${path}.corrupt-${generation}`); generation++) {
+    copy = `${path}.corrupt-${generation}`
+  }
+  return copy
+}
+
+/** It lasts until the person starts the plan anew. */
+class DamagedPlanError extends Error {
+  constructor(message: string, copy: string) {
+    const advice = `What it held is kept in ${copy}. The user has to start the plan anew.`
+    super(localizedText(`${message}. ${advice}`, 'planFailure.damaged', { path: copy }))
+  }
+}

@@ -1,0 +1,134 @@
+import type { SessionToolFamily } from '@loomdesk/engine-core'
+import { buildInitialUserContent, type ContentBlock, createTool, findRootSession } from '@loomdesk/engine-shared'
+import { PlanItemContentSchema, type PlanItem, PlanStatusSchema, type PlanSummary } from '@loomdesk/ipc/areas/plan'
+import { z } from 'zod'
+import type { PlanOperation, RejectedPins } from './applyPlanEdits.ts'
+import type { PlanStore } from './planStore.ts'
+import { renderPlanForModel, renderRejectedPins } from './renderPlan.ts'
+
+/** In characters. Up to here, agents get a plan as data, too. */
+const LONGEST_SHORT_PLAN = 5000
+
+const { title, type, parentId, order, ownedPaths, eligibleAgents } = PlanItemContentSchema.partial().shape
+const text = z.string().optional()
+const texts = z.array(z.string()).optional()
+
+const GetInput = z.object({
+  view: z.enum(['current', 'history']).default('current').describe('"history" answers every revision.'),
+})
+const UpdateInput = z.object({
+  operations: z
+    .array(
+      z.object({
+        op: z.enum(['add', 'update']).optional().describe('Without it, a known id is updated and a new one added.'),
+        id: z.string().trim().min(1).describe('A short id that you choose, such as "login-form".'),
+        title: title.describe('One line. Needed for a new item, as are status and type.'),
+        status: PlanStatusSchema.optional().describe('"dropped" abandons an item, which stays in the plan.'),
+        type: type.describe('A milestone is a heading between tasks.'),
+        parentId: parentId.describe('The item that it is a part of.'),
+        note: text.describe('Progress, or what whoever works on it has to know.'),
+        order: order.describe('Its place among its siblings.'),
+        doneWhen: text.describe('How to tell that it is done.'),
+        agent: text.describe('The agent profile that is to work on it.'),
+        model: text,
+        effort: text,
+        dependsOn: texts.describe('The ids of the items that have to be done first.'),
+        attachments: texts.describe('Files in the project that whoever works on it has to read.'),
+        ownedPaths: ownedPaths.describe('Files and folders that it is expected to change.'),
+        eligibleAgents: eligibleAgents.describe('Agent profiles that could work on it.'),
+      }),
+    )
+    .min(1),
+  reason: text.describe('Why the plan changes, in a few words.'),
+})
+
+interface Needs {
+  store: PlanStore
+  announce(summary: PlanSummary): void
+}
+
+/** With these, an agent and all that work for it keep the plan of their conversation. */
+export function createPlanTools({ store, announce }: Needs): SessionToolFamily {
+  return {
+    identity: 'plan',
+    category: 'collaboration',
+    isAlwaysLoaded: true,
+    tools: [
+      createTool({
+        name: 'plan_get',
+        description:
+          'Read the plan of this conversation, which you share with the user. It outlives your memory of the conversation.',
+        inputSchema: GetInput,
+        declaration: { owner: 'application', effects: ['read'], targets: () => [], asks: 'itself', parallel: true },
+        maxRetries: 0,
+        async execute(input, context) {
+          const { view } = GetInput.parse(input)
+          const key = findRootSession(context.sessionId)
+          if (view === 'history') {
+            const revisions = store.getRevisions(key).map((revision) => omitPictures(revision))
+            return { sessionId: key, revisions }
+          }
+          const summary = store.getPlan(key)
+          const answer = describePlan(summary)
+          if (context.metadata?.modelSupportsImages !== true) return answer
+          const pictures = await showPictures(summary.items)
+          return pictures.length > 0 ? [{ type: 'text', text: JSON.stringify(answer) }, ...pictures] : answer
+        },
+      }),
+      createTool({
+        name: 'plan_update',
+        description:
+          'Keep the plan of this conversation, which the user sees and edits as well. Plan work of several steps here, set an item to "in_progress" when you begin it, and to "done" as soon as it is. All operations are made, or none.',
+        inputSchema: UpdateInput,
+        declaration: { owner: 'application', effects: [], asks: 'itself' },
+        maxRetries: 0,
+        async execute(input, { sessionId, iteration }) {
+          const { operations, reason } = UpdateInput.parse(input)
+          const key = findRootSession(sessionId)
+          const toEdits = (items: readonly PlanItem[]) => {
+            const known = new Set(items.map(({ id }) => id))
+            return operations.map((operation): PlanOperation => {
+              const op = operation.op ?? (known.has(operation.id) ? 'update' : 'add')
+              known.add(operation.id)
+              return { ...operation, op, ...(op === 'add' && { createdAtRun: iteration }) }
+            })
+          }
+          const { summary, rejectedPins } = await store.update(key, toEdits, reason)
+          announce(summary)
+          return describeUpdate(summary, rejectedPins)
+        },
+      }),
+    ],
+  }
+}
+
+/** A large plan is not said twice. */
+function describePlan(summary: PlanSummary) {
+  const text = renderPlanForModel(summary)
+  return text.length > LONGEST_SHORT_PLAN ? { text } : { summary: omitPictures(summary), text }
+}
+
+/** The agent knows what it has just written, and reads a large plan when it wants to. */
+function describeUpdate(summary: PlanSummary, rejectedPins: readonly RejectedPins[]) {
+  const plan = renderPlanForModel(summary)
+  const isShort = plan.length <= LONGEST_SHORT_PLAN
+  const { currentRevision, items } = summary
+  const text = isShort ? plan : `The plan is saved (revision ${currentRevision}, ${items.length} items).`
+  const remark = renderRejectedPins(rejectedPins)
+  return {
+    summary: isShort ? omitPictures(summary) : { ...summary, items: [] },
+    text: remark ? `${text}\n\n${remark}` : text,
+  }
+}
+
+/** As text they would fill the conversation, and tell a model nothing. */
+function omitPictures<Plan extends { items: PlanItem[] }>(plan: Plan): Plan {
+  return { ...plan, items: plan.items.map((item) => ({ ...item, images: undefined })) }
+}
+
+/** Those of the items that are still to be worked on. */
+async function showPictures(items: readonly PlanItem[]): Promise<ContentBlock[]> {
+  const shown = items.filter(({ status, images }) => images?.length && status !== 'done' && status !== 'dropped')
+  const contents = shown.map(({ id, images }) => buildInitialUserContent(`Pictures of the item "${id}":`, images))
+  return (await Promise.all(contents)).flatMap((content) => (typeof content === 'string' ? [] : content))
+}

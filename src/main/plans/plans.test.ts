@@ -1,0 +1,66 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
+import { MODEL } from '../../../test/support/sessionServices.ts'
+
+const update = (...operations: object[]): AnswerPart => ({ call: 'plan_update', input: { operations } })
+const task = { status: 'pending', type: 'task' } as const
+
+type World = Awaited<ReturnType<typeof openAgentWorld>>
+
+async function ask({ invoke }: World, sessionId: string, text: string): Promise<void> {
+  await invoke('session:send', { sessionId, text })
+  await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('idle')
+}
+
+test('a title corrected by hand survives a replan, of which the agent is told', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, asked, events, readTexts, restart, dataDir } = world
+  server.play({
+    plan: [[update({ id: 'a', title: 'Agent title', ...task }, { id: 'a', status: 'in_progress' })], 'Planned.'],
+    replan: [[update({ id: 'a', title: 'Other title', note: 'Half of it' })], 'Replanned.'],
+    next: ['Here I am.'],
+  })
+  // In plan mode, and without a question to the person.
+  const sessionId = await create('plan')
+  await ask(world, sessionId, 'plan')
+  const read = () => invoke('session:planGet', { sessionId })
+  expect(await read()).toMatchObject({ revisionCount: 1, items: [{ title: 'Agent title', status: 'in_progress' }] })
+
+  await invoke('session:planUserEdit', { sessionId, ops: [{ op: 'update', id: 'a', title: 'My title' }] })
+  await restart()
+  await ask(world, sessionId, 'replan')
+  expect(await read()).toMatchObject({ items: [{ title: 'My title', note: 'Half of it', pinnedFields: ['title'] }] })
+  const heard = JSON.stringify(asked().at(-1)?.body)
+  expect(heard).toContain('the user edited the plan')
+  expect(heard).toContain('were NOT applied')
+  expect(await readTexts(sessionId)).toEqual(['plan', 'Planned.', 'replan', 'Replanned.'])
+  expect(events.filter(({ kind }) => kind === 'session-work-updated')).toHaveLength(3)
+
+  await ask(world, sessionId, 'next')
+  expect(JSON.stringify(asked().at(-1)?.body).split('the user edited the plan')).toHaveLength(2)
+
+  await invoke('session:delete', { sessionId })
+  expect(existsSync(join(dataDir, 'plans', `${sessionId}.json`))).toBe(false)
+})
+
+test('agents for parts of the work read the same plan, with its pictures as pictures', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, asked } = world
+  server.play({
+    go: [[{ call: 'spawn_agent', input: { task: 'part' } }], 'Done.'],
+    part: [[{ call: 'plan_get', input: {} }], [update({ id: 'a', status: 'done' })], 'The part is done.'],
+  })
+  await invoke('provider:setModelVision', { id: MODEL.providerId, modelId: MODEL.modelId, mode: 'yes' })
+  const sessionId = await create()
+  const images = [
+    'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNk+A8AAQUBAScY42YAAAAASUVORK5CYII=',
+  ]
+  await invoke('session:planUserEdit', { sessionId, ops: [{ op: 'add', id: 'a', title: 'A', ...task, images }] })
+  await ask(world, sessionId, 'go')
+  expect(await invoke('session:planGet', { sessionId })).toMatchObject({ items: [{ status: 'done', images }] })
+  const bodies = asked().map(({ body }) => JSON.stringify(body))
+  expect(bodies.some((body) => body.includes('"image_url":{"url":"data:image/png;base64,iVBOR'))).toBe(true)
+})

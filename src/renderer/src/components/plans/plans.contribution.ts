@@ -1,0 +1,19 @@
+import { ListChecks } from 'lucide-react'
+import { contribute } from '../../contributions/index.ts'
+
+contribute('plans', {
+  tools: {
+    planRead: {
+      names: /^plan_get$/,
+      icon: ListChecks,
+      action: 'plans.actionRead',
+      done: 'plans.read',
+    },
+    planUpdate: {
+      names: /^plan_update$/,
+      icon: ListChecks,
+      action: 'plans.actionUpdate',
+      done: 'plans.updated',
+    },
+  },
+})

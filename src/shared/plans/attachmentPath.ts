@@ -1,0 +1,28 @@
+export type AttachmentPathProblem = 'empty' | 'absolute' | 'backslash' | 'outside'
+
+/** What is wrong with the path of an attachment, which is relative to the project, with "/" between its steps. */
+export function attachmentPathProblem(path: string): AttachmentPathProblem | undefined {
+  const trimmed = path.trim()
+  if (trimmed === '') return 'empty'
+  if (/^(?:[/\\]|[a-z]:)/i.test(trimmed)) return 'absolute'
+  if (trimmed.includes('\\')) return 'backslash'
+  return walk(trimmed) ? undefined : 'outside'
+}
+
+/** The one form in which a path is stored. */
+export function normalizeAttachmentPath(path: string): string {
+  const problem = attachmentPathProblem(path)
+  const steps = walk(path.trim())
+  if (problem || !steps) throw new Error(`Invalid plan attachment path "${path}" (${problem})`)
+  return steps.join('/')
+}
+
+/** Nothing, when the path climbs out of the project on its way. */
+function walk(path: string): string[] | undefined {
+  const steps: string[] = []
+  for (const step of path.split('/')) {
+    if (step === '..' && steps.pop() === undefined) return undefined
+    if (step !== '' && step !== '.' && step !== '..') steps.push(step)
+  }
+  return steps
+}
