@@ -58,10 +58,12 @@ export function openGit({
       }),
     'git:discard': ({ sessionId }) =>
       sessions.access.change(sessionId, async () => {
-        if (sessions.activity.isBusy(sessionId)) {
-          throw localizedError('The agent is working. Discard its changes after the turn.', 'git.working')
+        const folder = sessions.resolveFolder(sessionId)
+        const others = sessions.store.records().filter(({ workspaceRoot }) => workspaceRoot === folder)
+        if (others.some(({ id }) => sessions.activity.isBusy(id))) {
+          throw localizedError('An agent is working in this folder. Discard the changes after its turn.', 'git.working')
         }
-        await discardChanges(sessions.resolveFolder(sessionId), trash)
+        await discardChanges(folder, trash)
         announce(sessionId)
       }),
     'git:log': ({ sessionId, limit }) => log(sessions.resolveFolder(sessionId), limit),

@@ -48,6 +48,10 @@ export const ChangeLine = memo(function ChangeLine({
       <div
         data-pressable={canComment || undefined}
         className={cn('group/line flex font-mono text-code whitespace-pre-wrap', look, canComment && 'cursor-pointer')}
+        onMouseDown={(event) => {
+          // The second half of a double click would take the focus from the comment.
+          if (canComment && event.detail > 1) event.preventDefault()
+        }}
         onClick={({ detail }) => {
           // A press may also have been the end of a selection, or the second half of a double click.
           if (canComment && detail < 2 && getSelection()?.isCollapsed !== false) toggle()

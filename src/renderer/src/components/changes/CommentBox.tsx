@@ -26,7 +26,12 @@ export function CommentBox({ sessionId, rowKey, file }: CommentBoxProps) {
     closeComment(sessionId, rowKey)
   }
   return (
-    <div ref={box} className="flex flex-col gap-2 border-l-2 border-accent bg-surface p-3 pl-3 sm:ml-12">
+    <div
+      ref={box}
+      // On a phone the page lies in a sheet, which Escape would close.
+      data-global-shortcuts-disabled
+      className="flex flex-col gap-2 border-l-2 border-accent bg-surface p-3 pl-3 sm:ml-12"
+    >
       <Textarea
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- the person has just opened it
         autoFocus

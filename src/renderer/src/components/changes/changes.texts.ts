@@ -71,7 +71,7 @@ const en = {
     noAuthor:
       'Git does not know who you are. Write your name and your e-mail into the settings, under “Workspace”, and commit again.',
     merging: 'A merge or rebase is under way in this repository. Finish or abort it first.',
-    working: 'An agent is still working. You can discard the changes when it has finished.',
+    working: 'An agent is still working in this folder. You can discard the changes when it has finished.',
   },
 }
 
@@ -149,7 +149,7 @@ const es: typeof en = {
     noAuthor:
       'Git no sabe quién eres. Escribe tu nombre y tu correo en los ajustes, en «Espacio de trabajo», y repite el commit.',
     merging: 'Hay una fusión o un rebase en curso en este repositorio. Termínalo o cancélalo antes.',
-    working: 'Un agente sigue trabajando. Podrás descartar los cambios cuando termine.',
+    working: 'Un agente sigue trabajando en esta carpeta. Podrás descartar los cambios cuando termine.',
   },
 }
 
