@@ -29,7 +29,8 @@ const en = {
 
     images: 'Images',
     removeImage: 'Remove image {{number}}',
-    imageModelUnsupported: '{{model}} cannot see images. Choose another model to send one.',
+    imageModelUnsupported:
+      '{{model}} cannot see images. Choose another model, or one that describes them to it: “Profiles” in the settings.',
     imageUnsupportedType: 'Images of the type {{type}} cannot be sent. PNG, JPEG, GIF and WebP can.',
     imageTooLarge: 'The image is too large. The limit is {{mb}} MB.',
     imagesTotalTooLarge: 'Together the images are too large. The limit for a message is {{mb}} MB.',
@@ -145,7 +146,8 @@ const es: typeof en = {
 
     images: 'Imágenes',
     removeImage: 'Quitar la imagen {{number}}',
-    imageModelUnsupported: '{{model}} no puede ver imágenes. Elige otro modelo para enviar una.',
+    imageModelUnsupported:
+      '{{model}} no puede ver imágenes. Elige otro modelo, o uno que se las describa: «Perfiles», en los ajustes.',
     imageUnsupportedType: 'Las imágenes de tipo {{type}} no se pueden enviar. PNG, JPEG, GIF y WebP, sí.',
     imageTooLarge: 'La imagen es demasiado grande. El límite es de {{mb}} MB.',
     imagesTotalTooLarge: 'Las imágenes son demasiado grandes en conjunto. El límite por mensaje es de {{mb}} MB.',
