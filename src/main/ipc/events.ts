@@ -12,15 +12,26 @@ export interface Events {
 export function createEvents({ log }: { log: { warn(context: object, message: string): void } }): Events {
   const listeners = new Set<(event: EventEnvelope) => void>()
   let count = 0
+  const undelivered: EventEnvelope[] = []
+
+  function deliver(event: EventEnvelope): void {
+    for (const listener of listeners) {
+      try {
+        listener(event)
+      } catch (error) {
+        log.warn({ err: error, kind: event.kind }, 'broadcast event sink failed')
+      }
+    }
+  }
+
   return {
     broadcast(event) {
-      const numbered = { ...event, eventNumber: ++count }
-      for (const listener of listeners) {
-        try {
-          listener(numbered)
-        } catch (error) {
-          log.warn({ err: error, kind: event.kind }, 'broadcast event sink failed')
-        }
+      undelivered.push({ ...event, eventNumber: ++count })
+      // Sent by a listener in answer to another event, which all have to get first.
+      if (undelivered.length > 1) return
+      while (undelivered[0]) {
+        deliver(undelivered[0])
+        undelivered.shift()
       }
     },
     countEvents: () => count,
