@@ -295,6 +295,29 @@ test('what an agent wants to know goes with it, and the others still wait', asyn
   expect(active.questions).toEqual([])
 })
 
+test('a question of a background agent stays open over the turns of its chat', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, readTexts } = world
+  server.play({
+    go: [spawn('Clean up.', { background: true }), 'It works.'],
+    'Clean up.': [run('touch cleaned'), 'Clean.'],
+    next: ['I go on.', 'I have heard of it.'],
+  })
+  const sessionId = await create('ask')
+  const isAsked = async () => {
+    const { state, pendingApproval, approvals } = (await invoke('session:snapshot', { sessionId })).active
+    return [state, pendingApproval, approvals.length]
+  }
+  await invoke('session:send', { sessionId, text: 'go' })
+  await expect.poll(isAsked).toEqual(['idle', true, 1])
+  await ask(world, sessionId, 'next')
+  expect(await isAsked()).toEqual(['idle', true, 1])
+  const { approvalId = '' } = (await invoke('session:snapshot', { sessionId })).active.approvals[0] ?? {}
+  await invoke('approval:resolve', { sessionId, approvalId, decision: 'allow' })
+  await expect.poll(() => readTexts(sessionId)).toContain('I have heard of it.')
+  await expect.poll(isAsked).toEqual(['idle', false, 0])
+})
+
 test('nothing is left of the agents of a deleted session', async () => {
   const world = await openAgentWorld()
   const { create, invoke, server, dataDir } = world

@@ -11,7 +11,7 @@ import type { SessionFields, SessionStore } from './sessionStore.ts'
 import type { TurnRest } from './turnRest.ts'
 import type { WaitingMessages } from './waitingMessages.ts'
 
-interface Needs extends Pick<SessionServices, 'broadcast' | 'log' | 'modules' | 'now'> {
+interface Needs extends Pick<SessionServices, 'approvals' | 'broadcast' | 'log' | 'modules' | 'now'> {
   store: SessionStore
   changes: SessionChanges
   access: SessionAccess
@@ -95,9 +95,11 @@ export class EngineEvents {
     const state = isCut ? 'interrupted' : deriveState(event)
     if (!state) return
     const hasEndedByItself = state !== 'running' && !isCancelled(event)
+    // An agent in the background may wait for the person, whatever the turn does.
+    const pendingApproval = this.#needs.approvals.requests.list(sessionId).length > 0
     this.#needs.changes.update(sessionId, (newest) => {
-      if (newest.state === state && !newest.pendingApproval) return undefined
-      const fields: SessionFields = { state, pendingApproval: false, ...(isCut && { pendingReview: true }) }
+      if (newest.state === state && newest.pendingApproval === pendingApproval) return undefined
+      const fields: SessionFields = { state, pendingApproval, ...(isCut && { pendingReview: true }) }
       if (!hasEndedByItself) return fields
       return {
         ...fields,

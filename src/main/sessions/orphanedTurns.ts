@@ -20,7 +20,7 @@ export function endOrphanedTurns(needs: Needs, state: 'idle' | 'interrupted'): s
   const { store, turns, approvals, log } = needs
   const ended = store
     .records()
-    .filter((record) => isActive(record.state))
+    .filter(({ state: shown, pendingApproval }) => isActive(shown) || pendingApproval)
     .map(({ id }) => id)
     // A person may be asked about something while no turn runs.
     .filter((id) => !turns.get(id) && approvals.requests.list(id).length === 0)
@@ -32,10 +32,9 @@ export function endOrphanedTurns(needs: Needs, state: 'idle' | 'interrupted'): s
 function endTurn({ access, changes, log }: Needs, sessionId: string, state: 'idle' | 'interrupted'): boolean {
   try {
     return access.changeIfFree(sessionId, () =>
-      changes.update(sessionId, ({ pendingReview, updatedAt }) => ({
-        state,
+      changes.update(sessionId, ({ state: shown, pendingReview, updatedAt }) => ({
+        ...(isActive(shown) && { state, pendingReview: pendingReview || state === 'interrupted' }),
         pendingApproval: false,
-        pendingReview: pendingReview || state === 'interrupted',
         updatedAt,
       })),
     )

@@ -2,7 +2,7 @@ import type { SessionMode } from '@loomdesk/ipc'
 import type { SessionState } from '@loomdesk/ipc/areas/session'
 import type { TokenUse } from '../providers/index.ts'
 import type { RunningTurns } from './runningTurns.ts'
-import { type SessionRecord, toSummary } from './sessionRecord.ts'
+import { isActive, type SessionRecord, toSummary } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionFields, SessionStore } from './sessionStore.ts'
 
@@ -69,6 +69,8 @@ export class SessionChanges {
   setPendingApproval(sessionId: string, pendingApproval: boolean): void {
     this.update(sessionId, ({ state }) => {
       if (pendingApproval) {
+        // Between the turns, an agent in the background asks, or what the person has begun themselves.
+        if (!isActive(state)) return { pendingApproval }
         if (state !== 'waiting_approval') this.#statesBefore.set(sessionId, state)
         return { pendingApproval, state: 'waiting_approval' }
       }

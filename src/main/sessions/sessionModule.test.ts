@@ -217,7 +217,7 @@ test('a person is asked about what they do themselves while no turn runs, and ab
   const { sessions, gate, create, approve, event } = await start()
   const { id: sessionId } = create(project, { mode: 'yolo' })
   const confirmed = gate.confirm({ sessionId, toolName: 'integrate_worktree', input: { baseBranch: 'main' } })
-  expect(sessions.store.get(sessionId)).toMatchObject({ state: 'waiting_approval', pendingApproval: true })
+  expect(sessions.store.get(sessionId)).toMatchObject({ state: 'idle', pendingApproval: true })
   await sessions.idleEngines.releaseIdleEngines()
   await approve()
   await expect(confirmed).resolves.toMatchObject({ approved: true })
