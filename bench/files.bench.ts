@@ -42,6 +42,8 @@ export async function bench(): Promise<Measurement[]> {
   while ((await ask(application, 'provider:modelOptions')).length === 0) await sleep(50)
   await ask(application, 'session:create', { projectPath, environmentId: 'local' })
   await page.getByRole('textbox', { name: 'Message' }).waitFor()
+  await page.getByRole('button', { name: 'Show the panel' }).click()
+  await page.getByRole('radio', { name: 'Files' }).click()
   await page.evaluate(await buildBareEditor())
 
   const opened: number[] = []
@@ -52,7 +54,7 @@ export async function bench(): Promise<Measurement[]> {
   }
   return [
     {
-      name: 'from Enter on its name until it can be read',
+      name: 'from a click on its name until it can be read',
       value: median(opened),
       unit: 'ms',
       baseline: { name: 'the bare editor', value: median(bareOpened) },
@@ -61,19 +63,17 @@ export async function bench(): Promise<Measurement[]> {
   ]
 }
 
-/** As people do: by its name. Answers the milliseconds until its first lines are in a picture. */
+/** Answers the milliseconds until its first lines are in a picture. */
 async function openFile(page: Page): Promise<number> {
-  await page.keyboard.press('Control+P')
-  await page.keyboard.type('large')
-  await page.getByRole('option', { name: 'large.ts' }).waitFor()
+  const name = page.getByRole('button', { name: 'large.ts' })
+  await name.waitFor()
   await page.evaluate(
     // In a list, because the page's answer would be waited for.
-    `globalThis.opened = [(${String(timeFromInput)})('keydown', () => document.querySelector('.cm-line'))]`,
+    `globalThis.opened = [(${String(timeFromInput)})('click', () => document.querySelector('.cm-line'))]`,
   )
-  await page.keyboard.press('Enter')
+  await name.click()
   const [duration] = await page.evaluate(() => Promise.all(opened))
   await page.keyboard.press('Control+W')
-  await page.locator('.cm-line').first().waitFor({ state: 'detached' })
   return duration
 }
 

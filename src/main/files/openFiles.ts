@@ -30,7 +30,7 @@ export function openFiles({ access, resolveCwd, listKnownFolders, broadcast }: N
     },
     'fs:locate': ({ sessionId, names }) => locateFiles(resolveCwd(sessionId), names),
     'fs:tree': ({ sessionId, path }) => listFolder(resolveCwd(sessionId), path),
-    'fs:read': ({ sessionId, path }) => readWorkspaceFile(resolveCwd(sessionId), path),
+    'fs:read': ({ sessionId, path, ...options }) => readWorkspaceFile(resolveCwd(sessionId), path, options),
     'fs:readAttachment': ({ sessionId, path }) => readAttachmentPreview(resolveCwd(sessionId), path),
     'fs:write': ({ sessionId, path, ...text }) =>
       access.write(sessionId, () => ({ digest: writeWorkspaceFile(resolveCwd(sessionId), path, text) })),

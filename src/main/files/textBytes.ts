@@ -20,6 +20,12 @@ export function readText(bytes: Buffer): { text: string; encoding: TextEncoding 
   return undefined
 }
 
+/** The whole lines of a text that is cut through somewhere. They are good enough to be read, not to be written back. */
+export function readBeginning(bytes: Buffer): string {
+  const text = bytes.toString(isUtf16(bytes) ? 'utf16le' : 'utf-8').replace(/^\uFEFF/, '')
+  return text.slice(0, text.lastIndexOf('\n') + 1 || text.length)
+}
+
 /** Judges by the beginning alone. */
 export function isBinary(bytes: Buffer): boolean {
   return !isUtf16(bytes) && bytes.subarray(0, LOOKED_AT_BYTES).includes(0)

@@ -99,6 +99,15 @@ test('what is no text, or too much of it, is never given to an editor as one', a
   expect(content.length).toBeLessThan(15e6)
 })
 
+test('the first lines of a long text come by themselves on request', async () => {
+  writeFileSync(at('a.txt'), 'año\n'.repeat(50_000))
+  const reading = await readWorkspaceFile(root, 'a.txt', { beginning: true })
+  expect(reading).toMatchObject({ truncated: false, isBeginning: true })
+  expect(reading.content).toMatch(/^(año\n)+$/)
+  writeFileSync(at('a.txt'), 'año\n')
+  expect(await readWorkspaceFile(root, 'a.txt', { beginning: true })).toEqual(await readWorkspaceFile(root, 'a.txt'))
+})
+
 test.skipIf(process.platform === 'win32')('a pipe is refused at once', async () => {
   execFileSync('mkfifo', [at('pipe')])
   await expect(readWorkspaceFile(root, 'pipe')).rejects.toThrow('is not a file')

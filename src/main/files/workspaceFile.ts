@@ -6,11 +6,13 @@ import { encodeText } from '@loomdesk/engine-core'
 import { hasErrorCode, writeFileAtomicPreservingMode } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'
 import type { FileReading, ImagePreview, TextEncoding } from '@loomdesk/ipc/areas/fs'
-import { isBinary, readText } from './textBytes.ts'
+import { isBinary, readBeginning, readText } from './textBytes.ts'
 import { confinePhysical } from './workspacePath.ts'
 
 /** A larger file is not given to an editor. */
 const MAX_FILE_BYTES = 10 * 1024 * 1024
+/** More than any screen shows. */
+const BEGINNING_BYTES = 16 * 1024
 const MAX_PREVIEW_BYTES = 20 * 1024 * 1024
 
 const PREVIEW_MEDIA_TYPES: ReadonlyMap<string, string> = new Map([
@@ -27,17 +29,30 @@ const PREVIEW_MEDIA_TYPES: ReadonlyMap<string, string> = new Map([
 
 const noText: TextEncoding = { name: 'utf-8', bom: false }
 
+interface ReadOptions {
+  /** The first lines are enough. */
+  beginning?: boolean
+  /** The digest of a file that needs no second reading. */
+  known?: string
+}
+
 /** Reads a file for the editor. Of one that is too large, it reads the beginning. */
-export async function readWorkspaceFile(root: string, path: string): Promise<FileReading> {
+export async function readWorkspaceFile(
+  root: string,
+  path: string,
+  { beginning, known }: ReadOptions = {},
+): Promise<FileReading> {
   const { handle, size } = await openWorkspaceFile(root, path)
   await using _ = handle
-  const beginning = await readBeginning(handle, MAX_FILE_BYTES)
+  const bytes = await readBytes(handle, Math.min(size, beginning ? BEGINNING_BYTES : MAX_FILE_BYTES))
+  const digest = digestOf(bytes)
+  if (digest === known) return { content: '', truncated: false, binary: false, encoding: noText, digest }
   const truncated = size > MAX_FILE_BYTES
-  const digest = digestOf(beginning)
-  if (truncated && !isBinary(beginning)) {
-    return { content: beginning.toString(), truncated, binary: false, encoding: noText, digest }
+  if (bytes.length < size && !isBinary(bytes)) {
+    const reading = { content: readBeginning(bytes), truncated, binary: false, encoding: noText, digest }
+    return truncated ? reading : { ...reading, isBeginning: true }
   }
-  const found = truncated ? undefined : readText(beginning)
+  const found = readText(bytes)
   if (!found) return { content: '', truncated: false, binary: true, encoding: noText, digest }
   return { content: found.text, truncated, binary: false, encoding: found.encoding, digest }
 }
@@ -122,12 +137,9 @@ async function openWorkspaceFile(root: string, path: string): Promise<{ handle: 
 
 const notFile = (path: string) => localizedError(`"${path}" is not a file`, 'files.notFile', { path })
 
-/** Reads no further when the file grows meanwhile. */
-async function readBeginning(handle: FileHandle, length: number): Promise<Buffer> {
-  const { size } = await handle.stat()
-  const bytes = Buffer.alloc(Math.min(size, length))
-  const { bytesRead } = await handle.read(bytes, 0, bytes.length, 0)
-  return bytes.subarray(0, bytesRead)
+async function readBytes(handle: FileHandle, length: number): Promise<Buffer> {
+  const { buffer, bytesRead } = await handle.read(Buffer.alloc(length), 0, length, 0)
+  return buffer.subarray(0, bytesRead)
 }
 
 const digestOf = (bytes: Uint8Array) => hash('sha256', bytes)

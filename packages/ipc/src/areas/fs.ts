@@ -27,6 +27,8 @@ export interface FileReading {
   content: string
   /** The file is too large, and this is only its beginning. */
   truncated: boolean
+  /** This is as much as a person reads at first, and the whole text can be had as well. */
+  isBeginning?: true
   binary: boolean
   encoding: TextEncoding
   /** Tells whether the file is still the same. */
@@ -69,7 +71,14 @@ export const fsChannels = {
   >(),
   /** Lists one folder of a session's workspace: folders first, then files. The path "" is the workspace itself. */
   'fs:tree': channel(toRead, z.strictObject(place)).answers<FolderEntry[]>(),
-  'fs:read': channel(toRead, z.strictObject(place)).answers<FileReading>(),
+  /**
+   * With `beginning`, the answer to a long text comes at once and holds its first lines. A file whose digest is still `known`
+   * comes without its content.
+   */
+  'fs:read': channel(
+    toRead,
+    z.strictObject({ ...place, beginning: z.literal(true).optional(), known: z.string().optional() }),
+  ).answers<FileReading>(),
   /** A picture of a session's workspace. Every other file is refused. */
   'fs:readAttachment': channel(toRead, z.strictObject(place)).answers<ImagePreview>(),
   /**

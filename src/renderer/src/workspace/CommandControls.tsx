@@ -7,7 +7,7 @@ import {
   IconButton,
   type ButtonProps,
 } from '../components/ui/index.ts'
-import { useWindowCommands, type Command } from './commands.ts'
+import { useWindowCommand, type Command } from './commands.ts'
 
 interface CommandButtonProps extends Omit<ButtonProps, 'children'> {
   /** Of a command of the window. */
@@ -16,7 +16,7 @@ interface CommandButtonProps extends Omit<ButtonProps, 'children'> {
 
 /** A command as an icon, while it can be used. */
 export function CommandIconButton({ command: id, note, ...rest }: CommandButtonProps & { note?: string | false }) {
-  const command = useWindowCommands().find((command) => command.id === id)
+  const command = useWindowCommand(id)
   if (!command) return null
   const { icon, label, shortcut, run } = command
   const noted = note ? `${label} (${note})` : label
@@ -25,7 +25,7 @@ export function CommandIconButton({ command: id, note, ...rest }: CommandButtonP
 
 /** A command as a button with its name. */
 export function CommandButton({ command: id, ...rest }: CommandButtonProps) {
-  const command = useWindowCommands().find((command) => command.id === id)
+  const command = useWindowCommand(id)
   if (!command) return null
   const { icon, label, run } = command
   return (

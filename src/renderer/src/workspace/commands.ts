@@ -33,11 +33,20 @@ export interface Command {
 
 /** What can be done in the window. With a place, only what stands there. */
 export function useWindowCommands(place?: NonNullable<WindowCommand['in']>[number]): Command[] {
-  const commands = contributed().flatMap(({ commands, panelTabs = [] }) => [
+  const commands = listWindowCommands()
+  return useDescribed(place ? commands.filter((command) => command.in?.includes(place)) : commands)
+}
+
+/** One of them, while it can be used. */
+export function useWindowCommand(id: string): Command | undefined {
+  return useDescribed(listWindowCommands().filter((command) => command.id === id))[0]
+}
+
+function listWindowCommands() {
+  return contributed().flatMap(({ commands, panelTabs = [] }) => [
     ...withIds(commands),
     ...panelTabs.filter(({ hasOwnCommand }) => !hasOwnCommand).map(describeTab),
   ])
-  return useDescribed(place ? commands.filter((command) => command.in?.includes(place)) : commands)
 }
 
 /** What can be done with a session. */

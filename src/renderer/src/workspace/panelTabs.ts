@@ -45,6 +45,8 @@ type Panels = Readonly<Record<string, { tab: string; isOpen: boolean }>>
 export function usePanel() {
   const [panels, setPanels] = useState(readPanels)
   const set = (sessionId: string, panel: Panels[string]) => {
+    const { tab, isOpen } = panels[sessionId] ?? {}
+    if (tab === panel.tab && isOpen === panel.isOpen) return
     writePanels({ ...panels, [sessionId]: panel })
     // The tab before stays on screen until this one has been fetched.
     startTransition(() => setPanels((panels) => ({ ...panels, [sessionId]: panel })))

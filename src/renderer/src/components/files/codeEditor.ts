@@ -13,19 +13,22 @@ interface CodeEditorNeeds {
   text: Text
   /** One step of indentation. */
   indent: string
+  /** Until `allowWriting` is called. */
+  isReadOnly: boolean
   onChange(): void
 }
 
 /** A text with its cursor and all that can be undone in it. It goes on while it is nowhere on the page. */
 export class CodeEditor {
   readonly #view: EditorView
+  readonly #writing = new Compartment()
   #isShown = false
   #lineToReveal: number | undefined
   #awaitsFocus = false
   /** Where the text stood when it was last on the page. */
   #scroll: ReturnType<EditorView['scrollSnapshot']> | undefined
 
-  constructor({ path, text, indent, onChange }: CodeEditorNeeds) {
+  constructor({ path, text, indent, isReadOnly, onChange }: CodeEditorNeeds) {
     const language = new Compartment()
     this.#view = new EditorView({
       state: EditorState.create({
@@ -34,6 +37,7 @@ export class CodeEditor {
           editorSetup,
           indentUnit.of(indent),
           language.of([]),
+          this.#writing.of(EditorState.readOnly.of(isReadOnly)),
           // Nobody likes to push a narrow screen to and fro.
           isTouch() || isProse(path) ? EditorView.lineWrapping : [],
           EditorView.contentAttributes.of({ 'aria-label': path, 'data-global-shortcuts': '', tabindex: '0' }),
@@ -85,6 +89,10 @@ export class CodeEditor {
     if (!this.#isShown) return
     const { from } = this.text.line(Math.min(Math.max(1, line), this.text.lines))
     this.#view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: 'center' }) })
+  }
+
+  allowWriting(): void {
+    this.#view.dispatch({ effects: this.#writing.reconfigure(EditorState.readOnly.of(false)) })
   }
 
   undo(): void {

@@ -39,6 +39,9 @@ interface Origin {
 /** A pause in the writing after which the text is kept for the next start. */
 const KEPT_AFTER_MS = 300
 
+/** By then, what has just been drawn is on the screen. */
+const PICTURE_MS = 50
+
 /** An open file. Its text stays as the person left it, on screen or not, until the file is closed. */
 export class FileDocument {
   readonly #file: { sessionId: string; path: string }
@@ -119,23 +122,37 @@ export class FileDocument {
   dispose(): void {
     clearTimeout(this.#keeping)
     deleteFileDraft(this.#file).catch(() => {})
+    this.#disposeEditor()
+  }
+
+  #disposeEditor(): void {
     const state = this.getState()
     if (state.kind === 'text') state.editor.dispose()
   }
 
   async #open(): Promise<void> {
     try {
-      const [reading, draft] = await Promise.all([this.#read(), readFileDraft(this.#file).catch(() => undefined)])
+      const keptDraft = readFileDraft(this.#file).catch(() => undefined)
+      const first = await this.#read({ beginning: true })
+      // A long text can be read before the whole of it is there.
+      const preview = first?.isBeginning && this.#edit(toOrigin(first), { isReadOnly: true })
+      // The rest holds the page up for a moment, so the picture comes before it.
+      if (preview) await new Promise((resolve) => setTimeout(resolve, PICTURE_MS))
+      const [reading, draft] = await Promise.all([preview ? this.#read() : first, keptDraft])
       if (draft) this.#restore(draft, reading)
-      else if (reading) await this.#show(reading)
-      else this.#store.set({ kind: 'missing' })
+      else if (!reading) this.#store.set({ kind: 'missing' })
+      else if (!preview) await this.#show(reading)
+      else {
+        await this.#take(reading, { canBeUndone: false })
+        preview.allowWriting()
+      }
     } catch (error) {
       this.#store.set({ kind: 'failed', message: formatError(error) })
     }
   }
 
   async #follow(): Promise<void> {
-    const reading = await this.#read()
+    const reading = await this.#read({ known: this.#origin!.digest ?? undefined })
     const state = this.getState()
     if (state.kind !== 'text') return
     if (reading?.digest === this.#origin!.digest) this.#change({ problem: undefined })
@@ -158,12 +175,14 @@ export class FileDocument {
     }
   }
 
-  #edit(origin: Origin): CodeEditor {
+  #edit(origin: Origin, { isReadOnly = false } = {}): CodeEditor {
+    this.#disposeEditor()
     this.#origin = origin
     const editor = new CodeEditor({
       path: this.#file.path,
       text: origin.text,
       indent: findIndent(origin.text),
+      isReadOnly,
       onChange: () => this.#noteChange(),
     })
     this.#store.set({ kind: 'text', editor, isUnsaved: false, isSaving: false })
@@ -217,9 +236,9 @@ export class FileDocument {
   }
 
   /** Nothing when there is no such file. */
-  async #read(): Promise<FileReading | undefined> {
+  async #read(how?: { beginning?: true; known?: string }): Promise<FileReading | undefined> {
     try {
-      return await invoke('fs:read', this.#file)
+      return await invoke('fs:read', { ...this.#file, ...how })
     } catch (error) {
       if (error instanceof Refusal && error.code === 'files.missing') return undefined
       throw error
