@@ -1,6 +1,7 @@
 // First, since modules look for the main process as soon as they are loaded.
 import { bridge } from '../../../../test/support/bridge.ts'
 import { createRoot } from 'react-dom/client'
+import { AppStoreProvider } from '../components/sessions/index.ts'
 import {
   applyAppearance,
   installFocusSourceTracking,
@@ -81,6 +82,8 @@ installFocusSourceTracking()
 applyAppearance()
 createRoot(document.getElementById('root')!).render(
   <WorkbenchContext value={workbench}>
-    <GalleryPage />
+    <AppStoreProvider>
+      <GalleryPage />
+    </AppStoreProvider>
   </WorkbenchContext>,
 )

@@ -1,6 +1,5 @@
 import type { HookRunSummary, HookSource } from '@loomdesk/ipc/areas/hook'
 import type { Gallery } from '../../gallery/gallery.ts'
-import { AppStoreProvider } from '../sessions/index.ts'
 import { HooksLine } from './HooksLine.tsx'
 import { HooksSection } from './HooksSection.tsx'
 
@@ -14,16 +13,8 @@ const waiting: HookSource[] = [
 export default {
   title: 'Hooks',
   examples: {
-    'Of a project and a person': (
-      <AppStoreProvider>
-        <HooksSection />
-      </AppStoreProvider>
-    ),
-    'Above the composer': (
-      <AppStoreProvider>
-        <HooksLine folder="/home/ana/projects/corner-shop" />
-      </AppStoreProvider>
-    ),
+    'Of a project and a person': <HooksSection />,
+    'Above the composer': <HooksLine folder="/home/ana/projects/corner-shop" />,
   },
   answers: {
     'hook:list': [

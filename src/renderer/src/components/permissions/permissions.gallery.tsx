@@ -1,5 +1,4 @@
 import type { Gallery } from '../../gallery/gallery.ts'
-import { AppStoreProvider } from '../sessions/index.ts'
 import { PermissionsSection } from './PermissionsSection.tsx'
 
 const folder = '/home/ana/projects/notes-app'
@@ -8,11 +7,9 @@ export default {
   title: 'Permissions',
   examples: {
     'Of an open session': (
-      <AppStoreProvider>
-        <div className="flex flex-col gap-4">
-          <PermissionsSection />
-        </div>
-      </AppStoreProvider>
+      <div className="flex flex-col gap-4">
+        <PermissionsSection />
+      </div>
     ),
   },
   answers: {
