@@ -4,7 +4,7 @@ import { contributed } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading, Store, useStore } from '../../store/index.ts'
-import { useSelectedSession } from '../sessions/index.ts'
+import { useSelectedSession, useSession } from '../sessions/index.ts'
 import { InlineError, Skeleton, tellFailure } from '../ui/index.ts'
 import { EscalationCard } from './EscalationCard.tsx'
 import { type ProfileFields, readFields, toDraft } from './profileFields.ts'
@@ -12,6 +12,8 @@ import { ProfileList } from './ProfileList.tsx'
 import { ProfilePage } from './ProfilePage.tsx'
 
 interface OpenProfile {
+  /** Whose project it may belong to. */
+  sessionId?: string | undefined
   /** Missing for a new one. */
   path?: string
   /** As the file was when it was opened. */
@@ -24,7 +26,9 @@ const draft = new Store<OpenProfile | undefined>(undefined)
 
 /** Where people describe the agents to which others can hand work. */
 export function ProfilesSection() {
-  const session = useSelectedSession()
+  const selected = useSelectedSession()
+  // What has been begun for one project is not saved in another.
+  const session = useSession(useStore(draft)?.sessionId ?? null) ?? selected
   const sessionId = session?.environmentId === 'local' ? session.id : undefined
   return <Profiles key={sessionId} sessionId={sessionId} />
 }
@@ -47,7 +51,7 @@ function Profiles({ sessionId }: { sessionId: string | undefined }) {
       <>
         <ProfileList
           {...value}
-          onOpen={(profile) => draft.set(open(profile))}
+          onOpen={(profile) => draft.set(open(sessionId, profile))}
           onRemove={(profile) => void tellFailure(remove(profile), t('profiles.notRemoved'))}
         />
         {hasPlans && <EscalationCard profiles={value.profiles.filter(({ shadowed }) => !shadowed)} />}
@@ -75,9 +79,9 @@ function Profiles({ sessionId }: { sessionId: string | undefined }) {
   )
 }
 
-function open(profile?: AgentProfile): OpenProfile {
+function open(sessionId: string | undefined, profile?: AgentProfile): OpenProfile {
   const fields = readFields(profile)
-  return { path: profile?.path, read: fields, fields }
+  return { sessionId, path: profile?.path, read: fields, fields }
 }
 
 const isSame = (one: ProfileFields, other: ProfileFields) => JSON.stringify(one) === JSON.stringify(other)
