@@ -45,9 +45,9 @@ export function readRefusal(output: string): 'rejected' | 'cancelled' | undefine
   return stopped.test(output) ? 'cancelled' : undefined
 }
 
-/** As the engine says it, and in both languages the application, which was closed meanwhile. */
+/** As the engine says it. The second is written where the application was closed meanwhile. */
 const stopped =
-  /^(?:Tool "[^"\n]+" was (?:stopped before it finished|not run, because the run ended before)\.|The tool was interrupted|La herramienta se interrumpió)/
+  /^(?:Tool "[^"\n]+" was (?:stopped before it finished|not run, because the run ended before)\.|\{"error":"[^"\n]*","code":"tool_result_missing")/
 
 /** Nothing for an output that does not tell of its operations one by one. */
 export function readToolOperations(output: unknown): ToolOperation[] | undefined {

@@ -170,6 +170,7 @@ describe('a tool call', () => {
     ['denied by user', 'rejected'],
     ['Tool "bash" was stopped before it finished. What it did until then is not undone.', 'cancelled'],
     ['Tool "bash" was not run, because the run ended before.', 'cancelled'],
+    ['{"error":"Cut.","code":"tool_result_missing","executionOutcome":"unknown"}', 'cancelled'],
     ['No such command', 'error'],
   ])('that ends with %j is shown as %s', (content, state) => {
     const call = { id: 'r', toolCallId: 't', name: 'bash', input: {}, result: { content, isError: true } }
