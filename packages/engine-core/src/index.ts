@@ -43,6 +43,7 @@ export {
   GitError,
   type GitRun,
   type GitSetting,
+  needsForeignFilters,
   runGit,
 } from './git/index.ts'
 export { listExecutionEnvironments, requireAvailableEnvironment, TarvoCore } from './host/index.ts'

@@ -149,9 +149,9 @@ export class Checkpoints {
     })
   }
 
-  async delete(sessionId: string, folder: string): Promise<void> {
+  async delete(sessionId: string, folders: readonly string[]): Promise<void> {
     await this.#work.get(sessionId)
-    await deleteCheckpointRefs(folder, sessionId)
+    for (const folder of folders) await deleteCheckpointRefs(folder, sessionId)
     await rm(this.#locate(sessionId), { recursive: true, force: true })
   }
 

@@ -28,8 +28,9 @@ export function openCheckpoints(needs: Needs) {
     onTurnCut: (sessionId) => void checkpoints.noteTurnEnd(sessionId),
     removal: {
       name: 'checkpoints',
-      listTargets: ({ id, workspaceRoot }) => [id, workspaceRoot],
-      remove: ([sessionId = '', folder = '']) => checkpoints.delete(sessionId, folder),
+      // A copy may be gone, and what was kept for it lies in the project's repository.
+      listTargets: ({ id, workspaceRoot, projectPath }) => [id, ...new Set([workspaceRoot, projectPath])],
+      remove: ([sessionId = '', ...folders]) => checkpoints.delete(sessionId, folders),
     },
   }
   return {

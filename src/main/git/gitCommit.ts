@@ -25,18 +25,20 @@ export async function commit(folder: string, options: CommitOptions, config: Con
   await refuseConflicts(folder)
   const isPart = (await git(folder, ['rev-parse', '--show-prefix'])).trim() !== ''
   await git(folder, ['add', '--all', '--', '.', ...(await leaveOutRepositories(folder))], { asPerson: true })
-  const name = options.author?.name ?? config.get(commitAuthorName)
-  const email = options.author?.email ?? config.get(commitAuthorEmail)
-  const isKnown = name !== '' && email !== ''
+  const settings = readAuthor(config, options.author)
+  return run(folder, isPart ? ['--only', '--', '.'] : [], composeMessage(options, config), settings)
+}
+
+/** Who makes commits, for git to know. Without both name and e-mail, its own settings hold. */
+export function readAuthor(config: ConfigStore, author?: CommitOptions['author']): GitSetting[] {
+  const name = author?.name ?? config.get(commitAuthorName)
+  const email = author?.email ?? config.get(commitAuthorEmail)
+  if (name === '' || email === '') return []
   // Without a committer, git refuses a commit whose author is known.
-  const settings: GitSetting[] = isKnown
-    ? [
-        ['committer.name', name],
-        ['committer.email', email],
-      ]
-    : []
-  const args = [...(isKnown ? [`--author=${name} <${email}>`] : []), ...(isPart ? ['--only', '--', '.'] : [])]
-  return run(folder, args, composeMessage(options, config), settings)
+  return ['author', 'committer'].flatMap((role): GitSetting[] => [
+    [`${role}.name`, name],
+    [`${role}.email`, email],
+  ])
 }
 
 /** Commits these files as they are, and nothing else. */

@@ -1,4 +1,4 @@
-export { commit, commitPaths, log, type CommitOptions } from './gitCommit.ts'
+export { commit, commitPaths, log, readAuthor, type CommitOptions } from './gitCommit.ts'
 export { diff, diffContents, diffStat, listChanges, parseNumstat, readChanges } from './gitDiff.ts'
 export { changedPaths, statusDetailed, type DetailedStatus } from './gitStatus.ts'
 export { headSha, isRepo, listBranches, readHead, treeSha, type Head } from './readHead.ts'

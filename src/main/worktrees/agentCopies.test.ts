@@ -15,7 +15,10 @@ function openCopies() {
   const projectPath = join(base.root, 'shop')
   const repository = createRepository(projectPath, { 'app/a.txt': 'one\n', 'app/b.txt': 'one\n', 'c.txt': '' })
   const workspaceRoot = join(projectPath, 'app')
-  const manager = new WorktreeManager(new WorktreeFolders({ ...base, folders: new FolderStore(base) }))
+  const manager = new WorktreeManager({
+    ...base,
+    folders: new WorktreeFolders({ ...base, folders: new FolderStore(base) }),
+  })
   const copies = new AgentCopies({
     manager,
     unfinished: new UnfinishedCopies(base.dataDir),

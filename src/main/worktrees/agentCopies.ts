@@ -5,6 +5,7 @@ import { join, resolve } from 'node:path'
 import { copyIndex, GitError, runGit } from '@loomdesk/engine-core'
 import { localizedError } from '@loomdesk/ipc'
 import type { SessionRecord } from '../sessions/index.ts'
+import { carryOver } from './carryOver.ts'
 import { findPlace } from './findPlace.ts'
 import { findWork, SNAPSHOT_MESSAGE } from './findWork.ts'
 import { readRegistrations } from './registrations.ts'
@@ -47,7 +48,9 @@ export class AgentCopies {
     return unfinished.whileMaking({ projectPath, branch: newBranch }, async () => {
       const base = await takeSnapshot(place.checkout)
       const { path, branch } = await manager.createWorktree({ projectPath, newBranch, baseBranch: base })
-      return { projectPath, folder: join(path, place.prefix), path, branch, base }
+      const folder = join(path, place.prefix)
+      await carryOver(workspaceRoot, folder)
+      return { projectPath, folder, path, branch, base }
     })
   }
 

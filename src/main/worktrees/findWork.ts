@@ -11,8 +11,9 @@ export async function findWork(checkout: string, branch?: string): Promise<Unmer
 }
 
 /** The state and the path of each, as git prints them. A new folder is one entry. */
-export async function listChanges(checkout: string): Promise<string[]> {
-  const args = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=normal']
+export async function listChanges(checkout: string, { ignoreSubmodules = false } = {}): Promise<string[]> {
+  const submodules = `--ignore-submodules=${ignoreSubmodules ? 'dirty' : 'none'}`
+  const args = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=normal', submodules]
   const { stdout } = await runGit(checkout, args)
   return stdout.split('\0').filter((entry) => entry !== '')
 }

@@ -20,7 +20,7 @@ interface Needs extends ServiceBase, WorktreeFoldersNeeds {
 export function openWorktrees(needs: Needs) {
   const { sessions, dataDir } = needs
   const folders = new WorktreeFolders(needs)
-  const manager = new WorktreeManager(folders)
+  const manager = new WorktreeManager({ ...needs, folders })
   const unfinished = new UnfinishedCopies(dataDir)
   const copies = new SessionCopies({ ...needs, manager, unfinished })
   const agentCopies = new AgentCopies({

@@ -29,7 +29,7 @@ beforeEach(() => {
   now = Date.parse('2027-01-01')
   sessions = []
   base = openTestBase()
-  manager = new WorktreeManager(new WorktreeFolders({ ...base, folders: new FolderStore(base) }))
+  manager = new WorktreeManager({ ...base, folders: new WorktreeFolders({ ...base, folders: new FolderStore(base) }) })
   purge = new ProjectPurge({ ...base, manager, now: () => now, listSessions: () => sessions })
   projectId = join(base.root, 'shop')
   repository = createRepository(projectId)

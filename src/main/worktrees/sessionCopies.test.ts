@@ -58,6 +58,20 @@ test('A session in a copy works in its own folder of it, and what it has done co
   expect(await worktrees.copies.findWork(id)).toEqual({ changes: 0, commits: 0 })
 })
 
+test('What people keep for agents without committing it holds in a copy, and is not brought back', async () => {
+  repository.commit({ '.gitignore': '.tarvo\n.env\n' })
+  const kept = { '.tarvo/rules/own.md': 'Be brief.', '.tarvo/permissions.json': '{}' }
+  repository.write({ ...kept, '.env': 'KEY=1', 'AGENTS.md': 'Not committed yet.' })
+  const { id, worktreePath = '' } = await create()
+  expect(readFileSync(join(worktreePath, '.tarvo/rules/own.md'), 'utf8')).toBe('Be brief.')
+  expect(['.tarvo/permissions.json', '.env', 'AGENTS.md'].map((name) => existsSync(join(worktreePath, name)))).toEqual([
+    true,
+    false,
+    false,
+  ])
+  expect(await worktrees.copies.findWork(id)).toEqual({ changes: 0, commits: 0 })
+})
+
 test('There is no copy of what the last commit does not hold', async () => {
   repository.write({ 'notes/x.txt': '', '.gitignore': 'notes' })
   const empty = createRepository(join(world.root, 'empty'), {})

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { needsForeignFilters } from '@loomdesk/engine-core'
 import { formatError, isPathInside } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
@@ -7,14 +8,15 @@ import type { CopyPreview, IntegrationResult, UnmergedWork } from '@loomdesk/ipc
 import { gitService } from '../git/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionRecord } from '../sessions/index.ts'
+import { carryOver } from './carryOver.ts'
 import { findPlace } from './findPlace.ts'
-import { findWork } from './findWork.ts'
+import { findWork, listChanges } from './findWork.ts'
 import { placeSession } from './placeSession.ts'
 import { isSameFolder } from './registrations.ts'
 import type { UnfinishedCopies } from './unfinishedCopies.ts'
 import type { WorktreeManager } from './worktreeManager.ts'
 
-interface Needs extends Pick<ServiceBase, 'config'> {
+interface Needs extends Pick<ServiceBase, 'broadcast' | 'config'> {
   sessions: SessionManager
   manager: WorktreeManager
   unfinished: UnfinishedCopies
@@ -33,9 +35,8 @@ export class SessionCopies {
   /** What a copy of the folder would begin with. Nothing where there can be none. */
   async preview(projectPath: string): Promise<CopyPreview | null> {
     const place = await findPlace(projectPath)
-    if (!place) return null
-    const { changes } = await findWork(place.checkout, place.branch)
-    return { branch: place.branch ?? '', changes }
+    if (!place || (await needsForeignFilters(place.checkout))) return null
+    return { branch: place.branch ?? '', changes: (await listChanges(place.checkout)).length }
   }
 
   /** `fields` are what the record has beyond the usual ones. */
@@ -50,9 +51,11 @@ export class SessionCopies {
       if (!place) throw localizedError(`There is nothing to copy in ${projectPath}.`, 'worktree.noCommit')
       const { baseBranch = place.branch } = input
       const { path, branch } = await this.#needs.manager.createWorktree({ projectPath, newBranch, baseBranch })
+      const folder = join(path, place.prefix)
       try {
+        await carryOver(projectPath, folder)
         const copy = { worktreePath: path, branch, baseBranch }
-        return creation.add({ ...draft, ...placeSession(draft.id, join(path, place.prefix), copy) })
+        return creation.add({ ...draft, ...placeSession(draft.id, folder, copy) })
       } catch (error) {
         // A disk that fails may have the record all the same.
         store.refreshSessionsFromDisk(true)
@@ -80,9 +83,14 @@ export class SessionCopies {
       if (worktreePath === undefined || baseBranch === undefined) {
         throw localizedError('This session has no branch to which its work could go back.', 'worktree.noBase')
       }
-      const { changes } = await findWork(worktreePath)
-      if (changes > 0) await gitService.commit(worktreePath, { message: title }, this.#needs.config)
-      return this.#needs.manager.integrate({ worktreePath, baseBranch })
+      // What is changed within a submodule has to be committed there first.
+      const changes = await listChanges(worktreePath, { ignoreSubmodules: true })
+      try {
+        if (changes.length > 0) await gitService.commit(worktreePath, { message: title }, this.#needs.config)
+        return await this.#needs.manager.integrate({ worktreePath, baseBranch })
+      } finally {
+        this.#needs.broadcast({ kind: 'git-changed', sessionId, payload: {} })
+      }
     })
   }
 

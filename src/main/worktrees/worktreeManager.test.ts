@@ -17,7 +17,7 @@ let projectPath: string
 beforeEach(() => {
   base = openTestBase()
   folders = new FolderStore(base)
-  manager = new WorktreeManager(new WorktreeFolders({ ...base, folders }))
+  manager = new WorktreeManager({ ...base, folders: new WorktreeFolders({ ...base, folders }) })
   projectPath = join(base.root, 'shop')
   repository = createRepository(projectPath)
 })
@@ -44,7 +44,7 @@ test('Work that is nowhere else goes only by force', async () => {
   await expect(manager.removeWorktree(path)).rejects.toThrow('holds commits that no other branch has')
   repository.git('merge', '--quiet', 'work')
   repository.write({ 'c.txt': 'not committed' }, path)
-  await expect(manager.removeWorktree(path)).rejects.toThrow('contains modified or untracked files')
+  await expect(manager.removeWorktree(path)).rejects.toThrow('has uncommitted changes')
   expect(existsSync(join(path, 'c.txt'))).toBe(true)
   await manager.removeWorktree(path, { force: true, projectPath })
   expect(await listBranches()).toEqual(['main'])
@@ -174,6 +174,28 @@ test('A merge that the person is in the middle of stays, and so does a project o
   expect(() => repository.git('merge', 'theirs')).toThrow('Command failed')
   await expect(merge({ path })).rejects.toThrow('A merge is already under way')
   expect(repository.git('status', '--porcelain')).toBe('UU a.txt')
+})
+
+test('Submodules are there without being fetched, and commits made in them come back', async () => {
+  const library = createRepository(join(base.root, 'library'), { 'lib.txt': 'one\n' })
+  repository.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.folder, 'lib')
+  repository.commit({})
+  rmSync(library.folder, { recursive: true })
+  const { path } = await create('work')
+  expect(readFileSync(join(path, 'lib/lib.txt'), 'utf8')).toBe('one\n')
+  repository.write({ 'lib/lib.txt': 'two\n' }, path)
+  await expect(manager.removeWorktree(path)).rejects.toThrow('has uncommitted changes')
+  gitIn(join(path, 'lib'), '-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '--quiet', '--all', '--message=Two')
+  repository.commit({}, path)
+  await merge({ path })
+  await manager.removeWorktree(path)
+  repository.git('submodule', '--quiet', 'update')
+  expect(readFileSync(join(projectPath, 'lib/lib.txt'), 'utf8')).toBe('two\n')
+})
+
+test('Files that only a program of the repository can write are not copied', async () => {
+  repository.git('config', 'filter.crypt.smudge', 'decrypt')
+  await expect(create('a')).rejects.toThrow('pass through programs that its settings name')
 })
 
 test('Worktrees lie where the person wants them, and not below a drive that is missing', async () => {

@@ -1,13 +1,16 @@
 import { lstatSync } from 'node:fs'
 import { readdir, rm, rmdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { GitError, resolveRealPath, runGit } from '@loomdesk/engine-core'
+import { GitError, type GitSetting, needsForeignFilters, resolveRealPath, runGit } from '@loomdesk/engine-core'
 import { formatError, isPathInside } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import type { IntegrationResult, Worktree } from '@loomdesk/ipc/areas/worktree'
+import { gitService } from '../git/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import { addSubmodules } from './addSubmodules.ts'
 import { readBranch, unlessRefused } from './findPlace.ts'
 import { countOwnCommits, listChanges } from './findWork.ts'
-import { isSameFolder, readRegistrations } from './registrations.ts'
+import { isSameFolder, readRegistrations, type Registration } from './registrations.ts'
 import type { WorktreeFolders } from './worktreeFolders.ts'
 
 export interface CreateRequest {
@@ -33,15 +36,19 @@ interface RemoveOptions {
   projectPath?: string | undefined
 }
 
+interface Needs extends Pick<ServiceBase, 'config'> {
+  folders: WorktreeFolders
+}
+
 /** Branches that nobody has named. */
 const OWN_BRANCHES = 'loom/'
 
 /** Makes, removes and merges git worktrees. It keeps no state: git and the disk tell what there is. */
 export class WorktreeManager {
-  readonly #folders: WorktreeFolders
+  readonly #needs: Needs
 
-  constructor(folders: WorktreeFolders) {
-    this.#folders = folders
+  constructor(needs: Needs) {
+    this.#needs = needs
   }
 
   async listWorktrees(projectPath: string): Promise<Worktree[]> {
@@ -59,10 +66,20 @@ export class WorktreeManager {
   }
 
   async createWorktree(request: CreateRequest): Promise<CreatedWorktree> {
+    const checkout = await findCheckout(request.projectPath)
+    const created = await this.#create(checkout, request)
+    await addSubmodules(checkout, created.path)
+    return created
+  }
+
+  async #create(checkout: string, request: CreateRequest): Promise<CreatedWorktree> {
     const { projectPath, newBranch: branch, reuseExisting = false } = request
-    const checkout = await findCheckout(projectPath)
     await requireBranchName(checkout, branch)
-    const path = join(this.#folders.worktreesDirFor(projectPath), toFolderName(branch))
+    if (await needsForeignFilters(checkout)) {
+      const message = 'Files of this repository pass through programs that its settings name, so they cannot be copied.'
+      throw localizedError(message, 'worktree.filters')
+    }
+    const path = join(this.#needs.folders.worktreesDirFor(projectPath), toFolderName(branch))
     if (reuseExisting) {
       const existing = await this.#findWorktreeOf(branch, checkout, projectPath)
       if (existing !== undefined) return { path: existing, branch }
@@ -95,12 +112,9 @@ export class WorktreeManager {
       await removeUnknownFolder(folder, force)
       return
     }
-    const { branch, commit } = registration
-    if (!force && (await countOwnCommits(owner, commit, branch)) > 0) {
-      const message = `The worktree at ${path} holds commits that no other branch has.`
-      throw localizedError(message, 'worktree.unmerged', { path })
-    }
-    await runGit(registrations[0]?.path ?? owner, ['worktree', 'remove', ...(force ? ['--force'] : []), folder])
+    if (!force && exists(folder)) await refuseWork(folder, registration)
+    // Without force, git removes none that has submodules.
+    await runGit(registrations[0]?.path ?? owner, ['worktree', 'remove', '--force', folder])
   }
 
   /** Keeps git from forgetting a worktree whose folder is elsewhere. */
@@ -152,7 +166,7 @@ export class WorktreeManager {
     const root = await findBaseCheckout(checkout, baseBranch)
     const before = await resolveCommit(root, 'HEAD')
     const tip = await resolveCommit(checkout, 'HEAD')
-    await mergeOrAbort(root, branch, baseBranch)
+    await mergeOrAbort(root, branch, baseBranch, gitService.readAuthor(this.#needs.config))
     const after = await resolveCommit(root, 'HEAD')
     return { merged: true, fastForward: after === tip || after === before }
   }
@@ -160,7 +174,7 @@ export class WorktreeManager {
   /** Answers the whole path of what may be removed as a worktree of the project. There need not be anything. */
   assertManagedWorktreePath(path: string, projectPath: string): string {
     const folder = resolve(path)
-    const root = this.#folders.managedWorktreeRoots(projectPath).find((one) => isBelow(one, folder))
+    const root = this.#needs.folders.managedWorktreeRoots(projectPath).find((one) => isBelow(one, folder))
     if (root === undefined) {
       throw localizedError(`Worktree path is outside LoomDesk managed storage: ${path}`, 'worktree.unmanaged', { path })
     }
@@ -182,12 +196,23 @@ export class WorktreeManager {
 
   /** One that the person has made elsewhere is theirs. */
   async #findWorktreeOf(branch: string, checkout: string, projectPath: string): Promise<string | undefined> {
-    const roots = this.#folders.managedWorktreeRoots(projectPath).map((root) => resolveRealPath(root))
+    const roots = this.#needs.folders.managedWorktreeRoots(projectPath).map((root) => resolveRealPath(root))
     const registration = (await readRegistrations(checkout)).find(
       (one) =>
         one.branch === branch && exists(one.path) && roots.some((root) => isBelow(root, resolveRealPath(one.path))),
     )
     return registration && resolve(registration.path)
+  }
+}
+
+async function refuseWork(path: string, { branch, commit, isLocked }: Registration): Promise<void> {
+  if (isLocked) throw localizedError(`The worktree at ${path} is locked.`, 'worktree.isLocked', { path })
+  if ((await countOwnCommits(path, commit, branch)) > 0) {
+    const message = `The worktree at ${path} holds commits that no other branch has.`
+    throw localizedError(message, 'worktree.unmerged', { path })
+  }
+  if ((await listChanges(path)).length > 0) {
+    throw localizedError(`The worktree at ${path} has uncommitted changes.`, 'worktree.uncommitted', { path })
   }
 }
 
@@ -303,9 +328,14 @@ async function findBaseCheckout(checkout: string, baseBranch: string): Promise<s
   return root
 }
 
-async function mergeOrAbort(root: string, branch: string, baseBranch: string): Promise<void> {
+async function mergeOrAbort(
+  root: string,
+  branch: string,
+  baseBranch: string,
+  settings: readonly GitSetting[],
+): Promise<void> {
   try {
-    await runGit(root, ['merge', '--no-edit', branch], { asPerson: true })
+    await runGit(root, ['merge', '--no-edit', branch], { asPerson: true, settings })
     const conflicts = await listConflicts(root)
     if (conflicts.length > 0) throw new Error(`merge left ${conflicts.length} conflicted path(s)`)
   } catch (error) {
@@ -313,13 +343,14 @@ async function mergeOrAbort(root: string, branch: string, baseBranch: string): P
     // There was none before, so this one is ours.
     if (await resolveCommit(root, 'MERGE_HEAD')) await runGit(root, ['merge', '--abort']).catch(() => {})
     const reason = files || formatError(error)
+    const message = `Merge of "${branch}" into "${baseBranch}" conflicted and was aborted. Resolve conflicts manually (this tool does not auto-resolve): ${reason}`
+    if (files) throw localizedError(message, 'worktree.conflict', { baseBranch, files }, error)
     // Git does not begin where it would lose what is not committed, and lists that in lines of its own.
     const unsaved = /would be overwritten by merge/.test(reason) ? [...reason.matchAll(/^\t(.+)$/gm)] : []
-    const message = `Merge of "${branch}" into "${baseBranch}" conflicted and was aborted. Resolve conflicts manually (this tool does not auto-resolve): ${reason}`
     if (unsaved.length > 0) {
       throw localizedError(message, 'worktree.unsaved', { files: unsaved.map(([, file]) => file).join(', ') }, error)
     }
-    throw localizedError(message, 'worktree.conflict', { baseBranch, reason }, error)
+    throw localizedError(message, 'worktree.mergeFailed', { baseBranch, reason }, error)
   }
 }
 

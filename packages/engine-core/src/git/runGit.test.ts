@@ -2,7 +2,7 @@ import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
-import { runGit } from './runGit.ts'
+import { needsForeignFilters, runGit } from './runGit.ts'
 
 let folder: string
 const git = async (...args: string[]) => (await runGit(folder, args)).stdout.trim()
@@ -39,6 +39,17 @@ test('Runs nothing that a repository names, but the filters of the person', asyn
   await git('checkout-index', 'a.txt')
   expect(existsSync(trace)).toBe(false)
   expect([await git('show', ':a.txt'), await git('show', ':a.md')]).toEqual(['text', 'TEXT'])
+})
+
+test('Leaves Git LFS at work, and knows where others would be needed', async () => {
+  const lfs = { clean: 'git-lfs clean -- %f', smudge: 'git-lfs smudge -- %f', required: 'true' }
+  for (const [name, value] of Object.entries(lfs)) await git('config', `filter.lfs.${name}`, value)
+  await git('config', 'filter.strip.clean', 'strip')
+  await git('config', 'filter.strip.smudge', 'cat')
+  expect(await needsForeignFilters(folder)).toBe(false)
+  expect(await git('-c', 'alias.ask=!git config', 'ask', 'filter.lfs.smudge')).toBe(lfs.smudge)
+  await git('config', 'filter.crypt.smudge', 'git-lfs smudge -- %f; decrypt')
+  expect(await needsForeignFilters(folder)).toBe(true)
 })
 
 test('Says what git says, and why it was ended', async () => {

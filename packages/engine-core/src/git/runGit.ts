@@ -9,13 +9,16 @@ const MAX_OUTPUT_BYTES = 50 * 1024 * 1024
 const withoutFilters = new Set([
   'branch',
   'check-ignore',
+  'check-ref-format',
   'commit-tree',
   'config',
   'diff-tree',
   'for-each-ref',
   'log',
   'remote',
+  'rev-list',
   'rev-parse',
+  'symbolic-ref',
   'update-ref',
   'write-tree',
 ])
@@ -98,6 +101,32 @@ function execute(cwd: string, args: readonly string[], options: GitRun) {
 
 /** Answers the settings that put the person's own filters, or none, in the place of those that the repository brings. */
 async function replaceRepositoryFilters(cwd: string, signal: AbortSignal | undefined): Promise<GitSetting[]> {
+  return (await readForeignFilters(cwd, signal)).map(({ name, own }) => [
+    name,
+    own ?? (name.endsWith('.required') ? 'false' : ''),
+  ])
+}
+
+/**
+ * Whether files of a repository come out right only through programs that its settings name, as those that it keeps encrypted
+ * do. Nothing but the person's own git may write them.
+ */
+export async function needsForeignFilters(cwd: string): Promise<boolean> {
+  const filters = await readForeignFilters(cwd)
+  return filters.some(({ name, value, own }) => /\.(smudge|process)$/.test(name) && value !== 'cat' && value !== own)
+}
+
+interface ForeignFilter {
+  name: string
+  value: string
+  /** What the person has in its place for all repositories. */
+  own: string | undefined
+}
+
+/** Git LFS is known, and does what it says. */
+const LFS_FILTER = /^git-lfs (?:clean|smudge|filter-process)(?: --skip)?(?: -- %f)?$/
+
+async function readForeignFilters(cwd: string, signal?: AbortSignal): Promise<ForeignFilter[]> {
   const pattern = String.raw`^filter\..*\.(clean|smudge|process|required)$`
   const list = ['config', '--null', '--show-scope', '--get-regexp', pattern]
   const { stdout } = await execute(cwd, list, { signal }).catch((error: unknown) => {
@@ -107,11 +136,14 @@ async function replaceRepositoryFilters(cwd: string, signal: AbortSignal | undef
   })
   const fields = stdout.split('\0')
   const own = new Map<string, string>()
-  const foreign = new Set<string>()
+  const foreign = new Map<string, string>()
   for (let at = 0; at + 1 < fields.length; at += 2) {
     const [name = '', ...value] = (fields[at + 1] ?? '').split('\n')
-    if (fields[at] === 'local' || fields[at] === 'worktree') foreign.add(name)
-    else own.set(name, value.join('\n'))
+    const isForeign = fields[at] === 'local' || fields[at] === 'worktree'
+    ;(isForeign ? foreign : own).set(name, value.join('\n'))
   }
-  return [...foreign].map((name) => [name, own.get(name) ?? (name.endsWith('.required') ? 'false' : '')])
+  const drivers = Map.groupBy(foreign, ([name]) => name.slice(0, name.lastIndexOf('.')))
+  return [...drivers.values()]
+    .filter((settings) => !settings.every(([name, value]) => name.endsWith('.required') || LFS_FILTER.test(value)))
+    .flatMap((settings) => settings.map(([name, value]) => ({ name, value, own: own.get(name) })))
 }

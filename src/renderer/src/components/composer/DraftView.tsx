@@ -110,6 +110,7 @@ export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftV
             folder={folder.path}
             isCopy={worktree}
             baseBranch={baseBranch}
+            isStarting={leaving !== undefined}
             onChange={(choice) => newSessionDraft.set(choice)}
           />
         )}

@@ -19,15 +19,24 @@ interface NewSessionPlaceProps {
   isCopy: boolean
   /** Where the copy is to begin. Empty for what the folder has checked out. */
   baseBranch: string
+  /** The session is on its way. A large project takes a while to copy. */
+  isStarting?: boolean
   onChange(choice: { worktree?: boolean; baseBranch?: string }): void
 }
 
 /** Says whether the next session works in a copy of its folder, and what that would lack. One press chooses the other. */
-export function NewSessionPlace({ folder, isCopy, baseBranch, onChange }: NewSessionPlaceProps) {
+export function NewSessionPlace({ folder, isCopy, baseBranch, isStarting, onChange }: NewSessionPlaceProps) {
   const { t } = useTranslation()
   const { value: preview } = useStore(copyPreviewOf(folder))
   if (!preview) return null
   const branch = baseBranch || preview.branch
+  if (isStarting) {
+    return (
+      <output className="mt-1 flex min-h-control-sm items-center px-2 text-secondary text-muted">
+        {isCopy && t('copy.making')}
+      </output>
+    )
+  }
   return (
     <div className="flex flex-wrap items-center gap-x-1 pt-1 text-secondary text-muted">
       <span className="flex min-w-0 items-center gap-1.5 px-2">
