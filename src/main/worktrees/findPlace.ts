@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import { GitError, runGit } from '@loomdesk/engine-core'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 
 /** Where a folder stands in its repository. */
 export interface Place {
@@ -19,9 +20,14 @@ export async function findPlace(folder: string): Promise<Place | undefined> {
     await ask('rev-parse', '--verify', '--quiet', 'HEAD:./')
     return { checkout: resolve(checkout), prefix: prefix.replace(/\/$/, ''), branch: await readBranch(folder) }
   } catch (error) {
-    if (error instanceof GitError && error.exitCode !== undefined) return undefined
+    if (isWithoutRepository(error)) return undefined
     throw error
   }
+}
+
+/** Git says no to everything there, or is not installed. */
+export function isWithoutRepository(error: unknown): boolean {
+  return error instanceof GitError && (error.exitCode !== undefined || hasErrorCode(error.cause, 'ENOENT'))
 }
 
 export async function readBranch(folder: string): Promise<string | undefined> {

@@ -8,7 +8,7 @@ import type { IntegrationResult, Worktree } from '@loomdesk/ipc/areas/worktree'
 import { gitService } from '../git/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { addSubmodules } from './addSubmodules.ts'
-import { readBranch, unlessRefused } from './findPlace.ts'
+import { isWithoutRepository, readBranch, unlessRefused } from './findPlace.ts'
 import { countOwnCommits, listChanges } from './findWork.ts'
 import { isSameFolder, readRegistrations, type Registration } from './registrations.ts'
 import type { WorktreeFolders } from './worktreeFolders.ts'
@@ -129,7 +129,8 @@ export class WorktreeManager {
 
   /** Removes the worktree of a branch that is the application's own, and the branch, whatever they hold. */
   async discard(projectPath: string, branch: string): Promise<void> {
-    const worktree = (await readRegistrations(projectPath)).find((one) => one.branch === branch)
+    const worktrees = await readRegistrations(projectPath).catch(emptyWithoutRepository)
+    const worktree = worktrees.find((one) => one.branch === branch)
     if (worktree) {
       // Git locks a worktree while it makes it.
       await this.unlock(projectPath, worktree.path)
@@ -140,7 +141,9 @@ export class WorktreeManager {
 
   /** Without force, a branch with commits that no other one has stays. So does one that the person has named. */
   async deleteOwnBranch(projectPath: string, branch: string, { force = false } = {}): Promise<void> {
-    if (!branch.startsWith(OWN_BRANCHES) || !(await resolveCommit(projectPath, `refs/heads/${branch}`))) return
+    if (!branch.startsWith(OWN_BRANCHES)) return
+    const tip = await resolveCommit(projectPath, `refs/heads/${branch}`).catch(emptyWithoutRepository)
+    if (typeof tip !== 'string') return
     if (!force && (await countOwnCommits(projectPath, `refs/heads/${branch}`, branch)) > 0) return
     await runGit(projectPath, ['branch', '-D', '--quiet', branch])
   }
@@ -295,7 +298,7 @@ async function findOwner(path: string): Promise<string | undefined> {
 }
 
 function emptyWithoutRepository(error: unknown): never[] {
-  if (error instanceof GitError && error.exitCode !== undefined) return []
+  if (isWithoutRepository(error)) return []
   throw error
 }
 

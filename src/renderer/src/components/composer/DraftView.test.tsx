@@ -9,6 +9,7 @@ import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
 import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { ToastHost } from '../ui/index.ts'
+import { newSessionDraft } from './newSessionDraft.ts'
 import { clearSessionDraft, readDraft } from './sessionDrafts.ts'
 import { DraftView, InputBox } from './index.ts'
 
@@ -47,6 +48,7 @@ beforeEach(() => {
     ],
     'config:get': ({ key }: ChannelInput<'config:get'>) => (key === 'defaultMode' ? 'auto' : undefined),
     'config:set': undefined,
+    'worktree:preview': null,
   })
 })
 
@@ -91,6 +93,44 @@ test('a session begins as the screen shows it, and has its effort before its fir
     ['send', 'Fix the login'],
   ])
   expect(readDraft('new').text).toBe('')
+})
+
+test('a session begins in a copy, until the person chooses the folder itself, which holds for the next ones', async () => {
+  bridge.answer({ 'worktree:preview': { branch: 'main', changes: 2 } })
+  const { unmount } = show()
+  await screen.findByText('In a copy, without your 2 uncommitted changes')
+  await write('Mend the login{Enter}')
+  await waitFor(() => expect(log.at(-1)).toEqual(['send', 'Mend the login']))
+  expect(log[0]).toMatchObject([
+    'create',
+    { createWorktree: true, worktreeBranch: expect.stringMatching(/^loom\/mend-the-login-\w{6}$/) },
+  ])
+  unmount()
+
+  log = []
+  const second = show()
+  await userEvent.click(await screen.findByRole('button', { name: 'Use the folder itself' }))
+  second.unmount()
+  show()
+  await screen.findByText('In the folder itself')
+  await write('Mend it here{Enter}')
+  await waitFor(() => expect(log.at(-1)).toEqual(['send', 'Mend it here']))
+  expect(log[0]).not.toMatchObject(['create', { createWorktree: true }])
+  newSessionDraft.set({ worktree: true })
+})
+
+test('what git cannot tell of a folder keeps the agent out of it', async () => {
+  bridge.answer({
+    'worktree:preview': () => {
+      throw new Error('The drive does not answer.')
+    },
+    'folder:list': { folders: [{ path: '/drive/website', name: 'website', diskEmpty: false }] },
+  })
+  show()
+  await write('Mend the login{Enter}')
+  await waitFor(() => expect(readDraft('new-session').text).toBe('Mend the login'))
+  expect(screen.getAllByText('The drive does not answer.').length).toBeGreaterThan(0)
+  expect(log).toEqual([])
 })
 
 test('the folder stays while somebody writes, also when an agent goes on in another one', async () => {

@@ -11,6 +11,7 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuTrigger,
   Icon,
+  InlineError,
 } from '../ui/index.ts'
 import { copyPreviewOf } from './copyPreviews.ts'
 
@@ -27,9 +28,10 @@ interface NewSessionPlaceProps {
 /** Says whether the next session works in a copy of its folder, and what that would lack. One press chooses the other. */
 export function NewSessionPlace({ folder, isCopy, baseBranch, isStarting, onChange }: NewSessionPlaceProps) {
   const { t } = useTranslation()
-  const { value: preview } = useStore(copyPreviewOf(folder))
-  if (!preview) return null
-  const branch = baseBranch || preview.branch
+  const { value: preview, error } = useStore(copyPreviewOf(folder))
+  if (!preview && (preview === null || error === null)) return null
+  const { branch: current, changes } = preview ?? { branch: '', changes: 0 }
+  const branch = baseBranch || current
   if (isStarting) {
     return (
       <output className="mt-1 flex min-h-control-sm items-center px-2 text-secondary text-muted">
@@ -41,11 +43,7 @@ export function NewSessionPlace({ folder, isCopy, baseBranch, isStarting, onChan
     <div className="flex flex-wrap items-center gap-x-1 pt-1 text-secondary text-muted">
       <span className="flex min-w-0 items-center gap-1.5 px-2">
         <Icon icon={isCopy ? FolderGit2 : Folder} size="sm" className="shrink-0 opacity-75" />
-        {isCopy
-          ? preview.changes > 0
-            ? t('copy.newWithout', { count: preview.changes })
-            : t('copy.new')
-          : t('copy.inFolder')}
+        {isCopy ? (changes > 0 ? t('copy.newWithout', { count: changes }) : t('copy.new')) : t('copy.inFolder')}
       </span>
       {isCopy && branch !== '' && (
         <BranchMenu folder={folder} branch={branch} onChange={(baseBranch) => onChange({ baseBranch })} />
@@ -53,6 +51,7 @@ export function NewSessionPlace({ folder, isCopy, baseBranch, isStarting, onChan
       <Button variant="ghost" size="sm" onClick={() => onChange({ worktree: !isCopy })}>
         {t(isCopy ? 'copy.useFolder' : 'copy.useCopy')}
       </Button>
+      {isCopy && error !== null && <InlineError className="basis-full px-2">{error}</InlineError>}
     </div>
   )
 }

@@ -26,7 +26,10 @@ export async function planCopy(folder: string, baseBranch: string, task: string)
   const reading = copyPreviewOf(folder)
   // The person may be faster than git.
   if (reading.getState().value === undefined) await reading.reload()
-  if (!reading.getState().value) return undefined
+  const { value, error } = reading.getState()
+  // Nobody wants to find the agent in their own files because something has failed.
+  if (value === undefined) throw new Error(error ?? '')
+  if (value === null) return undefined
   return {
     createWorktree: true,
     worktreeBranch: worktreeBranchName(task, branchSuffix()),

@@ -3,6 +3,9 @@ const en = {
     command: 'Work in another folder…',
     done: 'The session works in another folder now',
     failed: 'The folder could not be changed',
+    action: 'Changing the folder of the session',
+    question: 'Go on in another folder?',
+    changed: 'changed the folder of the session',
 
     hasCopy: 'This session works in a copy of its own, and stays there.',
     missing: 'There is no folder {{path}}.',
@@ -20,6 +23,9 @@ const es: typeof en = {
     command: 'Trabajar en otra carpeta…',
     done: 'La sesión trabaja ahora en otra carpeta',
     failed: 'No se pudo cambiar la carpeta',
+    action: 'Cambiando la carpeta de la sesión',
+    question: '¿Seguir en otra carpeta?',
+    changed: 'cambió la carpeta de la sesión',
 
     hasCopy: 'Esta sesión trabaja en una copia propia y se queda en ella.',
     missing: 'No existe la carpeta {{path}}.',

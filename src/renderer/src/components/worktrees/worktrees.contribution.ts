@@ -1,4 +1,4 @@
-import { FolderInput } from 'lucide-react'
+import { FolderGit2, FolderInput } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 import { ChangeFolderDialog } from './ChangeFolderDialog.tsx'
 
@@ -12,6 +12,35 @@ contribute('worktrees', {
       // One in a copy stays there.
       when: (_, { archived, worktreePath }) => !archived && worktreePath === undefined,
       run: ({ openDialog }, session) => openDialog(ChangeFolderDialog, { session }),
+    },
+  },
+  tools: {
+    copySession: {
+      names: /^create_worktree_session$/,
+      icon: FolderGit2,
+      action: 'copy.actionCreate',
+      question: 'copy.questionCreate',
+      done: 'copy.created',
+    },
+    copyMerge: {
+      names: /^integrate_worktree$/,
+      icon: FolderGit2,
+      action: 'copy.actionMerge',
+      question: 'copy.questionMerge',
+      done: 'copy.merged',
+    },
+    copyLook: {
+      names: /^(?:list_worktrees|review_worktree)$/,
+      icon: FolderGit2,
+      action: 'copy.actionLook',
+      done: 'copy.looked',
+    },
+    sessionFolder: {
+      names: /^change_session_folder$/,
+      icon: FolderInput,
+      action: 'folderChange.action',
+      question: 'folderChange.question',
+      done: 'folderChange.changed',
     },
   },
   settings: [
