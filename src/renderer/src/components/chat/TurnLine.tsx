@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { measureWork } from '../../../../shared/liveTurn.ts'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { isWaitingHumanInteraction, useSession, type RunRecord } from '../sessions/index.ts'
+import { isAgentWaiting, isWaitingHumanInteraction, useSession, type RunRecord } from '../sessions/index.ts'
 import { LoomMark, useVisibleNow } from '../ui/index.ts'
 import { describeProviderTool } from './toolPresenter.ts'
 
@@ -73,7 +73,7 @@ export function useWorkElsewhere(sessionId: string, { busy, turn, compacting }: 
 /** What the agent does right now, in the person's language. */
 export function useLiveAction(run: RunRecord): string | undefined {
   const { t } = useTranslation()
-  if (isWaitingHumanInteraction(run)) return t('chat.waitingForYou')
+  if (isAgentWaiting(run)) return t('chat.waitingForYou')
   if (run.compacting) return t('chat.compacting')
   if (run.activity) {
     const { key, values } = describeProviderTool(run.activity.toolName, run.activity.detail)

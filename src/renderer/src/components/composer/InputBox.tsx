@@ -4,7 +4,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
 import { RepositoryBar } from '../changes/RepositoryBar.tsx'
-import { isWaitingHumanInteraction, liveRuns, useLiveRun, useSession } from '../sessions/index.ts'
+import { isAgentWaiting, liveRuns, useLiveRun, useSession } from '../sessions/index.ts'
 import { useHasTerminals } from '../terminal/index.ts'
 import { answerQuestion } from './answerQuestion.ts'
 import { Composer } from './Composer.tsx'
@@ -38,7 +38,7 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings, onAside }
   const isBusy = useLiveRun(sessionId, ({ busy }) => busy)
   const hasTerminals = useHasTerminals(sessionId)
   const isCompacting = useLiveRun(sessionId, ({ compacting }) => compacting)
-  const isWaiting = useLiveRun(sessionId, isWaitingHumanInteraction)
+  const isWaiting = useLiveRun(sessionId, isAgentWaiting)
   const questions = useLiveRun(sessionId, (run) => run.questions)
   const hasFiles = useStore(draftOf(sessionId), ({ images, attachments, files }) =>
     [images, attachments, files].some(({ length }) => length > 0),

@@ -12,6 +12,7 @@ export { liveRuns, useLiveRun } from './liveRun.ts'
 export type { LiveRunsStore } from './liveRuns.ts'
 export {
   isActive,
+  isAgentWaiting,
   isWaitingHumanInteraction,
   type OpeningPrompt,
   type ProviderRetry,

@@ -79,6 +79,11 @@ export function isWaitingHumanInteraction(run: RunRecord | undefined): boolean {
   return run !== undefined && (run.approvals.length > 0 || run.questions.length > 0)
 }
 
+/** Whether the chat's own agent waits. It can go on while those wait that work for it. */
+export function isAgentWaiting({ approvals, questions }: RunRecord): boolean {
+  return [...approvals, ...questions].some(({ agentSessionId }) => agentSessionId === undefined)
+}
+
 /** Whether a session with that state has a turn that runs, be it in another process. */
 export function isActive(state: SessionState): boolean {
   return state === 'running' || state === 'waiting_approval'
