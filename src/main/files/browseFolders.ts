@@ -70,7 +70,8 @@ async function realpathUnlessGone(root: string): Promise<string | undefined> {
   }
 }
 
-function refuseUnreadable(path: string, error: unknown): never {
+/** Says in the person's language why a folder cannot be read. */
+export function refuseUnreadable(path: string, error: unknown): never {
   const reason = formatError(error)
   throw localizedError(
     `Cannot read directory "${path}": ${reason}`,

@@ -1,8 +1,9 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { EventEnvelope } from '@loomdesk/ipc'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
-import { LOCAL_DEVICE_ID } from '../ipc/index.ts'
+import { createEvents, LOCAL_DEVICE_ID } from '../ipc/index.ts'
 import { browseFolders } from './browseFolders.ts'
 import { globFiles } from './globFiles.ts'
 import { locateFiles } from './locateFiles.ts'
@@ -77,6 +78,7 @@ test('a conversation names files as people do, and much else that looks like one
 test('before there is a session, the window finds files in any folder, another device only in those in use', async () => {
   const { channels } = openFiles({
     broadcast() {},
+    onEvent: () => () => {},
     access: { write: async (_, work) => work() },
     resolveCwd: () => at('user'),
     listKnownFolders: () => [at('user/Projects')],
@@ -87,4 +89,39 @@ test('before there is a session, the window finds files in any folder, another d
   for (const folder of [at('user'), at('user/Projects/../../user-evil')]) {
     await expect(find(folder, 'phone')).rejects.toThrow('outside the folders this device may browse')
   }
+})
+
+test('an interface hears what changes in the folder of the session that it shows, also when that moves', async () => {
+  const events: EventEnvelope[] = []
+  const { broadcast, onEvent } = createEvents({ log: { warn() {} } })
+  onTestFinished(onEvent((event) => events.push(event)))
+  const heard = (path: string) =>
+    events.some(
+      ({ kind, payload }) =>
+        kind === 'files-changed' && payload.changes !== 'rescan' && payload.changes.some((file) => file.path === path),
+    )
+  const folders = ['before', 'after'].map((name) => at(name))
+  for (const folder of folders) mkdirSync(folder)
+  let folder = folders[0]!
+  const { channels, dispose } = openFiles({
+    broadcast,
+    onEvent,
+    access: { write: async (_, work) => work() },
+    resolveCwd: () => folder,
+    listKnownFolders: () => [],
+  })
+  onTestFinished(dispose)
+  channels['fs:follow'].handle({ sessionId: 's1' }, { deviceId: 'phone' })
+  await expect.poll(() => events.length).toBe(1)
+  writeFileSync(join(folder, 'a.txt'), '')
+  await expect.poll(() => heard('a.txt')).toBe(true)
+
+  folder = folders[1]!
+  const payload = { state: 'idle', pendingApproval: false, title: 'Shop', workspaceRoot: folder } as const
+  broadcast({ kind: 'session-state', sessionId: 's1', payload })
+  await expect
+    .poll(() => events.filter(({ kind }) => kind === 'files-changed').at(-1)?.payload)
+    .toEqual({ changes: 'rescan' })
+  writeFileSync(join(folder, 'b.txt'), '')
+  await expect.poll(() => heard('b.txt')).toBe(true)
 })

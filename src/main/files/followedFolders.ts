@@ -2,7 +2,7 @@ import type { FilesChange } from '@loomdesk/ipc/areas/fs'
 import type { Events } from '../ipc/index.ts'
 import { watchFolder } from '../watch/index.ts'
 
-interface Needs extends Pick<Events, 'broadcast'> {
+interface Needs extends Pick<Events, 'broadcast' | 'onEvent'> {
   resolveCwd(sessionId: string): string
 }
 
@@ -16,27 +16,39 @@ export class FollowedFolders {
   readonly #shown = new Map<string, string>()
   readonly #watches = new Map<string, { folder: string; stop: () => void }>()
 
+  readonly #stopListening: () => void
+
   constructor(needs: Needs) {
     this.#needs = needs
+    // A session may go on in another folder.
+    this.#stopListening = needs.onEvent(({ kind, sessionId, payload }) => {
+      if (kind !== 'session-state' || !this.#watches.has(sessionId)) return
+      if (payload.state === 'closed') this.#end(sessionId)
+      else if (payload.workspaceRoot !== undefined) this.#watch(sessionId)
+    })
   }
 
   follow(deviceId: string, sessionId: string): void {
     this.#shown.set(deviceId, sessionId)
+    const shown = new Set(this.#shown.values())
+    for (const watched of this.#watches.keys()) if (!shown.has(watched)) this.#end(watched)
+    this.#watch(sessionId)
+  }
+
+  dispose(): void {
+    this.#stopListening()
+    for (const sessionId of this.#watches.keys()) this.#end(sessionId)
+  }
+
+  #watch(sessionId: string): void {
     const folder = this.#needs.resolveCwd(sessionId)
-    for (const [watched, watch] of this.#watches) {
-      const isNeeded = [...this.#shown.values()].includes(watched)
-      if (!isNeeded || (watched === sessionId && watch.folder !== folder)) this.#end(watched)
-    }
-    if (this.#watches.has(sessionId)) return
+    if (this.#watches.get(sessionId)?.folder === folder) return
+    this.#end(sessionId)
     const stop = watchFolder(folder, (changes) => {
       const payload: FilesChange = { changes: changes.length > MAX_TOLD ? 'rescan' : changes }
       this.#needs.broadcast({ kind: 'files-changed', sessionId, payload })
     })
     this.#watches.set(sessionId, { folder, stop })
-  }
-
-  dispose(): void {
-    for (const sessionId of this.#watches.keys()) this.#end(sessionId)
   }
 
   #end(sessionId: string): void {

@@ -1,6 +1,7 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FolderEntry } from '@loomdesk/ipc/areas/fs'
+import { refuseUnreadable } from './browseFolders.ts'
 import { IGNORED_NAMES } from './ignoredNames.ts'
 import { confinePhysical } from './workspacePath.ts'
 
@@ -9,7 +10,8 @@ const MAX_ENTRIES = 20_000
 
 /** Lists what lies in a folder of the workspace: folders first, each group by name. Links that lead outside are left out. */
 export async function listFolder(root: string, path: string): Promise<FolderEntry[]> {
-  const entries = await readdir(confinePhysical(root, path), { withFileTypes: true })
+  const folder = confinePhysical(root, path)
+  const entries = await readdir(folder, { withFileTypes: true }).catch((error) => refuseUnreadable(folder, error))
   const found = await Promise.all(
     entries
       .filter(({ name }) => !IGNORED_NAMES.has(name))

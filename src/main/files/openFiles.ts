@@ -8,7 +8,7 @@ import { listFolder } from './listFolder.ts'
 import { locateFiles } from './locateFiles.ts'
 import { readAttachmentPreview, readWorkspaceFile, writeWorkspaceFile } from './workspaceFile.ts'
 
-interface Needs extends Pick<Events, 'broadcast'> {
+interface Needs extends Pick<Events, 'broadcast' | 'onEvent'> {
   access: Pick<SessionManager['access'], 'write'>
   /** The folder in which the session's agent works. */
   resolveCwd(sessionId: string): string
@@ -17,8 +17,8 @@ interface Needs extends Pick<Events, 'broadcast'> {
 }
 
 /** Lets people find, read and change the files of a session's folder. */
-export function openFiles({ access, resolveCwd, listKnownFolders, broadcast }: Needs) {
-  const followed = new FollowedFolders({ resolveCwd, broadcast })
+export function openFiles({ access, resolveCwd, listKnownFolders, ...events }: Needs) {
+  const followed = new FollowedFolders({ resolveCwd, ...events })
   const channels = serve(fsChannels, {
     'fs:glob': async ({ query, limit, ...place }, { deviceId }) => {
       if ('sessionId' in place) return findFiles(resolveCwd(place.sessionId), query, limit)

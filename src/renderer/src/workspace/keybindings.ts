@@ -70,10 +70,9 @@ export function formatKeybinding(binding: string | null | undefined, isMac: bool
  */
 export function isGlobalShortcutTarget(target: EventTarget | null): boolean {
   if (!(target instanceof HTMLElement)) return true
-  if (target.isContentEditable && !target.closest('[data-global-shortcuts]')) return false
-  return !target.closest(
-    'input, textarea:not([data-global-shortcuts]), select, [role=dialog], [aria-modal=true], [data-global-shortcuts-disabled]',
-  )
+  if (target.closest('[data-global-shortcuts]')) return true
+  if (target.isContentEditable) return false
+  return !target.closest('input, textarea, select, [role=dialog], [aria-modal=true], [data-global-shortcuts-disabled]')
 }
 
 function joinBinding(held: { mod: boolean; shift: boolean; alt: boolean }, key: string): string | null {

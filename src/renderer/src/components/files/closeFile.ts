@@ -1,4 +1,5 @@
 import type { Workbench } from '../../contributions/index.ts'
+import { hasRoomForPanel } from '../../workspace/useIsPhone.ts'
 import { focusComposer } from '../composer/focusComposer.ts'
 import { CloseFileDialog } from './CloseFileDialog.tsx'
 import { documentOf, forgetDocument } from './fileDocuments.ts'
@@ -12,8 +13,8 @@ export function closeFile({ openDialog }: Workbench, sessionId: string, path: st
     removeOpenFile(sessionId, path)
     forgetDocument(sessionId, path)
     const { active } = openFilesOf(sessionId).getState()
-    if (active === undefined) focusComposer(sessionId)
-    else focusFile(sessionId, active)
+    if (active !== undefined) focusFile(sessionId, active)
+    else if (hasRoomForPanel()) focusComposer(sessionId)
   }
   if (!isUnsaved()) {
     close()
