@@ -73,7 +73,12 @@ async function openFile(page: Page): Promise<number> {
   )
   await name.click()
   const [duration] = await page.evaluate(() => Promise.all(opened))
+  // The rest comes after the first picture, and must not hold up the next one.
+  await page.locator('.cm-content:not([aria-readonly=true])').waitFor()
+  await sleep(500)
   await page.keyboard.press('Control+W')
+  await name.waitFor()
+  await sleep(500)
   return duration
 }
 
