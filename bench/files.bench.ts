@@ -8,7 +8,7 @@ import { ask } from '../test/app/ask.ts'
 import { Computer } from '../test/support/application.ts'
 import { startModelServer } from '../test/support/modelServer/index.ts'
 import { buildWhenStale } from '../tools/build.ts'
-import type { showBareEditor } from './bareEditor.ts'
+import type * as bareEditor from './bareEditor.ts'
 import { type Measurement, median } from './measure.ts'
 import { timeFromInput } from './timeFromInput.ts'
 
@@ -17,7 +17,7 @@ const LINES = 50_000
 
 declare global {
   /** On the page. */
-  var bare: { showBareEditor: typeof showBareEditor }
+  var bare: typeof bareEditor
   var opened: [Promise<number>]
 }
 
@@ -46,11 +46,17 @@ export async function bench(): Promise<Measurement[]> {
   await page.getByRole('radio', { name: 'Files' }).click()
   await page.evaluate(await buildBareEditor())
 
+  await page.evaluate((shown) => bare.offerBareEditor(shown), text.join('\n'))
+
   const opened: number[] = []
   const bareOpened: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
-    bareOpened.push(await page.evaluate((shown) => bare.showBareEditor(shown), text.join('\n')))
-    opened.push(await openFile(page))
+    bareOpened.push(await timeToText(page, 'Bare editor'))
+    await page.evaluate(() => bare.removeBareEditor())
+    opened.push(await timeToText(page, 'large.ts'))
+    // The rest comes after the first picture, and must not hold up the next one.
+    await page.locator('.cm-content:not([aria-readonly=true])').waitFor()
+    await page.keyboard.press('Control+W')
   }
   return [
     {
@@ -63,22 +69,17 @@ export async function bench(): Promise<Measurement[]> {
   ]
 }
 
-/** Answers the milliseconds until its first lines are in a picture. */
-async function openFile(page: Page): Promise<number> {
-  const name = page.getByRole('button', { name: 'large.ts' })
-  await name.waitFor()
+/** Presses a button. Answers the milliseconds until the first lines of a text are in a picture. */
+async function timeToText(page: Page, name: string): Promise<number> {
+  const button = page.getByRole('button', { name })
+  await button.waitFor()
+  await sleep(500)
   await page.evaluate(
     // In a list, because the page's answer would be waited for.
     `globalThis.opened = [(${String(timeFromInput)})('click', () => document.querySelector('.cm-line'))]`,
   )
-  await name.click()
+  await button.click()
   const [duration] = await page.evaluate(() => Promise.all(opened))
-  // The rest comes after the first picture, and must not hold up the next one.
-  await page.locator('.cm-content:not([aria-readonly=true])').waitFor()
-  await sleep(500)
-  await page.keyboard.press('Control+W')
-  await name.waitFor()
-  await sleep(500)
   return duration
 }
 

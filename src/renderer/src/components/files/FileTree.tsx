@@ -6,6 +6,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { cn, Icon, InlineError, ListRow, useRovingRows } from '../ui/index.ts'
 import { ChangeMark } from './ChangeMark.tsx'
+import { documentOf } from './fileDocuments.ts'
 import { fileTreeOf, listTreeRows, openWayTo, readFolder, toggleFolder, type TreeRow } from './fileTree.ts'
 import { useWorkspaceFiles } from './useWorkspaceFiles.ts'
 
@@ -36,6 +37,7 @@ export function FileTree({ sessionId, changed }: FileTreeProps) {
       mark={marks.get(row.path)}
       isActive={row.path === active}
       isTabStop={row.key === tabStop}
+      onPrepare={() => !row.isFolder && documentOf(sessionId, row.path)}
       onPress={() => (row.isFolder ? toggle(row.path) : openFile(row.path))}
     />
   )
@@ -74,16 +76,19 @@ interface FileRowProps {
   mark: Mark | undefined
   isActive: boolean
   isTabStop: boolean
+  /** The reading begins with the press, and is mostly over when the finger leaves the button. */
+  onPrepare(): void
   onPress(): void
 }
 
-function FileRow({ row: { key, name, depth, isOpen }, mark, isActive, isTabStop, onPress }: FileRowProps) {
+function FileRow({ row: { key, name, depth, isOpen }, mark, isActive, isTabStop, onPrepare, onPress }: FileRowProps) {
   return (
     <div data-row={key} className="px-2">
       <ListRow
         aria-current={isActive || undefined}
         aria-expanded={isOpen}
         tabIndex={isTabStop ? 0 : -1}
+        onPointerDown={onPrepare}
         onClick={onPress}
         style={{ paddingLeft: depth * 12 + 8 }}
         className="gap-1 -outline-offset-2"

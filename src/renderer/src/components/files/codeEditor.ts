@@ -29,6 +29,7 @@ export class CodeEditor {
   #scroll: ReturnType<EditorView['scrollSnapshot']> | undefined
 
   constructor({ path, text, indent, isReadOnly, onChange }: CodeEditorNeeds) {
+    const found = findLanguage(path)
     const language = new Compartment()
     this.#view = new EditorView({
       state: EditorState.create({
@@ -36,7 +37,7 @@ export class CodeEditor {
         extensions: [
           editorSetup,
           indentUnit.of(indent),
-          language.of([]),
+          language.of(found?.support ?? []),
           this.#writing.of(EditorState.readOnly.of(isReadOnly)),
           // Nobody likes to push a narrow screen to and fro.
           isTouch() || isProse(path) ? EditorView.lineWrapping : [],
@@ -49,13 +50,12 @@ export class CodeEditor {
         ],
       }),
     })
-    void findLanguage(path)
-      ?.load()
-      // Without a connection the text stays plain.
-      .then(
-        (support) => this.#view.dispatch({ effects: language.reconfigure(support) }),
-        () => {},
-      )
+    if (!found || found.support) return
+    // Without a connection the text stays plain.
+    found.load().then(
+      (support) => this.#view.dispatch({ effects: language.reconfigure(support) }),
+      () => {},
+    )
   }
 
   get text(): Text {
