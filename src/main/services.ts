@@ -183,7 +183,6 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     folders,
     files,
     comments,
-    plans,
     analysis,
     git,
     terminal,
@@ -193,6 +192,8 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     jobs,
     monitors,
     agents,
+    // What has ended in the background comes before the next task.
+    plans,
     checkpoints,
     worktrees,
     sideQuestions,

@@ -66,6 +66,7 @@ export async function openAgentWorld(settings: object = {}) {
     void jobs.start()
     void monitors.start()
     void agents.start()
+    void plans.start()
     const invoke = connectWindow({
       ...sessions.channels,
       ...approvals.channels,

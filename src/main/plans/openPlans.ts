@@ -1,15 +1,16 @@
-import { planChannels, type PlanEdit, type PlanSummary } from '@loomdesk/ipc/areas/plan'
+import { planChannels, type PlanEdit, type PlanState, type PlanSummary } from '@loomdesk/ipc/areas/plan'
 import { serve } from '../ipc/index.ts'
 import type { PermissionGate } from '../permissions/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import { PlanContinuation } from './planContinuation.ts'
 import { PlanStore } from './planStore.ts'
 import { createPlanTools } from './planTools.ts'
 import { renderPlanForModel } from './renderPlan.ts'
 import { validateAttachmentOps } from './validateAttachments.ts'
 
 interface Needs extends ServiceBase {
-  sessions: Pick<SessionManager, 'resolveFolder' | 'store'>
+  sessions: Pick<SessionManager, 'activity' | 'delivery' | 'resolveFolder' | 'startup' | 'store'>
   permissions: Pick<PermissionGate, 'requirePermission'>
 }
 
@@ -20,8 +21,16 @@ const EDITED_PLAN = 'editedPlanRevision'
 export function openPlans(needs: Needs) {
   const { sessions, permissions, broadcast } = needs
   const store = new PlanStore(needs)
-  const announce = (summary: PlanSummary) =>
-    broadcast({ kind: 'session-work-updated', sessionId: summary.sessionId, payload: summary })
+  const read = (sessionId: string): PlanSummary => ({
+    ...store.getPlan(sessions.store.requireRecord(sessionId).id),
+    auto: continuation.read(sessionId),
+  })
+  const announce = (sessionId: string): PlanSummary => {
+    const payload = read(sessionId)
+    broadcast({ kind: 'session-work-updated', sessionId, payload })
+    return payload
+  }
+  const continuation = new PlanContinuation({ ...needs, store, announce })
 
   const checkAttachments = async (sessionId: string, edits: PlanEdit[]) => {
     if (!edits.some(({ attachments }) => attachments)) return edits
@@ -44,6 +53,11 @@ export function openPlans(needs: Needs) {
         },
       }
     },
+    async aroundSend({ sessionId, label }, deliver) {
+      await deliver()
+      if (label === undefined) continuation.followMessage(sessionId)
+    },
+    onTurnAtRest: (sessionId, turn) => continuation.followTurnEnd(sessionId, turn),
     removal: {
       name: 'plan',
       async remove(sessionIds) {
@@ -54,33 +68,40 @@ export function openPlans(needs: Needs) {
   return {
     sessionModule,
     channels: serve(planChannels, {
-      'session:planGet': ({ sessionId }) => store.getPlan(sessions.store.requireRecord(sessionId).id),
+      'session:planGet': ({ sessionId }) => read(sessionId),
       async 'session:planUserEdit'({ sessionId, ops, reason }) {
         sessions.store.requireRecord(sessionId)
         if (ops.some(({ agent }) => agent !== undefined)) {
           await permissions.requirePermission('project:assign-agent', sessionId)
         }
-        const summary = await store.userEdit(sessionId, await checkAttachments(sessionId, ops), reason)
-        sessions.store.setSessionMetadata(sessionId, { [EDITED_PLAN]: summary.currentRevision })
-        announce(summary)
-        return summary
+        const { currentRevision } = await store.userEdit(sessionId, await checkAttachments(sessionId, ops), reason)
+        sessions.store.setSessionMetadata(sessionId, { [EDITED_PLAN]: currentRevision })
+        return announce(sessionId)
       },
       async 'session:planStartAnew'({ sessionId }) {
-        const summary = await store.startAnew(sessions.store.requireRecord(sessionId).id)
-        announce(summary)
-        return summary
+        await store.startAnew(sessions.store.requireRecord(sessionId).id)
+        return announce(sessionId)
+      },
+      'session:planSetAuto': ({ sessionId, ...choice }) => continuation.setMode(sessionId, choice),
+      'session:planGoalCommand'(command) {
+        const { sessionId, action } = command
+        if (command.action === 'start') return continuation.startGoal(sessionId, command.condition)
+        if (action === 'pause') return continuation.pause(sessionId)
+        if (action === 'clear') return continuation.clearGoal(sessionId)
+        return continuation.setMode(sessionId, { mode: 'auto' })
       },
     }),
+    start: () => continuation.start(),
   }
 }
 
-function describeEdit(summary: PlanSummary): string {
+function describeEdit(plan: PlanState): string {
   return [
     '--- System note: the user edited the plan ---',
     'The user changed the shared Diva Dudevuv plan from the UI since your last turn.',
     'Align your work with this current plan state (use `plan_update` to reflect further changes):',
     '',
-    renderPlanForModel(summary),
+    renderPlanForModel(plan),
     '--- End system note ---\n\n',
   ].join('\n')
 }

@@ -7,7 +7,7 @@ import {
   writeJsonAtomic,
 } from '@loomdesk/engine-shared/storage'
 import { localizedText } from '@loomdesk/ipc'
-import type { PlanEdit, PlanItem, PlanSummary } from '@loomdesk/ipc/areas/plan'
+import type { PlanEdit, PlanItem, PlanState } from '@loomdesk/ipc/areas/plan'
 import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
 import { applyAgentEdits, applyUserEdits, type PlanOperation, type RejectedPins } from './applyPlanEdits.ts'
@@ -36,7 +36,7 @@ export class PlanStore {
     this.#folder = join(dataDir, 'plans')
   }
 
-  getPlan(key: string): PlanSummary {
+  getPlan(key: string): PlanState {
     return this.#summarize(key, this.#read(key))
   }
 
@@ -50,7 +50,7 @@ export class PlanStore {
     key: string,
     edits: (items: readonly PlanItem[]) => readonly PlanOperation[],
     reason?: string,
-  ): Promise<{ summary: PlanSummary; rejectedPins: RejectedPins[] }> {
+  ): Promise<{ summary: PlanState; rejectedPins: RejectedPins[] }> {
     let rejectedPins: RejectedPins[] = []
     const summary = await this.#append(key, { source: 'agent', reason }, (items) => {
       const result = applyAgentEdits(items, edits(items))
@@ -61,12 +61,12 @@ export class PlanStore {
     return { summary, rejectedPins }
   }
 
-  userEdit(key: string, edits: readonly PlanEdit[], reason?: string): Promise<PlanSummary> {
+  userEdit(key: string, edits: readonly PlanEdit[], reason?: string): Promise<PlanState> {
     return this.#append(key, { source: 'user', reason }, (items) => applyUserEdits(items, edits))
   }
 
   /** Puts an empty plan in the place of a damaged one, whose file stays beside it. A sound plan stays as it is. */
-  startAnew(key: string): Promise<PlanSummary> {
+  startAnew(key: string): Promise<PlanState> {
     const path = this.#getPath(key)
     return withFileLock(path, () => {
       try {
@@ -97,7 +97,7 @@ export class PlanStore {
     key: string,
     { source, reason }: Pick<PlanRevision, 'source' | 'reason'>,
     change: (items: readonly PlanItem[]) => readonly PlanItem[],
-  ): Promise<PlanSummary> {
+  ): Promise<PlanState> {
     return withFileLock(this.#getPath(key), () => {
       const revisions = this.#read(key)
       const latest = revisions.at(-1)
@@ -115,7 +115,7 @@ export class PlanStore {
     })
   }
 
-  #write(key: string, revisions: readonly PlanRevision[]): PlanSummary {
+  #write(key: string, revisions: readonly PlanRevision[]): PlanState {
     const path = this.#getPath(key)
     const trimmed = trimHistory(revisions)
     writeJsonAtomic(path, { revisions: trimmed }, undefined, { mode: 0o600 })
@@ -173,7 +173,7 @@ export class PlanStore {
   }
 
   /** Callers may keep the items and change them. */
-  #summarize(key: string, revisions: readonly PlanRevision[]): PlanSummary {
+  #summarize(key: string, revisions: readonly PlanRevision[]): PlanState {
     const { revision = 0, items = [] } = revisions.at(-1) ?? {}
     return {
       sessionId: key,

@@ -1,6 +1,6 @@
 import type { SessionToolFamily } from '@loomdesk/engine-core'
 import { buildInitialUserContent, type ContentBlock, createTool, findRootSession } from '@loomdesk/engine-shared'
-import { PlanItemContentSchema, type PlanItem, PlanStatusSchema, type PlanSummary } from '@loomdesk/ipc/areas/plan'
+import { PlanItemContentSchema, type PlanItem, PlanStatusSchema, type PlanState } from '@loomdesk/ipc/areas/plan'
 import { z } from 'zod'
 import type { PlanOperation, RejectedPins } from './applyPlanEdits.ts'
 import type { PlanStore } from './planStore.ts'
@@ -44,7 +44,7 @@ const UpdateInput = z.object({
 
 interface Needs {
   store: PlanStore
-  announce(summary: PlanSummary): void
+  announce(sessionId: string): void
 }
 
 /** With these, an agent and all that work for it keep the plan of their conversation. */
@@ -94,7 +94,7 @@ export function createPlanTools({ store, announce }: Needs): SessionToolFamily {
             })
           }
           const { summary, rejectedPins } = await store.update(key, toEdits, reason)
-          announce(summary)
+          announce(key)
           return describeUpdate(summary, rejectedPins)
         },
       }),
@@ -103,13 +103,13 @@ export function createPlanTools({ store, announce }: Needs): SessionToolFamily {
 }
 
 /** A large plan is not said twice. */
-function describePlan(summary: PlanSummary) {
+function describePlan(summary: PlanState) {
   const text = renderPlanForModel(summary)
   return text.length > LONGEST_SHORT_PLAN ? { text } : { summary: omitPictures(summary), text }
 }
 
 /** The agent knows what it has just written, and reads a large plan when it wants to. */
-function describeUpdate(summary: PlanSummary, rejectedPins: readonly RejectedPins[]) {
+function describeUpdate(summary: PlanState, rejectedPins: readonly RejectedPins[]) {
   const plan = renderPlanForModel(summary)
   const isShort = plan.length <= LONGEST_SHORT_PLAN
   const { currentRevision, items } = summary

@@ -1,8 +1,8 @@
-import type { PlanItem, PlanSummary } from '@loomdesk/ipc/areas/plan'
+import type { PlanItem, PlanState } from '@loomdesk/ipc/areas/plan'
 import type { RejectedPins } from './applyPlanEdits.ts'
 
 /** The whole plan, as agents read it. */
-export function renderPlanForModel({ currentRevision, items, revisionCount }: PlanSummary): string {
+export function renderPlanForModel({ currentRevision, items, revisionCount }: PlanState): string {
   if (items.length === 0) return `Plan is empty (revision ${currentRevision}).`
   const facts = `revision ${currentRevision}, ${items.length} item(s), ${revisionCount} revision(s)`
   return [`Current plan (${facts}):`, ...items.map(renderItem)].join('\n')

@@ -135,7 +135,7 @@ function listDependencies(items: readonly PlanItem[], isWanted: (dependency: Pla
 }
 
 /** What can be worked on now. */
-function readyItems(items: readonly PlanItem[]): PlanItem[] {
+export function readyItems(items: readonly PlanItem[]): PlanItem[] {
   const unmet = unmetDependencies(items)
   return items.filter(
     (item) => isWork(item) && (item.status === 'pending' || item.status === 'in_progress') && !unmet.has(item.id),

@@ -67,8 +67,56 @@ export const PlanItemSchema = PlanItemContentSchema.extend({
 })
 export type PlanItem = z.infer<typeof PlanItemSchema>
 
+const PlanGoalSchema = z.object({
+  condition: z.string(),
+  /** What the last look at the plan has found, with the tasks that show it. */
+  verdict: z.enum(['met', 'not_met', 'impossible']).optional(),
+  reason: z.string().optional(),
+  evidenceIds: z.array(z.string()).optional(),
+  checkedAt: z.number().optional(),
+})
+export type PlanGoal = z.infer<typeof PlanGoalSchema>
+
+const PlanAutoMode = z.enum(['off', 'semi', 'auto'])
+
+/** Where the agent stops to go on by itself. 0 stands for no limit. */
+const PlanAutoLimitsSchema = z.object({
+  maxCycles: z.int().nonnegative(),
+  maxMinutes: z.number().nonnegative(),
+  maxTokens: z.number().nonnegative(),
+  maxCostUsd: z.number().nonnegative(),
+})
+export type PlanAutoLimits = Partial<z.infer<typeof PlanAutoLimitsSchema>>
+
+/** Whether and how an agent goes on with its plan by itself. */
+export const PlanAutoSchema = z.object({
+  /** With "semi" it has done so, and what is left waits for the person. */
+  mode: PlanAutoMode.default('off'),
+  maxCycles: PlanAutoLimitsSchema.shape.maxCycles.default(0),
+  maxMinutes: PlanAutoLimitsSchema.shape.maxMinutes.default(0),
+  maxTokens: PlanAutoLimitsSchema.shape.maxTokens.default(0),
+  maxCostUsd: PlanAutoLimitsSchema.shape.maxCostUsd.default(0),
+  /** How often it has gone on since a person has written last. */
+  cycle: z.number().default(0),
+  /** Spent since it was switched on. */
+  tokens: z.number().default(0),
+  startedAt: z.number().optional(),
+  /** How the plan stood when the agent went on last. */
+  tried: z.string().optional(),
+  goal: PlanGoalSchema.optional(),
+  lastStopReason: z
+    .enum(['user_stop', 'max_cycles', 'no_progress', 'budget', 'goal_met', 'turn_error', 'blocked'])
+    .optional(),
+})
+export type PlanAuto = z.infer<typeof PlanAutoSchema>
+
 /** A plan as it stands now. */
-export interface PlanSummary {
+export interface PlanSummary extends PlanState {
+  auto: PlanAuto
+}
+
+/** What the plan's file holds. */
+export interface PlanState {
   /** Whose plan it is. */
   sessionId: string
   /** 0 when there is none yet. */
@@ -92,12 +140,30 @@ const PlanEditInput = SessionInput.extend({ ops: z.array(PlanEditSchema).min(1),
 
 const editing = { permission: 'project:refine', remote: ofSession('write') } as const
 
+const driving = { permission: 'project:launch', remote: ofSession('write') } as const
+
 export const planChannels = {
   'session:planGet': channel({ permission: 'local', remote: ofSession('read') }, SessionInput).answers<PlanSummary>(),
   /** All of the changes are made, or none. */
   'session:planUserEdit': channel(editing, PlanEditInput).answers<PlanSummary>(),
   /** Begins a plan anew whose file is damaged, which all else refuses to do. The file is kept. */
   'session:planStartAnew': channel(editing, SessionInput).answers<PlanSummary>(),
+  /** With "auto", the agent goes on with its plan by itself from now on. Limits that are not given stay. */
+  'session:planSetAuto': channel(
+    driving,
+    SessionInput.extend({ mode: PlanAutoMode, ...PlanAutoLimitsSchema.partial().shape }),
+  ).answers<PlanSummary>(),
+  /** "start" sends nothing: the agent gets the objective with the person's next message. */
+  'session:planGoalCommand': channel(
+    driving,
+    z.discriminatedUnion('action', [
+      SessionInput.extend({
+        action: z.literal('start'),
+        condition: z.string().trim().min(1, 'Cannot set an empty plan goal'),
+      }),
+      SessionInput.extend({ action: z.enum(['pause', 'resume', 'clear']) }),
+    ]),
+  ).answers<PlanSummary>(),
 } satisfies ChannelArea<'session'>
 
 declare module '../contract.ts' {

@@ -1,4 +1,5 @@
 import { stripInternalUserNotes } from '../../../../shared/internalUserNotes.ts'
+import { PLAN_CLOSING } from '../../../../shared/plans/continuation.ts'
 
 const openings = [
   /^A background job has completed \(event background-job:[^)\r\n]+\)\. Review this result:\r?\n/,
@@ -6,7 +7,6 @@ const openings = [
 ]
 
 const PLAN_HEADER = 'Current plan (revision '
-const PLAN_CLOSING = 'Never bypass permissions, a user pause, or unmet dependencies.'
 const planRetry = /\nThe item \[[^\]\n]+\] .* failed with the ".+" agent profile\.\nRetry it ONCE using the /
 
 /** Whether the application wrote a user message for the agent, so that it is no part of what people said. */

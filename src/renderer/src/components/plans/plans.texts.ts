@@ -4,6 +4,7 @@ const en = {
     actionUpdate: 'Updating the plan',
     read: 'read the plan',
     updated: 'updated the plan',
+    wentOn: 'The agent goes on with the plan',
   },
   planFailure: {
     damaged: 'The file with the plan of this session is damaged. Start the plan anew; what it held is kept in {{path}}',
@@ -16,6 +17,7 @@ const es: typeof en = {
     actionUpdate: 'Actualizando el plan',
     read: 'leyó el plan',
     updated: 'actualizó el plan',
+    wentOn: 'El agente sigue con el plan',
   },
   planFailure: {
     damaged:

@@ -1,0 +1,63 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { PlanEdit } from '@loomdesk/ipc/areas/plan'
+import { expect, test } from 'vitest'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
+
+const update = (...operations: object[]): AnswerPart => ({ call: 'plan_update', input: { operations } })
+const add = (id: string, fields: Partial<PlanEdit> = {}): PlanEdit => ({
+  op: 'add',
+  id,
+  title: id.toUpperCase(),
+  status: 'pending',
+  type: 'task',
+  ...fields,
+})
+const ready = (id: string) => `- ${id} (pending): [ready] ${id.toUpperCase()}`
+
+test('after a restart, tasks are worked off in their order, and what a person writes meanwhile goes first', async () => {
+  const { create, invoke, server, project, readTexts, restart } = await openAgentWorld()
+  server.play({
+    plan: [[update(add('b', { dependsOn: ['a'] }), add('a'))], 'Planned.'],
+    [ready('a')]: [
+      [{ call: 'run_commands', input: { commands: ['until [ -e go ]; do sleep 0.02; done'] } }],
+      'A ends.',
+    ],
+    hello: [[update({ id: 'a', status: 'done' })], 'Hello.'],
+    [ready('b')]: [[update({ id: 'b', status: 'done' })], 'B is done.'],
+  })
+  const sessionId = await create()
+  const readState = async () => (await invoke('session:get', { sessionId }))?.state
+  await invoke('session:send', { sessionId, text: 'plan' })
+  await expect.poll(readState).toBe('idle')
+  await restart()
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  await expect.poll(readState).toBe('running')
+  await invoke('session:send', { sessionId, text: 'hello' })
+  writeFileSync(join(project, 'go'), '')
+  await expect.poll(() => readTexts(sessionId)).toContain('B is done.')
+  await expect.poll(readState).toBe('idle')
+  const texts = await readTexts(sessionId)
+  expect(texts.indexOf('Hello.')).toBeLessThan(texts.indexOf('B is done.'))
+  expect(texts.at(-1)).toBe('B is done.')
+  expect(await invoke('session:planGet', { sessionId })).toMatchObject({ auto: { mode: 'auto', cycle: 1 } })
+})
+
+test.each<[string, PlanEdit[], { maxCycles?: number; goal?: string }, number]>([
+  ['no_progress', [add('a')], {}, 1],
+  ['max_cycles', [add('a'), add('b')], { maxCycles: 1 }, 1],
+  ['goal_met', [add('a', { status: 'done' }), add('b', { status: 'dropped' })], { goal: 'All is well' }, 0],
+  ['blocked', [add('a', { status: 'blocked' }), add('b', { dependsOn: ['a'] })], { goal: 'All is well' }, 0],
+])('an agent that goes on by itself is stopped by "%s"', async (reason, ops, { maxCycles, goal }, cycle) => {
+  const { create, invoke, server, asked } = await openAgentWorld()
+  const done = reason === 'max_cycles' ? [[update({ id: 'a', status: 'done' })]] : []
+  server.play({ [ready('b')]: [...done, 'I have looked.'], '*': ['I have looked.'] })
+  const sessionId = await create()
+  await invoke('session:planUserEdit', { sessionId, ops })
+  if (goal) await invoke('session:planGoalCommand', { sessionId, action: 'start', condition: goal })
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto', ...(maxCycles && { maxCycles }) })
+  const readAuto = async () => (await invoke('session:planGet', { sessionId })).auto
+  await expect.poll(readAuto).toMatchObject({ mode: 'semi', lastStopReason: reason, cycle })
+  expect(asked()).toHaveLength(cycle + done.length)
+})

@@ -1,0 +1,187 @@
+import { hash } from 'node:crypto'
+import type { ApplicationPrompt } from '@loomdesk/engine-core'
+import {
+  PlanAutoSchema,
+  type PlanAuto,
+  type PlanAutoLimits,
+  type PlanItem,
+  type PlanSummary,
+} from '@loomdesk/ipc/areas/plan'
+import type { TurnStamp } from '@loomdesk/ipc/areas/session'
+import { PLAN_CLOSING } from '../../shared/plans/continuation.ts'
+import { readyItems } from '../../shared/plans/planGraph.ts'
+import type { ServiceBase } from '../service/index.ts'
+import { hasReachedSpendLimit, isActive, type SessionManager } from '../sessions/index.ts'
+import { judgeGoal } from './judgeGoal.ts'
+import type { PlanStore } from './planStore.ts'
+import { renderPlanForModel } from './renderPlan.ts'
+
+interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
+  store: PlanStore
+  sessions: Pick<SessionManager, 'activity' | 'delivery' | 'startup' | 'store'>
+  announce(sessionId: string): PlanSummary
+}
+
+/** In the session's metadata. */
+const PLAN_AUTO = 'planAuto'
+
+/** Lets agents go on with their plans by themselves, until these are done or nothing comes of it. */
+export class PlanContinuation {
+  readonly #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  read(sessionId: string): PlanAuto {
+    return parseAuto(this.#needs.sessions.store.rawRecord(sessionId)?.metadata)
+  }
+
+  /** With "auto", the agent begins at once when it rests. */
+  setMode(sessionId: string, { mode, ...limits }: Pick<PlanAuto, 'mode'> & PlanAutoLimits): PlanSummary {
+    this.#change(sessionId, { ...limits, ...begin(mode, this.#needs.now()) })
+    if (mode === 'auto') void this.#wake(sessionId)
+    return this.#needs.announce(sessionId)
+  }
+
+  /** The objective itself reaches the agent with the person's next message. */
+  startGoal(sessionId: string, condition: string): PlanSummary {
+    this.#change(sessionId, { ...begin('auto', this.#needs.now()), goal: { condition } })
+    return this.#needs.announce(sessionId)
+  }
+
+  clearGoal(sessionId: string): PlanSummary {
+    this.#change(sessionId, { mode: 'off', goal: undefined })
+    return this.#needs.announce(sessionId)
+  }
+
+  /** A running turn comes to its end, and the agent does not go on after it. */
+  pause(sessionId: string): PlanSummary {
+    this.#change(sessionId, { mode: 'off', startedAt: undefined, lastStopReason: 'user_stop' })
+    return this.#needs.announce(sessionId)
+  }
+
+  /** Goes on where the application was closed. */
+  async start(): Promise<void> {
+    const { startup, store } = this.#needs.sessions
+    await startup.waitUntilReady()
+    for (const { id, state } of store.records()) {
+      if (this.read(id).mode !== 'auto' || isActive(state) || state === 'error') continue
+      // The last attempt may have been cut.
+      this.#change(id, { tried: undefined })
+      void this.#wake(id)
+    }
+  }
+
+  /** What a person writes may be what the agent was missing. */
+  followMessage(sessionId: string): void {
+    if (this.read(sessionId).mode === 'auto') this.#change(sessionId, { cycle: 0, tried: undefined })
+  }
+
+  followTurnEnd(sessionId: string, { end, tokensIn, tokensOut }: TurnStamp): ApplicationPrompt | undefined {
+    const auto = this.read(sessionId)
+    if (auto.mode !== 'auto') return undefined
+    if (end === 'stopped') {
+      this.pause(sessionId)
+      return undefined
+    }
+    this.#change(sessionId, { tokens: auto.tokens + tokensIn + tokensOut })
+    return end === 'failed' ? undefined : this.#findNext(sessionId)
+  }
+
+  /** What the agent is to do now, if it may go on by itself. */
+  #findNext(sessionId: string): ApplicationPrompt | undefined {
+    const { sessions, store } = this.#needs
+    const record = sessions.store.requireRecord(sessionId)
+    const auto = this.read(sessionId)
+    // The end of an agent in the background begins a turn of its own, after which the plan goes on.
+    if (auto.mode !== 'auto' || record.mode === 'plan' || record.archived || sessions.activity.isBusy(sessionId)) {
+      return undefined
+    }
+    const plan = store.getPlan(sessionId)
+    const ready = readyItems(plan.items)
+    if (auto.goal) {
+      const verdict = judgeGoal(plan.items)
+      this.#change(sessionId, { goal: { condition: auto.goal.condition, ...verdict, checkedAt: this.#needs.now() } })
+      if (verdict.verdict === 'met') return this.#stop(sessionId, 'goal_met')
+      if (ready.length === 0 && plan.items.some(({ status }) => status === 'blocked')) {
+        return this.#stop(sessionId, 'blocked')
+      }
+    }
+    if (ready.length === 0) return undefined
+
+    const tried = describeProgress(plan.items)
+    if (auto.tried === tried) return this.#stop(sessionId, 'no_progress')
+    if (auto.maxCycles > 0 && auto.cycle >= auto.maxCycles) return this.#stop(sessionId, 'max_cycles')
+    if (hasReachedSpendLimit(record) || this.#isBudgetSpent(auto, record.spentUsd)) {
+      return this.#stop(sessionId, 'budget')
+    }
+    this.#change(sessionId, { cycle: auto.cycle + 1, tried })
+    this.#needs.announce(sessionId)
+    const goal = auto.goal ? `\n\nPersistent goal: ${auto.goal.condition}` : ''
+    const tasks = ready.map(({ id, status, title }) => `- ${id} (${status}): [ready] ${title}`).join('\n')
+    return {
+      prompt: `${renderPlanForModel(plan)}\n\nGo on with the tasks that are ready:\n${tasks}${goal}\n\n${PLAN_CLOSING}`,
+      label: 'plans.wentOn',
+    }
+  }
+
+  #isBudgetSpent({ maxMinutes, maxTokens, maxCostUsd, startedAt, tokens }: PlanAuto, spentUsd: number): boolean {
+    const minutes = (this.#needs.now() - (startedAt ?? this.#needs.now())) / 60_000
+    const spent = [
+      [maxMinutes, minutes],
+      [maxTokens, tokens],
+      [maxCostUsd, spentUsd],
+    ] as const
+    return spent.some(([limit, used]) => limit > 0 && used >= limit)
+  }
+
+  /** What is left waits for the person. */
+  #stop(sessionId: string, lastStopReason: PlanAuto['lastStopReason']): undefined {
+    this.#needs.log.info({ sessionId, reason: lastStopReason }, 'plan auto-continuation stopped')
+    this.#change(sessionId, { mode: 'semi', startedAt: undefined, lastStopReason })
+    this.#needs.announce(sessionId)
+  }
+
+  async #wake(sessionId: string): Promise<void> {
+    const { sessions, log } = this.#needs
+    try {
+      const next = this.#findNext(sessionId)
+      if (next) await sessions.delivery.startTurn(sessionId, next)
+    } catch (error) {
+      log.warn({ err: error, sessionId }, 'A plan could not go on')
+      this.#stop(sessionId, 'turn_error')
+    }
+  }
+
+  #change(sessionId: string, change: Partial<PlanAuto>): void {
+    this.#needs.sessions.store.update(sessionId, ({ metadata }) => ({
+      metadata: { ...metadata, [PLAN_AUTO]: { ...parseAuto(metadata), ...change } },
+    }))
+  }
+}
+
+function parseAuto(metadata: Readonly<Record<string, unknown>> = {}): PlanAuto {
+  return PlanAutoSchema.parse(metadata[PLAN_AUTO] ?? {})
+}
+
+/** A new run forgets how the last one has ended. */
+function begin(mode: PlanAuto['mode'], now: number): Partial<PlanAuto> {
+  const startedAt = mode === 'auto' ? now : undefined
+  return { mode, cycle: 0, tokens: 0, startedAt, tried: undefined, lastStopReason: undefined }
+}
+
+/** Changes with what people and agents say of the work, not with what it has cost or who has done it. */
+function describeProgress(items: readonly PlanItem[]): string {
+  const said = items.map(({ id, title, status, type, parentId, note, doneWhen, dependsOn }) => [
+    id,
+    title,
+    status,
+    type,
+    parentId,
+    note,
+    doneWhen,
+    dependsOn,
+  ])
+  return hash('sha256', JSON.stringify(said))
+}

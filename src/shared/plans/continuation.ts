@@ -1,0 +1,2 @@
+/** How a message ends with which the application lets an agent go on with its plan. The conversation knows it by that. */
+export const PLAN_CLOSING = 'Never bypass permissions, a user pause, or unmet dependencies.'
