@@ -80,8 +80,10 @@ function removeItem(items: readonly PlanItem[], removedId: string): PlanItem[] {
 
 /** A plan may have come with faults, and those stop nobody from changing something else. */
 function refuseNewFaults(before: readonly PlanItem[], after: readonly PlanItem[]): void {
+  const faults = listFaults(after)
+  if (faults.length === 0) return
   const known = new Set(listFaults(before))
-  if (listFaults(after).some((fault) => !known.has(fault))) throw new Error(planDependencyErrorMessage(after))
+  if (faults.some((fault) => !known.has(fault))) throw new Error(planDependencyErrorMessage(after))
 }
 
 function listFaults(items: readonly PlanItem[]): string[] {

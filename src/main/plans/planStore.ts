@@ -4,7 +4,7 @@ import {
   preserveCorruptFile,
   readJsonPreservingCorrupt,
   withFileLock,
-  writeJsonAtomic,
+  writeFileAtomic,
 } from '@loomdesk/engine-shared/storage'
 import { localizedText } from '@loomdesk/ipc'
 import type { PlanEdit, PlanItem, PlanState } from '@loomdesk/ipc/areas/plan'
@@ -118,7 +118,7 @@ export class PlanStore {
   #write(key: string, revisions: readonly PlanRevision[]): PlanState {
     const path = this.#getPath(key)
     const trimmed = trimHistory(revisions)
-    writeJsonAtomic(path, { revisions: trimmed }, undefined, { mode: 0o600 })
+    writeFileAtomic(path, toBytes(trimmed), { mode: 0o600 })
     this.#remember(key, { stamp: readStamp(path), revisions: trimmed })
     this.#openPictures(key).removeUnused(trimmed)
     return this.#summarize(key, trimmed)
@@ -193,6 +193,20 @@ export class PlanStore {
     return join(this.#folder, `${key}.json`)
   }
 }
+
+/** Revisions never change, and each write repeats all but the newest. As bytes, they are put together in no time. */
+const written = new WeakMap<PlanRevision, Buffer>()
+
+function toBytes(revisions: readonly PlanRevision[]): Buffer {
+  const parts = revisions.flatMap((revision, index) => {
+    const bytes = written.get(revision) ?? Buffer.from(JSON.stringify(revision))
+    written.set(revision, bytes)
+    return index === 0 ? [bytes] : [COMMA, bytes]
+  })
+  return Buffer.concat([Buffer.from('{"revisions":['), ...parts, Buffer.from(']}')])
+}
+
+const COMMA = Buffer.from(',')
 
 function readStamp(path: string): string {
   const stats = statSync(path, { throwIfNoEntry: false })
