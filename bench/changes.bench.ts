@@ -51,6 +51,8 @@ async function measureDiff(): Promise<Measurement[]> {
     const { page, close } = await desktop.start()
     const times: number[] = []
     for (let round = 0; round < 9; round++) {
+      // Otherwise the page would be there again.
+      await page.evaluate(() => localStorage.clear())
       await page.reload()
       const button = page.getByRole('button', { name: '1 changed file' })
       await button.waitFor()

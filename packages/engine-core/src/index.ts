@@ -44,6 +44,7 @@ export {
   type GitRun,
   type GitSetting,
   needsForeignFilters,
+  readFilters,
   runGit,
 } from './git/index.ts'
 export { listExecutionEnvironments, requireAvailableEnvironment, TarvoCore } from './host/index.ts'

@@ -2,11 +2,11 @@ import { createHash } from 'node:crypto'
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, relative, resolve, sep } from 'node:path'
-import { copyIndex, GitError, type GitSetting } from '@loomdesk/engine-core'
+import { copyIndex, GitError, type GitSetting, readFilters } from '@loomdesk/engine-core'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { ChangedFile, GitStatus } from '@loomdesk/ipc/areas/git'
-import { findHead, git, isWithoutCommit } from './git.ts'
-import { listTracked, statusDetailed, type DetailedStatus } from './gitStatus.ts'
+import { git, isWithoutCommit, splitList } from './git.ts'
+import type { DetailedStatus } from './gitStatus.ts'
 
 type Totals = Pick<GitStatus, 'added' | 'changedFiles' | 'removed'>
 type FileName = Pick<ChangedFile, 'path' | 'previousPath'>
@@ -50,12 +50,16 @@ export async function diffStat(folder: string, path = '.'): Promise<Totals> {
 }
 
 /** The same, from an index that holds nothing but the changed files: a large repository has hundreds of thousands of others. */
-export async function countLines(folder: string, { committed, added }: DetailedStatus): Promise<Totals> {
+export async function countLines(
+  folder: string,
+  { committed, added }: DetailedStatus,
+  filters: readonly GitSetting[],
+): Promise<Totals> {
   // Some of these may have been renamed, which only the whole comparison finds.
   if (added.length > 0) return diffStat(folder)
   if (committed.length === 0) return parseNumstat('')
   return withIndex(folder, { entries: committed }, async (index) =>
-    parseNumstat(await git(folder, ['diff', ...fixed, '--numstat', '--', '.'], { index, settings })),
+    parseNumstat(await git(folder, ['diff', ...fixed, '--numstat', '--', '.'], { index, settings, filters })),
   )
 }
 
@@ -73,19 +77,19 @@ export function parseNumstat(text: string): Totals {
 }
 
 /** Each file that differs from the last commit, new ones included and ignored ones not. */
-export async function listChanges(folder: string): Promise<ChangedFile[]> {
-  return (await compare(folder, ['.'], ['--raw', '--numstat', '-z'], parseChanges)) ?? []
+export function listChanges(folder: string): Promise<ChangedFile[]> {
+  return compare(folder, ['.'], ['--raw', '--numstat', '-z'], parseChanges)
 }
 
 /** The same with their unified diff, unless that is very long. */
 export async function readChanges(folder: string): Promise<{ files: ChangedFile[]; diff?: string }> {
   try {
-    const read = (text: string, found: DetailedStatus) => {
+    const read = (text: string, conflicts: ReadonlySet<string>) => {
       const end = text.indexOf('\0\0') + 1 || text.length
-      return { files: parseChanges(text.slice(0, end), found), diff: text.slice(end + 1) }
+      return { files: parseChanges(text.slice(0, end), conflicts), diff: text.slice(end + 1) }
     }
     const args = ['--raw', '--numstat', '-z', '--patch', ...patch]
-    return (await compare(folder, ['.'], args, read, MAX_DIFF_BYTES)) ?? { files: [], diff: '' }
+    return await compare(folder, ['.'], args, read, MAX_DIFF_BYTES)
   } catch (error) {
     const isLong = error instanceof GitError && hasErrorCode(error.cause, 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER')
     if (isLong) return { files: await listChanges(folder) }
@@ -96,7 +100,7 @@ export async function readChanges(folder: string): Promise<{ files: ChangedFile[
 /** The unified diff between the last commit and all files, or some of them. New ones are in it, too. */
 export async function diff(folder: string, files: readonly FileName[] = [{ path: '.' }]): Promise<string> {
   let text = ''
-  for (const paths of splitByLength(files)) text += (await compare(folder, paths, patch, (part) => part)) ?? ''
+  for (const paths of splitByLength(files)) text += await compare(folder, paths, patch, (part) => part)
   return text
 }
 
@@ -118,34 +122,56 @@ export async function diffContents(folder: string, path: string): Promise<{ befo
 
 /**
  * Compares some paths with the last commit. Git compares no files that it does not know, so a copy of its index learns of the
- * new ones. Nothing when there is no difference.
+ * new ones.
  */
 async function compare<T>(
   folder: string,
   paths: readonly string[],
   args: readonly string[],
-  read: (text: string, found: DetailedStatus) => T,
+  read: (text: string, conflicts: ReadonlySet<string>) => T,
   maxBytes?: number,
-): Promise<T | undefined> {
-  const [place, head, found] = await Promise.all([
-    git(folder, ['rev-parse', '--show-object-format', '--git-path', 'index', '--show-prefix']),
-    findHead(folder),
-    statusDetailed(folder, paths),
+): Promise<T> {
+  const list = ['ls-files', '--others', '--exclude-standard', '--unmerged', '--full-name', '-t', '-z']
+  const [place, listed, filters] = await Promise.all([
+    findPlace(folder),
+    git(folder, ['--literal-pathspecs', ...list, '--', ...paths], { filters: [] }),
+    readFilters(folder),
   ])
-  if (found.clean) return undefined
-  const [format = '', indexPath = '', prefix = ''] = place.split('\n')
-  const base = head ?? hashEmpty(format, 'tree')
-  const changed = shorten([...listTracked(found), ...found.untracked], paths)
+  const entries = splitList(listed)
+  const conflicts = new Set(
+    entries.flatMap((entry) =>
+      entry.startsWith('M ') ? [entry.slice(entry.indexOf('\t') + 1 + place.prefix.length)] : [],
+    ),
+  )
   const run = async (index?: string) => {
-    const options = { index, settings, maxBytes }
-    const text = await git(folder, ['--literal-pathspecs', 'diff', ...fixed, ...args, base, '--', ...changed], options)
-    return read(text, found)
+    const options = { index, settings, filters, maxBytes }
+    return read(
+      await git(folder, ['--literal-pathspecs', 'diff', ...fixed, ...args, place.base, '--', ...paths], options),
+      conflicts,
+    )
   }
-  if (found.untracked.length === 0) return run()
+  // A repository within the folder is a project of its own.
+  const added = entries.filter((entry) => entry.startsWith('? ') && !entry.endsWith('/'))
+  if (added.length === 0) return run()
 
-  const empty = hashEmpty(format, 'blob')
-  const entries = found.untracked.map((path) => `100644 ${empty}\t${prefix}${path}`)
-  return withIndex(folder, { copyOf: resolve(folder, indexPath), entries }, run)
+  const empty = hashEmpty(place.format, 'blob')
+  const news = added.map((entry) => `100644 ${empty}\t${entry.slice(2)}`)
+  return withIndex(folder, { copyOf: place.index, entries: news }, run)
+}
+
+/** Where the repository keeps its index, and what to compare with: the last commit, or nothing when there is none yet. */
+async function findPlace(folder: string) {
+  const args = ['rev-parse', '--show-object-format', '--git-path', 'index']
+  const read = (text: string) => {
+    const [format = '', index = '', prefix = '', head] = text.split('\n')
+    return { format, index: resolve(folder, index), prefix, base: head || hashEmpty(format, 'tree') }
+  }
+  try {
+    return read(await git(folder, [...args, '--show-prefix', 'HEAD']))
+  } catch (error) {
+    if (isWithoutCommit(error)) return read(await git(folder, [...args, '--show-prefix']))
+    throw error
+  }
 }
 
 /** Works with an index of its own, which can begin as the copy of another one. */
@@ -166,19 +192,13 @@ async function withIndex<T>(
   }
 }
 
-/** With few paths, git looks at nothing else. Very many would not fit into a command. */
-function shorten(paths: readonly string[], all: readonly string[] = ['.']): readonly string[] {
-  return paths.join(' ').length > MAX_PATHS_LENGTH ? all : paths
-}
-
 /** Git knows the empty file and the empty folder without having stored them. */
 function hashEmpty(format: string, kind: 'blob' | 'tree'): string {
   return createHash(format).update(`${kind} 0\0`).digest('hex')
 }
 
 /** First what has become of each file, then the lines of each. Where a file was renamed, two paths follow. */
-function parseChanges(text: string, { inConflict }: DetailedStatus): ChangedFile[] {
-  const conflicts = new Set(inConflict)
+function parseChanges(text: string, conflicts: ReadonlySet<string>): ChangedFile[] {
   const fields = text.split('\0')
   const kinds = new Map<string, ChangedFile['kind']>()
   const files: ChangedFile[] = []

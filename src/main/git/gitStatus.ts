@@ -1,3 +1,4 @@
+import type { GitSetting } from '@loomdesk/engine-core'
 import type { GitStatus } from '@loomdesk/ipc/areas/git'
 import { git } from './git.ts'
 
@@ -15,18 +16,13 @@ export interface DetailedStatus extends Pick<GitStatus, 'ahead' | 'behind' | 'br
   committed: string[]
 }
 
-export async function statusDetailed(folder: string, paths: readonly string[] = ['.']): Promise<DetailedStatus> {
+export async function statusDetailed(folder: string, filters?: readonly GitSetting[]): Promise<DetailedStatus> {
   const options = ['--branch', '-z', '--untracked-files=all', '--no-renames', '--ignore-submodules=dirty']
   const [prefix, text] = await Promise.all([
     git(folder, ['rev-parse', '--show-prefix']),
-    git(folder, ['--literal-pathspecs', 'status', '--porcelain=v2', ...options, '--', ...paths]),
+    git(folder, ['status', '--porcelain=v2', ...options, '--', '.'], { filters }),
   ])
   return parseStatus(text, prefix.trimEnd().length)
-}
-
-/** The changed files that git knows already. */
-export function listTracked({ staged, modified, added, removed, inConflict }: DetailedStatus): string[] {
-  return [...new Set([...staged, ...modified, ...added, ...removed, ...inConflict])]
 }
 
 /** Whether nothing but ignored files differs from the last commit. */

@@ -1,5 +1,5 @@
 export { copyIndex } from './copyIndex.ts'
 export { addGitSettings, type GitSetting, onlyRealRepositories } from './gitSettings.ts'
-export { GitError, type GitRun, needsForeignFilters, runGit } from './runGit.ts'
+export { GitError, type GitRun, needsForeignFilters, readFilters, runGit } from './runGit.ts'
 export { buildWorkspaceMetadataWithInfo } from './workspaceInfo.ts'
 export { InMemoryWorkspaceManager } from './workspaceManager.ts'

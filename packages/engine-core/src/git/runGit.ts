@@ -32,6 +32,8 @@ export interface GitRun {
   settings?: readonly GitSetting[]
   /** For what a person does with the repository, such as a commit: its hooks and filters run as they do in a terminal. */
   asPerson?: boolean
+  /** What `readFilters` has just answered, for who runs git several times in a row. */
+  filters?: readonly GitSetting[]
   /** Fails with a longer output. 50 MB unless given. */
   maxBytes?: number
   signal?: AbortSignal
@@ -60,7 +62,7 @@ export async function runGit(
 ): Promise<{ stdout: string; stderr: string }> {
   const readsNoFiles = withoutFilters.has(args[0] ?? '') || args.includes('--index-info')
   if (options.asPerson || readsNoFiles) return execute(cwd, args, options)
-  const filters = await replaceRepositoryFilters(cwd, options.signal)
+  const filters = options.filters ?? (await readFilters(cwd, options.signal))
   return execute(cwd, args, { ...options, settings: [...filters, ...(options.settings ?? [])] })
 }
 
@@ -100,7 +102,7 @@ function execute(cwd: string, args: readonly string[], options: GitRun) {
 }
 
 /** Answers the settings that put the person's own filters, or none, in the place of those that the repository brings. */
-async function replaceRepositoryFilters(cwd: string, signal: AbortSignal | undefined): Promise<GitSetting[]> {
+export async function readFilters(cwd: string, signal?: AbortSignal): Promise<GitSetting[]> {
   return (await readForeignFilters(cwd, signal)).map(({ name, own }) => [
     name,
     own ?? (name.endsWith('.required') ? 'false' : ''),

@@ -53,7 +53,7 @@ export const coAuthor = setting('git.coAuthoredByTrailer', { schema: text, defau
 export const commitTemplate = setting('git.commitTemplate', { schema: text, default: '', travels: 'value' })
 
 const reading = { permission: LOCAL, remote: ofSession('read') }
-const writing = { permission: LOCAL, remote: ofSession('write') }
+const writing = { permission: 'project:launch', remote: ofSession('write') } as const
 
 /** Those of a session are about its folder alone, also where that is a part of a repository. */
 export const gitChannels = {

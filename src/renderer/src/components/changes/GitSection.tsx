@@ -1,6 +1,6 @@
 import type { GitCommit } from '@loomdesk/ipc/areas/git'
-import { useState } from 'react'
-import { useWorkbench } from '../../contributions/index.ts'
+import { useContext, useState } from 'react'
+import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
 import { formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
@@ -24,6 +24,7 @@ export function GitSection() {
 function Repository({ sessionId, projectPath }: { sessionId: string; projectPath: string }) {
   const { t } = useTranslation()
   const { openDialog } = useWorkbench()
+  const canChange = useContext(CircumstancesContext).permissions.includes('project:launch')
   const { value: status, error } = useStore(gitStatusOf(sessionId))
   const [history] = useState(
     () =>
@@ -48,7 +49,7 @@ function Repository({ sessionId, projectPath }: { sessionId: string; projectPath
           <p className="font-medium wrap-anywhere">{branch || t('changes.detached')}</p>
           <p className="text-secondary text-muted">{facts.join(' · ')}</p>
         </div>
-        {!clean && (
+        {!clean && canChange && (
           <>
             <Button variant="secondary" onClick={() => openDialog(DiscardDialog, { sessionId })}>
               {t('changes.discard')}
