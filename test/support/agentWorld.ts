@@ -60,6 +60,7 @@ export async function openAgentWorld(settings: object = {}) {
       ...base,
       sessions: sessions.manager,
       permissions: { requirePermission: async () => {} },
+      providers: providers.store,
     })
     const services = [approvals, instructions, hooks, jobs, monitors, agents, plans]
     sessions.startEngine(services.map(({ sessionModule }) => sessionModule))

@@ -1,6 +1,7 @@
 import { planChannels, type PlanEdit, type PlanState, type PlanSummary } from '@loomdesk/ipc/areas/plan'
 import { serve } from '../ipc/index.ts'
 import type { PermissionGate } from '../permissions/index.ts'
+import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { PlanContinuation } from './planContinuation.ts'
@@ -10,7 +11,8 @@ import { renderPlanForModel } from './renderPlan.ts'
 import { validateAttachmentOps } from './validateAttachments.ts'
 
 interface Needs extends ServiceBase {
-  sessions: Pick<SessionManager, 'activity' | 'delivery' | 'resolveFolder' | 'startup' | 'store'>
+  sessions: Pick<SessionManager, 'activity' | 'changes' | 'delivery' | 'resolveFolder' | 'startup' | 'store'>
+  providers: Pick<ProviderStore, 'connect' | 'resolveModelCapabilities'>
   permissions: Pick<PermissionGate, 'requirePermission'>
 }
 
@@ -21,10 +23,17 @@ const EDITED_PLAN = 'editedPlanRevision'
 export function openPlans(needs: Needs) {
   const { sessions, permissions, broadcast } = needs
   const store = new PlanStore(needs)
-  const read = (sessionId: string): PlanSummary => ({
-    ...store.getPlan(sessions.store.requireRecord(sessionId).id),
-    auto: continuation.read(sessionId),
-  })
+  const read = (sessionId: string): PlanSummary => {
+    const { pendingBackgroundCompletions = [], backgroundCompletionsPaused } = sessions.store.requireRecord(sessionId)
+    return {
+      ...store.getPlan(sessionId),
+      auto: continuation.read(sessionId),
+      backgroundNotices: pendingBackgroundCompletions
+        .filter(({ isSent }) => !isSent)
+        .map(({ eventId, payload }) => ({ eventId, payload })),
+      backgroundNoticesPaused: backgroundCompletionsPaused === true,
+    }
+  }
   const announce = (sessionId: string): PlanSummary => {
     const payload = read(sessionId)
     broadcast({ kind: 'session-work-updated', sessionId, payload })
@@ -57,6 +66,7 @@ export function openPlans(needs: Needs) {
       await deliver()
       if (label === undefined) continuation.followMessage(sessionId)
     },
+    onTurnCut: (sessionId) => continuation.endStop(sessionId),
     onTurnAtRest: (sessionId, turn) => continuation.followTurnEnd(sessionId, turn),
     removal: {
       name: 'plan',
@@ -78,14 +88,21 @@ export function openPlans(needs: Needs) {
         sessions.store.setSessionMetadata(sessionId, { [EDITED_PLAN]: currentRevision })
         return announce(sessionId)
       },
+      'session:planRevisions': ({ sessionId }) => [...store.getRevisions(sessions.store.requireRecord(sessionId).id)],
       async 'session:planStartAnew'({ sessionId }) {
         await store.startAnew(sessions.store.requireRecord(sessionId).id)
         return announce(sessionId)
       },
       'session:planSetAuto': ({ sessionId, ...choice }) => continuation.setMode(sessionId, choice),
+      'session:planSetMaxCycles': ({ sessionId, maxCycles }) => continuation.setMaxCycles(sessionId, maxCycles),
+      'session:planContinueNow': ({ sessionId }) => continuation.continueNow(sessionId),
+      'session:planSoftStop': ({ sessionId }) => continuation.pause(sessionId),
+      'session:setPlanEscalation': ({ sessionId, enabled }) =>
+        sessions.changes.set(sessionId, { planEscalation: enabled }),
       'session:planGoalCommand'(command) {
         const { sessionId, action } = command
         if (command.action === 'start') return continuation.startGoal(sessionId, command.condition)
+        if (command.action === 'edit') return continuation.editGoal(sessionId, command.condition)
         if (action === 'pause') return continuation.pause(sessionId)
         if (action === 'clear') return continuation.clearGoal(sessionId)
         return continuation.setMode(sessionId, { mode: 'auto' })

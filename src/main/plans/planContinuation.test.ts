@@ -61,3 +61,40 @@ test.each<[string, PlanEdit[], { maxCycles?: number; goal?: string }, number]>([
   await expect.poll(readAuto).toMatchObject({ mode: 'semi', lastStopReason: reason, cycle })
   expect(asked()).toHaveLength(cycle + done.length)
 })
+
+test('an agent that a person has stopped ends its turn, and goes on once when they say so', async () => {
+  const { create, invoke, server, project, asked } = await openAgentWorld()
+  server.play({
+    [ready('a')]: [
+      [{ call: 'run_commands', input: { commands: ['until [ -e go ]; do sleep 0.02; done'] } }],
+      [update({ id: 'a', status: 'done' })],
+      'A is done.',
+    ],
+    [ready('b')]: ['I have looked at B.'],
+  })
+  const sessionId = await create()
+  const readState = async () => (await invoke('session:get', { sessionId }))?.state
+  const images = ['data:image/png;base64,AAAA']
+  await invoke('session:planUserEdit', { sessionId, ops: [add('a'), add('b', { dependsOn: ['a'] })] })
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  await expect.poll(readState).toBe('running')
+  await expect(invoke('session:planContinueNow', { sessionId })).rejects.toThrow('a turn is still running')
+
+  const stopped = { auto: { mode: 'off', stopping: true, lastStopReason: 'user_stop' }, backgroundNoticesPaused: true }
+  expect(await invoke('session:planSoftStop', { sessionId })).toMatchObject(stopped)
+  writeFileSync(join(project, 'go'), '')
+  await expect.poll(readState).toBe('idle')
+  await expect.poll(async () => (await invoke('session:planGet', { sessionId })).auto.stopping).toBe(false)
+  expect(asked()).toHaveLength(3)
+
+  await invoke('session:planUserEdit', { sessionId, ops: [{ op: 'update', id: 'b', images }] })
+  await expect(invoke('session:planContinueNow', { sessionId })).rejects.toThrow('attaches the image(s) #1')
+  expect(asked()).toHaveLength(3)
+  await invoke('session:planUserEdit', { sessionId, ops: [{ op: 'update', id: 'b', images: [] }] })
+  expect(await invoke('session:planContinueNow', { sessionId })).toMatchObject({
+    auto: { mode: 'off', cycle: 2 },
+    backgroundNoticesPaused: false,
+  })
+  await expect.poll(readState).toBe('idle')
+  expect(asked()).toHaveLength(4)
+})

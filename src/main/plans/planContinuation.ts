@@ -1,15 +1,19 @@
 import { hash } from 'node:crypto'
 import type { ApplicationPrompt } from '@loomdesk/engine-core'
+import { localizedError } from '@loomdesk/ipc'
 import {
   PlanAutoSchema,
   type PlanAuto,
   type PlanAutoLimits,
   type PlanItem,
+  type PlanState,
   type PlanSummary,
 } from '@loomdesk/ipc/areas/plan'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import { PLAN_CLOSING } from '../../shared/plans/continuation.ts'
-import { readyItems } from '../../shared/plans/planGraph.ts'
+import { listPictures } from '../../shared/plans/itemPictures.ts'
+import { nextReadyItem, readyItems } from '../../shared/plans/planGraph.ts'
+import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { hasReachedSpendLimit, isActive, type SessionManager } from '../sessions/index.ts'
 import { judgeGoal } from './judgeGoal.ts'
@@ -18,7 +22,8 @@ import { renderPlanForModel } from './renderPlan.ts'
 
 interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
   store: PlanStore
-  sessions: Pick<SessionManager, 'activity' | 'delivery' | 'startup' | 'store'>
+  sessions: Pick<SessionManager, 'activity' | 'changes' | 'delivery' | 'startup' | 'store'>
+  providers: Pick<ProviderStore, 'connect' | 'resolveModelCapabilities'>
   announce(sessionId: string): PlanSummary
 }
 
@@ -40,7 +45,10 @@ export class PlanContinuation {
   /** With "auto", the agent begins at once when it rests. */
   setMode(sessionId: string, { mode, ...limits }: Pick<PlanAuto, 'mode'> & PlanAutoLimits): PlanSummary {
     this.#change(sessionId, { ...limits, ...begin(mode, this.#needs.now()) })
-    if (mode === 'auto') void this.#wake(sessionId)
+    if (mode === 'auto') {
+      this.#releaseNotices(sessionId)
+      if (!this.#hasNews(sessionId)) void this.#wake(sessionId)
+    }
     return this.#needs.announce(sessionId)
   }
 
@@ -55,10 +63,44 @@ export class PlanContinuation {
     return this.#needs.announce(sessionId)
   }
 
+  editGoal(sessionId: string, condition: string): PlanSummary {
+    this.#change(sessionId, { goal: { condition }, lastStopReason: undefined })
+    return this.#needs.announce(sessionId)
+  }
+
+  setMaxCycles(sessionId: string, maxCycles: number): PlanSummary {
+    this.#change(sessionId, { maxCycles })
+    return this.#needs.announce(sessionId)
+  }
+
   /** A running turn comes to its end, and the agent does not go on after it. */
   pause(sessionId: string): PlanSummary {
-    this.#change(sessionId, { mode: 'off', startedAt: undefined, lastStopReason: 'user_stop' })
+    const { store } = this.#needs.sessions
+    const stopping = isActive(store.requireRecord(sessionId).state)
+    store.update(sessionId, () => ({ backgroundCompletionsPaused: true }))
+    this.#change(sessionId, { mode: 'off', stopping, startedAt: undefined, lastStopReason: 'user_stop' })
     return this.#needs.announce(sessionId)
+  }
+
+  /** Whatever has stopped the agent, it goes on once. With "auto" it does so until something stops it again. */
+  async continueNow(sessionId: string): Promise<PlanSummary> {
+    const { sessions, store, announce } = this.#needs
+    const { state, mode } = sessions.store.requireRecord(sessionId)
+    const refuse = (reason: string, key: string) =>
+      localizedError(`Cannot continue the plan of session "${sessionId}": ${reason}`, key)
+    if (isActive(state) || sessions.activity.hasTurn(sessionId)) {
+      throw refuse(`a turn is still running (state "${state}")`, 'planRefusal.working')
+    }
+    if (mode === 'plan') throw refuse('its agent is only planning', 'planRefusal.planning')
+    const plan = store.getPlan(sessionId)
+    this.#refuseUnseenPictures(sessionId, nextReadyItem(plan.items))
+    this.#change(sessionId, { stopping: false, lastStopReason: undefined })
+    this.#releaseNotices(sessionId)
+    const ready = readyItems(plan.items)
+    if (ready.length > 0 && !this.#hasNews(sessionId)) {
+      await sessions.delivery.startTurn(sessionId, this.#begin(sessionId, plan, ready))
+    }
+    return announce(sessionId)
   }
 
   /** Goes on where the application was closed. */
@@ -75,10 +117,20 @@ export class PlanContinuation {
 
   /** What a person writes may be what the agent was missing. */
   followMessage(sessionId: string): void {
-    if (this.read(sessionId).mode === 'auto') this.#change(sessionId, { cycle: 0, tried: undefined })
+    const { mode, lastStopReason } = this.read(sessionId)
+    if (mode === 'auto') this.#change(sessionId, { cycle: 0, tried: undefined })
+    if (lastStopReason === 'user_stop') this.#change(sessionId, { stopping: false, lastStopReason: undefined })
+  }
+
+  /** The turn that was to be the last one is over. */
+  endStop(sessionId: string): void {
+    if (!this.read(sessionId).stopping) return
+    this.#change(sessionId, { stopping: false })
+    this.#needs.announce(sessionId)
   }
 
   followTurnEnd(sessionId: string, { end, tokensIn, tokensOut }: TurnStamp): ApplicationPrompt | undefined {
+    this.endStop(sessionId)
     const auto = this.read(sessionId)
     if (auto.mode !== 'auto') return undefined
     if (end === 'stopped') {
@@ -110,13 +162,17 @@ export class PlanContinuation {
     }
     if (ready.length === 0) return undefined
 
-    const tried = describeProgress(plan.items)
-    if (auto.tried === tried) return this.#stop(sessionId, 'no_progress')
+    if (auto.tried === describeProgress(plan.items)) return this.#stop(sessionId, 'no_progress')
     if (auto.maxCycles > 0 && auto.cycle >= auto.maxCycles) return this.#stop(sessionId, 'max_cycles')
     if (hasReachedSpendLimit(record) || this.#isBudgetSpent(auto, record.spentUsd)) {
       return this.#stop(sessionId, 'budget')
     }
-    this.#change(sessionId, { cycle: auto.cycle + 1, tried })
+    return this.#begin(sessionId, plan, ready)
+  }
+
+  #begin(sessionId: string, plan: PlanState, ready: readonly PlanItem[]): ApplicationPrompt {
+    const auto = this.read(sessionId)
+    this.#change(sessionId, { cycle: auto.cycle + 1, tried: describeProgress(plan.items) })
     this.#needs.announce(sessionId)
     const goal = auto.goal ? `\n\nPersistent goal: ${auto.goal.condition}` : ''
     const tasks = ready.map(({ id, status, title }) => `- ${id} (${status}): [ready] ${title}`).join('\n')
@@ -124,6 +180,42 @@ export class PlanContinuation {
       prompt: `${renderPlanForModel(plan)}\n\nGo on with the tasks that are ready:\n${tasks}${goal}\n\n${PLAN_CLOSING}`,
       label: 'plans.wentOn',
     }
+  }
+
+  /** A model that cannot see what belongs to a task would do it without having looked. */
+  #refuseUnseenPictures(sessionId: string, item: PlanItem | undefined): void {
+    const pictures = item ? listPictures(item) : []
+    if (!item || pictures.length === 0) return
+    const { sessions, providers } = this.#needs
+    const { providerId = '', modelId = '' } = sessions.store.requireRecord(sessionId)
+    if (providers.connect({ providerId, modelId }).capabilities.includes('images')) return
+    const { id, title, agent = 'automatic dispatch' } = item
+    const files = pictures.join(', ')
+    const task = `Task "${title}" (${id}) attaches the image(s) ${files}, but`
+    const model = `the model "${modelId}" running it (agent: ${agent})`
+    throw providers.resolveModelCapabilities(providerId, modelId).known
+      ? localizedError(
+          `${task} ${model} does not accept images. Switch the model or remove the image attachment — running it without the image is not an option.`,
+          'planRefusal.blindModel',
+          { title, files, modelId },
+        )
+      : localizedError(
+          `${task} nothing is known about whether ${model} accepts images. Refusing to run it: an unread image would leave the task done without ever having been looked at.`,
+          'planRefusal.unknownModel',
+          { title, files, modelId },
+        )
+  }
+
+  /** What has ended in the background comes before the next task, and the plan goes on after it. */
+  #hasNews(sessionId: string): boolean {
+    const { pendingBackgroundCompletions = [] } = this.#needs.sessions.store.requireRecord(sessionId)
+    return pendingBackgroundCompletions.some(({ deliveryMode, isSent }) => deliveryMode === 'auto' && !isSent)
+  }
+
+  #releaseNotices(sessionId: string): void {
+    this.#needs.sessions.changes.update(sessionId, ({ backgroundCompletionsPaused }) =>
+      backgroundCompletionsPaused ? { backgroundCompletionsPaused: undefined } : undefined,
+    )
   }
 
   #isBudgetSpent({ maxMinutes, maxTokens, maxCostUsd, startedAt, tokens }: PlanAuto, spentUsd: number): boolean {

@@ -1,26 +1,10 @@
 import { isDeepStrictEqual } from 'node:util'
-import { PlanItemSchema, type PlanItem } from '@loomdesk/ipc/areas/plan'
-import { z } from 'zod'
+import type { PlanItem, PlanRevision } from '@loomdesk/ipc/areas/plan'
 import { isWork } from '../../shared/plans/planGraph.ts'
 
 /** How many revisions keep their items, and how many items these may have together. */
 export const PLAN_FULL_REVISIONS = 30
 const PLAN_FULL_ITEMS_BUDGET = 1000
-
-export const PlanRevisionSchema = z.object({
-  revision: z.number().int().nonnegative(),
-  timestamp: z.number(),
-  source: z.enum(['agent', 'user']),
-  reason: z.string().optional(),
-  /** The whole plan after this revision. */
-  items: z.array(PlanItemSchema),
-  changes: z
-    .object({ added: z.number(), changed: z.number(), removed: z.number(), taskIds: z.array(z.string()) })
-    .optional(),
-  /** The items were left out, since newer revisions have taken their place. */
-  itemsTrimmed: z.literal(true).optional(),
-})
-export type PlanRevision = z.infer<typeof PlanRevisionSchema>
 
 /** Lets older revisions keep only what has changed in them. The last one stays whole. */
 export function trimHistory(revisions: readonly PlanRevision[]): PlanRevision[] {

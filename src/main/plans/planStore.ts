@@ -7,11 +7,17 @@ import {
   writeFileAtomic,
 } from '@loomdesk/engine-shared/storage'
 import { localizedText } from '@loomdesk/ipc'
-import type { PlanEdit, PlanItem, PlanState } from '@loomdesk/ipc/areas/plan'
+import {
+  type PlanEdit,
+  type PlanItem,
+  type PlanRevision,
+  PlanRevisionSchema,
+  type PlanState,
+} from '@loomdesk/ipc/areas/plan'
 import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
 import { applyAgentEdits, applyUserEdits, type PlanOperation, type RejectedPins } from './applyPlanEdits.ts'
-import { type PlanRevision, PlanRevisionSchema, trimHistory } from './planHistory.ts'
+import { trimHistory } from './planHistory.ts'
 import { PlanPictures } from './planPictures.ts'
 
 const CACHED_PLANS = 4
@@ -40,9 +46,9 @@ export class PlanStore {
     return this.#summarize(key, this.#read(key))
   }
 
-  getRevisions(key: string): PlanRevision[] {
-    const pictures = this.#openPictures(key)
-    return this.#read(key).map((revision) => ({ ...revision, items: [...pictures.load(revision.items)] }))
+  /** Oldest first, and with the names of their pictures: all of these together would be too much. */
+  getRevisions(key: string): readonly PlanRevision[] {
+    return this.#read(key)
   }
 
   /** What the person has pinned stays as it is, and is named in the answer. */

@@ -7,8 +7,10 @@ import type { SessionState, SessionSummary } from '@loomdesk/ipc/areas/session'
  *
  * A record may have more fields than stand here, from later versions. They stay in it.
  */
-export interface SessionRecord extends Readonly<Omit<SessionSummary, 'lifecycleRevision'>> {
+export interface SessionRecord extends Readonly<Omit<SessionSummary, 'lifecycleRevision' | 'planEscalation'>> {
   readonly lifecycleRevision?: number
+  /** Absent until a person has chosen. */
+  readonly planEscalation?: boolean
   /** Nobody has given it a title yet. */
   readonly titleIsDefault: boolean
   readonly workspaceRoots: readonly { rootId: string; path: string; owner: string }[]
@@ -82,6 +84,7 @@ export function toSummary(record: SessionRecord): SessionSummary {
     archived: record.archived,
     origin: record.origin,
     marks: record.marks,
+    planEscalation: record.planEscalation ?? true,
     recovery: record.recovery,
     lifecycleRevision: record.lifecycleRevision ?? 0,
     updatedAt: record.updatedAt,

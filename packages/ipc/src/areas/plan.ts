@@ -96,6 +96,8 @@ export const PlanAutoSchema = z.object({
   maxMinutes: PlanAutoLimitsSchema.shape.maxMinutes.default(0),
   maxTokens: PlanAutoLimitsSchema.shape.maxTokens.default(0),
   maxCostUsd: PlanAutoLimitsSchema.shape.maxCostUsd.default(0),
+  /** A person has stopped it, and the running turn comes to its end. */
+  stopping: z.boolean().default(false),
   /** How often it has gone on since a person has written last. */
   cycle: z.number().default(0),
   /** Spent since it was switched on. */
@@ -113,6 +115,10 @@ export type PlanAuto = z.infer<typeof PlanAutoSchema>
 /** A plan as it stands now. */
 export interface PlanSummary extends PlanState {
   auto: PlanAuto
+  /** What has ended in the background, and the agent has not heard of yet. */
+  backgroundNotices: { eventId: string; payload: string }[]
+  /** A person has stopped the agent: it hears of them when they write again, or let it go on. */
+  backgroundNoticesPaused: boolean
 }
 
 /** What the plan's file holds. */
@@ -124,6 +130,21 @@ export interface PlanState {
   items: PlanItem[]
   revisionCount: number
 }
+
+export const PlanRevisionSchema = z.object({
+  revision: z.number().int().nonnegative(),
+  timestamp: z.number(),
+  source: z.enum(['agent', 'user']),
+  reason: z.string().optional(),
+  /** The whole plan after this revision. */
+  items: z.array(PlanItemSchema),
+  changes: z
+    .object({ added: z.number(), changed: z.number(), removed: z.number(), taskIds: z.array(z.string()) })
+    .optional(),
+  /** The items were left out, since newer revisions have taken their place. */
+  itemsTrimmed: z.literal(true).optional(),
+})
+export type PlanRevision = z.infer<typeof PlanRevisionSchema>
 
 /** Sets the fields that it has. An "add" needs title, status and type. */
 export const PlanEditSchema = z.strictObject({
@@ -146,6 +167,10 @@ export const planChannels = {
   'session:planGet': channel({ permission: 'local', remote: ofSession('read') }, SessionInput).answers<PlanSummary>(),
   /** All of the changes are made, or none. */
   'session:planUserEdit': channel(editing, PlanEditInput).answers<PlanSummary>(),
+  /** Oldest first. Instead of its pictures, an item has their names. */
+  'session:planRevisions': channel({ permission: 'local', remote: ofSession('read') }, SessionInput).answers<
+    PlanRevision[]
+  >(),
   /** Begins a plan anew whose file is damaged, which all else refuses to do. The file is kept. */
   'session:planStartAnew': channel(editing, SessionInput).answers<PlanSummary>(),
   /** With "auto", the agent goes on with its plan by itself from now on. Limits that are not given stay. */
@@ -153,12 +178,25 @@ export const planChannels = {
     driving,
     SessionInput.extend({ mode: PlanAutoMode, ...PlanAutoLimitsSchema.partial().shape }),
   ).answers<PlanSummary>(),
-  /** "start" sends nothing: the agent gets the objective with the person's next message. */
+  'session:planSetMaxCycles': channel(
+    driving,
+    SessionInput.extend({ maxCycles: PlanAutoLimitsSchema.shape.maxCycles }),
+  ).answers<PlanSummary>(),
+  /** Lets the agent go on with its plan once, whatever has stopped it. Refused while a turn runs. */
+  'session:planContinueNow': channel(driving, SessionInput).answers<PlanSummary>(),
+  /** The agent ends its turn, and does not go on by itself after it. */
+  'session:planSoftStop': channel(driving, SessionInput).answers<PlanSummary>(),
+  /** Whether a stronger agent tries a task again that one has failed. */
+  'session:setPlanEscalation': channel(driving, SessionInput.extend({ enabled: z.boolean() })).answers<void>(),
+  /**
+   * "start" sends nothing: the agent gets the objective with the person's next message. "edit" gives the goal another
+   * condition, and lets the agent go on no more than before.
+   */
   'session:planGoalCommand': channel(
     driving,
     z.discriminatedUnion('action', [
       SessionInput.extend({
-        action: z.literal('start'),
+        action: z.enum(['start', 'edit']),
         condition: z.string().trim().min(1, 'Cannot set an empty plan goal'),
       }),
       SessionInput.extend({ action: z.enum(['pause', 'resume', 'clear']) }),

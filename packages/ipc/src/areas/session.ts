@@ -99,6 +99,8 @@ export interface SessionSummary extends SessionTurnSettings {
   /** Absent for a session that a person started. It stays for good, and passes on to the sessions that this one starts. */
   origin?: SessionOrigin
   marks?: SessionMarks
+  /** A task of its plan that an agent has failed is tried again by a stronger one. */
+  planEscalation: boolean
   recovery?: SessionRecovery
   /** Rises with each change of the session's life. */
   lifecycleRevision: number

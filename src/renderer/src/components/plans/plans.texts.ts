@@ -9,6 +9,14 @@ const en = {
   planFailure: {
     damaged: 'The file with the plan of this session is damaged. Start the plan anew; what it held is kept in {{path}}',
   },
+  planRefusal: {
+    blindModel:
+      'The model “{{modelId}}” takes no pictures, but the task “{{title}}” has some: {{files}}. Choose another model, or remove the pictures.',
+    planning: 'The agent is only planning. Let it end plan mode first.',
+    unknownModel:
+      'Nobody knows whether the model “{{modelId}}” takes pictures, but the task “{{title}}” has some: {{files}}. Choose another model, or say in the settings of the model that it does.',
+    working: 'The agent is working already.',
+  },
 }
 
 const es: typeof en = {
@@ -22,6 +30,14 @@ const es: typeof en = {
   planFailure: {
     damaged:
       'El archivo con el plan de esta sesión está dañado. Empieza el plan de nuevo; lo que contenía se conserva en {{path}}',
+  },
+  planRefusal: {
+    blindModel:
+      'El modelo «{{modelId}}» no admite imágenes, pero la tarea «{{title}}» tiene algunas: {{files}}. Elige otro modelo o quita las imágenes.',
+    planning: 'El agente solo está planificando. Deja que termine antes el modo de plan.',
+    unknownModel:
+      'No se sabe si el modelo «{{modelId}}» admite imágenes, pero la tarea «{{title}}» tiene algunas: {{files}}. Elige otro modelo o indica en los ajustes del modelo que las admite.',
+    working: 'El agente ya está trabajando.',
   },
 }
 

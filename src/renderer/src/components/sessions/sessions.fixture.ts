@@ -15,6 +15,7 @@ export function sessionOf(id: string, fields: Partial<SessionSummary> = {}): Ses
     pendingApproval: false,
     archived: false,
     spentUsd: 0,
+    planEscalation: true,
     lifecycleRevision: 0,
     updatedAt: 1,
     ...fields,
