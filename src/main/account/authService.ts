@@ -46,11 +46,18 @@ interface Profile {
   country: string | null
 }
 
+/**
+ * Sends one request to the account service in the name of the signed-in person. `path` holds the query, too. Without anybody
+ * signed in the answer is that of a session which has ended.
+ */
+export type AskAccountsService = (method: 'GET' | 'POST', path: string, body?: object) => Promise<AccountsAnswer>
+
 type SignInResult = AuthResult<{ status: AuthSessionStatus }>
 
 /** The person's account. The session's token never leaves the main process. */
 export interface AuthService extends OrganizationClient {
   status(): AuthSessionStatus
+  ask: AskAccountsService
   /** Throws when nobody is signed in. */
   sessionToken(): string
   signIn(email: string, password: string): Promise<SignInResult>
@@ -250,6 +257,11 @@ export function createAuthService(needs: AuthNeeds): AuthService {
   return {
     status,
     sessionToken,
+
+    async ask(method, path, body) {
+      if (!status().signedIn) return { ok: false, status: 401, code: null }
+      return request(method, path, { token: sessionToken(), ...(body && { body }) })
+    },
 
     async signIn(email, password) {
       const answer = await request('POST', '/sign-in/email', { body: { email, password } })

@@ -1,1 +1,2 @@
+export type { AskAccountsService } from './authService.ts'
 export { openAccount } from './openAccount.ts'

@@ -92,6 +92,34 @@ export const ProjectPlanTaskSchema = z.object({
 })
 export type ProjectPlanTask = z.infer<typeof ProjectPlanTaskSchema>
 
+/** One go at a plan, from its start until it is done or given up. */
+export const ProjectPlanAttemptSchema = z.object({
+  id,
+  planId: id,
+  projectId: id,
+  /** The session that works on it, on the computer of whoever started it. */
+  sessionId: id,
+  startedBy: text.nullable(),
+  startedByName: text,
+  startedAt: time,
+  /** Both null while it goes on. */
+  finishedAt: time.nullable(),
+  outcome: z.enum(['done', 'stopped', 'failed']).nullable(),
+})
+export type ProjectPlanAttempt = z.infer<typeof ProjectPlanAttemptSchema>
+
+/** A file of the project's. Its content lies where `storageKey` says. */
+export const ProjectAttachmentSchema = z.object({
+  id,
+  projectId: id,
+  name: text,
+  sizeBytes: z.int().nonnegative(),
+  contentType: text,
+  storageKey: text,
+  createdAt: time,
+})
+export type ProjectAttachment = z.infer<typeof ProjectAttachmentSchema>
+
 /** What somebody adds to a project's document from outside. */
 export const ProjectContributionSchema = z.object({
   id,
