@@ -44,8 +44,10 @@ export function useStore<State, Part = State>(
 }
 
 /** Answers the store of a key, which `create` makes when it is first asked for. */
-export function storePerKey<State>(create: (key: string) => Store<State>): (key: string) => Store<State> {
-  const stores = new Map<string, Store<State>>()
+export function storePerKey<Kept extends Pick<Store<unknown>, 'subscribe'>>(
+  create: (key: string) => Kept,
+): (key: string) => Kept {
+  const stores = new Map<string, Kept>()
   return (key) => {
     const store = stores.get(key) ?? create(key)
     stores.set(key, store)

@@ -20,7 +20,7 @@ export interface TreeRow extends FolderEntry {
 }
 
 /** The files of each session's folder, as far as the person has looked at them. */
-export const fileTreeOf = storePerKey<FileTree>(() => new Store<FileTree>({ folders: new Map(), open: new Set() }))
+export const fileTreeOf = storePerKey(() => new Store<FileTree>({ folders: new Map(), open: new Set() }))
 
 export async function readFolder(sessionId: string, path: string): Promise<void> {
   const tree = fileTreeOf(sessionId)

@@ -10,7 +10,7 @@ export interface OpenFiles {
 }
 
 /** They are there again after a restart. */
-export const openFilesOf = storePerKey<OpenFiles>((sessionId) => new Store(readOpenFiles(sessionId)))
+export const openFilesOf = storePerKey((sessionId) => new Store(readOpenFiles(sessionId)))
 
 /** Puts a file on screen, in a tab of its own. */
 export function addOpenFile(sessionId: string, path: string): void {

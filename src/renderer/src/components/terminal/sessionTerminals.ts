@@ -15,7 +15,7 @@ interface SessionTerminals {
 }
 
 /** The terminals of each session, in the order in which they were opened. They live as long as the page. */
-export const terminalsOf = storePerKey<SessionTerminals>(() => new Store<SessionTerminals>({ tabs: [] }))
+export const terminalsOf = storePerKey(() => new Store<SessionTerminals>({ tabs: [] }))
 
 /** Puts the cursor into the terminal on screen. A new one takes it by itself. */
 export function focusTerminal(sessionId: string): void {

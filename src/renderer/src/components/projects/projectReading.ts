@@ -1,0 +1,57 @@
+import type { ProjectFailure } from '@loomdesk/ipc/areas/project'
+import { onReconnect } from '../../ipc/index.ts'
+import { SharedReading, useStore } from '../../store/index.ts'
+import { readProjectAccessFailure } from './projectFailure.ts'
+
+interface Latest<Value> {
+  /** Undefined where there is none, or the person may not see it. */
+  value: Value | undefined
+  /** Why the last attempt to read it failed. */
+  error: ProjectFailure | null
+}
+
+interface Needs<Value> {
+  read(): Promise<Value>
+  /** Calls back when it has changed. Answers a function that ends it. */
+  follow(onChange: () => void): () => void
+}
+
+/** What was read last stays while the account service cannot be reached. A refusal takes it away. */
+export class ProjectReading<Value> extends SharedReading<Latest<Value>> {
+  constructor({ read, follow }: Needs<Value>) {
+    super({
+      read: () =>
+        read().then(
+          (value) => ({ value, error: null }),
+          (cause: unknown) => {
+            const error = readProjectAccessFailure(cause) ?? 'server_error'
+            return { value: refusals.has(error) ? undefined : this.current, error }
+          },
+        ),
+      follow(onChange) {
+        window.addEventListener('online', onChange)
+        const stops = [follow(onChange), onReconnect(onChange)]
+        return () => {
+          window.removeEventListener('online', onChange)
+          for (const stop of stops) stop()
+        }
+      },
+    })
+  }
+
+  get current(): Value | undefined {
+    return this.getState().value?.value
+  }
+
+  /** Takes what the answer to a change has brought. */
+  take(value: Value): void {
+    this.publish({ value, error: null })
+  }
+}
+
+const refusals: ReadonlySet<ProjectFailure> = new Set<ProjectFailure>(['not_allowed', 'not_found', 'session_invalid'])
+
+export function useProjectReading<Value>(reading: ProjectReading<Value>) {
+  const { value: latest } = useStore(reading)
+  return { value: latest?.value, loading: latest === undefined, error: latest?.error ?? null }
+}

@@ -1,0 +1,74 @@
+import type { ChannelInput } from '@loomdesk/ipc'
+import type { Project, ProjectResult, ProjectSummary } from '@loomdesk/ipc/areas/project'
+import { useMemo } from 'react'
+import { invoke, onEvent } from '../../ipc/index.ts'
+import { storePerKey } from '../../store/index.ts'
+import { expectProjectResult } from './projectFailure.ts'
+import { ProjectReading, useProjectReading } from './projectReading.ts'
+
+const projectsOf = storePerKey(
+  (organizationId) =>
+    new ProjectReading<readonly ProjectSummary[]>({
+      read: async () =>
+        organizationId ? (await expectProjectResult(invoke('project:list', { organizationId }))).projects : none,
+      follow: (onChange) =>
+        onEvent((event) => {
+          if (event.kind !== 'project-updated') return
+          const changed = event.payload.organizationId
+          if (changed === undefined || changed === organizationId) onChange()
+        }),
+    }),
+)
+
+const projectOf = storePerKey(
+  (projectId) =>
+    new ProjectReading<Project>({
+      read: async () => (await expectProjectResult(invoke('project:get', { projectId }))).project,
+      follow: (onChange) =>
+        onEvent((event) => {
+          if (event.kind !== 'project-updated') return
+          const changed = event.payload.projectId
+          if (changed === undefined || changed === projectId) onChange()
+        }),
+    }),
+)
+
+const none: readonly ProjectSummary[] = []
+
+/** The projects of an organization, the same for everybody who shows them. Without an organization there are none. */
+export function useProjects(organizationId: string | null) {
+  const reading = projectsOf(organizationId ?? '')
+  const { value, ...state } = useProjectReading(reading)
+  return { projects: value ?? none, ...state, reload: reading.reload }
+}
+
+/** One project with its document. `close` and `reopen` end its analysis and take it up again; they fail with the reason. */
+export function useProject(projectId: string) {
+  const reading = projectOf(projectId)
+  const { value, ...state } = useProjectReading(reading)
+  const operations = useMemo(
+    () => ({
+      reload: reading.reload,
+      close: (picked: string[]) => publish(invoke('project:close', { projectId, picked })),
+      reopen: () => publish(invoke('project:reopen', { projectId })),
+    }),
+    [reading, projectId],
+  )
+  return { project: value ?? null, ...state, ...operations }
+}
+
+/** Changes what it names, unless the project has changed since that version. */
+export const updateProject = (changes: ChannelInput<'project:update'>): Promise<Project> =>
+  publish(invoke('project:update', changes))
+
+/** Shows the project as the answer has it, wherever it is on screen. */
+async function publish(answer: Promise<ProjectResult<{ project: Project }>>): Promise<Project> {
+  const { project } = await expectProjectResult(answer)
+  projectOf(project.id).take(project)
+  const { document: _, ...summary } = project
+  const list = projectsOf(project.organizationId)
+  const isListed = list.current?.some(({ id }) => id === project.id)
+  if (isListed) list.take(list.current!.map((other) => (other.id === project.id ? summary : other)))
+  else if (list.current) list.take([...list.current, summary])
+  return project
+}
