@@ -163,7 +163,13 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     listKnownFolders: listProjectFolders,
   })
   const comments = openComments({ ...base, artifactStore: attachments.artifactStore, sessions: sessions.manager })
-  const plans = openPlans({ ...base, sessions: sessions.manager, permissions, providers: providers.store })
+  const plans = openPlans({
+    ...base,
+    sessions: sessions.manager,
+    permissions,
+    providers: providers.store,
+    approvals: approvals.gate,
+  })
   const analysis = openAnalysis({ ...base, sessions: sessions.manager })
   const git = openGit({ ...base, sessions: sessions.manager, listKnownFolders: listProjectFolders })
 

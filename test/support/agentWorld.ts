@@ -61,6 +61,7 @@ export async function openAgentWorld(settings: object = {}) {
       sessions: sessions.manager,
       permissions: { requirePermission: async () => {} },
       providers: providers.store,
+      approvals: approvals.gate,
     })
     const services = [approvals, instructions, hooks, jobs, monitors, agents, plans]
     sessions.startEngine(services.map(({ sessionModule }) => sessionModule))

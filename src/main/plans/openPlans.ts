@@ -1,4 +1,5 @@
 import { planChannels, type PlanEdit, type PlanState, type PlanSummary } from '@loomdesk/ipc/areas/plan'
+import type { ApprovalGate } from '../approvals/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { PermissionGate } from '../permissions/index.ts'
 import type { ProviderStore } from '../providers/index.ts'
@@ -6,6 +7,7 @@ import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { PlanContinuation } from './planContinuation.ts'
 import { PlanStore } from './planStore.ts'
+import { createPlanModeTools } from './planMode.ts'
 import { createPlanTools } from './planTools.ts'
 import { renderPlanForModel } from './renderPlan.ts'
 import { validateAttachmentOps } from './validateAttachments.ts'
@@ -14,6 +16,7 @@ interface Needs extends ServiceBase {
   sessions: Pick<SessionManager, 'activity' | 'changes' | 'delivery' | 'resolveFolder' | 'startup' | 'store'>
   providers: Pick<ProviderStore, 'connect' | 'resolveModelCapabilities'>
   permissions: Pick<PermissionGate, 'requirePermission'>
+  approvals: Pick<ApprovalGate, 'approve'>
 }
 
 /** In the session's metadata: the revision that a person has made and the agent has not heard of. */
@@ -49,7 +52,10 @@ export function openPlans(needs: Needs) {
   }
 
   const sessionModule: SessionModule = {
-    tools: () => createPlanTools({ store, announce }),
+    tools() {
+      const family = createPlanTools({ store, announce })
+      return { ...family, tools: [...family.tools, ...createPlanModeTools({ ...needs, store })] }
+    },
     readNotes(sessionId) {
       const readRevision = () => sessions.store.rawRecord(sessionId)?.metadata?.[EDITED_PLAN]
       const revision = readRevision()

@@ -1,5 +1,6 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
@@ -63,4 +64,38 @@ test('agents for parts of the work read the same plan, with its pictures as pict
   expect(await invoke('session:planGet', { sessionId })).toMatchObject({ items: [{ status: 'done', images }] })
   const bodies = asked().map(({ body }) => JSON.stringify(body))
   expect(bodies.some((body) => body.includes('"image_url":{"url":"data:image/png;base64,iVBOR'))).toBe(true)
+})
+
+test('an agent that plans changes files only after the person has said yes to its plan', async () => {
+  const { create, invoke, server, project, events, readTexts } = await openAgentWorld()
+  const edit = { call: 'editor', input: { path: 'a.txt', new_text: 'written' } }
+  const leave = { call: 'exit_plan_mode', input: {} }
+  const item = { id: 'a', title: 'Write a.txt', doneWhen: 'It is there', ...task }
+  server.play({ go: [[leave], [update(item)], [edit], [leave], [leave], [edit], 'Written.'] })
+  const sessionId = await create('auto')
+  await invoke('session:setMode', { sessionId, mode: 'plan' })
+  await invoke('session:send', { sessionId, text: 'go' })
+  const listQuestions = () => events.filter(({ kind }) => kind === 'approval-requested')
+  const answer = async (count: number, decision: 'allow' | 'deny', selection?: string) => {
+    await expect.poll(listQuestions).toHaveLength(count)
+    const request = listQuestions().at(-1)!.payload as ApprovalRequest
+    await invoke('approval:resolve', { sessionId, approvalId: request.approvalId, decision, selection })
+    return request
+  }
+
+  const request = await answer(1, 'deny')
+  expect(request).toMatchObject({
+    toolName: 'exit_plan_mode',
+    input: { previousMode: 'auto' },
+    choices: ['ask', 'auto'],
+    explanation: { plan: '- [ ] **Write a.txt** — It is there' },
+  })
+  await expect.poll(listQuestions).toHaveLength(2)
+  expect(await invoke('session:get', { sessionId })).toMatchObject({ mode: 'plan' })
+  expect(existsSync(join(project, 'a.txt'))).toBe(false)
+
+  await answer(2, 'allow', 'auto')
+  await expect.poll(() => readTexts(sessionId)).toContain('Written.')
+  expect(await invoke('session:get', { sessionId })).toMatchObject({ mode: 'auto' })
+  expect(readFileSync(join(project, 'a.txt'), 'utf8')).toBe('written')
 })

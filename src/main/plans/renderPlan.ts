@@ -1,4 +1,5 @@
 import type { PlanItem, PlanState } from '@loomdesk/ipc/areas/plan'
+import { planTree } from '../../shared/plans/planGraph.ts'
 import type { RejectedPins } from './applyPlanEdits.ts'
 
 /** The whole plan, as agents read it. */
@@ -6,6 +7,17 @@ export function renderPlanForModel({ currentRevision, items, revisionCount }: Pl
   if (items.length === 0) return `Plan is empty (revision ${currentRevision}).`
   const facts = `revision ${currentRevision}, ${items.length} item(s), ${revisionCount} revision(s)`
   return [`Current plan (${facts}):`, ...items.map(renderItem)].join('\n')
+}
+
+/** The tasks as people read them, in Markdown: what is dropped is no part of the plan any more. */
+export function renderPlanForPeople(items: readonly PlanItem[]): string {
+  return planTree(items.filter(({ status }) => status !== 'dropped'))
+    .map(({ item: { type, status, title, note, doneWhen }, depth }) => {
+      const box = type === 'milestone' ? '' : `[${status === 'done' ? 'x' : ' '}] `
+      const details = [note, doneWhen].flatMap((text) => text?.replaceAll(/\s+/g, ' ').trim() || [])
+      return `${'  '.repeat(depth)}- ${box}${[`**${title.trim()}**`, ...details].join(' — ')}`
+    })
+    .join('\n')
 }
 
 /** What the agent has to know of changes that were not made. */

@@ -61,7 +61,12 @@ export class SessionChanges {
 
   /** Counts for the next tool call of a running turn, and for what waits for the person. */
   setMode(sessionId: string, mode: SessionMode): void {
+    const { mode: previous } = this.#needs.store.requireRecord(sessionId)
     this.set(sessionId, { mode })
+    if (previous !== mode && [previous, mode].includes('plan')) {
+      const planPreviousMode = mode === 'plan' ? previous : undefined
+      this.#needs.store.setSessionMetadata(sessionId, { planPreviousMode })
+    }
     this.#needs.approvals.followMode(sessionId)
   }
 

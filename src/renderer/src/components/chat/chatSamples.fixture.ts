@@ -252,7 +252,12 @@ add('approvals', [followUp], {
         reason: 'not_always_allowed',
         scope: 'exit_plan_mode',
         choices: ['ask', 'auto'],
-        plan: '1. Keep line ends in `drop.ts`\n2. Test rich and plain text\n3. Update the changelog',
+        plan: [
+          '- [x] **Find where line ends get lost**',
+          '- [ ] **Keep line ends in `drop.ts`** — A drop from a spreadsheet has one row a line',
+          '  - [ ] **Test rich and plain text** — Both tests pass',
+          '- [ ] **Update the changelog**',
+        ].join('\n'),
       },
     },
   ],

@@ -15,5 +15,18 @@ contribute('plans', {
       action: 'plans.actionUpdate',
       done: 'plans.updated',
     },
+    planMode: {
+      names: /^enter_plan_mode$/,
+      icon: ListChecks,
+      action: 'plans.actionBegin',
+      question: 'plans.askBegin',
+      done: 'plans.begun',
+    },
+    planEnd: {
+      names: /^exit_plan_mode$/,
+      icon: ListChecks,
+      action: 'plans.actionEnd',
+      done: 'plans.ended',
+    },
   },
 })

@@ -1,7 +1,12 @@
 const en = {
   plans: {
+    actionBegin: 'Going over to planning',
+    actionEnd: 'Showing the plan',
     actionRead: 'Reading the plan',
     actionUpdate: 'Updating the plan',
+    askBegin: 'Plan first, before anything is changed?',
+    begun: 'went over to planning',
+    ended: 'showed the plan',
     read: 'read the plan',
     updated: 'updated the plan',
     wentOn: 'The agent goes on with the plan',
@@ -21,8 +26,13 @@ const en = {
 
 const es: typeof en = {
   plans: {
+    actionBegin: 'Pasando a planificar',
+    actionEnd: 'Mostrando el plan',
     actionRead: 'Leyendo el plan',
     actionUpdate: 'Actualizando el plan',
+    askBegin: '¿Planificar primero, antes de cambiar nada?',
+    begun: 'pasó a planificar',
+    ended: 'mostró el plan',
     read: 'leyó el plan',
     updated: 'actualizó el plan',
     wentOn: 'El agente sigue con el plan',
