@@ -43,6 +43,7 @@ export {
   GitError,
   type GitRun,
   type GitSetting,
+  InMemoryWorkspaceManager,
   needsForeignFilters,
   readFilters,
   runGit,

@@ -1,5 +1,5 @@
 import { GitError, runGit, type GitRun } from '@loomdesk/engine-core'
-import { localizedError } from '@loomdesk/ipc'
+import { localizedError, parseLocalizedError } from '@loomdesk/ipc'
 
 /** Runs git in a folder and answers what it prints. What it says of a folder without a repository, people can read. */
 export async function git(folder: string, args: readonly string[], options?: GitRun): Promise<string> {
@@ -9,6 +9,11 @@ export async function git(folder: string, args: readonly string[], options?: Git
     if (!(error instanceof GitError) || !/^fatal: not a git repository/m.test(error.message)) throw error
     throw localizedError(`The folder "${folder}" belongs to no git repository.`, 'git.noRepository', { folder }, error)
   }
+}
+
+/** Whether the folder belongs to no repository. */
+export function isWithoutRepository(error: unknown): boolean {
+  return error instanceof Error && parseLocalizedError(error.message)?.key === 'git.noRepository'
 }
 
 /** Nothing where the repository has no commit yet. */

@@ -12,6 +12,7 @@ import { LOCAL_DEVICE_ID, serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { discardChanges } from './discardChanges.ts'
+import { isWithoutRepository } from './git.ts'
 import { commit, log } from './gitCommit.ts'
 import { diff, listChanges, readChanges } from './gitDiff.ts'
 import { moveToTrash } from './moveToTrash.ts'
@@ -46,7 +47,11 @@ export function openGit({
     if (kind === 'git-changed') refresh(sessionId)
   })
   const channels = serve(gitChannels, {
-    'git:status': ({ sessionId }) => status(sessions.resolveFolder(sessionId)),
+    'git:status': ({ sessionId }) =>
+      status(sessions.resolveFolder(sessionId)).catch((error: unknown) => {
+        if (isWithoutRepository(error)) return null
+        throw error
+      }),
     'git:changes': ({ sessionId }) => listChanges(sessions.resolveFolder(sessionId)),
     'git:changedLines': ({ sessionId }) => readChanges(sessions.resolveFolder(sessionId)),
     'git:diff': ({ sessionId, files }) => diff(sessions.resolveFolder(sessionId), files),

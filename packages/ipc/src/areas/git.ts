@@ -57,7 +57,8 @@ const writing = { permission: 'project:launch', remote: ofSession('write') } as 
 
 /** Those of a session are about its folder alone, also where that is a part of a repository. */
 export const gitChannels = {
-  'git:status': channel(reading, SessionInput).answers<GitStatus>(),
+  /** Null where the folder belongs to no repository. */
+  'git:status': channel(reading, SessionInput).answers<GitStatus | null>(),
   /** New files are among them, ignored ones are not. */
   'git:changes': channel(reading, SessionInput).answers<ChangedFile[]>(),
   /** The same with their unified diff, which is absent when it would be very long. */

@@ -14,7 +14,7 @@ export function CommitDialog({ sessionId, onClose }: { sessionId: string } & Dia
   const [message, setMessage] = useState('')
   const [isBusy, setBusy] = useState(false)
   const [failure, setFailure] = useState<string | null>(null)
-  const error = failure ?? unreadable
+  const error = failure ?? unreadable ?? (status === null ? t('changes.noRepository') : null)
   const canCommit = !isBusy && message.trim() !== '' && status?.clean === false
 
   const commit = async () => {

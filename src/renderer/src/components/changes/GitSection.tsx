@@ -1,4 +1,4 @@
-import type { GitCommit } from '@loomdesk/ipc/areas/git'
+import type { GitCommit, GitStatus } from '@loomdesk/ipc/areas/git'
 import { useContext, useState } from 'react'
 import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
 import { formatTime } from '../../i18n/format.ts'
@@ -21,11 +21,20 @@ export function GitSection() {
   return session && <Repository key={session.id} sessionId={session.id} projectPath={session.projectPath} />
 }
 
-function Repository({ sessionId, projectPath }: { sessionId: string; projectPath: string }) {
+interface RepositoryProps {
+  sessionId: string
+  projectPath: string
+}
+
+function Repository(props: RepositoryProps) {
+  const { value: status, error } = useStore(gitStatusOf(props.sessionId))
+  return status && error === null && <RepositoryState {...props} status={status} />
+}
+
+function RepositoryState({ sessionId, projectPath, status }: RepositoryProps & { status: GitStatus }) {
   const { t } = useTranslation()
   const { openDialog } = useWorkbench()
   const canChange = useContext(CircumstancesContext).permissions.includes('project:launch')
-  const { value: status, error } = useStore(gitStatusOf(sessionId))
   const [history] = useState(
     () =>
       new SharedReading({
@@ -34,7 +43,6 @@ function Repository({ sessionId, projectPath }: { sessionId: string; projectPath
       }),
   )
   const { value: { commits, branches } = noHistory } = useStore(history)
-  if (!status || error !== null) return null
   const { branch, ahead, behind, changedFiles, clean } = status
   const facts = [
     clean ? t('changes.none') : t('changes.files', { count: changedFiles }),

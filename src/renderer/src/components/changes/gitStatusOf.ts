@@ -3,10 +3,10 @@ import { invoke } from '../../ipc/index.ts'
 import { SharedReading } from '../../store/index.ts'
 import { followFolder } from './followFolder.ts'
 
-const readings = new Map<string, SharedReading<GitStatus>>()
+const readings = new Map<string, SharedReading<GitStatus | null>>()
 
-/** The branch that a session works on, and how much has changed since its last commit. */
-export function gitStatusOf(sessionId: string): SharedReading<GitStatus> {
+/** The branch that a session works on, and how much has changed since its last commit. Null without a repository. */
+export function gitStatusOf(sessionId: string): SharedReading<GitStatus | null> {
   const reading =
     readings.get(sessionId) ??
     new SharedReading({
