@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { CHECKLIST_STATUSES } from '../constants/checklist.ts'
 import { channel, type ChannelArea } from '../contract.ts'
 import type { ProjectResult } from './project.ts'
 
@@ -8,7 +9,6 @@ const title = text.trim().min(1)
 /** A day of the calendar, whatever the time zone: YYYY-MM-DD. */
 const day = z.iso.date().nullable()
 
-export const CHECKLIST_STATUSES = ['new', 'analysis', 'in_progress', 'review', 'done', 'blocked', 'discarded'] as const
 export type ChecklistStatus = (typeof CHECKLIST_STATUSES)[number]
 
 /** What people and agents write into a task. */

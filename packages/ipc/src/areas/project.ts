@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { ANALYSIS_SECTIONS } from '../constants/project.ts'
 import { channel, type ChannelArea } from '../contract.ts'
 import { PlanStatusSchema } from './plan.ts'
 
@@ -8,8 +9,6 @@ const title = text.trim().min(1)
 /** ISO 8601. */
 const time = text
 
-/** The parts of an analysis, in their order. */
-export const ANALYSIS_SECTIONS = ['current', 'objective', 'summary', 'proposal', 'cost', 'outOfScope', 'risks'] as const
 export type AnalysisSection = (typeof ANALYSIS_SECTIONS)[number]
 
 /** Markdown. */

@@ -20,7 +20,7 @@ const projectsOf = storePerKey(
     }),
 )
 
-const projectOf = storePerKey(
+export const projectOf = storePerKey(
   (projectId) =>
     new ProjectReading<Project>({
       read: async () => (await expectProjectResult(invoke('project:get', { projectId }))).project,

@@ -1,0 +1,96 @@
+import type { ChecklistDetail } from '@loomdesk/ipc/areas/checklist'
+import { Ellipsis, ListPlus, Pencil, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import {
+  ConfirmModal,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+  IconButton,
+  Progress,
+  tellFailure,
+} from '../ui/index.ts'
+import type { Checklist } from './checklist.ts'
+import { NameDialog } from './NameDialog.tsx'
+import { countTasks } from './taskOrder.ts'
+
+interface ChecklistHeaderProps {
+  checklist: Checklist
+  shown: ChecklistDetail
+  onDeleted(): void
+}
+
+/** Its name, how far it is, and what can be done with all of it. */
+export function ChecklistHeader({ checklist, shown, onDeleted }: ChecklistHeaderProps) {
+  const { t } = useTranslation()
+  const [dialog, setDialog] = useState<'createGroup' | 'rename' | 'delete'>()
+  const close = () => setDialog(undefined)
+  const title = shown.title.trim() || t('checklists.untitled')
+  const { done, total } = countTasks(shown.items)
+  const remove = async () => {
+    await checklist.remove()
+    onDeleted()
+  }
+  return (
+    <header className="px-4 pt-3 pb-2">
+      <div className="flex items-center gap-2">
+        <h2 className="min-w-0 flex-1 text-title font-semibold wrap-anywhere">{title}</h2>
+        {total > 0 && (
+          <span className="text-secondary text-muted tabular-nums">
+            {done}/{total}
+          </span>
+        )}
+        <DropdownMenu>
+          <DropdownMenuTrigger asChild>
+            <IconButton icon={Ellipsis} label={t('checklists.menu')} />
+          </DropdownMenuTrigger>
+          <DropdownMenuContent align="end">
+            <DropdownMenuItem icon={ListPlus} onSelect={() => setDialog('createGroup')}>
+              {t('checklists.newGroup')}
+            </DropdownMenuItem>
+            <DropdownMenuItem icon={Pencil} onSelect={() => setDialog('rename')}>
+              {t('checklists.renameList')}
+            </DropdownMenuItem>
+            <DropdownMenuSeparator />
+            <DropdownMenuItem icon={Trash2} danger onSelect={() => setDialog('delete')}>
+              {t('checklists.delete')}
+            </DropdownMenuItem>
+          </DropdownMenuContent>
+        </DropdownMenu>
+      </div>
+      <Progress value={done} total={total} label={t('checklists.progress')} className="mt-2" />
+      {dialog === 'createGroup' && (
+        <NameDialog
+          title={t('checklists.newGroup')}
+          label={t('checklists.groupName')}
+          action={t('checklists.create')}
+          onSave={checklist.createCategory}
+          onClose={close}
+        />
+      )}
+      {dialog === 'rename' && (
+        <NameDialog
+          title={t('checklists.renameList')}
+          label={t('checklists.listName')}
+          initial={shown.title}
+          action={t('checklists.rename')}
+          onSave={checklist.rename}
+          onClose={close}
+        />
+      )}
+      <ConfirmModal
+        open={dialog === 'delete'}
+        onOpenChange={close}
+        title={t('checklists.deleteTitle', { checklist: title })}
+        description={t('checklists.deleteText')}
+        confirmLabel={t('checklists.deleteForGood')}
+        cancelLabel={t('common.cancel')}
+        destructive
+        onConfirm={() => void tellFailure(remove(), t('checklists.failed'))}
+      />
+    </header>
+  )
+}

@@ -1,0 +1,52 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+import { useId, useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { useStore } from '../../store/index.ts'
+import { InlineError, Input, takeFocus } from '../ui/index.ts'
+import type { Checklist } from './checklist.ts'
+
+/** Adds one task after the other: writing and Enter, again and again. */
+export function QuickAdd({ checklist, groupName }: { checklist: Checklist; groupName: string }) {
+  const { t } = useTranslation()
+  const hintId = useId()
+  const task = useStore(checklist.newTask)
+  const [isSaving, setSaving] = useState(false)
+  const [error, setError] = useState<string>()
+  if (!task) return null
+
+  const close = () => checklist.newTask.set(undefined)
+  const add = async () => {
+    const title = task.title.trim()
+    if (!title || isSaving) return
+    setSaving(true)
+    setError(undefined)
+    try {
+      await checklist.createItem(title, task.categoryId)
+      if (checklist.newTask.getState() === task) checklist.newTask.set({ ...task, title: '' })
+    } catch (failure) {
+      setError(formatError(failure))
+    }
+    setSaving(false)
+  }
+  return (
+    <div className="py-1 pr-2 pl-10 pointer-coarse:pl-2">
+      <Input
+        ref={takeFocus}
+        aria-label={t('checklists.newTaskIn', { group: groupName })}
+        aria-describedby={hintId}
+        placeholder={t('checklists.taskName')}
+        readOnly={isSaving}
+        value={task.title}
+        onChange={(event) => checklist.newTask.set({ ...task, title: event.target.value })}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter' && !event.nativeEvent.isComposing) void add()
+          if (event.key === 'Escape') close()
+        }}
+      />
+      <span id={hintId} hidden>
+        {t('checklists.addWithEnter')}
+      </span>
+      {error && <InlineError className="mt-1">{error}</InlineError>}
+    </div>
+  )
+}

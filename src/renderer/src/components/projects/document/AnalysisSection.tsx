@@ -1,0 +1,117 @@
+import type { AnalysisSection as SectionKey, DocumentBlock } from '@loomdesk/ipc/areas/project'
+import { Pencil, Plus } from 'lucide-react'
+import type { KeyboardEvent, MouseEvent } from 'react'
+import { useTranslation } from '../../../i18n/index.ts'
+import { useStore } from '../../../store/index.ts'
+import { Markdown } from '../../chat/Markdown.tsx'
+import { Button, cn, Icon, IconButton, InlineError, takeFocus, Textarea } from '../../ui/index.ts'
+import { sectionEditorOf, type SectionEditor } from './sectionEditor.ts'
+import { sectionId } from './sections.ts'
+
+interface AnalysisSectionProps {
+  projectId: string
+  section: SectionKey
+  blocks: readonly DocumentBlock[]
+  /** The block that a contribution is about. */
+  focusedBlock: string | undefined
+}
+
+/** A section of the document, which is written where it is read. */
+export function AnalysisSection({ projectId, section, blocks, focusedBlock }: AnalysisSectionProps) {
+  const { t } = useTranslation()
+  const editor = sectionEditorOf(projectId, section)
+  const isEditing = useStore(editor, (draft) => draft !== undefined)
+  const name = t(`projectDocument.section.${section}`)
+  const edit = () => editor.open(blocks)
+  const editByPress = (event: MouseEvent) => {
+    const isControl = (event.target as Element).closest('a, button, input, summary') !== null
+    // Whoever marks some words wants to read or copy them.
+    if (!isControl && getSelection()?.isCollapsed !== false) edit()
+  }
+  return (
+    <section id={sectionId(section)} aria-label={name} className="group/section scroll-mt-4">
+      <div className="flex min-h-control items-center gap-1">
+        <h3 className="font-semibold">{name}</h3>
+        {!isEditing && (
+          <IconButton
+            icon={Pencil}
+            size="sm"
+            label={t('projectDocument.edit', { section: name })}
+            onClick={edit}
+            className="opacity-0 group-hover/section:opacity-100 focus-visible:opacity-100 pointer-coarse:opacity-100"
+          />
+        )}
+      </div>
+      {isEditing ? (
+        <SectionFields editor={editor} name={name} hint={t(`projectDocument.hint.${section}`)} />
+      ) : (
+        // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- the button above does the same
+        <div onClick={editByPress} className="flex cursor-text flex-col gap-2">
+          {blocks.length === 0 && <p className="text-subtle">{t(`projectDocument.hint.${section}`)}</p>}
+          {blocks.map(({ id, text }) => (
+            <div
+              key={id}
+              data-block={id}
+              className={cn('-mx-2 rounded-control px-2', id === focusedBlock && 'bg-accent/10')}
+            >
+              <Markdown>{text}</Markdown>
+            </div>
+          ))}
+        </div>
+      )}
+    </section>
+  )
+}
+
+function SectionFields({ editor, name, hint }: { editor: SectionEditor; name: string; hint: string }) {
+  const { t } = useTranslation()
+  const draft = useStore(editor)
+  if (!draft) return null
+  const { rows, isSaving, error, theirs } = draft
+  const pressKey = (event: KeyboardEvent) => {
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) void editor.save()
+  }
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys of its fields
+    <div onKeyDown={pressKey} className="mt-1 flex flex-col gap-2 text-interface">
+      {rows.map(({ id, text }, index) => (
+        <Textarea
+          key={id}
+          ref={index === 0 ? takeFocus : undefined}
+          aria-label={t('projectDocument.paragraph', { section: name, number: index + 1 })}
+          placeholder={hint}
+          minRows={2}
+          readOnly={isSaving}
+          value={text}
+          onChange={(event) => editor.write(id, event.target.value)}
+          className="px-2 text-conversation"
+        />
+      ))}
+      {error && <InlineError>{error}</InlineError>}
+      {theirs && (
+        <div className="border-l-2 border-warning pl-3">
+          <p className="text-secondary text-pretty text-muted">
+            {t(theirs.length > 0 ? 'projectDocument.theirs' : 'projectDocument.theirsEmpty')}
+          </p>
+          {theirs.map(({ id, text }) => (
+            <Markdown key={id} className="mt-2">
+              {text}
+            </Markdown>
+          ))}
+        </div>
+      )}
+      <div className="flex flex-wrap gap-2">
+        <Button size="sm" disabled={isSaving} onClick={() => void editor.save()}>
+          {t('common.save')}
+        </Button>
+        <Button size="sm" variant="ghost" disabled={isSaving} onClick={editor.cancel}>
+          {t('common.cancel')}
+        </Button>
+        <Button size="sm" variant="ghost" className="ml-auto" disabled={isSaving} onClick={() => editor.addRow()}>
+          <Icon icon={Plus} size="sm" />
+          {t('projectDocument.addParagraph')}
+        </Button>
+      </div>
+    </div>
+  )
+}

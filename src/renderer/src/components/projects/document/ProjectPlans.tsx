@@ -1,0 +1,31 @@
+import type { Project } from '@loomdesk/ipc/areas/project'
+import { useTranslation } from '../../../i18n/index.ts'
+import { InlineError, ListRow } from '../../ui/index.ts'
+import { useProjectPlans } from '../projectPlans.ts'
+import { sectionId } from './sections.ts'
+
+interface ProjectPlansProps {
+  project: Project
+  onOpenPlan(planId: string): void
+}
+
+export function ProjectPlans({ project, onOpenPlan }: ProjectPlansProps) {
+  const { t } = useTranslation()
+  const { plans, loading, error } = useProjectPlans(project.id, project.repoPath)
+  return (
+    <section id={sectionId('plans')} aria-label={t('projectDocument.plans')} className="scroll-mt-4">
+      <h3 className="font-semibold">{t('projectDocument.plans')}</h3>
+      {error && <InlineError>{t(`project.error.${error}`)}</InlineError>}
+      {plans.length === 0 && !loading && !error && <p className="mt-1 text-subtle">{t('projectDocument.noPlans')}</p>}
+      <ul className="-mx-2 mt-1 text-interface">
+        {plans.map(({ id, title }) => (
+          <li key={id}>
+            <ListRow onClick={() => onOpenPlan(id)}>
+              <span className="truncate">{title}</span>
+            </ListRow>
+          </li>
+        ))}
+      </ul>
+    </section>
+  )
+}

@@ -1,0 +1,2 @@
+export { SortingArea, type IsPlace } from './SortingArea.tsx'
+export { SortingHandle } from './SortingHandle.tsx'
