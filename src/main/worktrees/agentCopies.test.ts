@@ -53,8 +53,26 @@ test('A copy goes when its agent has changed nothing, or with its session when t
 
   const [idle, changed] = [await copies.create('session'), await copies.create('session')]
   repository.write({ 'a.txt': 'changed' }, changed.folder)
-  await copies.removeAll('session', projectPath, false)
+  const session = { sessionId: 'session', projectPath }
+  await copies.removeAll({ ...session, isForced: false })
   expect([existsSync(idle.path), existsSync(changed.path)]).toEqual([false, true])
-  await copies.removeAll('session', projectPath, true)
+  await copies.removeAll({ ...session, isForced: true })
   expect(repository.git('branch').split('\n')).toHaveLength(1)
+})
+
+test('A copy whose changes were taken over goes with its session, also when they were committed', async () => {
+  const { copies, repository, workspaceRoot, projectPath } = openCopies()
+  repository.write({ 'app/b.txt': 'not committed\n' })
+  const [taken, partly] = [await copies.create('session'), await copies.create('session')]
+  repository.write({ 'a.txt': 'two\n' }, taken.folder)
+  repository.git('-C', taken.path, 'commit', '--all', '--message=Two')
+  repository.write({ 'made.txt': 'made\n' }, taken.folder)
+  repository.write({ 'a.txt': 'two\n', 'more.txt': 'more\n' }, partly.folder)
+  const text = await copies.finish(taken)
+  execSync(text?.split('\n').at(-1) ?? '', { cwd: workspaceRoot })
+  repository.git('add', '--all')
+  repository.git('commit', '--message=Taken over')
+
+  await copies.removeAll({ sessionId: 'session', projectPath, isForced: false })
+  expect([existsSync(taken.path), existsSync(partly.path)]).toEqual([false, true])
 })

@@ -71,17 +71,47 @@ The copy lies in ${path}. To take the changes over, run this in your folder:
 git -C "${path}" diff --cached --binary ${base} | git apply`
   }
 
-  /** For a deleted session. Copies with work stay, unless the person gives that up. */
-  async removeAll(sessionId: string, projectPath: string, isForced: boolean): Promise<void> {
+  /**
+   * For a deleted session. Copies with work that the session's folder does not hold as well stay, unless the person gives
+   * that up.
+   */
+  async removeAll({ sessionId, projectPath, worktreePath = projectPath, isForced }: DeletedSession): Promise<void> {
     const prefix = branchPrefixOf(sessionId)
     const registrations = await readRegistrations(projectPath).catch((error: unknown) => {
       if (error instanceof GitError) return []
       throw error
     })
     for (const { branch, path } of registrations.filter((one) => one.branch.startsWith(prefix))) {
-      const { changes, commits } = isForced ? { changes: 0, commits: 0 } : await findWork(path, branch)
-      if (changes + commits === 0) await this.#needs.manager.discard(projectPath, branch)
+      if (isForced || !(await holdsMore(path, branch, worktreePath))) {
+        await this.#needs.manager.discard(projectPath, branch)
+      }
     }
+  }
+}
+
+interface DeletedSession {
+  sessionId: string
+  projectPath: string
+  /** Its own copy, if it had one. */
+  worktreePath?: string | undefined
+  isForced: boolean
+}
+
+/** Whether a copy has changes that a checkout does not have. */
+async function holdsMore(copy: string, branch: string, checkout: string): Promise<boolean> {
+  const { changes, commits } = await findWork(copy, branch)
+  if (changes + commits === 0) return false
+  try {
+    await runGit(copy, ['add', '--all'])
+    const diff = ['diff', '--cached', '--binary', '--no-renames', `HEAD~${commits}`]
+    const { stdout: patch } = await runGit(copy, diff)
+    const place = await findPlace(checkout)
+    // What could be taken back there is there.
+    if (place) await runGit(place.checkout, ['apply', '--reverse', '--check'], { input: patch })
+    return !place
+  } catch (error) {
+    if (error instanceof GitError) return true
+    throw error
   }
 }
 

@@ -49,7 +49,7 @@ export function openWorktrees(needs: Needs) {
       ],
       async remove([sessionId = '', projectPath = '', force, worktreePath, branch = '']) {
         const isForced = force === 'force'
-        await agentCopies.removeAll(sessionId, projectPath, isForced)
+        await agentCopies.removeAll({ sessionId, projectPath, worktreePath: worktreePath || undefined, isForced })
         if (worktreePath) await copies.remove({ worktreePath, branch, projectPath, isForced })
       },
     },
