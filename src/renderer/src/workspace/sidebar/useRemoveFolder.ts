@@ -19,7 +19,7 @@ export function useRemoveFolder({ setFolderProperties }: Arrangement) {
     const left: string[] = []
     for (const { id, title } of sessions) {
       try {
-        await remove(id, true)
+        await remove(id)
       } catch (error) {
         // The session itself is gone then.
         if (!(error instanceof SessionCleanupError)) left.push(title)
