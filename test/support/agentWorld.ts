@@ -63,7 +63,7 @@ export async function openAgentWorld(settings: object = {}) {
       providers: providers.store,
       approvals: approvals.gate,
     })
-    const services = [approvals, instructions, hooks, jobs, monitors, agents, plans]
+    const services = [approvals, instructions, hooks, jobs, monitors, agents, plans, worktrees]
     sessions.startEngine(services.map(({ sessionModule }) => sessionModule))
     void jobs.start()
     void monitors.start()

@@ -1,11 +1,12 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { runGit } from '@loomdesk/engine-core'
 import { processExists } from '@loomdesk/engine-shared/storage'
 import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
+import { createRepository } from '../../../test/support/repository.ts'
 import { MODEL } from '../../../test/support/sessionServices.ts'
 
 const spawn = (task: string, input: object = {}): AnswerPart => ({ call: 'spawn_agent', input: { task, ...input } })
@@ -329,4 +330,31 @@ test('nothing is left of the agents of a deleted session', async () => {
   await invoke('session:delete', { sessionId })
   expect(listFiles()).toEqual([])
   expect(readFileSync(join(dataDir, 'tasks.json'), 'utf8')).toBe('[]')
+})
+
+test('a session shows that agents work in the background, and takes them and their copies along', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, project, dataDir } = world
+  const { git } = createRepository(project)
+  const work = [run('echo $$ > pid; sleep 600')]
+  server.play({
+    go: [[spawn('copy', { background: true, isolatedWorktree: true }), spawn('stay', { background: true })], 'Begun.'],
+    copy: work,
+    stay: work,
+    '*': ['Heard.'],
+  })
+  const sessionId = await create()
+  await ask(world, sessionId, 'go')
+  const readPids = () =>
+    readdirSync(world.root, { recursive: true, encoding: 'utf8' }).flatMap((name) =>
+      basename(name) === 'pid' ? [Number(readFileSync(join(world.root, name), 'utf8'))] : [],
+    )
+  await expect.poll(() => readPids().filter(Boolean)).toHaveLength(2)
+  const pids = readPids()
+  expect(await invoke('session:get', { sessionId })).toMatchObject({ state: 'idle', agentsAtWork: true })
+
+  expect(await invoke('session:delete', { sessionId, removeWorktree: true })).toEqual({ failures: [] })
+  expect(pids.map(processExists)).toEqual([false, false])
+  expect(readdirSync(join(dataDir, 'sessions'))).toEqual([])
+  expect([git('branch'), git('worktree', 'list').split('\n').length]).toEqual(['* main', 1])
 })

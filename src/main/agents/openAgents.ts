@@ -9,7 +9,7 @@ import type { ConfiguredAgent } from '../profiles/index.ts'
 import { type SessionManager, type SessionModule, toReadableMessages } from '../sessions/index.ts'
 import { createAgentExtension } from './agentExtension.ts'
 import { AgentPlaces } from './agentPlaces.ts'
-import { type AgentTask, describeEnd, toShortSummary, toTaskSummary } from './agentTask.ts'
+import { type AgentTask, describeEnd, isLive, toShortSummary, toTaskSummary } from './agentTask.ts'
 import type { AgentWorkplacesNeeds } from './agentWorkplace.ts'
 import { AgentTasks } from './agentTasks.ts'
 import { createAgentTools } from './agentTools.ts'
@@ -54,8 +54,18 @@ export function openAgents(needs: Needs) {
     jobs.notices.receive({ eventId: eventOf(task), sessionId, payload: describeEnd(task), deliveryMode, createdAt })
   }
 
+  /** The list of sessions shows it. */
+  function followWork(sessionId: string, known: readonly AgentTask[]): void {
+    const record = sessions.store.rawRecord(sessionId)
+    const agentsAtWork = known.some((task) => task.background && isLive(task)) || undefined
+    if (!record || record.agentsAtWork === agentsAtWork) return
+    sessions.changes.update(sessionId, ({ updatedAt }) => ({ agentsAtWork, updatedAt }))
+  }
+
   const stopFollowing = onEvent(({ kind, sessionId }) => {
-    if (sessionId === undefined || !REQUEST_KINDS.has(kind)) return
+    if (sessionId === undefined) return
+    if (kind === 'task-metrics') followWork(sessionId, tasks.listLive(sessionId))
+    if (!REQUEST_KINDS.has(kind)) return
     const waiting = new Set(approvals.requests.list(sessionId).map(({ payload }) => payload.agentSessionId))
     for (const { taskId, agentSessionId, pendingApproval } of tasks.listLive(sessionId)) {
       const isWaiting = waiting.has(agentSessionId)
@@ -113,6 +123,7 @@ export function openAgents(needs: Needs) {
         // Nobody has asked for the turn that "auto" would begin.
         if (task.background && task.parentTaskId === undefined) tellChat({ ...task, status: 'cancelled' })
       }
+      for (const { id, agentsAtWork } of sessions.store.records()) if (agentsAtWork) followWork(id, tasks.list(id))
     },
     dispose(): void {
       stopFollowing()

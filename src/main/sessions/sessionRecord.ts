@@ -81,6 +81,7 @@ export function toSummary(record: SessionRecord): SessionSummary {
     state: record.state,
     pendingApproval: record.pendingApproval,
     pendingReview: record.pendingReview,
+    agentsAtWork: record.agentsAtWork,
     archived: record.archived,
     origin: record.origin,
     marks: record.marks,

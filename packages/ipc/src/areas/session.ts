@@ -95,6 +95,8 @@ export interface SessionSummary extends SessionTurnSettings {
   pendingApproval: boolean
   /** A turn has ended that nobody has looked at yet. */
   pendingReview?: boolean
+  /** Agents work for it in the background, also between its turns. */
+  agentsAtWork?: boolean
   archived: boolean
   /** Absent for a session that a person started. It stays for good, and passes on to the sessions that this one starts. */
   origin?: SessionOrigin

@@ -29,6 +29,9 @@ const en = {
   session: {
     name: 'Session',
     renameFailed: 'The session was not renamed',
+    archiveTitle: 'Archive “{{title}}”?',
+    archiveDescription: 'Its conversation stays.',
+    archiveFailed: 'The session was not archived',
     deleteTitle: 'Delete “{{title}}”?',
     deleteDescription: 'The conversation is deleted for good. The files that the agent changed stay as they are.',
     deleteFailed: 'The session was not deleted completely',
@@ -178,6 +181,9 @@ const es: typeof en = {
   session: {
     name: 'Sesión',
     renameFailed: 'No se ha cambiado el nombre de la sesión',
+    archiveTitle: '¿Archivar «{{title}}»?',
+    archiveDescription: 'Su conversación se queda.',
+    archiveFailed: 'No se ha archivado la sesión',
     deleteTitle: '¿Eliminar «{{title}}»?',
     deleteDescription:
       'La conversación se elimina para siempre. Los archivos que ha cambiado el agente se quedan como están.',

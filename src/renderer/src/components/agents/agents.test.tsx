@@ -7,6 +7,10 @@ import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { ApprovalCard } from '../chat/ApprovalCard.tsx'
 import '../chat/chat.contribution.ts'
 import { Transcript } from '../chat/Transcript.tsx'
+import { AppStoreProvider } from '../sessions/index.ts'
+import { ArchiveSessionDialog } from '../sessions/ArchiveSessionDialog.tsx'
+import { DeleteSessionDialog } from '../sessions/DeleteSessionDialog.tsx'
+import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { AgentsLine } from './AgentsLine.tsx'
 import { AgentsPanel } from './AgentsPanel.tsx'
 
@@ -134,4 +138,20 @@ test('the conversation follows an agent whose call was answered long ago, and ha
   expect(within(row).queryByLabelText('Succeeded')).toBeTruthy()
   await user.click(row)
   await screen.findByText('All of it.')
+})
+
+test.each([
+  ['Archive', ArchiveSessionDialog, 'Its conversation stays.'],
+  ['Delete', DeleteSessionDialog, 'The conversation is deleted for good.'],
+])('%s names the agents that end with the session', async (name, Dialog, consequence) => {
+  tasks.push(describe('c', { status: 'completed' }))
+  const session = sessionOf(sessionId, { title: 'Shop', agentsAtWork: true })
+  render(
+    <AppStoreProvider>
+      <Dialog session={session} onClose={() => {}} />
+    </AppStoreProvider>,
+  )
+  const dialog = await screen.findByRole('dialog', { name: `${name} “Shop”?` })
+  await within(dialog).findByText(/These agents end with it: (Task a, Task b|Task b, Task a)\.$/)
+  expect(dialog.textContent).toContain(consequence)
 })

@@ -8,6 +8,7 @@ const en = {
     waiting_one: ', {{count}} waits for you',
     waiting_other: ', {{count}} wait for you',
     show: 'Show',
+    endWithSession: 'These agents end with it: {{names}}.',
     back: 'All agents',
     look: {
       queued: 'waits for its turn',
@@ -38,6 +39,7 @@ const es: typeof en = {
     waiting_one: ', {{count}} te espera',
     waiting_other: ', {{count}} te esperan',
     show: 'Ver',
+    endWithSession: 'Con ella terminan estos agentes: {{names}}.',
     back: 'Todos los agentes',
     look: {
       queued: 'espera su turno',

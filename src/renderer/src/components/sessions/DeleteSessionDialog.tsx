@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { ConfirmModal, tellFailure } from '../ui/index.ts'
 import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { isAtWork, useSessionTasks } from '../agents/sessionTasks.ts'
 import { useUnsavedFiles } from '../files/index.ts'
 import { isRunning, useSessionJobs } from '../jobs/index.ts'
 import { CopyOfDeleted } from '../worktrees/index.ts'
@@ -15,6 +16,7 @@ export function DeleteSessionDialog({ session, onClose }: { session: SessionSumm
   const [removesCopy, setRemovesCopy] = useState(false)
   // What is only watched elsewhere goes on.
   const running = useSessionJobs(session.id).filter((job) => isRunning(job) && job.kind !== 'ssh-watch')
+  const agents = useSessionTasks(session.id).filter(isAtWork)
   const unsaved = useUnsavedFiles(session.id)
   return (
     <ConfirmModal
@@ -25,6 +27,8 @@ export function DeleteSessionDialog({ session, onClose }: { session: SessionSumm
       description={
         <>
           {t('session.deleteDescription')}
+          {agents.length > 0 &&
+            ` ${t('agents.endWithSession', { names: agents.map(({ title }) => title).join(', ') })}`}
           {running.length > 0 && ` ${t('jobs.endWithSession', { names: running.map(({ name }) => name).join(', ') })}`}
           {unsaved.length > 0 && ` ${t('files.lostWithSession', { paths: unsaved.join(', ') })}`}
         </>

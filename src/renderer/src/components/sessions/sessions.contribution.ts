@@ -1,6 +1,7 @@
 import { Archive, ArchiveRestore, Pencil, Trash2 } from 'lucide-react'
 import { contribute } from '../../contributions/index.ts'
 import { sessionActions } from './index.ts'
+import { ArchiveSessionDialog } from './ArchiveSessionDialog.tsx'
 import { DeleteSessionDialog } from './DeleteSessionDialog.tsx'
 // One of the two is what a start shows, so they come with the page.
 import { NewSessionPage } from './NewSessionPage.tsx'
@@ -22,7 +23,10 @@ contribute('sessions', {
       label: 'command.archiveSession',
       icon: Archive,
       on: { when: (_, { archived }) => archived, label: 'command.restoreSession', icon: ArchiveRestore },
-      run: (_, { id, archived }) => sessionActions.setArchived(id, !archived),
+      run: ({ openDialog }, session) => {
+        if (!session.agentsAtWork) return sessionActions.setArchived(session.id, !session.archived)
+        return openDialog(ArchiveSessionDialog, { session })
+      },
     },
     deleteSession: {
       label: 'command.deleteSession',

@@ -13,6 +13,7 @@ test.each([
   [{ state: 'running', pendingReview: true }, 'working'],
   [{ state: 'running', recovery: { status: 'paused' } }, 'working'],
   [{ state: 'idle', pendingReview: true }, 'pending_review'],
+  [{ state: 'completed', pendingReview: true, agentsAtWork: true }, 'working'],
   [{ state: 'completed', pendingReview: false }, 'done'],
   [{ state: 'error', pendingReview: true, recovery: { status: 'paused' } }, 'error'],
   [{ state: 'idle' }, 'stopped'],

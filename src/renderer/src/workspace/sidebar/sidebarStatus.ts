@@ -12,7 +12,8 @@ const sidebarStatuses = [
 ] as const
 export type SidebarStatus = (typeof sidebarStatuses)[number]
 
-export function uiStatus({ state, pendingApproval, pendingReview, recovery }: SessionSummary): SidebarStatus {
+export function uiStatus(session: SessionSummary): SidebarStatus {
+  const { state, pendingApproval, pendingReview, agentsAtWork, recovery } = session
   // A failed turn can be taken up again as well, but what counts is that it has failed.
   if (state === 'error') return state
   if (pendingApproval || state === 'waiting_approval') return 'waiting_approval'
@@ -27,6 +28,7 @@ export function uiStatus({ state, pendingApproval, pendingReview, recovery }: Se
     case 'completed':
       break
   }
+  if (agentsAtWork) return 'working'
   if (pendingReview) return 'pending_review'
   return state === 'completed' ? 'done' : 'stopped'
 }
