@@ -6,6 +6,10 @@ import { accountRoutes } from './accountRoutes.ts'
 import { organizationRoutes } from './organizationRoutes.ts'
 import { Outbox } from './outbox.ts'
 import { pageRoutes } from './pageRoutes.ts'
+import { checklistRoutes } from './projects/checklistRoutes.ts'
+import { MemberRoutes } from './projects/memberRoutes.ts'
+import { planRoutes } from './projects/planRoutes.ts'
+import { projectRoutes } from './projects/projectRoutes.ts'
 import { answerRequest, type Routes } from './routing.ts'
 import { prepareSchema } from './schema.ts'
 
@@ -56,7 +60,15 @@ export function openAccountService({ file, publicUrl, outbox, log, now = Date.no
     attempts: new AttemptLimit(now),
     outbox: new Outbox({ folder: outbox, publicUrl, log, now }),
   }
-  const routes: Routes = { ...accountRoutes(needs), ...organizationRoutes(needs), ...pageRoutes(needs) }
+  const members = new MemberRoutes({ db, accounts, now })
+  const routes: Routes = {
+    ...accountRoutes(needs),
+    ...organizationRoutes(needs),
+    ...pageRoutes(needs),
+    ...projectRoutes(members),
+    ...planRoutes(members),
+    ...checklistRoutes(members),
+  }
 
   return {
     handle: (request) => answerRequest(routes, request, log),

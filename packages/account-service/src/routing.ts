@@ -4,7 +4,7 @@ import type { ServiceLog } from './accountService.ts'
 /** By method and path, as "GET /get-session". */
 export type Routes = Record<`${'GET' | 'POST'} /${string}`, Route>
 
-type Route = (request: Request) => Response | Promise<Response>
+export type Route = (request: Request) => Response | Promise<Response>
 
 /** An expected refusal. Its code is all that the caller learns. */
 export class HttpRefusal extends Error {
@@ -33,9 +33,16 @@ export async function answerRequest(routes: Routes, request: Request, log: Servi
   }
 }
 
+export function readQuery<Schema extends z.ZodType>(request: Request, schema: Schema): z.output<Schema> {
+  return check(Object.fromEntries(new URL(request.url).searchParams), schema)
+}
+
 export async function readBody<Schema extends z.ZodType>(request: Request, schema: Schema): Promise<z.output<Schema>> {
-  const body: unknown = await request.json().catch(() => undefined)
-  const reading = schema.safeParse(body)
+  return check(await request.json().catch(() => undefined), schema)
+}
+
+function check<Schema extends z.ZodType>(input: unknown, schema: Schema): z.output<Schema> {
+  const reading = schema.safeParse(input)
   if (!reading.success) throw new HttpRefusal(400, 'INVALID_REQUEST')
   return reading.data
 }

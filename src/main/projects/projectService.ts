@@ -113,7 +113,6 @@ export function createProjectService({ ask }: { ask: AskAccountsService }) {
 
     /** Keeps the plan for this account for the next half hour, or refuses with "reserved". */
     reservePlan: (input: Request<'PlanRequest'>) => post('plan', '/plan/reserve', input),
-    /** Changes nothing when another account has the plan. */
     releasePlan: (input: Request<'PlanRequest'>) => post('plan', '/plan/release', input),
     /** Frees the plan, with a word for whoever goes on with it. */
     handOverPlan: (input: Request<'PlanHandOverRequest'>) => post('plan', '/plan/hand-over', input),
@@ -130,6 +129,7 @@ export function createProjectService({ ask }: { ask: AskAccountsService }) {
 
     planAttempts: ({ projectId, planId }: Request<'PlanRequest'>) =>
       get('attempts', '/plan/attempts', { projectId, planId }),
+    /** The first one takes the plan out of its refinement. Answers the same one again while the session goes on with it. */
     startPlanAttempt: (input: Request<'AttemptStartRequest'>) => post('attempt', '/plan/attempt/start', input),
     finishPlanAttempt: (input: Request<'AttemptFinishRequest'>) => post('attempt', '/plan/attempt/finish', input),
 

@@ -12,37 +12,36 @@ import {
 const id = z.string().min(1)
 const title = z.string().trim().min(1)
 
-const OfProject = z.object({ projectId: id })
-const OfPlan = OfProject.extend({ planId: id })
-const OfTask = OfPlan.extend({ taskId: id })
+export const ProjectRequest = z.object({ projectId: id })
+export const PlanRequest = ProjectRequest.extend({ planId: id })
+export const TaskRequest = PlanRequest.extend({ taskId: id })
 
-export const ContributionRequest = OfProject.extend({
+export const ContributionRequest = ProjectRequest.extend({
   blockId: id.optional(),
   text: title,
   authorKind: ProjectContributionSchema.shape.authorKind,
   model: z.string().optional(),
 })
 
-export const AttachmentRequest = OfProject.extend(
+export const AttachmentRequest = ProjectRequest.extend(
   ProjectAttachmentSchema.pick({ name: true, sizeBytes: true, contentType: true, storageKey: true }).shape,
 )
-export const AttachmentRemovalRequest = OfProject.extend({ attachmentId: id })
+export const AttachmentRemovalRequest = ProjectRequest.extend({ attachmentId: id })
 
-export const PlanCreationRequest = OfProject.extend({
+export const PlanCreationRequest = ProjectRequest.extend({
   /** That of the session whose plan becomes the project's. */
   id: id.optional(),
   title,
   description: z.string().optional(),
 })
-export const PlanRequest = OfPlan
 /** Changes what it names. */
-export const PlanUpdateRequest = OfPlan.extend({
+export const PlanUpdateRequest = PlanRequest.extend({
   ...ProjectPlanSchema.pick({ description: true, phase: true, flags: true, prUrl: true, orderHint: true }).partial()
     .shape,
   title: title.optional(),
 })
-export const PlanPushRequest = OfPlan.extend({ branch: id, remote: id, commit: id })
-export const PlanHandOverRequest = OfPlan.extend({ summary: title })
+export const PlanPushRequest = PlanRequest.extend({ branch: id, remote: id, commit: id })
+export const PlanHandOverRequest = PlanRequest.extend({ summary: title })
 
 const TaskContent = ProjectPlanTaskSchema.pick({
   title: true,
@@ -52,14 +51,13 @@ const TaskContent = ProjectPlanTaskSchema.pick({
   origin: true,
 }).partial()
 /** Under an id that the caller chooses. One that the plan has already is changed. */
-export const TaskCreationRequest = OfPlan.extend({ ...TaskContent.shape, id, title: z.string() })
+export const TaskCreationRequest = PlanRequest.extend({ ...TaskContent.shape, id, title: z.string() })
 /** Changes what it names. */
-export const TaskUpdateRequest = OfTask.extend(TaskContent.shape)
-export const TaskRequest = OfTask
-export const TaskOrderRequest = OfPlan.extend({ taskIds: z.array(id) })
+export const TaskUpdateRequest = TaskRequest.extend(TaskContent.shape)
+export const TaskOrderRequest = PlanRequest.extend({ taskIds: z.array(id) })
 
-export const AttemptStartRequest = OfPlan.extend({ sessionId: id })
-export const AttemptFinishRequest = OfProject.extend({
+export const AttemptStartRequest = PlanRequest.extend({ sessionId: id })
+export const AttemptFinishRequest = ProjectRequest.extend({
   attemptId: id,
   outcome: ProjectPlanAttemptSchema.shape.outcome.unwrap(),
 })

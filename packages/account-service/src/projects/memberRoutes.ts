@@ -1,0 +1,79 @@
+import { type PermissionCode, resolvedRoleHasPermission } from '@loomdesk/access'
+import { inTransaction, type SqliteDb } from '@loomdesk/engine-shared/db'
+import type { z } from 'zod'
+import { requireSession } from '../accountRoutes.ts'
+import type { Account, AccountStore } from '../accountStore.ts'
+import { HttpRefusal, readBody, readQuery, type Route } from '../routing.ts'
+
+/** What belongs to a project, or to an organization where there is no project yet. */
+type Place = { projectId: string } | { organizationId: string }
+type PlaceSchema = z.ZodObject & z.ZodType<Place>
+
+/** Builds the routes that only the members of an organization can use. All of them ask `requireMember`. */
+export class MemberRoutes {
+  readonly db: SqliteDb
+  readonly #accounts: AccountStore
+  readonly #now: () => number
+
+  constructor({ db, accounts, now }: { db: SqliteDb; accounts: AccountStore; now: () => number }) {
+    this.db = db
+    this.#accounts = accounts
+    this.#now = now
+  }
+
+  /** The present time, `ms` later. */
+  time(ms = 0): string {
+    return new Date(this.#now() + ms).toISOString()
+  }
+
+  /** Every member may read. */
+  read<Schema extends PlaceSchema>(schema: Schema, answer: (input: z.output<Schema>) => object): Route {
+    return (request) => {
+      const { account } = requireSession(this.#accounts, request)
+      const input = readQuery(request, schema)
+      this.#requireMember(account, input)
+      return Response.json(answer(input))
+    }
+  }
+
+  /** Either all of the work is stored, or nothing of it. */
+  change<Schema extends PlaceSchema>(
+    permission: PermissionCode,
+    schema: Schema,
+    work: (input: z.output<Schema>, account: Account) => object | void,
+  ): Route {
+    return async (request) => {
+      const { account } = requireSession(this.#accounts, request)
+      // A newer application may send more than this service knows.
+      const input = await readBody(request, schema.strip() as Schema)
+      const answer = inTransaction(this.db, () => {
+        this.#requireMember(account, input, permission)
+        return work(input, account)
+      })
+      return Response.json(answer ?? {})
+    }
+  }
+
+  /** Strangers do not even learn whether there is such a place. */
+  #requireMember(account: Account, place: Place, permission?: PermissionCode): void {
+    const member =
+      'projectId' in place
+        ? this.db
+            .prepare(
+              'SELECT role FROM projects JOIN members USING (organization_id) WHERE projects.id = ? AND account_id = ?',
+            )
+            .get(place.projectId, account.id)
+        : this.db
+            .prepare('SELECT role FROM members WHERE organization_id = ? AND account_id = ?')
+            .get(place.organizationId, account.id)
+    if (!member) throw new HttpRefusal(404, 'NOT_FOUND')
+    if (permission && !resolvedRoleHasPermission(String(member.role), permission)) {
+      throw new HttpRefusal(403, 'NOT_ALLOWED')
+    }
+  }
+}
+
+/** How others see who did something. Nothing for the account that belongs to an installation and has no name yet. */
+export function nameOf({ name, lastName, email }: Pick<Account, 'name' | 'lastName' | 'email'>): string {
+  return `${name} ${lastName}`.trim() || (email.endsWith('.invalid') ? '' : email)
+}

@@ -1,0 +1,292 @@
+import { randomUUID } from 'node:crypto'
+import type { SqliteRow } from '@loomdesk/engine-shared/db'
+import {
+  type ProjectPlan,
+  ProjectPlanAttemptSchema,
+  ProjectPlanSchema,
+  type ProjectPlanTask,
+  ProjectPlanTaskSchema,
+} from '@loomdesk/ipc/areas/project'
+import {
+  AttemptFinishRequest,
+  AttemptStartRequest,
+  PlanCreationRequest,
+  PlanHandOverRequest,
+  PlanPushRequest,
+  PlanRequest,
+  PlanUpdateRequest,
+  ProjectRequest,
+  TaskCreationRequest,
+  TaskOrderRequest,
+  TaskRequest,
+  TaskUpdateRequest,
+} from '@loomdesk/ipc/areas/projectRequests'
+import type { Account } from '../accountStore.ts'
+import { HttpRefusal, type Routes } from '../routing.ts'
+import { type MemberRoutes, nameOf } from './memberRoutes.ts'
+
+interface PlanPlace {
+  projectId: string
+  planId: string
+}
+
+/** Whoever works on a plan renews its reservation. Without them it is free again after half an hour. */
+const RESERVATION_MS = 30 * 60 * 1000
+
+const ATTEMPTS = `SELECT id, plan_id AS planId, project_id AS projectId, session_id AS sessionId, started_by AS startedBy,
+  started_by_name AS startedByName, started_at AS startedAt, finished_at AS finishedAt, outcome FROM plan_attempts`
+
+/** The plans of projects with their tasks. While one account has reserved a plan, the others cannot work on it. */
+export function planRoutes(members: MemberRoutes): Routes {
+  const { db } = members
+
+  function selectPlans(condition: string, ...values: string[]): ProjectPlan[] {
+    return db
+      .prepare(
+        `SELECT plans.id, title, description, phase, flags, pr_url AS prUrl, order_hint AS orderHint,
+         plans.created_at AS createdAt, updated_at AS updatedAt, accounts.id AS reservedBy, reserved_until AS reservedUntil,
+         branch, remote, last_pushed_commit AS lastPushedCommit, handoff_summary AS handoffSummary,
+         handoff_by AS handoffBy, handoff_at AS handoffAt, name, last_name AS lastName, email
+         FROM plans LEFT JOIN accounts ON accounts.id = reserved_by AND reserved_until > ? WHERE ${condition}
+         ORDER BY order_hint, plans.rowid`,
+      )
+      .all(members.time(), ...values)
+      .map(toPlan)
+  }
+
+  const listPlans = (projectId: string) => ({ plans: selectPlans('project_id = ?', projectId) })
+
+  const findPlan = ({ projectId, planId }: PlanPlace) =>
+    selectPlans('project_id = ? AND plans.id = ?', projectId, planId)[0]
+
+  function readPlan(place: PlanPlace): ProjectPlan {
+    const plan = findPlan(place)
+    if (!plan) throw new HttpRefusal(404, 'NOT_FOUND')
+    return plan
+  }
+
+  /** For what only one person at a time may do. */
+  function readFreePlan(place: PlanPlace, account: Account): ProjectPlan {
+    const plan = readPlan(place)
+    if (plan.reservedBy && plan.reservedBy !== account.id) throw new HttpRefusal(409, 'PLAN_RESERVED')
+    return plan
+  }
+
+  /** Changes columns that this file names. */
+  function setPlan(
+    { projectId, planId }: PlanPlace,
+    assignments: string,
+    ...values: (string | number | null)[]
+  ): { plan: ProjectPlan } {
+    db.prepare(`UPDATE plans SET ${assignments}, updated_at = ? WHERE project_id = ? AND id = ?`).run(
+      ...values,
+      members.time(),
+      projectId,
+      planId,
+    )
+    return { plan: readPlan({ projectId, planId }) }
+  }
+
+  function listTasks({ projectId, planId }: PlanPlace): ProjectPlanTask[] {
+    return db
+      .prepare(
+        `SELECT id, plan_id AS planId, project_id AS projectId, title, depends_on AS dependsOn, order_hint AS orderHint,
+         status, origin, created_at AS createdAt, updated_at AS updatedAt FROM plan_tasks
+         WHERE project_id = ? AND plan_id = ? ORDER BY order_hint, rowid`,
+      )
+      .all(projectId, planId)
+      .map((row) => ProjectPlanTaskSchema.parse({ ...row, dependsOn: JSON.parse(String(row.dependsOn)) }))
+  }
+
+  function saveTask(task: ProjectPlanTask): { task: ProjectPlanTask } {
+    const { id, planId, projectId, title, dependsOn, orderHint, status, origin, createdAt } = task
+    const updatedAt = members.time()
+    db.prepare(
+      `INSERT INTO plan_tasks
+       (id, plan_id, project_id, title, depends_on, order_hint, status, origin, created_at, updated_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT DO UPDATE SET title = excluded.title, depends_on = excluded.depends_on, status = excluded.status,
+       order_hint = excluded.order_hint, origin = excluded.origin, updated_at = excluded.updated_at`,
+    ).run(id, planId, projectId, title, JSON.stringify(dependsOn), orderHint, status, origin, createdAt, updatedAt)
+    followTasks(task)
+    return { task: { ...task, updatedAt } }
+  }
+
+  /** A plan is finished for as long as all of its tasks are done. */
+  function followTasks({ projectId, planId }: PlanPlace): void {
+    db.prepare(
+      `WITH wanted AS (SELECT status FROM plan_tasks WHERE project_id = ?1 AND plan_id = ?2 AND status <> 'dropped')
+       UPDATE plans SET phase = CASE
+         WHEN EXISTS (SELECT 1 FROM wanted) AND NOT EXISTS (SELECT 1 FROM wanted WHERE status <> 'done') THEN 'terminado'
+         WHEN phase <> 'terminado' THEN phase
+         WHEN launched THEN 'desarrollando'
+         ELSE 'refinar' END
+       WHERE project_id = ?1 AND id = ?2`,
+    ).run(projectId, planId)
+  }
+
+  return {
+    'GET /project/plans': members.read(ProjectRequest, ({ projectId }) => listPlans(projectId)),
+
+    'POST /project/plan': members.change('project:refine', PlanCreationRequest, (input) => {
+      const { projectId, id = randomUUID(), title, description = '' } = input
+      const place = { projectId, planId: id }
+      const existing = findPlan(place)
+      // The answer to the same call may have been lost.
+      if (existing?.title === title) return { plan: existing }
+      if (existing) throw new HttpRefusal(409, 'PLAN_EXISTS')
+      const time = members.time()
+      db.prepare(
+        `INSERT INTO plans (project_id, id, title, description, created_at, updated_at, order_hint)
+         SELECT ?1, ?2, ?3, ?4, ?5, ?5, COALESCE(MAX(order_hint) + 1, 0) FROM plans WHERE project_id = ?1`,
+      ).run(projectId, id, title, description, time)
+      return { plan: readPlan(place) }
+    }),
+
+    'POST /project/plan/update': members.change('project:refine', PlanUpdateRequest, (input) => {
+      const { title, description, phase, flags, prUrl, orderHint } = { ...readPlan(input), ...input }
+      return setPlan(
+        input,
+        `title = ?, description = ?, phase = ?, launched = launched OR ?, flags = ?, pr_url = ?, order_hint = ?`,
+        title,
+        description,
+        phase,
+        Number(phase === 'desarrollando'),
+        JSON.stringify(flags),
+        prUrl ?? null,
+        orderHint,
+      )
+    }),
+
+    'POST /project/plan/delete': members.change('project:archive', PlanRequest, (input, account) => {
+      readFreePlan(input, account)
+      db.prepare('DELETE FROM plans WHERE project_id = ? AND id = ?').run(input.projectId, input.planId)
+      return listPlans(input.projectId)
+    }),
+
+    'POST /project/plan/reserve': members.change('project:launch', PlanRequest, (input, account) => {
+      readFreePlan(input, account)
+      return setPlan(input, 'reserved_by = ?, reserved_until = ?', account.id, members.time(RESERVATION_MS))
+    }),
+
+    'POST /project/plan/release': members.change('project:launch', PlanRequest, (input, account) => {
+      readFreePlan(input, account)
+      return setPlan(input, 'reserved_by = NULL, reserved_until = NULL')
+    }),
+
+    'POST /project/plan/hand-over': members.change('project:launch', PlanHandOverRequest, (input, account) => {
+      readFreePlan(input, account)
+      return setPlan(
+        input,
+        'reserved_by = NULL, reserved_until = NULL, handoff_summary = ?, handoff_by = ?, handoff_at = ?',
+        input.summary,
+        nameOf(account) || null,
+        members.time(),
+      )
+    }),
+
+    'POST /project/plan/push': members.change('project:launch', PlanPushRequest, (input, account) => {
+      readFreePlan(input, account)
+      const { branch, remote, commit } = input
+      return setPlan(input, 'branch = ?, remote = ?, last_pushed_commit = ?', branch, remote, commit)
+    }),
+
+    'GET /project/plan/tasks': members.read(PlanRequest, (input) => {
+      readPlan(input)
+      return { tasks: listTasks(input) }
+    }),
+
+    'POST /project/plan/task': members.change('project:refine', TaskCreationRequest, (input, account) => {
+      readFreePlan(input, account)
+      const tasks = listTasks(input)
+      const existing = tasks.find(({ id }) => id === input.id)
+      const time = members.time()
+      return saveTask({
+        dependsOn: [],
+        orderHint: (tasks.at(-1)?.orderHint ?? -1) + 1,
+        status: 'pending',
+        origin: 'planned',
+        createdAt: time,
+        updatedAt: time,
+        ...existing,
+        ...input,
+      })
+    }),
+
+    'POST /project/plan/task/update': members.change('project:refine', TaskUpdateRequest, (input, account) => {
+      readFreePlan(input, account)
+      const { taskId, ...changes } = input
+      const task = listTasks(input).find(({ id }) => id === taskId)
+      if (!task) throw new HttpRefusal(404, 'NOT_FOUND')
+      return saveTask({ ...task, ...changes })
+    }),
+
+    'POST /project/plan/task/delete': members.change('project:refine', TaskRequest, (input, account) => {
+      readFreePlan(input, account)
+      db.prepare('DELETE FROM plan_tasks WHERE project_id = ? AND plan_id = ? AND id = ?').run(
+        input.projectId,
+        input.planId,
+        input.taskId,
+      )
+      followTasks(input)
+    }),
+
+    'POST /project/plan/tasks/reorder': members.change('project:refine', TaskOrderRequest, (input, account) => {
+      readFreePlan(input, account)
+      const move = db.prepare('UPDATE plan_tasks SET order_hint = ? WHERE project_id = ? AND plan_id = ? AND id = ?')
+      // Those that the caller does not know follow.
+      const known = new Set(input.taskIds)
+      const others = listTasks(input).flatMap(({ id }) => (known.has(id) ? [] : [id]))
+      for (const [index, id] of [...known, ...others].entries()) move.run(index, input.projectId, input.planId, id)
+      return { tasks: listTasks(input) }
+    }),
+
+    'GET /project/plan/attempts': members.read(PlanRequest, (input) => {
+      readPlan(input)
+      const rows = db.prepare(`${ATTEMPTS} WHERE project_id = ? AND plan_id = ? ORDER BY rowid`)
+      return { attempts: rows.all(input.projectId, input.planId).map((row) => ProjectPlanAttemptSchema.parse(row)) }
+    }),
+
+    // With the first one the plan is being worked on.
+    'POST /project/plan/attempt/start': members.change('project:launch', AttemptStartRequest, (input, account) => {
+      readFreePlan(input, account)
+      const { projectId, planId, sessionId } = input
+      const open = db.prepare(`${ATTEMPTS} WHERE project_id = ? AND plan_id = ? AND finished_at IS NULL`)
+      const current = open.get(projectId, planId)
+      if (current?.sessionId === sessionId) return { attempt: ProjectPlanAttemptSchema.parse(current) }
+      const time = members.time()
+      // Nobody could end it when its computer broke down.
+      db.prepare(
+        `UPDATE plan_attempts SET finished_at = ?, outcome = 'stopped'
+         WHERE project_id = ? AND plan_id = ? AND finished_at IS NULL`,
+      ).run(time, projectId, planId)
+      db.prepare(
+        `INSERT INTO plan_attempts (id, project_id, plan_id, session_id, started_by, started_by_name, started_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      ).run(randomUUID(), projectId, planId, sessionId, account.id, nameOf(account), time)
+      setPlan(input, `launched = 1, phase = CASE phase WHEN 'refinar' THEN 'desarrollando' ELSE phase END`)
+      return { attempt: ProjectPlanAttemptSchema.parse(open.get(projectId, planId)) }
+    }),
+
+    'POST /project/plan/attempt/finish': members.change('project:launch', AttemptFinishRequest, (input) => {
+      const { projectId, attemptId, outcome } = input
+      db.prepare(
+        `UPDATE plan_attempts SET finished_at = ?, outcome = ? WHERE id = ? AND project_id = ? AND finished_at IS NULL`,
+      ).run(members.time(), outcome, attemptId, projectId)
+      const attempt = db.prepare(`${ATTEMPTS} WHERE id = ? AND project_id = ?`).get(attemptId, projectId)
+      if (!attempt) throw new HttpRefusal(404, 'NOT_FOUND')
+      return { attempt: ProjectPlanAttemptSchema.parse(attempt) }
+    }),
+  }
+}
+
+function toPlan({ name, lastName, email, reservedUntil, ...row }: SqliteRow): ProjectPlan {
+  const holder =
+    row.reservedBy === null ? undefined : { name: String(name), lastName: String(lastName), email: String(email) }
+  return ProjectPlanSchema.parse({
+    ...row,
+    flags: JSON.parse(String(row.flags)),
+    reservedByName: holder ? nameOf(holder) : null,
+    reservedUntil: holder ? reservedUntil : null,
+  })
+}
