@@ -22,6 +22,7 @@ import { openMonitors } from './monitors/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
 import { openPlans } from './plans/index.ts'
 import { openProfiles } from './profiles/index.ts'
+import { openProjects } from './projects/index.ts'
 import { openProviders } from './providers/index.ts'
 import { openRemoteHosts } from './remoteHosts/index.ts'
 import { createSecretStore } from './secrets/index.ts'
@@ -125,6 +126,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     providers: providers.store,
     askOnce: providers.askHelper,
     attachments: attachments.ofMessages,
+    requireProjectAccess: (projectId, surface) => projects.access.requireProjectAccess(projectId, surface),
     createInWorktree: (input) => worktrees.copies.createSession(input),
   })
   const vision = openVision({ ...base, providers, sessions: sessions.manager })
@@ -170,6 +172,12 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     providers: providers.store,
     approvals: approvals.gate,
   })
+  const projects = openProjects({
+    ...base,
+    ask: account.auth.ask,
+    resolveAccountId: () => account.auth.status().user?.id,
+    sessions: sessions.manager,
+  })
   const analysis = openAnalysis({ ...base, sessions: sessions.manager })
   const git = openGit({ ...base, sessions: sessions.manager, listKnownFolders: listProjectFolders })
 
@@ -200,6 +208,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     agents,
     // What has ended in the background comes before the next task.
     plans,
+    projects,
     checkpoints,
     worktrees,
     sideQuestions,

@@ -1,1 +1,1 @@
-export { createProjectService, type ProjectService } from './projectService.ts'
+export { openProjects } from './openProjects.ts'

@@ -40,7 +40,7 @@ export class SessionCreation {
    */
   draft(input: CreateInput & { startedBy?: SessionStarter }): SessionRecord {
     const { config, now } = this.#needs
-    const { projectPath, kind, environmentId, title, spendLimitUsd, contextWindow } = input
+    const { projectPath, projectId, kind, environmentId, title, spendLimitUsd, contextWindow } = input
     // A relative path would mean another folder each time the application is started.
     if (!isAbsolute(projectPath))
       throw new Error(`The folder of a session needs an absolute path, not "${projectPath}".`)
@@ -54,6 +54,7 @@ export class SessionCreation {
       title: title ?? (basename(projectPath) || projectPath),
       titleIsDefault: title === undefined,
       projectPath,
+      projectId,
       environmentId,
       workspaceRoot: projectPath,
       workspaceRoots: [{ rootId: 'root', path: projectPath, owner: id }],

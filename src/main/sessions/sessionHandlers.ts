@@ -8,6 +8,8 @@ import type { SessionServices } from './sessionServices.ts'
 export interface SessionHandlerNeeds extends Pick<SessionServices, 'broadcast'> {
   sessions: SessionManager
   folders: FolderStore
+  /** Fails for a project that the signed-in account may not work with. */
+  requireProjectAccess?(projectId: string, surface: string): Promise<void>
   /** Makes a session with a copy of its project. */
   createInWorktree?(input: ChannelRequest<'session:create'>): Promise<SessionSummary>
   /** Says in which of their folders something is not committed. */
@@ -15,7 +17,7 @@ export interface SessionHandlerNeeds extends Pick<SessionServices, 'broadcast'> 
 }
 
 export function buildSessionHandlers(needs: SessionHandlerNeeds) {
-  const { sessions, folders, broadcast, createInWorktree, markWorkspaces } = needs
+  const { sessions, folders, broadcast, requireProjectAccess, createInWorktree, markWorkspaces } = needs
   const channels = serve(sessionChannels, {
     'session:list': (input) => {
       const listed = sessions.store.list(input?.includeArchived)
@@ -24,6 +26,10 @@ export function buildSessionHandlers(needs: SessionHandlerNeeds) {
     'session:create': async (input) => {
       if (input.createWorktree && !createInWorktree) {
         throw new Error('Cannot create a worktree: no worktree manager configured.')
+      }
+      if (input.projectId !== undefined) {
+        if (!requireProjectAccess) throw new Error('Session project access requires the project service.')
+        await requireProjectAccess(input.projectId, 'Session')
       }
       const create = input.createWorktree ? createInWorktree : undefined
       const session = (await create?.(input)) ?? sessions.creation.createSession(input)

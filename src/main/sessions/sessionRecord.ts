@@ -15,8 +15,6 @@ export interface SessionRecord extends Readonly<Omit<SessionSummary, 'lifecycleR
   readonly titleIsDefault: boolean
   readonly workspaceRoots: readonly { rootId: string; path: string; owner: string }[]
   readonly workspaceIsolation: 'shared' | 'worktree'
-  readonly projectId?: string
-  readonly planId?: string
   /** The last delivered client message ids, oldest first, each with the hash of its message. */
   readonly clientMessageLedger?: Readonly<Record<string, string>>
   readonly metadata?: Readonly<Record<string, unknown>>
@@ -65,6 +63,8 @@ export function toSummary(record: SessionRecord): SessionSummary {
     title: record.title,
     role: record.role,
     projectPath: record.projectPath,
+    projectId: record.projectId,
+    planId: record.planId,
     environmentId: record.environmentId,
     workspaceRoot: record.workspaceRoot,
     worktreePath: record.worktreePath,

@@ -198,16 +198,19 @@ export const projectChannels = {
     ProjectResult<{ project: Project }>
   >(),
   'project:reopen': channel(writing, ProjectInput).answers<ProjectResult<{ project: Project }>>(),
-  /** Deletes it for all of its members, with its sessions on this computer. */
-  'project:delete': channel(removing, ProjectInput).answers<
-    | { ok: true; detachedSessions: number; trashedArtifacts: number; artifactsTrashError?: string }
-    | { ok: false; error: ProjectFailure; artifactsTrashError?: string }
-  >(),
   'project:contributions': channel(reading, ProjectInput).answers<
     ProjectResult<{ contributions: ProjectContribution[] }>
   >(),
   'project:contribute': channel(writing, ProjectInput.extend({ text: title, blockId: id.optional() })).answers<
     ProjectResult<{ contributions: ProjectContribution[] }>
+  >(),
+} satisfies ChannelArea<'project'>
+
+export const projectDeletionChannels = {
+  /** Deletes it for all of its members, with its sessions on this computer. */
+  'project:delete': channel(removing, ProjectInput).answers<
+    | { ok: true; detachedSessions: number; trashedArtifacts: number; artifactsTrashError?: string }
+    | { ok: false; error: ProjectFailure; artifactsTrashError?: string }
   >(),
 } satisfies ChannelArea<'project'>
 
@@ -240,6 +243,9 @@ export const projectPlanChannels = {
   'session:projectHandOver': channel(launching, PlanInput.extend({ summary: title })).answers<
     ProjectResult<{ plan: ProjectPlan }>
   >(),
+} satisfies ChannelArea<'session'>
+
+export const projectLaunchChannels = {
   /** Answers the id of the session that works on the plan, which begins with the first call. */
   'session:projectStart': channel(
     launching,
@@ -257,13 +263,22 @@ export const projectPlanChannels = {
       refinar: z.boolean().optional(),
     }),
   ).answers<ProjectResult<{ prompt: string }>>(),
+} satisfies ChannelArea<'session'>
+
+export const projectSessionChannels = {
   /** A session that belongs to no project becomes one of this project's. */
   'session:attachToProject': channel(launching, PlanInput).answers<void>(),
   'session:detachFromProject': channel(launching, z.strictObject({ sessionId: id })).answers<void>(),
 } satisfies ChannelArea<'session'>
 
 declare module '../contract.ts' {
-  interface ChannelContracts extends Contracts<typeof projectChannels>, Contracts<typeof projectPlanChannels> {}
+  interface ChannelContracts
+    extends
+      Contracts<typeof projectChannels>,
+      Contracts<typeof projectDeletionChannels>,
+      Contracts<typeof projectPlanChannels>,
+      Contracts<typeof projectLaunchChannels>,
+      Contracts<typeof projectSessionChannels> {}
   interface EventPayloads {
     /** A project, or one of its organization where only that is named. */
     'project-updated': { projectId?: string; organizationId?: string }

@@ -81,6 +81,9 @@ export interface SessionSummary extends SessionTurnSettings {
   role: SessionRole
   /** The folder that the session was opened on. */
   projectPath: string
+  /** The account service's project that it belongs to, and the plan of that project that it works on. */
+  projectId?: string
+  planId?: string
   /** "local" for this machine. */
   environmentId: string
   /** Where its agent works. */
@@ -254,6 +257,8 @@ export const SessionCreateInput = z.strictObject({
   title: z.string().trim().min(1).optional(),
   spendLimitUsd: z.number().positive().optional(),
   contextWindow: z.int().positive().optional(),
+  /** The project that it is to belong to. */
+  projectId: z.string().min(1).optional(),
   /** Lets the session work in a copy of the project, on a branch of its own. */
   createWorktree: z.boolean().optional(),
   worktreeBranch: z.string().min(1).optional(),

@@ -1,0 +1,33 @@
+import type { AskAccountsService } from '../account/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionManager } from '../sessions/index.ts'
+import { buildPlanHandlers } from './planHandlers.ts'
+import { PlanSessions } from './planSessions.ts'
+import { ProjectAccess } from './projectAccess.ts'
+import { buildProjectHandlers } from './projectHandlers.ts'
+import { createProjectService } from './projectService.ts'
+import { ProjectStore } from './projectStore.ts'
+
+interface Needs extends ServiceBase {
+  ask: AskAccountsService
+  resolveAccountId(): string | undefined
+  sessions: Pick<SessionManager, 'changes' | 'endings' | 'store'>
+}
+
+/** Opens the projects that the people of an organization share, and their plans. */
+export function openProjects(needs: Needs) {
+  const service = createProjectService(needs)
+  const store = new ProjectStore(needs)
+  const access = new ProjectAccess({ ...needs, service })
+  const planSessions = new PlanSessions(needs)
+  return {
+    service,
+    store,
+    access,
+    planSessions,
+    channels: {
+      ...buildProjectHandlers({ ...needs, service, store }),
+      ...buildPlanHandlers({ ...needs, service, store, planSessions }),
+    },
+  }
+}

@@ -1,0 +1,132 @@
+import { readdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { hasErrorCode, readJsonPreservingCorrupt, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { type Project, ProjectPlanSchema, type ProjectPlan, ProjectSchema } from '@loomdesk/ipc/areas/project'
+import { z } from 'zod'
+import type { ServiceBase } from '../service/index.ts'
+
+/** When the account service said so last, as ISO 8601. */
+interface Synced {
+  lastSyncedAt: string
+}
+
+export interface StoredProject extends Synced {
+  project: Project
+}
+
+export interface StoredPlans extends Synced {
+  plans: ProjectPlan[]
+  source: 'server'
+  /** The same for the same plans at the same state. */
+  version: string
+}
+
+const SyncedSchema = z.looseObject({ lastSyncedAt: z.string() })
+const PlansMetadataSchema = SyncedSchema.extend({ source: z.literal('server'), version: z.string() })
+
+/**
+ * A copy of what the account service has said last about projects and their plans, for times without a network. A damaged
+ * file fails with its path: nobody may take it for a project without content.
+ */
+export class ProjectStore {
+  readonly #folder: string
+  readonly #now: () => number
+
+  constructor({ dataDir, now }: Pick<ServiceBase, 'dataDir' | 'now'>) {
+    this.#folder = join(dataDir, 'projects')
+    this.#now = now
+  }
+
+  writeProject(project: Project): StoredProject {
+    const stored = { project, lastSyncedAt: this.#getTime() }
+    writeJsonAtomic(this.#getProjectPath(project.id), stored)
+    return stored
+  }
+
+  readProject(projectId: string): StoredProject | undefined {
+    const path = this.#getProjectPath(projectId)
+    const value = readJson(path, `Project file "${projectId}"`)
+    if (value === undefined) return undefined
+    const { success, data } = SyncedSchema.safeParse(value)
+    if (!success) throw new Error(`Project file "${projectId}" is missing "lastSyncedAt" (${path})`)
+    const project = parse(ProjectSchema, data.project, `Project file "${projectId}" is malformed (${path})`)
+    return { project, lastSyncedAt: data.lastSyncedAt }
+  }
+
+  listProjects(organizationId: string): StoredProject[] {
+    return this.listAllProjectIds()
+      .flatMap((id) => this.readProject(id) ?? [])
+      .filter(({ project }) => project.organizationId === organizationId)
+  }
+
+  writeSessionSnapshots(projectId: string, plans: ProjectPlan[]): StoredPlans {
+    const entries = plans.map(({ id, updatedAt }) => `${id}:${updatedAt}`)
+    const version = entries.toSorted().join('|')
+    const stored: StoredPlans = { plans, source: 'server', version, lastSyncedAt: this.#getTime() }
+    writeJsonAtomic(this.#getPlansPath(projectId), stored)
+    return stored
+  }
+
+  readSessionSnapshots(projectId: string): StoredPlans | undefined {
+    const path = this.#getPlansPath(projectId)
+    const name = `Project plans file for "${projectId}"`
+    const value = readJson(path, name)
+    if (value === undefined) return undefined
+    const { success, data } = PlansMetadataSchema.safeParse(value)
+    if (!success) throw new Error(`Project session snapshot for "${projectId}" is missing metadata (${path})`)
+    const plans = parse(z.array(ProjectPlanSchema), data.plans, `${name} is malformed (${path})`)
+    return { plans, source: data.source, version: data.version, lastSyncedAt: data.lastSyncedAt }
+  }
+
+  /** Also those whose file is damaged. */
+  listAllProjectIds(): string[] {
+    let names: string[]
+    try {
+      names = readdirSync(this.#folder)
+    } catch (error) {
+      if (hasErrorCode(error, 'ENOENT')) return []
+      throw error
+    }
+    return names
+      .filter((name) => name.endsWith('.json'))
+      .map((name) => requireProjectId(name.slice(0, -'.json'.length)))
+      .toSorted()
+  }
+
+  /** The service's project stays. */
+  removeProject(projectId: string): void {
+    rmSync(this.#getProjectPath(projectId), { force: true })
+    rmSync(join(this.#folder, projectId), { recursive: true, force: true })
+  }
+
+  #getProjectPath(projectId: string): string {
+    return join(this.#folder, `${requireProjectId(projectId)}.json`)
+  }
+
+  #getPlansPath(projectId: string): string {
+    return join(this.#folder, requireProjectId(projectId), 'plans.json')
+  }
+
+  #getTime(): string {
+    return new Date(this.#now()).toISOString()
+  }
+}
+
+/** Projects give files and folders their names, and "." would be the folder of all. */
+function requireProjectId(id: string): string {
+  if (id === '' || id === '.' || /[/\\]|\.\./.test(id)) throw new Error(`Invalid project id: "${id}"`)
+  return id
+}
+
+function readJson(path: string, name: string): unknown {
+  const reading = readJsonPreservingCorrupt(path)
+  if (reading.state === 'missing') return undefined
+  if (reading.state === 'read') return reading.value
+  throw new Error(`${name} is not valid JSON (${path}): ${reading.error.message}`, { cause: reading.error })
+}
+
+function parse<Schema extends z.ZodType>(schema: Schema, value: unknown, failure: string): z.output<Schema> {
+  const { success, data, error } = schema.safeParse(value)
+  if (success) return data
+  throw new Error(`${failure}: ${z.prettifyError(error)}`)
+}
