@@ -9,6 +9,7 @@ const now = {
   showsArchived: false,
   isPanelOpen: false,
   session: null,
+  projectItem: null,
 }
 
 const cases: [

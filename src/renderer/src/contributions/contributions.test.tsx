@@ -42,6 +42,12 @@ contribute('git', {
       in: ['sidebar'],
       run: ({ openView }) => openView('branches', { name: 'main' }),
     },
+    openPlan: {
+      label: 'settings.usage',
+      icon: GitBranch,
+      in: ['sidebar'],
+      run: ({ openProjectItem }) => openProjectItem({ kind: 'plan', projectId: 'p', planId: 'x' }),
+    },
   },
   settings: [
     { section: 'workspace', Card: lazyPiece(async () => () => <SectionCard title="Signing">Keys</SectionCard>) },
@@ -49,6 +55,13 @@ contribute('git', {
     { section: 'account', accountService: true, Card: BrokenCard },
   ],
   tools: { git: { names: /^git_/, icon: GitBranch, action: 'chat.actionEditFiles', done: 'work.read' } },
+  projectItems: {
+    plan: {
+      label: 'settings.vault',
+      icon: GitBranch,
+      Panel: ({ projectId, planId }) => `Plan ${planId} of ${projectId}`,
+    },
+  },
   panelTabs: [
     {
       id: 'history',
@@ -83,7 +96,7 @@ async function openWorkspace() {
   bridge.answer({
     'auth:status': localAccount,
     'config:get': undefined,
-    'session:list': [sessionOf('Alpha', { updatedAt: 2 }), sessionOf('Beta')],
+    'session:list': [sessionOf('Alpha', { updatedAt: 2 }), sessionOf('Beta'), sessionOf('Gamma', { projectId: 'p' })],
     'folder:list': { folders: [{ path: '/work', name: 'work', diskEmpty: false }] },
   })
   render(
@@ -150,4 +163,24 @@ test('each session has its own tab in the panel, and a tab comes when there is s
   await user.click(screen.getByRole('button', { name: 'Hide the panel' }))
   await waitFor(() => expect(tabs()).toEqual([]))
   expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Show the panel' }))
+})
+
+test('what is opened of a project stands beside a conversation of that project, and goes with it', async () => {
+  const user = await openWorkspace()
+  await user.click(screen.getByRole('button', { name: 'Usage' }))
+  await screen.findByText('Plan x of p')
+  screen.getByRole('heading', { name: 'Gamma' })
+  await user.click(screen.getByRole('tab', { name: 'Memory' }))
+  await screen.findByText('History of Gamma')
+  await user.click(screen.getByRole('tab', { name: 'Vault' }))
+  await screen.findByText('Plan x of p')
+
+  // Closed with the panel, it is there again with it.
+  await user.click(screen.getByRole('button', { name: 'Hide the panel' }))
+  await waitFor(() => expect(tabs()).toEqual([]))
+  await user.click(screen.getByRole('button', { name: 'Show the panel' }))
+  await screen.findByText('Plan x of p')
+
+  await user.click(rowOf('Beta'))
+  await waitFor(() => expect(tabs()).toEqual([]))
 })

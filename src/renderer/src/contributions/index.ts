@@ -1,12 +1,14 @@
 export { isAvailable, useAvailable } from './availability.ts'
 export { lazyPiece } from './lazyPiece.ts'
 export { Part } from './Part.tsx'
+export type { ProjectItem } from './projectItems.ts'
 export {
   contribute,
   contributed,
   type CommandOf,
   type ComposerPlace,
   type PanelTab,
+  type ProjectItemTab,
   type ToolAction,
   type ToolKind,
   type View,

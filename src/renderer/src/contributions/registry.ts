@@ -4,6 +4,7 @@ import type { LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
 import type { Store } from '../store/index.ts'
 import type { Availability } from './availability.ts'
+import type { ProjectItemKind, ProjectItems } from './projectItems.ts'
 import type { SettingsSectionId } from './settingsSections.ts'
 import type { ViewName, Views } from './views.ts'
 import type { Circumstances, Workbench } from './workbench.ts'
@@ -23,6 +24,8 @@ export interface Contribution {
   settings?: readonly SettingsCard[]
   /** What stands beside the conversation. Each is in the palette, too. */
   panelTabs?: readonly PanelTab[]
+  /** How a project, a plan or a checklist looks that the person has opened. It stands beside the conversation, too. */
+  projectItems?: { readonly [Kind in ProjectItemKind]?: ProjectItemTab<ProjectItems[Kind]> }
   /** What stands above the composer, one line at a time. */
   composerLines?: readonly ComposerLine[]
   /** How the conversation shows the work of tools, by the kind of work. The first kind that knows a tool's name counts. */
@@ -82,6 +85,10 @@ export interface PanelTab extends Look, Availability<[session: SessionSummary]> 
   outlivesPage?: true
   /** It begins anew with another session. */
   Panel: ComponentType<{ sessionId: string }>
+}
+
+export interface ProjectItemTab<Item> extends Look {
+  Panel: ComponentType<Item>
 }
 
 /** It is seen while no line with a lower `order` has something to say, and no question or approval is out of sight. */

@@ -2,17 +2,21 @@ import type { PermissionCode } from '@loomdesk/access'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { createContext, useContext, type ComponentType } from 'react'
 import type { PromptOptions } from '../components/ui/index.ts'
+import type { ProjectItem } from './projectItems.ts'
 import type { ViewName, Views } from './views.ts'
 
 /** What contributed code can do with the window. The functions stay the same as long as the window lives. */
 export interface Workbench {
   now(): Circumstances
   openSession(sessionId: string): void
-  /** In that folder, when one is given. */
-  openNewSession(folder?: string): void
+  /** In that folder and for that project, when they are given. */
+  openNewSession(folder?: string, projectId?: string): void
   /** Lies over the session, which is there again when the view is closed. */
   openView<Name extends ViewName>(name: Name, params: Views[Name]): void
   closeView(): void
+  /** Shows it beside the last conversation of its project, or where the first one begins. */
+  openProjectItem(item: ProjectItem): void
+  closeProjectItem(): void
   /** Shows a dialog of the window, which stays whatever closes meanwhile. */
   openDialog<Props extends object>(Dialog: ComponentType<Props & DialogProps>, props: Props): void
   /** Asks the person for a text. Null when they cancel. */
@@ -46,6 +50,8 @@ export interface Circumstances {
   isPanelOpen: boolean
   /** The session that the person sees. */
   session: SessionSummary | null
+  /** What is open of the session's project. */
+  projectItem: ProjectItem | null
 }
 
 const noCircumstances: Circumstances = {
@@ -57,6 +63,7 @@ const noCircumstances: Circumstances = {
   showsArchived: false,
   isPanelOpen: false,
   session: null,
+  projectItem: null,
 }
 
 export const CircumstancesContext = createContext(noCircumstances)

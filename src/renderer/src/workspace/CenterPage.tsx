@@ -34,7 +34,9 @@ export function CenterPage({ frame, wayBack }: CenterPageProps) {
   }
   return (
     <PanelCard header={wayBack}>
-      <OnceListed>{NewSession && <NewSession key={draft?.openedAt} folder={draft?.folder} />}</OnceListed>
+      <OnceListed>
+        {NewSession && <NewSession key={draft?.openedAt} folder={draft?.folder} projectId={draft?.projectId} />}
+      </OnceListed>
     </PanelCard>
   )
 }

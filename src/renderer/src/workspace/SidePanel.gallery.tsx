@@ -1,8 +1,7 @@
 import { Bot, Code, Globe, ListChecks, Terminal } from 'lucide-react'
 import { useState } from 'react'
-import type { PanelTab } from '../contributions/index.ts'
 import type { Gallery } from '../gallery/gallery.ts'
-import { SidePanel } from './SidePanel.tsx'
+import { SidePanel, type SidePanelTab } from './SidePanel.tsx'
 
 function SamplePanel() {
   return (
@@ -20,19 +19,19 @@ function BrokenPanel(): never {
   throw new Error('The plan is not readable.')
 }
 
-const tabs: PanelTab[] = [
-  { id: 'plan', label: 'settings.memory', icon: ListChecks, Panel: SamplePanel },
-  { id: 'browser', label: 'settings.sync', icon: Globe, Panel: BrokenPanel },
-  { id: 'code', label: 'chat.code', icon: Code, Panel: SamplePanel },
-  { id: 'terminal', label: 'settings.usage', icon: Terminal, Panel: SamplePanel },
-  { id: 'agents', label: 'settings.profiles', icon: Bot, Panel: SamplePanel },
+const tabs: SidePanelTab[] = [
+  { id: 'plan', label: 'settings.memory', icon: ListChecks, content: <SamplePanel /> },
+  { id: 'browser', label: 'settings.sync', icon: Globe, content: <BrokenPanel /> },
+  { id: 'code', label: 'chat.code', icon: Code, content: <SamplePanel /> },
+  { id: 'terminal', label: 'settings.usage', icon: Terminal, content: <SamplePanel /> },
+  { id: 'agents', label: 'settings.profiles', icon: Bot, content: <SamplePanel /> },
 ]
 
 function Example({ count, first = 'plan' }: { count: number; first?: string }) {
   const [openTab, setOpenTab] = useState(first)
   return (
     <div className="h-60 max-w-110 border border-border">
-      <SidePanel tabs={tabs.slice(0, count)} openTab={openTab} sessionId="s" onTabChange={setOpenTab} />
+      <SidePanel tabs={tabs.slice(0, count)} openTab={openTab} onTabChange={setOpenTab} />
     </div>
   )
 }

@@ -1,22 +1,32 @@
+import type { ParseKeys } from 'i18next'
+import type { LucideIcon } from 'lucide-react'
 import { Suspense, type ReactNode } from 'react'
 import { Icon, Tabs, TabsContent, TabsList, TabsTrigger, Tooltip } from '../components/ui/index.ts'
-import { Part, type PanelTab } from '../contributions/index.ts'
+import { Part } from '../contributions/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 
 interface SidePanelProps {
-  tabs: readonly PanelTab[]
+  tabs: readonly SidePanelTab[]
   openTab: string
-  sessionId: string
   onTabChange(tab: string): void
   /** What closes the panel, unless something around it does. */
   toggle?: ReactNode
+}
+
+export interface SidePanelTab {
+  id: string
+  label: ParseKeys
+  icon: LucideIcon
+  content: ReactNode
+  /** The content begins anew with another one. */
+  contentKey?: string
 }
 
 /** With more tabs than this, only the open one has its name written out. */
 const maxNamed = 4
 
 /** What stands beside a conversation, one tab at a time. */
-export function SidePanel({ tabs, openTab, sessionId, onTabChange, toggle }: SidePanelProps) {
+export function SidePanel({ tabs, openTab, onTabChange, toggle }: SidePanelProps) {
   const { t } = useTranslation()
   const openLabel = tabs.find(({ id }) => id === openTab)?.label
   const isNamed = (id: string) => tabs.length <= maxNamed || id === openTab
@@ -36,12 +46,10 @@ export function SidePanel({ tabs, openTab, sessionId, onTabChange, toggle }: Sid
           </TabsList>
           {toggle}
         </header>
-        {tabs.map(({ id, Panel }) => (
+        {tabs.map(({ id, content, contentKey }) => (
           <TabsContent key={id} value={id} className="min-h-0 flex-1 overflow-y-auto -outline-offset-2">
-            <Part key={sessionId}>
-              <Suspense>
-                <Panel sessionId={sessionId} />
-              </Suspense>
+            <Part key={contentKey}>
+              <Suspense>{content}</Suspense>
             </Part>
           </TabsContent>
         ))}

@@ -1,13 +1,12 @@
-import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { Suspense, useContext } from 'react'
 import { RenderErrorBoundary, Sheet, usePromptModal } from '../components/ui/index.ts'
-import { CircumstancesContext, useWorkbench, WorkbenchContext } from '../contributions/index.ts'
+import { CircumstancesContext, useWorkbench, WorkbenchContext, type ProjectItem } from '../contributions/index.ts'
 import { AppShell } from './AppShell.tsx'
 import { CenterPage } from './CenterPage.tsx'
 import { CommandIconButton } from './CommandControls.tsx'
 import { useSessionCommands, useWindowCommands } from './commands.ts'
 import { PanelCard } from './PanelCard.tsx'
-import { usePanelTabs } from './panelTabs.ts'
+import { findProjectItemTab, PROJECT_ITEM_TAB, usePanelTabs } from './panelTabs.ts'
 import { SessionSidebar } from './sidebar/SessionSidebar.tsx'
 import { SidePanel } from './SidePanel.tsx'
 import { useFrame } from './useFrame.ts'
@@ -41,9 +40,7 @@ export function Workspace() {
     </PanelCard>
   )
   const wayBack = !hasSidebar && <WayBack />
-  const sidePanel = session && openTab !== undefined && (
-    <SessionPanel session={session} openTab={openTab} hasRoom={hasRoom} />
-  )
+  const sidePanel = openTab !== undefined && <OpenPanel openTab={openTab} hasRoom={hasRoom} />
   const column = view?.Column && <view.Column {...view.params} />
 
   return (
@@ -85,24 +82,30 @@ export function Workspace() {
   )
 }
 
-interface SessionPanelProps {
-  session: SessionSummary
-  openTab: string
-  hasRoom: boolean
-}
-
-function SessionPanel({ session, openTab, hasRoom }: SessionPanelProps) {
-  const tabs = usePanelTabs(session, openTab)
+/** What belongs to the session on screen, and what is open of its project. */
+function OpenPanel({ openTab, hasRoom }: { openTab: string; hasRoom: boolean }) {
+  const { session, projectItem } = useContext(CircumstancesContext)
   const { openPanel } = useWorkbench()
+  const tabs = usePanelTabs(session, openTab).map(({ Panel, ...tab }) => ({
+    ...tab,
+    contentKey: session!.id,
+    content: <Panel sessionId={session!.id} />,
+  }))
+  const itemTab = projectItem && describeItemTab(projectItem)
   return (
     <SidePanel
-      tabs={tabs}
+      tabs={itemTab ? [...tabs, itemTab] : tabs}
       openTab={openTab}
-      sessionId={session.id}
       onTabChange={openPanel}
       toggle={hasRoom && <CommandIconButton command="panel" id={panelToggleId} />}
     />
   )
+}
+
+function describeItemTab(projectItem: ProjectItem) {
+  const { Panel, ...look } = findProjectItemTab(projectItem)!
+  const { kind: _, ...ids } = projectItem
+  return { ...look, id: PROJECT_ITEM_TAB, contentKey: Object.values(ids).join(), content: <Panel {...ids} /> }
 }
 
 function Shortcuts() {

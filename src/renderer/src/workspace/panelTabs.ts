@@ -1,24 +1,20 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { startTransition, useState } from 'react'
 import { isRecord } from '@loomdesk/engine-shared/browser'
-import { contributed, isAvailable, useAvailable, type Circumstances, type PanelTab } from '../contributions/index.ts'
+import {
+  contributed,
+  isAvailable,
+  useAvailable,
+  type Circumstances,
+  type PanelTab,
+  type ProjectItem,
+  type ProjectItemTab,
+} from '../contributions/index.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
 import { hasRoomForPanel } from './useIsPhone.ts'
 
 /** The tabs beside the conversation from left to right. Others come behind them. */
-const order = [
-  'plan',
-  'browser',
-  'code',
-  'terminal',
-  'agents',
-  'monitors',
-  'artifacts',
-  'documents',
-  'board',
-  'checklist',
-  'project',
-]
+const order = ['plan', 'browser', 'code', 'terminal', 'agents', 'monitors', 'artifacts', 'documents', 'board']
 const placeOf = ({ id }: PanelTab) => (order.includes(id) ? order.indexOf(id) : order.length)
 
 function listTabs(): PanelTab[] {
@@ -27,15 +23,26 @@ function listTabs(): PanelTab[] {
     .toSorted((a, b) => placeOf(a) - placeOf(b))
 }
 
-/** The tabs that a session has now. The open one stays until the person leaves it. */
-export function usePanelTabs(session: SessionSummary, openTab: string | undefined): PanelTab[] {
+/** The tabs that a session has now. The open one stays until the person leaves it. Without a session there are none. */
+export function usePanelTabs(session: SessionSummary | null, openTab: string | undefined): PanelTab[] {
   const tabs = listTabs().map((tab) => (tab.id === openTab ? { ...tab, when: undefined } : tab))
-  return useAvailable(tabs, session)
+  return useAvailable(session ? tabs : [], session!)
 }
 
 /** Whether there is anything to show beside the session on screen. */
 export function hasPanel(now: Circumstances): boolean {
-  return now.isPanelOpen || (now.session !== null && findTab(now.session, now) !== undefined)
+  return (
+    now.isPanelOpen || now.projectItem !== null || (now.session !== null && findTab(now.session, now) !== undefined)
+  )
+}
+
+/** The tab of what is open of a project. */
+export const PROJECT_ITEM_TAB = 'projectItem'
+
+/** Undefined for a kind that no subject shows. */
+export function findProjectItemTab({ kind }: ProjectItem): ProjectItemTab<object> | undefined {
+  const found = contributed().find(({ projectItems }) => projectItems?.[kind])
+  return found?.projectItems?.[kind] as ProjectItemTab<object> | undefined
 }
 
 /** By the session's id. */
@@ -57,6 +64,10 @@ export function usePanel() {
       return panel?.isOpen ? panel.tab : undefined
     },
     open: (sessionId: string, tab: string) => set(sessionId, { tab, isOpen: true }),
+    close(sessionId: string) {
+      const known = panels[sessionId]
+      if (known) set(sessionId, { ...known, isOpen: false })
+    },
     toggle(session: SessionSummary, now: Circumstances) {
       const known = panels[session.id]
       const tab = known?.tab ?? findTab(session, now)?.id

@@ -5,7 +5,7 @@ import { useAuth, usePermissions } from '../components/account/index.ts'
 import { useIsFocusMode } from './focusMode.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
 import { useIsPhone } from './useIsPhone.ts'
-import { usePanel } from './panelTabs.ts'
+import { findProjectItemTab, PROJECT_ITEM_TAB, usePanel } from './panelTabs.ts'
 import { useNavigation } from './useNavigation.ts'
 import { useStableHandlers } from './useStableHandlers.ts'
 
@@ -27,12 +27,25 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
   const panel = usePanel()
   const [dialog, setDialog] = useState<OpenDialog>()
 
-  const { selected, draft, view: openView, isSheetOpen, setSheetOpen, ...ways } = navigation
+  const {
+    selected,
+    draft,
+    view: openView,
+    projectItem: openItem,
+    changeProjectItem,
+    isSheetOpen,
+    setSheetOpen,
+    ...ways
+  } = navigation
   const view = openView && { ...openView, ...viewOf(openView.name) }
   const session = view?.Page ? null : selected
   const hasSidebar = !isPhone && !isSidebarHidden && !isFocusMode
   const isSidebarOpen = hasSidebar || isSheetOpen
-  const openTab = session ? panel.openTabOf(session.id) : undefined
+  const projectItem = !view?.Page && openItem && findProjectItemTab(openItem.item) ? openItem.item : null
+  const isItemInFront = projectItem !== null && openItem!.isInFront
+  const sessionTab = session ? panel.openTabOf(session.id) : undefined
+  const itemTab = openItem?.isHidden ? undefined : PROJECT_ITEM_TAB
+  const openTab = isItemInFront ? itemTab : sessionTab
   const isPanelOpen = openTab !== undefined
   const hasAccountService = status?.local !== true
 
@@ -46,16 +59,33 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
       showsArchived,
       isPanelOpen,
       session,
+      projectItem,
     }),
-    [permissions, hasAccountService, isPhone, isFocusMode, isSidebarOpen, showsArchived, isPanelOpen, session],
+    [
+      permissions,
+      hasAccountService,
+      isPhone,
+      isFocusMode,
+      isSidebarOpen,
+      showsArchived,
+      isPanelOpen,
+      session,
+      projectItem,
+    ],
   )
   const workbench = useStableHandlers<Workbench>({
     ...ways,
     now: () => now,
     ask,
     openDialog: (Dialog, props) => setDialog({ Dialog: Dialog as ComponentType<DialogProps>, props }),
-    openPanel: (tab) => session && panel.open(session.id, tab),
-    togglePanel: () => session && panel.toggle(session, now),
+    openPanel(tab) {
+      changeProjectItem({ isInFront: tab === PROJECT_ITEM_TAB, isHidden: false })
+      if (session && tab !== PROJECT_ITEM_TAB) panel.open(session.id, tab)
+    },
+    togglePanel() {
+      if (isItemInFront) changeProjectItem({ isHidden: !openItem!.isHidden })
+      else if (session) panel.toggle(session, now)
+    },
     toggleSidebar() {
       if (isPhone) {
         setSheetOpen(!isSheetOpen)
@@ -72,7 +102,7 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
     view,
     openTab,
     Session: viewOf('session').Page as View<{ sessionId: string }>['Page'],
-    NewSession: viewOf('newSession').Page as View<{ folder?: string }>['Page'],
+    NewSession: viewOf('newSession').Page as View<{ folder?: string; projectId?: string }>['Page'],
     draft,
     /** Null where a new one begins. */
     selected,

@@ -1,11 +1,13 @@
 import { startTransition, useState } from 'react'
-import type { ViewName } from '../contributions/index.ts'
-import { useAppActions, useSelectedSession } from '../components/sessions/index.ts'
+import type { ProjectItem, ViewName } from '../contributions/index.ts'
+import { useAppActions, useSelectedSession, useSessions } from '../components/sessions/index.ts'
 
 /** A session that does not exist yet. */
 interface Draft {
   /** The folder from whose line the person began. */
   folder?: string
+  /** The project to which it is to belong. */
+  projectId?: string
   /** Each time that the person begins anew, the view does too. */
   openedAt: number
 }
@@ -15,34 +17,71 @@ interface OpenView {
   params: object
 }
 
+interface OpenProjectItem {
+  item: ProjectItem
+  /** Another tab of the panel can lie before it. */
+  isInFront: boolean
+  /** The person has closed the panel with it. */
+  isHidden?: boolean
+}
+
 /** What the person sees beside the sidebar, and the ways to something else. */
 export function useNavigation() {
   const { select } = useAppActions()
   const selected = useSelectedSession()
+  const sessions = useSessions()
   const [draft, setDraft] = useState<Draft>()
   /** It lies over the session, which is there again afterwards. */
   const [view, setView] = useState<OpenView>()
+  const [projectItem, setProjectItem] = useState<OpenProjectItem>()
+  /** The last conversation of each project that the person has opened, by the project's id. */
+  const [lastSessions] = useState(() => new Map<string, string>())
   /** The sidebar of a phone. */
   const [isSheetOpen, setSheetOpen] = useState(false)
+
+  const shownProjectId = draft ? draft.projectId : selected?.projectId
 
   return {
     selected: draft ? null : selected,
     /** Where there is no session, the first one begins. */
     draft,
     view,
+    // It goes with the conversation, also when that was deleted elsewhere.
+    projectItem: projectItem?.item.projectId === shownProjectId ? projectItem : undefined,
     isSheetOpen,
     setSheetOpen,
     openSession(sessionId: string) {
+      // What lay beside the draft stays beside the session that has come of it.
+      if (!draft || selected?.id !== sessionId) setProjectItem(undefined)
+      const projectId = sessions.find(({ id }) => id === sessionId)?.projectId
+      if (projectId) lastSessions.set(projectId, sessionId)
       select(sessionId)
       setDraft(undefined)
       setView(undefined)
       setSheetOpen(false)
     },
-    openNewSession(folder?: string) {
-      setDraft({ folder, openedAt: performance.now() })
+    openNewSession(folder?: string, projectId?: string) {
+      setDraft({ folder, projectId, openedAt: performance.now() })
+      setProjectItem(undefined)
       setView(undefined)
       setSheetOpen(false)
     },
+    openProjectItem(item: ProjectItem) {
+      const { projectId } = item
+      if (shownProjectId !== projectId) {
+        const members = sessions.filter((session) => session.projectId === projectId && !session.archived)
+        const last = members.find(({ id }) => id === lastSessions.get(projectId))
+        const newest = members.toSorted((a, b) => b.updatedAt - a.updatedAt)[0]
+        const member = last ?? newest
+        if (member) select(member.id)
+        setDraft(member ? undefined : { projectId, openedAt: performance.now() })
+      }
+      setView(undefined)
+      setSheetOpen(false)
+      setProjectItem({ item, isInFront: true })
+    },
+    changeProjectItem: (change: Partial<OpenProjectItem>) => setProjectItem((open) => open && { ...open, ...change }),
+    closeProjectItem: () => setProjectItem(undefined),
     openView(name: ViewName, params: object) {
       setSheetOpen(false)
       // What is shown stays until the view has been fetched.

@@ -1,9 +1,11 @@
 import type { ExecutionEnvironment } from '@loomdesk/engine-shared/browser'
+import type { ProjectSummary } from '@loomdesk/ipc/areas/project'
 import { useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 import { FolderBrowser } from '../../workspace/index.ts'
+import { samePath } from '../folders/index.ts'
 import { useModelOptions } from '../providers/index.ts'
 import { useAppActions } from '../sessions/index.ts'
 import { NewSessionPlace, planCopy } from '../worktrees/index.ts'
@@ -24,13 +26,15 @@ const NEW_SESSION_DRAFT = 'new-session'
 interface DraftViewProps {
   /** The folder from whose row the person began. */
   folder?: string
+  /** The session belongs to it as long as it begins in the project's folder. */
+  project?: ProjectSummary
   /** The session exists. It takes the place of the draft. */
   onCreated(sessionId: string): void
   onOpenSettings(section?: string): void
 }
 
 /** Where a session begins. On the first run it shows the one step that is missing. */
-export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftViewProps) {
+export function DraftView({ folder: beganIn, project, onCreated, onOpenSettings }: DraftViewProps) {
   const { t } = useTranslation()
   const { create } = useAppActions()
   const models = useModelOptions()
@@ -51,6 +55,7 @@ export function DraftView({ folder: beganIn, onCreated, onOpenSettings }: DraftV
     const session = await create({
       projectPath: folder.path,
       environmentId: environment.id,
+      projectId: project?.repoPath && samePath(project.repoPath, folder.path) ? project.id : undefined,
       ...createFields,
       ...(worktree && (await planCopy(folder.path, baseBranch, text))),
     })

@@ -1,12 +1,18 @@
 import { useWorkbench } from '../../contributions/index.ts'
+import { useOrganizationId } from '../account/index.ts'
 import { DraftView } from '../composer/index.ts'
+import { useProjects } from '../projects/index.ts'
 
 /** Where a session begins. It takes the place of this page as soon as it exists. */
-export function NewSessionPage({ folder }: { folder?: string }) {
+export function NewSessionPage({ folder, projectId }: { folder?: string; projectId?: string }) {
   const { openSession, openView } = useWorkbench()
+  const { organizationId } = useOrganizationId()
+  const { projects } = useProjects(projectId ? organizationId : null)
+  const project = projects.find(({ id }) => id === projectId)
   return (
     <DraftView
-      folder={folder}
+      folder={folder ?? project?.repoPath ?? undefined}
+      project={project}
       onCreated={openSession}
       onOpenSettings={(section) => openView('settings', { section })}
     />
