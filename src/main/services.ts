@@ -22,7 +22,7 @@ import { openMonitors } from './monitors/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
 import { openPlans } from './plans/index.ts'
 import { openProfiles } from './profiles/index.ts'
-import { openProjects } from './projects/index.ts'
+import { openPlanLaunches, openProjects } from './projects/index.ts'
 import { openProviders } from './providers/index.ts'
 import { openRemoteHosts } from './remoteHosts/index.ts'
 import { createSecretStore } from './secrets/index.ts'
@@ -171,12 +171,25 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     permissions,
     providers: providers.store,
     approvals: approvals.gate,
+    onTasksDone: (planId, tasks) => planLaunches.publishTasks(planId, tasks),
   })
+  const resolveAccountId = () => account.auth.status().user?.id
   const projects = openProjects({
     ...base,
     ask: account.auth.ask,
-    resolveAccountId: () => account.auth.status().user?.id,
+    resolveAccountId,
     sessions: sessions.manager,
+  })
+  const planLaunches = openPlanLaunches({
+    ...base,
+    resolveAccountId,
+    service: projects.service,
+    plans: plans.store,
+    sessions: sessions.manager,
+    copies: worktrees.copies,
+    folders: folders.store,
+    approvals: approvals.gate,
+    providers: providers.store,
   })
   const analysis = openAnalysis({ ...base, sessions: sessions.manager })
   const git = openGit({ ...base, sessions: sessions.manager, listKnownFolders: listProjectFolders })
@@ -209,6 +222,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     // What has ended in the background comes before the next task.
     plans,
     projects,
+    planLaunches,
     checkpoints,
     worktrees,
     sideQuestions,

@@ -12,6 +12,7 @@ import type { Confirmations } from '../confirmations/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { addAlwaysAllow, isAlwaysAllowed } from './alwaysAllow.ts'
 import { ApprovalService, type ApprovalAudit, type ToolCallAnswer, type ToolCallRequest } from './approvalService.ts'
+import { classifyShellCommands } from './commandRules.ts'
 import type { ApprovalPolicy } from './judgeToolCall.ts'
 import { OpenRequests, type RequestEvent, type StandInAnswer } from './openRequests.ts'
 import { PermissionAudit } from './permissionAudit.ts'
@@ -96,6 +97,10 @@ export class ApprovalGate {
 
   /** Whether a call would run without anybody being asked. Nobody hears of the question. */
   readonly isToolCallAllowed = (call: ToolCallRequest): boolean => this.approvals.isAllowed(call)
+
+  /** For what the application runs for an agent: whether a rule keeps it from running, in whatever mode. */
+  readonly isCommandForbidden = (command: string): boolean =>
+    classifyShellCommands([command], { allow: [], deny: this.#needs.config.get(deniedCommands) }) === 'deny'
 
   /**
    * For tools that ask while they run. What the engine let through for that reason is up to the person now. Where the tool

@@ -1,1 +1,2 @@
 export { openPlans } from './openPlans.ts'
+export type { PlanStore } from './planStore.ts'

@@ -6,8 +6,8 @@ import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { PlanContinuation } from './planContinuation.ts'
-import { PlanStore } from './planStore.ts'
 import { createPlanModeTools } from './planMode.ts'
+import { PlanStore, type PlanStoreNeeds } from './planStore.ts'
 import { createPlanTools } from './planTools.ts'
 import { renderPlanForModel } from './renderPlan.ts'
 import { validateAttachmentOps } from './validateAttachments.ts'
@@ -17,6 +17,7 @@ interface Needs extends ServiceBase {
   providers: Pick<ProviderStore, 'connect' | 'resolveModelCapabilities'>
   permissions: Pick<PermissionGate, 'requirePermission'>
   approvals: Pick<ApprovalGate, 'approve'>
+  onTasksDone?: PlanStoreNeeds['onTasksDone']
 }
 
 /** In the session's metadata: the revision that a person has made and the agent has not heard of. */
@@ -82,6 +83,7 @@ export function openPlans(needs: Needs) {
     },
   }
   return {
+    store,
     sessionModule,
     channels: serve(planChannels, {
       'session:planGet': ({ sessionId }) => read(sessionId),

@@ -22,6 +22,11 @@ import { PlanPictures } from './planPictures.ts'
 
 const CACHED_PLANS = 4
 
+export interface PlanStoreNeeds extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
+  /** Told of tasks that people or agents have finished, once that is on the disk. */
+  onTasksDone?(key: string, tasks: readonly PlanItem[]): void
+}
+
 interface CachedPlan {
   stamp: string
   revisions: readonly PlanRevision[]
@@ -32,12 +37,12 @@ interface CachedPlan {
  * what is the latest by then.
  */
 export class PlanStore {
-  readonly #needs: Pick<ServiceBase, 'log' | 'now'>
+  readonly #needs: Omit<PlanStoreNeeds, 'dataDir'>
   readonly #folder: string
   /** The one that was used last stands at the end. */
   readonly #cache = new Map<string, CachedPlan>()
 
-  constructor({ dataDir, ...needs }: Pick<ServiceBase, 'dataDir' | 'log' | 'now'>) {
+  constructor({ dataDir, ...needs }: PlanStoreNeeds) {
     this.#needs = needs
     this.#folder = join(dataDir, 'plans')
   }
@@ -117,6 +122,11 @@ export class PlanStore {
       }
       const summary = this.#write(key, [...revisions, revision])
       this.#needs.log.info({ sessionId: key, source, reason, revision: revision.revision }, 'Plan changed')
+      const done = summary.items.filter(
+        ({ id, type, status }) =>
+          type !== 'milestone' && status === 'done' && latest?.items.find((item) => item.id === id)?.status !== 'done',
+      )
+      if (done.length > 0) this.#needs.onTasksDone?.(key, done)
       return summary
     })
   }

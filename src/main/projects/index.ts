@@ -1,1 +1,2 @@
+export { openPlanLaunches } from './launch/openPlanLaunches.ts'
 export { openProjects } from './openProjects.ts'

@@ -1,2 +1,3 @@
 export type { AgentCopy } from './agentCopies.ts'
+export type { SessionCopies } from './sessionCopies.ts'
 export { openWorktrees } from './openWorktrees.ts'

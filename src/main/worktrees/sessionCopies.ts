@@ -14,7 +14,7 @@ import { findWork, listChanges } from './findWork.ts'
 import { placeSession } from './placeSession.ts'
 import { isSameFolder } from './registrations.ts'
 import type { UnfinishedCopies } from './unfinishedCopies.ts'
-import type { WorktreeManager } from './worktreeManager.ts'
+import type { CreateRequest, WorktreeManager } from './worktreeManager.ts'
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'config'> {
   sessions: SessionManager
@@ -23,6 +23,7 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'config'> {
 }
 
 type SessionDraft = Parameters<SessionManager['creation']['draft']>[0]
+type RecordFields = Partial<Pick<SessionRecord, 'metadata' | 'planId' | 'role'>>
 
 /** Lets sessions work in copies of their projects, and brings back what they have done there. */
 export class SessionCopies {
@@ -40,17 +41,37 @@ export class SessionCopies {
   }
 
   /** `fields` are what the record has beyond the usual ones. */
-  async createSession(input: SessionDraft, fields?: Pick<SessionRecord, 'metadata'>): Promise<SessionSummary> {
+  createSession(input: SessionDraft, fields?: RecordFields): Promise<SessionSummary> {
+    return this.#create(input, fields)
+  }
+
+  /**
+   * The session goes on with what its branch holds, in the copy where that was done as long as there is one. `fetchRemote` is
+   * where others have published their part of it.
+   */
+  createSessionOnBranch(input: SessionDraft, fields: RecordFields, fetchRemote?: string): Promise<SessionSummary> {
+    return this.#create(input, fields, { reuseExisting: true, fetchRemote })
+  }
+
+  async #create(
+    input: SessionDraft,
+    fields?: RecordFields,
+    source: Pick<CreateRequest, 'fetchRemote' | 'reuseExisting'> = {},
+  ): Promise<SessionSummary> {
     const { worktreeBranch: newBranch, projectPath } = input
     if (newBranch === undefined) throw new Error('Cannot create a worktree: a branch name is required.')
-    const { creation, store } = this.#needs.sessions
+    const { manager, sessions, unfinished } = this.#needs
+    const { creation, store } = sessions
     // What else is missing or wrong is found before anything is made.
     const draft = { ...creation.draft(input), ...fields }
-    return this.#needs.unfinished.whileMaking({ projectPath, branch: newBranch }, async () => {
-      const place = await findPlace(projectPath)
-      if (!place) throw localizedError(`There is nothing to copy in ${projectPath}.`, 'worktree.noCommit')
+    const place = await findPlace(projectPath)
+    if (!place) throw localizedError(`There is nothing to copy in ${projectPath}.`, 'worktree.noCommit')
+    // One that a crash has left half made must not be taken for work.
+    if (source.reuseExisting) await this.clearUnfinished()
+    const isThere = source.reuseExisting && (await manager.findWorktreeOf(newBranch, projectPath)) !== undefined
+    const create = async () => {
       const { baseBranch = place.branch } = input
-      const { path, branch } = await this.#needs.manager.createWorktree({ projectPath, newBranch, baseBranch })
+      const { path, branch } = await manager.createWorktree({ projectPath, newBranch, baseBranch, ...source })
       const folder = join(path, place.prefix)
       try {
         await carryOver(projectPath, folder)
@@ -59,10 +80,11 @@ export class SessionCopies {
       } catch (error) {
         // A disk that fails may have the record all the same.
         store.refreshSessionsFromDisk(true)
-        if (!store.rawRecord(draft.id)) await this.#discardAfter(error, { projectPath, branch })
+        if (!isThere && !store.rawRecord(draft.id)) await this.#discardAfter(error, { projectPath, branch })
         throw error
       }
-    })
+    }
+    return isThere ? create() : unfinished.whileMaking({ projectPath, branch: newBranch }, create)
   }
 
   /** What would be lost with the session's copy. Nothing for a session without one, or whose copy others use as well. */

@@ -21,7 +21,7 @@ export interface CreateRequest {
   baseBranch?: string | undefined
   /** Takes up a worktree of the branch, or the branch alone where its folder is lost. */
   reuseExisting?: boolean
-  /** The remote that may have the branch already. */
+  /** The remote that has the branch already. A worktree that is taken up gets what is new there. */
   fetchRemote?: string | undefined
 }
 
@@ -81,13 +81,13 @@ export class WorktreeManager {
     }
     const path = join(this.#needs.folders.worktreesDirFor(projectPath), toFolderName(branch))
     if (reuseExisting) {
-      const existing = await this.#findWorktreeOf(branch, checkout, projectPath)
-      if (existing !== undefined) return { path: existing, branch }
-      await clearLostWorktree(checkout, branch, path)
-    }
-    if (reuseExisting && (await resolveCommit(checkout, `refs/heads/${branch}`))) {
-      await runGit(checkout, ['worktree', 'add', path, branch])
-      return { path, branch }
+      const existing = await this.findWorktreeOf(branch, projectPath)
+      if (existing === undefined) await clearLostWorktree(checkout, branch, path)
+      if (existing !== undefined || (await resolveCommit(checkout, `refs/heads/${branch}`))) {
+        if (existing === undefined) await runGit(checkout, ['worktree', 'add', path, branch])
+        if (request.fetchRemote !== undefined) await catchUp(existing ?? path, request.fetchRemote, branch)
+        return { path: existing ?? path, branch }
+      }
     }
     const start = await findStart(checkout, request)
     const isNew = !(await resolveCommit(checkout, `refs/heads/${branch}`))
@@ -197,10 +197,10 @@ export class WorktreeManager {
     return folder
   }
 
-  /** One that the person has made elsewhere is theirs. */
-  async #findWorktreeOf(branch: string, checkout: string, projectPath: string): Promise<string | undefined> {
+  /** One that the person has made elsewhere is theirs, and not answered. */
+  async findWorktreeOf(branch: string, projectPath: string): Promise<string | undefined> {
     const roots = this.#needs.folders.managedWorktreeRoots(projectPath).map((root) => resolveRealPath(root))
-    const registration = (await readRegistrations(checkout)).find(
+    const registration = (await readRegistrations(projectPath)).find(
       (one) =>
         one.branch === branch && exists(one.path) && roots.some((root) => isBelow(root, resolveRealPath(one.path))),
     )
@@ -272,6 +272,15 @@ async function fetchBranch(checkout: string, remote: string, branch: string): Pr
   const start = await resolveCommit(checkout, tracking)
   if (start === undefined) throw new Error(`"${remote}" has no branch "${branch}".`)
   return start
+}
+
+/** What cannot simply be added is for whoever works there to merge. */
+async function catchUp(path: string, remote: string, branch: string): Promise<void> {
+  try {
+    await runGit(path, ['merge', '--ff-only', '--quiet', await fetchBranch(path, remote, branch)])
+  } catch (error) {
+    if (!(error instanceof GitError) || error.exitCode === undefined) throw error
+  }
 }
 
 /** Clears the registration of a worktree whose folder is lost, and no other one. */

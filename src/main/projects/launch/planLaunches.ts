@@ -1,0 +1,169 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { GitError, requireAvailableEnvironment, runGit } from '@loomdesk/engine-core'
+import { withFileLock } from '@loomdesk/engine-shared/storage'
+import { type ChannelAnswer, type ChannelRequest, localizedError } from '@loomdesk/ipc'
+import type { ProjectFailure, ProjectPlan } from '@loomdesk/ipc/areas/project'
+import { writeInternalUserNote } from '../../../shared/internalUserNotes.ts'
+import { isBranchOfPlan, namePlanBranch } from '../../../shared/plans/planBranch.ts'
+import type { FolderStore } from '../../folders/index.ts'
+import { gitService } from '../../git/index.ts'
+import type { PlanStore } from '../../plans/index.ts'
+import type { ProviderStore } from '../../providers/index.ts'
+import type { ServiceBase } from '../../service/index.ts'
+import { isActive, type SessionManager, type SessionRecord } from '../../sessions/index.ts'
+import type { SessionCopies } from '../../worktrees/index.ts'
+import type { ProjectService } from '../projectService.ts'
+import { buildPlanLaunchPrompt } from './launchPrompt.ts'
+
+/** Another process may be making the copy of a large project. */
+const PATIENCE_MS = 5 * 60 * 1000
+
+export interface PlanLaunchNeeds extends Pick<ServiceBase, 'broadcast' | 'dataDir' | 'log' | 'now'> {
+  service: Pick<ProjectService, 'get' | 'plans' | 'releasePlan' | 'reservePlan' | 'startPlanAttempt'>
+  sessions: SessionManager
+  copies: Pick<SessionCopies, 'createSessionOnBranch'>
+  folders: Pick<FolderStore, 'add'>
+  resolveAccountId(): string | undefined
+  plans: Pick<PlanStore, 'getPlan'>
+  providers: Pick<ProviderStore, 'getModelMaxSubagents'>
+}
+
+type StartRequest = ChannelRequest<'session:projectStart'>
+
+/** Gives each plan of a project one session, which works on it in a copy of the project. */
+export class PlanLaunches {
+  readonly #needs: PlanLaunchNeeds
+
+  constructor(needs: PlanLaunchNeeds) {
+    this.#needs = needs
+  }
+
+  /** Those who start a plan at the same time get the same session. */
+  async start(request: StartRequest): Promise<ChannelAnswer<'session:projectStart'>> {
+    const { projectId, planId, environmentId } = request
+    requireAvailableEnvironment(environmentId)
+    return this.whileAlone(planId, async () => {
+      const plans = await this.#needs.service.plans(projectId)
+      if (!plans.ok) throw refuse(`Cannot start plan: ${plans.error}`, plans.error)
+      const plan = plans.plans.find(({ id }) => id === planId)
+      if (!plan) throw refuse('Plan does not belong to this project.', 'not_found')
+      return this.#whileReserved(projectId, plan, async () => {
+        const session = this.#findExecution(planId) ?? (await this.#createExecution(request, plan))
+        return { sessionId: session.id, worktreePath: session.worktreePath }
+      })
+    })
+  }
+
+  async buildPrompt(
+    request: ChannelRequest<'session:projectLaunchPrompt'>,
+  ): Promise<ChannelAnswer<'session:projectLaunchPrompt'>> {
+    const { projectId, sessionId: planId, executionSessionId, autonomo, worktreePath, refinar } = request
+    const { service, sessions, plans: planStore, providers } = this.#needs
+    const [project, plans] = await Promise.all([service.get(projectId), service.plans(projectId)])
+    if (!project.ok) return project
+    if (!plans.ok) return plans
+    const plan = plans.plans.find(({ id }) => id === planId)
+    const session = sessions.store.rawRecord(executionSessionId)
+    if (!plan || session?.planId !== planId) return { ok: false, error: 'not_found' }
+    if (!refinar) {
+      const attempt = await service.startPlanAttempt({ projectId, planId, sessionId: executionSessionId })
+      if (!attempt.ok) return attempt
+      this.#needs.broadcast({ kind: 'plans-updated', payload: { projectId } })
+    }
+    const prompt = buildPlanLaunchPrompt({
+      project: project.project,
+      plan,
+      items: planStore.getPlan(planId).items,
+      isAutonomous: autonomo,
+      worktreePath,
+      isRefining: refinar,
+      isBehind: worktreePath !== undefined && !(await holdsCommit(worktreePath, plan.lastPushedCommit)),
+      maxSubagents: providers.getModelMaxSubagents(session.providerId ?? '', session.modelId ?? ''),
+    })
+    return { ok: true, prompt: writeInternalUserNote(prompt) }
+  }
+
+  /** For all that decides which session works on the plan. */
+  whileAlone<T>(planId: string, work: () => Promise<T>): Promise<T> {
+    const path = join(this.#needs.dataDir, 'plans', `${encodeURIComponent(planId)}.launch`)
+    return withFileLock(path, work, { timeoutMs: PATIENCE_MS })
+  }
+
+  /** Fails while another session works on the plan of this one. */
+  requireFreePlan({ id, planId }: SessionRecord): void {
+    if (!this.#listExecutions(planId).some((other) => other.id !== id && isActive(other.state))) return
+    throw localizedError(`Plan ${planId} is already running in another conversation.`, 'projectPlans.alreadyRunning')
+  }
+
+  /** A plan that was free before is free again when its start fails. */
+  async #whileReserved<T>(projectId: string, plan: ProjectPlan, work: () => Promise<T>): Promise<T> {
+    const { service, resolveAccountId, broadcast, log, now } = this.#needs
+    const { id: planId, reservedBy, reservedUntil } = plan
+    const wasOwn = reservedBy === resolveAccountId() && Date.parse(reservedUntil ?? '') > now()
+    const reservation = await service.reservePlan({ projectId, planId })
+    if (!reservation.ok) throw refuse(`Cannot reserve plan: ${reservation.error}`, reservation.error)
+    try {
+      return await work()
+    } catch (error) {
+      const release = wasOwn ? undefined : await service.releasePlan({ projectId, planId })
+      if (release?.ok === false) log.warn({ planId, reason: release.error }, 'no se pudo soltar la reserva del plan')
+      throw error
+    } finally {
+      broadcast({ kind: 'plans-updated', payload: { projectId } })
+    }
+  }
+
+  #findExecution(planId: string): SessionRecord | undefined {
+    const sessions = this.#listExecutions(planId).filter(({ archived }) => !archived)
+    const [active, ...others] = sessions.filter(({ state }) => isActive(state))
+    if (others.length > 0) throw new Error(`Plan ${planId} has multiple active executions.`)
+    if (active) return active
+    return sessions
+      .filter(({ state, worktreePath }) => state !== 'error' && worktreePath !== undefined && existsSync(worktreePath))
+      .toSorted((a, b) => b.updatedAt - a.updatedAt)[0]
+  }
+
+  #listExecutions(planId: string | undefined): SessionRecord[] {
+    const { store } = this.#needs.sessions
+    store.refreshSessionsFromDisk()
+    return store.records().filter((record) => planId !== undefined && record.planId === planId)
+  }
+
+  async #createExecution({ projectId, projectPath, environmentId }: StartRequest, plan: ProjectPlan) {
+    const { copies, folders, broadcast } = this.#needs
+    const { id: planId, title, remote } = plan
+    const worktreeBranch = await findBranch(projectPath, plan)
+    const session = await copies.createSessionOnBranch(
+      { kind: 'session', projectId, projectPath, environmentId, title, worktreeBranch },
+      { planId, role: 'plan' },
+      remote ?? undefined,
+    )
+    await folders.add(projectPath)
+    broadcast({ kind: 'folders-updated', payload: { folderPath: projectPath } })
+    return session
+  }
+}
+
+/** The plan may have had another title when the work on it began. */
+async function findBranch(projectPath: string, { id, title, branch }: ProjectPlan): Promise<string> {
+  const known = branch ? [branch] : await gitService.listBranches(projectPath)
+  return known.find((name) => isBranchOfPlan(name, id)) ?? namePlanBranch(title, id)
+}
+
+/** Whether the copy has what others have published. */
+async function holdsCommit(worktreePath: string, commit: string | null | undefined): Promise<boolean> {
+  if (!commit) return true
+  if (!/^[0-9a-f]{7,64}$/i.test(commit)) return false
+  try {
+    await runGit(worktreePath, ['merge-base', '--is-ancestor', commit, 'HEAD'])
+    return true
+  } catch (error) {
+    if (error instanceof GitError && error.exitCode !== undefined) return false
+    throw error
+  }
+}
+
+function refuse(message: string, reason: ProjectFailure): Error {
+  return localizedError(message, `project.error.${reason}`)
+}

@@ -1,0 +1,42 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { createRepository, gitIn } from '../../../../test/support/repository.ts'
+import { openTestBase } from '../../../../test/support/serviceBase.ts'
+import { publishTask } from './publishTask.ts'
+
+test('a finished task is committed and published, unless there is no way or the person forbids it', async () => {
+  const base = openTestBase()
+  const forbidden = new Set<string>()
+  const repository = createRepository(join(base.root, 'shop'))
+  const remote = join(base.root, 'remote.git')
+  repository.git('checkout', '--quiet', '-b', 'plan/shop')
+  const publish = (name = 'origin') =>
+    publishTask(
+      { ...base, approvals: { isCommandForbidden: (command) => forbidden.has(command) } },
+      { worktreePath: repository.folder, branch: 'plan/shop', remote: name, title: 'Pay "now"' },
+    )
+  const head = () => repository.git('rev-parse', 'HEAD')
+
+  repository.write({ 'paid.txt': '' })
+  expect(await publish()).toBeUndefined()
+  expect(repository.git('log', '-1', '--format=%s')).toBe('chore: completa tarea "Pay "now""')
+
+  // What another member has written into the plan is no option of git's.
+  repository.git('init', '--quiet', '--bare', remote)
+  repository.git('remote', 'add', 'origin', remote)
+  expect(await publish(`--receive-pack=touch ${join(base.root, 'ran')}`)).toBeUndefined()
+  forbidden.add('git push origin plan/shop --set-upstream')
+  expect(await publish()).toBeUndefined()
+  expect(gitIn(remote, 'branch')).toBe('')
+
+  forbidden.clear()
+  const first = head()
+  expect(await publish()).toBe(first)
+  expect(gitIn(remote, 'rev-parse', 'plan/shop')).toBe(first)
+
+  repository.git('remote', 'set-url', 'origin', join(base.root, 'gone'))
+  repository.write({ 'sent.txt': '' })
+  expect(await publish()).toBeUndefined()
+  expect(base.logged.at(-1)).toMatchObject({ level: 'error', message: 'publishTaskCommit: push falló' })
+  expect(head()).not.toBe(first)
+})
