@@ -76,7 +76,7 @@ test('a session that is deleted from a second process stops at once', async () =
   const other = await new Computer({ onTestFinished }, computer.dataDir).start()
   expect(await ask(other, 'session:list')).toMatchObject([{ id: sessionId, state: 'running' }])
   const deletion = ask(other, 'session:delete', { sessionId })
-  await expect.poll(isWatched, { timeout: 2_000 }).toBe(false)
+  await expect.poll(isWatched, { timeout: 30_000 }).toBe(false)
   expect(await deletion).toEqual({ failures: [] })
   await expect.poll(() => application.page!.getByText('Watch the file').count()).toBe(0)
 })

@@ -36,6 +36,8 @@ export class LocalJobs {
   readonly #jobsDir: string
   /** The last known sign of life of each worker, and how often somebody has looked since. */
   readonly #seen = new Map<string, { pid?: number; at?: number; looks: number }>()
+  /** The jobs whose workers this process has started and not yet heard the end of. */
+  readonly #children = new Set<string>()
   /** How workers have ended that this process has started. */
   readonly #exits = new Map<string, JobEnd>()
 
@@ -67,7 +69,9 @@ export class LocalJobs {
       detached: true,
       windowsHide: true,
     })
+    this.#children.add(jobId)
     const end = (exit: JobEnd) => {
+      this.#children.delete(jobId)
       this.#exits.set(jobId, exit)
       onExit()
     }
@@ -102,7 +106,7 @@ export class LocalJobs {
     if (!isSame) this.#seen.set(jobId, { pid: worker?.pid, at: heartbeat?.at, looks: 0 })
 
     const isAlive = worker && isProcessOwnerAlive(worker)
-    const isWaiting = worker ? isAlive : exit === undefined
+    const isWaiting = this.#children.has(jobId) || (worker ? isAlive : exit === undefined)
     if (isWaiting && !(isSame && seen.looks >= STALE_AFTER_LOOKS)) return undefined
 
     const end = this.#readEnd(jobId)
