@@ -43,6 +43,7 @@ export async function bench(): Promise<Measurement[]> {
   await ask(application, 'session:create', { projectPath, environmentId: 'local' })
   await page.getByRole('textbox', { name: 'Message' }).waitFor()
   await page.getByRole('button', { name: 'Show the panel' }).click()
+  await page.getByRole('tab', { name: 'Code' }).click()
   await page.getByRole('radio', { name: 'Files' }).click()
   await page.evaluate(await buildBareEditor())
 

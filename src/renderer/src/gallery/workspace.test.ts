@@ -166,6 +166,8 @@ test.for(['phone', 'desktop'] as const)(
       ...(await findBarriers(page, isPhone ? '[role=dialog]' : 'aside')),
     ]
     await use('Show the panel')
+    const tab = page.getByRole('tab', { name: 'Code' })
+    await (isPhone ? tab.tap() : tab.press('Enter'))
     const side = page.getByRole('radio', { name: 'Files' })
     await (isPhone ? side.tap() : side.press('Space'))
     await use('src')

@@ -1,7 +1,16 @@
 import { ListChecks } from 'lucide-react'
-import { contribute } from '../../contributions/index.ts'
+import { contribute, lazyPiece } from '../../contributions/index.ts'
 
 contribute('plans', {
+  panelTabs: [
+    {
+      id: 'plan',
+      label: 'planPanel.tab',
+      icon: ListChecks,
+      outlivesPage: true,
+      Panel: lazyPiece(async () => (await import('./PlanPanel.tsx')).PlanPanel),
+    },
+  ],
   tools: {
     planRead: {
       names: /^plan_get$/,

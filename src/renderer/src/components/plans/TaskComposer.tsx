@@ -1,0 +1,93 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+import { ArrowUp } from 'lucide-react'
+import { type KeyboardEvent } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { useStore } from '../../store/index.ts'
+import { ImageStrip } from '../composer/ImageStrip.tsx'
+import { findPastedImages, readImages } from '../composer/imageIntake.ts'
+import { IconButton, pushToast, Textarea } from '../ui/index.ts'
+import type { PlanEdits } from './planEdits.ts'
+import { emptyTask, returnTask, taskDraftOf } from './taskDrafts.ts'
+
+interface TaskComposerProps {
+  planId: string
+  edits: PlanEdits
+  /** A task with this id is on its way into the plan. */
+  onAdd(id: string): void
+}
+
+/** Where people write one task after the other. */
+export function TaskComposer({ planId, edits, onAdd }: TaskComposerProps) {
+  const { t } = useTranslation()
+  const store = taskDraftOf(planId)
+  const draft = useStore(store)
+  const isEmpty = !draft.title.trim() && draft.images.length === 0
+
+  const add = async () => {
+    if (isEmpty) return
+    // The next one can be written at once.
+    store.set(emptyTask)
+    const id = `u-${Date.now().toString(36)}`
+    const { images } = draft
+    onAdd(id)
+    try {
+      await edits.addItem({
+        id,
+        title: draft.title.trim() || t('planPanel.untitledTask'),
+        ...(images.length > 0 && { images: [...images] }),
+      })
+    } catch (error) {
+      returnTask(planId, draft)
+      pushToast({ title: t('planPanel.notAdded'), description: formatError(error) })
+    }
+  }
+
+  const attach = async (files: readonly File[]) => {
+    const images = (await readImages(files)).flatMap((image) => ('url' in image ? [image.url] : []))
+    store.set({ ...store.getState(), images: [...store.getState().images, ...images] })
+  }
+
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    if (!event.repeat) void add()
+  }
+
+  return (
+    <div className="border-t border-border p-2 pb-[max(8px,env(safe-area-inset-bottom))]">
+      {draft.images.length > 0 && (
+        <ImageStrip
+          images={draft.images}
+          onRemove={(index) => store.set({ ...draft, images: draft.images.toSpliced(index, 1) })}
+        />
+      )}
+      <div className="flex items-end gap-1">
+        <Textarea
+          aria-label={t('planPanel.newTask')}
+          placeholder={t('planPanel.placeholder')}
+          minRows={1}
+          maxRows={8}
+          enterKeyHint="done"
+          value={draft.title}
+          onChange={({ target }) => store.set({ ...draft, title: target.value })}
+          onKeyDown={handleKey}
+          onPaste={(event) => {
+            const files = findPastedImages(event.clipboardData)
+            if (files.length === 0) return
+            event.preventDefault()
+            void attach(files)
+          }}
+        />
+        <IconButton
+          icon={ArrowUp}
+          label={t('planPanel.add')}
+          variant="primary"
+          disabled={isEmpty}
+          // The field keeps the focus, and a phone its keyboard.
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() => void add()}
+        />
+      </div>
+    </div>
+  )
+}

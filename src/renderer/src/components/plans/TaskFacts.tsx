@@ -1,0 +1,41 @@
+import type { PlanItem } from '@loomdesk/ipc/areas/plan'
+import { Paperclip } from 'lucide-react'
+import { useTranslation } from '../../i18n/index.ts'
+import { Icon } from '../ui/index.ts'
+import { needsRefinement } from './planRows.ts'
+
+interface TaskFactsProps {
+  item: PlanItem
+  blockedBy: string | undefined
+}
+
+/** What stands below the title of an open task. */
+export function TaskFacts({ item, blockedBy }: TaskFactsProps) {
+  const { t } = useTranslation()
+  const { note, doneWhen, images = [], attachments = [] } = item
+  return (
+    <div className="flex flex-col items-start gap-1.5 pr-3 pb-2 pl-5.5 text-secondary text-muted">
+      {blockedBy && <p className="text-pretty text-warning">{t('planPanel.blockedBy', { tasks: blockedBy })}</p>}
+      {note && <p className="wrap-anywhere whitespace-pre-wrap">{note}</p>}
+      <p className="wrap-anywhere whitespace-pre-wrap">
+        {needsRefinement(item) ? t('planPanel.needsRefinement') : t('planPanel.doneWhen', { criterion: doneWhen })}
+      </p>
+      {images.length > 0 && (
+        <ul className="flex flex-wrap gap-2">
+          {images.map((image, index) => (
+            // oxlint-disable-next-line react/no-array-index-key -- the same picture may be there twice
+            <li key={index}>
+              <img src={image} alt="" className="max-h-40 rounded-block border border-border" />
+            </li>
+          ))}
+        </ul>
+      )}
+      {attachments.map((path) => (
+        <span key={path} className="flex min-w-0 items-center gap-1 font-mono">
+          <Icon icon={Paperclip} size="xs" />
+          <span className="wrap-anywhere">{path}</span>
+        </span>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,51 @@
+import type { PinnableField, PlanAuto, PlanAutoLimits, PlanEdit, PlanItem, PlanStatus } from '@loomdesk/ipc/areas/plan'
+import { invoke } from '../../ipc/index.ts'
+import { planCache, type PlanPlace } from './planCache.ts'
+
+/** What people change in a task. Null leaves the choice to the agents again. */
+export interface TaskDetails extends Partial<
+  Pick<PlanItem, 'title' | 'note' | 'doneWhen' | 'dependsOn' | 'attachments'>
+> {
+  agent?: string | null
+  model?: string | null
+  effort?: string | null
+}
+
+type NewTask = Pick<PlanItem, 'id' | 'title' | 'agent' | 'effort' | 'images' | 'attachments'>
+
+export type PlanEdits = ReturnType<typeof createPlanEdits>
+
+/** What a person can do with a plan. Each ends when every view shows the change, and fails with a message for the person. */
+export function createPlanEdits({ sessionId, projectId, executionSessionId = sessionId }: PlanPlace) {
+  const edit = async (...ops: PlanEdit[]) => {
+    const project = projectId !== undefined && { projectId }
+    planCache.apply(await invoke('session:planUserEdit', { sessionId, ...project, ops }), sessionId)
+  }
+  const update = (id: string, change: Omit<PlanEdit, 'op' | 'id'>) => edit({ op: 'update', id, ...change })
+  return {
+    setStatus: (id: string, status: PlanStatus) =>
+      update(id, { status, ...(status === 'done' && { completedAt: Date.now() }) }),
+    addItem: (task: NewTask) => edit({ op: 'add', status: 'pending', type: 'task', ...task }),
+    /** All in one revision. */
+    reorder: (places: readonly { id: string; order: number }[]) =>
+      edit(...places.map(({ id, order }) => ({ op: 'update' as const, id, order }))),
+    setTaskDetails: (id: string, details: TaskDetails) => update(id, describeDetails(details)),
+    unpinField: (id: string, field: PinnableField) => update(id, { unpin: [field] }),
+    removeItem: (id: string) => edit({ op: 'remove', id }),
+    /** Limits that are not given stay. */
+    async setAuto(mode: PlanAuto['mode'], limits: PlanAutoLimits = {}) {
+      const input = { sessionId: executionSessionId, mode, ...limits }
+      planCache.apply(await invoke('session:planSetAuto', input), executionSessionId)
+    },
+  }
+}
+
+function describeDetails({ agent, model, effort, ...content }: TaskDetails): Omit<PlanEdit, 'op' | 'id'> {
+  const choices = Object.entries({ model, effort, agent })
+  const unpin = choices.flatMap(([field, value]) => (value === null ? [field as PinnableField] : []))
+  return {
+    ...content,
+    ...Object.fromEntries(choices.filter(([, value]) => typeof value === 'string')),
+    ...(unpin.length > 0 && { unpin }),
+  }
+}

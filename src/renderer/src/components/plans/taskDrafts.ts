@@ -1,0 +1,23 @@
+import { Store, storePerKey } from '../../store/index.ts'
+
+/** A task that is being written. */
+export interface TaskDraft {
+  title: string
+  /** Data addresses. */
+  images: readonly string[]
+}
+
+export const emptyTask: TaskDraft = { title: '', images: [] }
+
+/** By the plan. It stays while the person looks at something else. */
+export const taskDraftOf = storePerKey(() => new Store(emptyTask))
+
+/** Puts a task that was not added before what was written since then. */
+export function returnTask(planId: string, { title, images }: TaskDraft): void {
+  const draft = taskDraftOf(planId)
+  const current = draft.getState()
+  draft.set({
+    title: [title, current.title].filter(Boolean).join('\n'),
+    images: [...images, ...current.images],
+  })
+}

@@ -1,0 +1,54 @@
+import type { PlanAuto } from '@loomdesk/ipc/areas/plan'
+import { useEffect, useMemo } from 'react'
+import { useStore } from '../../store/index.ts'
+import { planCache, type CachedPlan } from './planCache.ts'
+import { createPlanEdits, type PlanEdits } from './planEdits.ts'
+
+export interface SessionPlan {
+  /** Undefined until it has been read once. */
+  plan: CachedPlan | undefined
+  /** How the session goes on with it by itself. */
+  auto: PlanAuto
+  /** What is shown may be outdated. */
+  isLoading: boolean
+  /** Why it could not be read. What was known before stays. */
+  error: string | null
+  edits: PlanEdits
+}
+
+/**
+ * A plan, kept up to date, with all that a person can do to it. For a plan of a project, `sessionId` is the plan's own id, and
+ * `executionSessionId` a session that works on it.
+ */
+export function useSessionPlan(sessionId: string, projectId?: string, executionSessionId?: string): SessionPlan {
+  useEffect(
+    () => planCache.load({ sessionId, projectId, executionSessionId }),
+    [sessionId, projectId, executionSessionId],
+  )
+  const plan = useStore(planCache, ({ plans, owners }) => plans[owners[sessionId] ?? sessionId])
+  const run = useStore(planCache, ({ runs }) => runs[executionSessionId ?? sessionId] ?? runs[sessionId])
+  const reading = useStore(planCache, ({ readings }) => readings[sessionId])
+  const edits = useMemo(
+    () => createPlanEdits({ sessionId, projectId, executionSessionId }),
+    [sessionId, projectId, executionSessionId],
+  )
+  return {
+    plan,
+    auto: run?.auto ?? noAuto,
+    isLoading: reading?.isLoading ?? true,
+    error: reading?.error ?? null,
+    edits,
+  }
+}
+
+/** Of a session that has never gone on by itself. */
+export const noAuto: PlanAuto = {
+  mode: 'off',
+  maxCycles: 0,
+  maxMinutes: 0,
+  maxTokens: 0,
+  maxCostUsd: 0,
+  stopping: false,
+  cycle: 0,
+  tokens: 0,
+}
