@@ -171,6 +171,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     permissions,
     providers: providers.store,
     approvals: approvals.gate,
+    listAgents: profiles.listAgents,
     onTasksDone: (planId, tasks) => planLaunches.publishTasks(planId, tasks),
   })
   const resolveAccountId = () => account.auth.status().user?.id

@@ -62,6 +62,7 @@ export async function openAgentWorld(settings: object = {}) {
       permissions: { requirePermission: async () => {} },
       providers: providers.store,
       approvals: approvals.gate,
+      listAgents: profiles.listAgents,
     })
     const services = [approvals, instructions, hooks, jobs, monitors, agents, plans, worktrees]
     sessions.startEngine(services.map(({ sessionModule }) => sessionModule))
@@ -85,6 +86,7 @@ export async function openAgentWorld(settings: object = {}) {
       invoke,
       async close(): Promise<void> {
         await sessions.dispose()
+        plans.dispose()
         agents.dispose()
         monitors.dispose()
         jobs.dispose()

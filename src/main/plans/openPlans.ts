@@ -1,14 +1,17 @@
-import { planChannels, type PlanEdit, type PlanState, type PlanSummary } from '@loomdesk/ipc/areas/plan'
+import { planChannels, type PlanEdit, type PlanState } from '@loomdesk/ipc/areas/plan'
 import type { ApprovalGate } from '../approvals/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { PermissionGate } from '../permissions/index.ts'
+import type { ConfiguredAgent } from '../profiles/index.ts'
 import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
-import { PlanContinuation } from './planContinuation.ts'
+import { PlanContinuation, readAuto } from './planContinuation.ts'
 import { createPlanModeTools } from './planMode.ts'
 import { PlanStore, type PlanStoreNeeds } from './planStore.ts'
 import { createPlanTools } from './planTools.ts'
+import { PlanViews } from './planViews.ts'
+import { PlanWork } from './planWork.ts'
 import { renderPlanForModel } from './renderPlan.ts'
 import { validateAttachmentOps } from './validateAttachments.ts'
 
@@ -17,6 +20,8 @@ interface Needs extends ServiceBase {
   providers: Pick<ProviderStore, 'connect' | 'resolveModelCapabilities'>
   permissions: Pick<PermissionGate, 'requirePermission'>
   approvals: Pick<ApprovalGate, 'approve'>
+  /** The profiles that a session's agent can call. */
+  listAgents(sessionId: string): readonly ConfiguredAgent[]
   onTasksDone?: PlanStoreNeeds['onTasksDone']
 }
 
@@ -25,25 +30,18 @@ const EDITED_PLAN = 'editedPlanRevision'
 
 /** Opens the plans that agents and people keep together. */
 export function openPlans(needs: Needs) {
-  const { sessions, permissions, broadcast } = needs
+  const { sessions, permissions, onEvent } = needs
   const store = new PlanStore(needs)
-  const read = (sessionId: string): PlanSummary => {
-    const { pendingBackgroundCompletions = [], backgroundCompletionsPaused } = sessions.store.requireRecord(sessionId)
-    return {
-      ...store.getPlan(sessionId),
-      auto: continuation.read(sessionId),
-      backgroundNotices: pendingBackgroundCompletions
-        .filter(({ isSent }) => !isSent)
-        .map(({ eventId, payload }) => ({ eventId, payload })),
-      backgroundNoticesPaused: backgroundCompletionsPaused === true,
+  const views = new PlanViews({ ...needs, store, readAuto: (sessionId) => readAuto(sessions, sessionId) })
+  const continuation = new PlanContinuation({ ...needs, store, views })
+  const work = new PlanWork({ ...needs, store, views })
+  const stopFollowing = onEvent((event) => {
+    if (event.kind === 'task-metrics') work.followAgent(event.payload)
+    // News from the background wait in the plan's summary.
+    if (event.kind === 'log' && event.sessionId && event.payload.source === 'background-job') {
+      views.announceSoon(event.sessionId)
     }
-  }
-  const announce = (sessionId: string): PlanSummary => {
-    const payload = read(sessionId)
-    broadcast({ kind: 'session-work-updated', sessionId, payload })
-    return payload
-  }
-  const continuation = new PlanContinuation({ ...needs, store, announce })
+  })
 
   const checkAttachments = async (sessionId: string, edits: PlanEdit[]) => {
     if (!edits.some(({ attachments }) => attachments)) return edits
@@ -54,15 +52,16 @@ export function openPlans(needs: Needs) {
 
   const sessionModule: SessionModule = {
     tools() {
-      const family = createPlanTools({ store, announce })
-      return { ...family, tools: [...family.tools, ...createPlanModeTools({ ...needs, store })] }
+      const family = createPlanTools({ store, views })
+      return { ...family, tools: [...family.tools, ...createPlanModeTools({ ...needs, store, views })] }
     },
     readNotes(sessionId) {
+      work.followTurnBegin(sessionId)
       const readRevision = () => sessions.store.rawRecord(sessionId)?.metadata?.[EDITED_PLAN]
       const revision = readRevision()
       if (revision === undefined) return undefined
       return {
-        text: describeEdit(store.getPlan(sessionId)),
+        text: describeEdit(store.getPlan(views.getKey(sessionId))),
         confirm() {
           // Meanwhile, the person may have changed it again.
           if (readRevision() === revision) sessions.store.setSessionMetadata(sessionId, { [EDITED_PLAN]: undefined })
@@ -73,10 +72,17 @@ export function openPlans(needs: Needs) {
       await deliver()
       if (label === undefined) continuation.followMessage(sessionId)
     },
+    async onUse(sessionId, use, turns) {
+      const usage = await work.followUse(sessionId, use, turns)
+      if (usage) continuation.followUse(sessionId, usage)
+    },
+    onEngineReleased: (sessionId) => work.forget(sessionId),
     onTurnCut: (sessionId) => continuation.endStop(sessionId),
     onTurnAtRest: (sessionId, turn) => continuation.followTurnEnd(sessionId, turn),
     removal: {
       name: 'plan',
+      // The plan of a project outlives the sessions that work on it.
+      listTargets: ({ id, planId }) => (planId === undefined ? [id] : []),
       async remove(sessionIds) {
         for (const id of sessionIds) await store.deletePlan(id)
       },
@@ -86,20 +92,25 @@ export function openPlans(needs: Needs) {
     store,
     sessionModule,
     channels: serve(planChannels, {
-      'session:planGet': ({ sessionId }) => read(sessionId),
+      'session:planGet': ({ sessionId }) => views.read(sessions.store.requireRecord(sessionId).id),
       async 'session:planUserEdit'({ sessionId, ops, reason }) {
         sessions.store.requireRecord(sessionId)
         if (ops.some(({ agent }) => agent !== undefined)) {
           await permissions.requirePermission('project:assign-agent', sessionId)
         }
-        const { currentRevision } = await store.userEdit(sessionId, await checkAttachments(sessionId, ops), reason)
-        sessions.store.setSessionMetadata(sessionId, { [EDITED_PLAN]: currentRevision })
-        return announce(sessionId)
+        const edits = await checkAttachments(sessionId, ops)
+        const { currentRevision } = await store.userEdit(views.getKey(sessionId), edits, reason)
+        for (const id of views.listSessions(sessionId)) {
+          sessions.store.setSessionMetadata(id, { [EDITED_PLAN]: currentRevision })
+        }
+        return views.announce(sessionId)
       },
-      'session:planRevisions': ({ sessionId }) => [...store.getRevisions(sessions.store.requireRecord(sessionId).id)],
+      'session:planRevisions': ({ sessionId }) => [
+        ...store.getRevisions(views.getKey(sessions.store.requireRecord(sessionId).id)),
+      ],
       async 'session:planStartAnew'({ sessionId }) {
-        await store.startAnew(sessions.store.requireRecord(sessionId).id)
-        return announce(sessionId)
+        await store.startAnew(views.getKey(sessions.store.requireRecord(sessionId).id))
+        return views.announce(sessionId)
       },
       'session:planSetAuto': ({ sessionId, ...choice }) => continuation.setMode(sessionId, choice),
       'session:planSetMaxCycles': ({ sessionId, maxCycles }) => continuation.setMaxCycles(sessionId, maxCycles),
@@ -117,6 +128,10 @@ export function openPlans(needs: Needs) {
       },
     }),
     start: () => continuation.start(),
+    dispose() {
+      stopFollowing()
+      views.dispose()
+    },
   }
 }
 

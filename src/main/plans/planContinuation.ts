@@ -6,6 +6,7 @@ import {
   type PlanAuto,
   type PlanAutoLimits,
   type PlanItem,
+  type PlanItemUsage,
   type PlanState,
   type PlanSummary,
 } from '@loomdesk/ipc/areas/plan'
@@ -18,13 +19,14 @@ import type { ServiceBase } from '../service/index.ts'
 import { hasReachedSpendLimit, isActive, type SessionManager } from '../sessions/index.ts'
 import { judgeGoal } from './judgeGoal.ts'
 import type { PlanStore } from './planStore.ts'
+import type { PlanViews } from './planViews.ts'
 import { renderPlanForModel } from './renderPlan.ts'
 
 interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
   store: PlanStore
   sessions: Pick<SessionManager, 'activity' | 'changes' | 'delivery' | 'startup' | 'store'>
   providers: Pick<ProviderStore, 'connect' | 'resolveModelCapabilities'>
-  announce(sessionId: string): PlanSummary
+  views: PlanViews
 }
 
 /** In the session's metadata. */
@@ -39,7 +41,7 @@ export class PlanContinuation {
   }
 
   read(sessionId: string): PlanAuto {
-    return parseAuto(this.#needs.sessions.store.rawRecord(sessionId)?.metadata)
+    return readAuto(this.#needs.sessions, sessionId)
   }
 
   /** With "auto", the agent begins at once when it rests. */
@@ -49,28 +51,28 @@ export class PlanContinuation {
       this.#releaseNotices(sessionId)
       if (!this.#hasNews(sessionId)) void this.#wake(sessionId)
     }
-    return this.#needs.announce(sessionId)
+    return this.#needs.views.announce(sessionId)
   }
 
   /** The objective itself reaches the agent with the person's next message. */
   startGoal(sessionId: string, condition: string): PlanSummary {
     this.#change(sessionId, { ...begin('auto', this.#needs.now()), goal: { condition } })
-    return this.#needs.announce(sessionId)
+    return this.#needs.views.announce(sessionId)
   }
 
   clearGoal(sessionId: string): PlanSummary {
     this.#change(sessionId, { mode: 'off', goal: undefined })
-    return this.#needs.announce(sessionId)
+    return this.#needs.views.announce(sessionId)
   }
 
   editGoal(sessionId: string, condition: string): PlanSummary {
     this.#change(sessionId, { goal: { condition }, lastStopReason: undefined })
-    return this.#needs.announce(sessionId)
+    return this.#needs.views.announce(sessionId)
   }
 
   setMaxCycles(sessionId: string, maxCycles: number): PlanSummary {
     this.#change(sessionId, { maxCycles })
-    return this.#needs.announce(sessionId)
+    return this.#needs.views.announce(sessionId)
   }
 
   /** A running turn comes to its end, and the agent does not go on after it. */
@@ -79,12 +81,12 @@ export class PlanContinuation {
     const stopping = isActive(store.requireRecord(sessionId).state)
     store.update(sessionId, () => ({ backgroundCompletionsPaused: true }))
     this.#change(sessionId, { mode: 'off', stopping, startedAt: undefined, lastStopReason: 'user_stop' })
-    return this.#needs.announce(sessionId)
+    return this.#needs.views.announce(sessionId)
   }
 
   /** Whatever has stopped the agent, it goes on once. With "auto" it does so until something stops it again. */
   async continueNow(sessionId: string): Promise<PlanSummary> {
-    const { sessions, store, announce } = this.#needs
+    const { sessions, store, views } = this.#needs
     const { state, mode } = sessions.store.requireRecord(sessionId)
     const refuse = (reason: string, key: string) =>
       localizedError(`Cannot continue the plan of session "${sessionId}": ${reason}`, key)
@@ -92,7 +94,7 @@ export class PlanContinuation {
       throw refuse(`a turn is still running (state "${state}")`, 'planRefusal.working')
     }
     if (mode === 'plan') throw refuse('its agent is only planning', 'planRefusal.planning')
-    const plan = store.getPlan(sessionId)
+    const plan = store.getPlan(views.getKey(sessionId))
     this.#refuseUnseenPictures(sessionId, nextReadyItem(plan.items))
     this.#change(sessionId, { stopping: false, lastStopReason: undefined })
     this.#releaseNotices(sessionId)
@@ -100,7 +102,7 @@ export class PlanContinuation {
     if (ready.length > 0 && !this.#hasNews(sessionId)) {
       await sessions.delivery.startTurn(sessionId, this.#begin(sessionId, plan, ready))
     }
-    return announce(sessionId)
+    return views.announce(sessionId)
   }
 
   /** Goes on where the application was closed. */
@@ -126,31 +128,34 @@ export class PlanContinuation {
   endStop(sessionId: string): void {
     if (!this.read(sessionId).stopping) return
     this.#change(sessionId, { stopping: false })
-    this.#needs.announce(sessionId)
+    this.#needs.views.announce(sessionId)
   }
 
-  followTurnEnd(sessionId: string, { end, tokensIn, tokensOut }: TurnStamp): ApplicationPrompt | undefined {
+  followUse(sessionId: string, { inputTokens, outputTokens }: PlanItemUsage): void {
+    const { mode, tokens } = this.read(sessionId)
+    if (mode === 'auto') this.#change(sessionId, { tokens: tokens + inputTokens + outputTokens })
+  }
+
+  followTurnEnd(sessionId: string, { end }: TurnStamp): ApplicationPrompt | undefined {
     this.endStop(sessionId)
-    const auto = this.read(sessionId)
-    if (auto.mode !== 'auto') return undefined
+    if (this.read(sessionId).mode !== 'auto') return undefined
     if (end === 'stopped') {
       this.pause(sessionId)
       return undefined
     }
-    this.#change(sessionId, { tokens: auto.tokens + tokensIn + tokensOut })
     return end === 'failed' ? undefined : this.#findNext(sessionId)
   }
 
   /** What the agent is to do now, if it may go on by itself. */
   #findNext(sessionId: string): ApplicationPrompt | undefined {
-    const { sessions, store } = this.#needs
+    const { sessions, store, views } = this.#needs
     const record = sessions.store.requireRecord(sessionId)
     const auto = this.read(sessionId)
     // The end of an agent in the background begins a turn of its own, after which the plan goes on.
     if (auto.mode !== 'auto' || record.mode === 'plan' || record.archived || sessions.activity.isBusy(sessionId)) {
       return undefined
     }
-    const plan = store.getPlan(sessionId)
+    const plan = store.getPlan(views.getKey(sessionId))
     const ready = readyItems(plan.items)
     if (auto.goal) {
       const verdict = judgeGoal(plan.items)
@@ -173,7 +178,7 @@ export class PlanContinuation {
   #begin(sessionId: string, plan: PlanState, ready: readonly PlanItem[]): ApplicationPrompt {
     const auto = this.read(sessionId)
     this.#change(sessionId, { cycle: auto.cycle + 1, tried: describeProgress(plan.items) })
-    this.#needs.announce(sessionId)
+    this.#needs.views.announce(sessionId)
     const goal = auto.goal ? `\n\nPersistent goal: ${auto.goal.condition}` : ''
     const tasks = ready.map(({ id, status, title }) => `- ${id} (${status}): [ready] ${title}`).join('\n')
     return {
@@ -232,7 +237,7 @@ export class PlanContinuation {
   #stop(sessionId: string, lastStopReason: PlanAuto['lastStopReason']): undefined {
     this.#needs.log.info({ sessionId, reason: lastStopReason }, 'plan auto-continuation stopped')
     this.#change(sessionId, { mode: 'semi', startedAt: undefined, lastStopReason })
-    this.#needs.announce(sessionId)
+    this.#needs.views.announce(sessionId)
   }
 
   async #wake(sessionId: string): Promise<void> {
@@ -253,6 +258,10 @@ export class PlanContinuation {
   }
 }
 
+export function readAuto({ store }: Pick<SessionManager, 'store'>, sessionId: string): PlanAuto {
+  return parseAuto(store.rawRecord(sessionId)?.metadata)
+}
+
 function parseAuto(metadata: Readonly<Record<string, unknown>> = {}): PlanAuto {
   return PlanAutoSchema.parse(metadata[PLAN_AUTO] ?? {})
 }
@@ -263,9 +272,9 @@ function begin(mode: PlanAuto['mode'], now: number): Partial<PlanAuto> {
   return { mode, cycle: 0, tokens: 0, startedAt, tried: undefined, lastStopReason: undefined }
 }
 
-/** Changes with what people and agents say of the work, not with what it has cost or who has done it. */
+/** Changes with what people and agents say of the work, and with a new attempt, but not with what it has cost. */
 function describeProgress(items: readonly PlanItem[]): string {
-  const said = items.map(({ id, title, status, type, parentId, note, doneWhen, dependsOn }) => [
+  const said = items.map(({ id, title, status, type, parentId, note, doneWhen, dependsOn, escalation }) => [
     id,
     title,
     status,
@@ -274,6 +283,7 @@ function describeProgress(items: readonly PlanItem[]): string {
     note,
     doneWhen,
     dependsOn,
+    escalation?.retriedAgent,
   ])
   return hash('sha256', JSON.stringify(said))
 }

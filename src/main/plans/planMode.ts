@@ -5,6 +5,7 @@ import type { ApprovalGate } from '../approvals/index.ts'
 import { gitService } from '../git/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
 import type { PlanStore } from './planStore.ts'
+import type { PlanViews } from './planViews.ts'
 import { renderPlanForPeople } from './renderPlan.ts'
 
 /** About 2,000 lines. Whoever wants to see more has the list of changes. */
@@ -12,6 +13,7 @@ const MAX_DIFF_LENGTH = 100_000
 
 interface Needs {
   store: PlanStore
+  views: PlanViews
   approvals: Pick<ApprovalGate, 'approve'>
   sessions: Pick<SessionManager, 'changes' | 'store'>
 }
@@ -19,7 +21,7 @@ interface Needs {
 const asking: ToolDeclaration = { owner: 'application', effects: [], asks: 'itself', waitsForPerson: true }
 
 /** With these, an agent begins to plan without changing anything, and asks to carry its plan out. */
-export function createPlanModeTools({ store, approvals, sessions }: Needs): SessionToolFamily['tools'] {
+export function createPlanModeTools({ store, views, approvals, sessions }: Needs): SessionToolFamily['tools'] {
   const requireChat = (sessionId: string) => {
     if (findRootSession(sessionId) === sessionId) return sessions.store.requireRecord(sessionId)
     throw new Error('Only the agent of the conversation itself can change its mode.')
@@ -49,7 +51,7 @@ export function createPlanModeTools({ store, approvals, sessions }: Needs): Sess
       async execute(_, { sessionId, signal }) {
         const { mode, metadata, environmentId, workspaceRoot } = requireChat(sessionId)
         if (mode !== 'plan') return { mode, changed: false }
-        const plan = renderPlanForPeople(store.getPlan(sessionId).items)
+        const plan = renderPlanForPeople(store.getPlan(views.getKey(sessionId)).items)
         if (plan === '') throw new Error('The plan is empty. Write it with plan_update, for the user decides about it.')
         const input = {
           previousMode: metadata?.planPreviousMode ?? 'ask',

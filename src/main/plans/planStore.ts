@@ -17,6 +17,7 @@ import {
 import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
 import { applyAgentEdits, applyUserEdits, type PlanOperation, type RejectedPins } from './applyPlanEdits.ts'
+import { type PlanExecution, recordExecutions } from './planExecutions.ts'
 import { trimHistory } from './planHistory.ts'
 import { PlanPictures } from './planPictures.ts'
 
@@ -74,6 +75,11 @@ export class PlanStore {
 
   userEdit(key: string, edits: readonly PlanEdit[], reason?: string): Promise<PlanState> {
     return this.#append(key, { source: 'user', reason }, (items) => applyUserEdits(items, edits))
+  }
+
+  /** Notes what a turn has done for its items. Those that are gone meanwhile are left out. */
+  recordExecution(key: string, executions: readonly PlanExecution[]): Promise<PlanState> {
+    return this.#append(key, { source: 'agent' }, (items) => recordExecutions(items, executions))
   }
 
   /** Puts an empty plan in the place of a damaged one, whose file stays beside it. A sound plan stays as it is. */

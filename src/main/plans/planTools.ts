@@ -4,6 +4,7 @@ import { PlanItemContentSchema, type PlanItem, PlanStatusSchema, type PlanState 
 import { z } from 'zod'
 import type { PlanOperation, RejectedPins } from './applyPlanEdits.ts'
 import type { PlanStore } from './planStore.ts'
+import type { PlanViews } from './planViews.ts'
 import { renderPlanForModel, renderRejectedPins } from './renderPlan.ts'
 
 /** In characters. Up to here, agents get a plan as data, too. */
@@ -44,11 +45,11 @@ const UpdateInput = z.object({
 
 interface Needs {
   store: PlanStore
-  announce(sessionId: string): void
+  views: PlanViews
 }
 
 /** With these, an agent and all that work for it keep the plan of their conversation. */
-export function createPlanTools({ store, announce }: Needs): SessionToolFamily {
+export function createPlanTools({ store, views }: Needs): SessionToolFamily {
   return {
     identity: 'plan',
     category: 'collaboration',
@@ -63,7 +64,7 @@ export function createPlanTools({ store, announce }: Needs): SessionToolFamily {
         maxRetries: 0,
         async execute(input, context) {
           const { view } = GetInput.parse(input)
-          const key = findRootSession(context.sessionId)
+          const key = views.getKey(findRootSession(context.sessionId))
           if (view === 'history') {
             const revisions = store.getRevisions(key).map((revision) => omitPictures(revision))
             return { sessionId: key, revisions }
@@ -84,7 +85,7 @@ export function createPlanTools({ store, announce }: Needs): SessionToolFamily {
         maxRetries: 0,
         async execute(input, { sessionId, iteration }) {
           const { operations, reason } = UpdateInput.parse(input)
-          const key = findRootSession(sessionId)
+          const key = views.getKey(findRootSession(sessionId))
           const toEdits = (items: readonly PlanItem[]) => {
             const known = new Set(items.map(({ id }) => id))
             return operations.map((operation): PlanOperation => {
@@ -94,7 +95,7 @@ export function createPlanTools({ store, announce }: Needs): SessionToolFamily {
             })
           }
           const { summary, rejectedPins } = await store.update(key, toEdits, reason)
-          announce(key)
+          views.announceSoon(findRootSession(sessionId))
           return describeUpdate(summary, rejectedPins)
         },
       }),

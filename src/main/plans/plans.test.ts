@@ -28,7 +28,7 @@ test('a title corrected by hand survives a replan, of which the agent is told', 
   const sessionId = await create('plan')
   await ask(world, sessionId, 'plan')
   const read = () => invoke('session:planGet', { sessionId })
-  expect(await read()).toMatchObject({ revisionCount: 1, items: [{ title: 'Agent title', status: 'in_progress' }] })
+  expect(await read()).toMatchObject({ items: [{ title: 'Agent title', status: 'in_progress' }] })
 
   await invoke('session:planUserEdit', { sessionId, ops: [{ op: 'update', id: 'a', title: 'My title' }] })
   await restart()
@@ -38,7 +38,8 @@ test('a title corrected by hand survives a replan, of which the agent is told', 
   expect(heard).toContain('the user edited the plan')
   expect(heard).toContain('were NOT applied')
   expect(await readTexts(sessionId)).toEqual(['plan', 'Planned.', 'replan', 'Replanned.'])
-  expect(events.filter(({ kind }) => kind === 'session-work-updated')).toHaveLength(3)
+  const shown = () => events.findLast(({ kind }) => kind === 'session-work-updated')?.payload
+  await expect.poll(shown).toMatchObject({ items: [{ title: 'My title', note: 'Half of it' }] })
 
   await ask(world, sessionId, 'next')
   expect(JSON.stringify(asked().at(-1)?.body).split('the user edited the plan')).toHaveLength(2)

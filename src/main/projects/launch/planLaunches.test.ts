@@ -30,6 +30,7 @@ beforeEach(async () => {
       permissions: { requirePermission: async () => {} },
       providers: providers.store,
       approvals: approvals.gate,
+      listAgents: () => [],
       onTasksDone: (id, tasks) => launches.publishTasks(id, tasks),
     })
     const launches = openPlanLaunches({

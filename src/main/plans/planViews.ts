@@ -1,0 +1,84 @@
+import type { PlanAuto, PlanSummary } from '@loomdesk/ipc/areas/plan'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionManager } from '../sessions/index.ts'
+import type { PlanStore } from './planStore.ts'
+
+/** Agents may change a plan many times in a second, and each time all of it goes to every interface. */
+const REPORT_MS = 1000
+
+interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
+  store: PlanStore
+  sessions: Pick<SessionManager, 'store'>
+  readAuto(sessionId: string): PlanAuto
+}
+
+/** Shows the plans as each session sees them. */
+export class PlanViews {
+  readonly #needs: Needs
+  /** By the plan's key. */
+  readonly #reports = new Map<string, { at: number; timer?: NodeJS.Timeout }>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Under what the store keeps the session's plan: several sessions may work on the plan of a project. */
+  getKey(sessionId: string): string {
+    return this.#needs.sessions.store.rawRecord(sessionId)?.planId ?? sessionId
+  }
+
+  /** Those that work on the same plan. */
+  listSessions(sessionId: string): string[] {
+    const key = this.getKey(sessionId)
+    const ids = this.#needs.sessions.store.records().map(({ id }) => id)
+    return ids.filter((id) => this.getKey(id) === key)
+  }
+
+  read(sessionId: string): PlanSummary {
+    const record = this.#needs.sessions.store.rawRecord(sessionId)
+    const { pendingBackgroundCompletions = [], backgroundCompletionsPaused } = record ?? {}
+    return {
+      ...this.#needs.store.getPlan(this.getKey(sessionId)),
+      auto: this.#needs.readAuto(sessionId),
+      backgroundNotices: pendingBackgroundCompletions
+        .filter(({ isSent }) => !isSent)
+        .map(({ eventId, payload }) => ({ eventId, payload })),
+      backgroundNoticesPaused: backgroundCompletionsPaused === true,
+    }
+  }
+
+  /** For what a person has done, who gets the answer as well. */
+  announce(sessionId: string): PlanSummary {
+    for (const id of new Set([this.getKey(sessionId), ...this.listSessions(sessionId)])) {
+      this.#needs.broadcast({ kind: 'session-work-updated', sessionId: id, payload: this.read(id) })
+    }
+    return this.read(sessionId)
+  }
+
+  /** For all else. What changes soon after goes out together. */
+  announceSoon(sessionId: string): void {
+    const { now, log } = this.#needs
+    const key = this.getKey(sessionId)
+    const report = this.#reports.get(key)
+    if (report?.timer) return
+    const waitMs = (report?.at ?? 0) + REPORT_MS - now()
+    if (waitMs <= 0) {
+      this.#reports.set(key, { at: now() })
+      this.announce(sessionId)
+      return
+    }
+    const timer = setTimeout(() => {
+      this.#reports.set(key, { at: now() })
+      try {
+        this.announce(sessionId)
+      } catch (error) {
+        log.warn({ err: error, planId: key }, 'no se pudo publicar el plan agrupado')
+      }
+    }, waitMs).unref()
+    this.#reports.set(key, { at: report?.at ?? 0, timer })
+  }
+
+  dispose(): void {
+    for (const { timer } of this.#reports.values()) clearTimeout(timer)
+  }
+}

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
+import { escalationAttemptCosts } from '../../shared/planEscalation.ts'
+
+const update = (...operations: object[]): AnswerPart => ({ call: 'plan_update', input: { operations } })
+const describe = (profile: string) => `- [pending] (task) a: A [profile: ${profile}]`
+
+test('a task that one profile has failed is tried again by a stronger one, and says what each attempt has used', async () => {
+  const { create, invoke, server } = await openAgentWorld()
+  for (const [name, reasoningEffort] of [
+    ['Quick', 'low'],
+    ['Thorough', 'high'],
+  ] as const) {
+    const profile = { name, reasoningEffort, description: 'Works.', systemPrompt: 'You work.', models: [] }
+    await invoke('profile:save', { profile: { ...profile, scope: 'global' } })
+  }
+  server.play({
+    plan: [update({ id: 'a', title: 'A', status: 'pending', type: 'task', agent: 'Quick' }), 'Planned.'],
+    [describe('Thorough')]: [update({ id: 'a', status: 'done' }), 'Done.'],
+    [describe('Quick')]: [
+      { call: 'tool_search', input: { name: 'subagent_quick', load: true } },
+      { call: 'subagent_quick', input: { task: 'try' } },
+      update({ id: 'a', status: 'blocked' }),
+      'It is too hard.',
+    ],
+    try: [['I cannot.', { usage: { input: 10_000, output: 1 } }]],
+  })
+  const sessionId = await create()
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  await invoke('session:send', { sessionId, text: 'plan' })
+  const readItem = async () => (await invoke('session:planGet', { sessionId })).items[0]
+  await expect.poll(readItem).toMatchObject({ status: 'done' })
+  await expect.poll(async () => escalationAttemptCosts((await readItem())!)?.retried?.inputTokens).toBeGreaterThan(0)
+  const item = await readItem()
+  expect(item).toMatchObject({ agent: 'Thorough', escalation: { failedAgent: 'Quick', retriedAgent: 'Thorough' } })
+  const { failed } = escalationAttemptCosts(item!) ?? {}
+  // What the profile's agent has used counts for the task.
+  expect(failed?.inputTokens).toBeGreaterThan(10_000)
+  expect(failed?.costUsd).toBeGreaterThan(0)
+})

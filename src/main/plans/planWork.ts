@@ -1,0 +1,142 @@
+import { escalationOrder } from '@loomdesk/ipc/areas/profile'
+import type { PlanItem, PlanItemUsage } from '@loomdesk/ipc/areas/plan'
+import type { TaskSummary } from '@loomdesk/ipc/areas/task'
+import { decideEscalation, resolveEscalationOrder } from '../../shared/planEscalation.ts'
+import { attributeTransition } from '../../shared/plans/planGraph.ts'
+import type { ConfiguredAgent } from '../profiles/index.ts'
+import type { TokenUse } from '../providers/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionManager } from '../sessions/index.ts'
+import {
+  divideUsage,
+  listWorkedItems,
+  mergeItemUsage,
+  type PlanExecution,
+  type PlanStatuses,
+} from './planExecutions.ts'
+import type { PlanStore } from './planStore.ts'
+import type { PlanViews } from './planViews.ts'
+
+interface Needs extends Pick<ServiceBase, 'config' | 'log'> {
+  store: PlanStore
+  views: PlanViews
+  sessions: Pick<SessionManager, 'store'>
+  /** The profiles that a session's agent can call. */
+  listAgents(sessionId: string): readonly ConfiguredAgent[]
+}
+
+/** What has happened in a session since the end of its last turn. */
+interface Work {
+  /** How the plan stood when the turn began. */
+  before?: PlanStatuses
+  usage?: PlanItemUsage
+  /** The profiles that have worked, each with its last model. */
+  profiles: ReadonlyMap<string, string | undefined>
+}
+
+/** Notes in the plans what their tasks have used, and lets a stronger agent try a task again that one has failed. */
+export class PlanWork {
+  readonly #needs: Needs
+  readonly #works = new Map<string, Work>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** It may be told several times of one turn. */
+  followTurnBegin(sessionId: string): void {
+    const work = this.#get(sessionId)
+    if (work.before) return
+    const before = new Map(this.#readItems(sessionId).map(({ id, status }) => [id, status]))
+    this.#works.set(sessionId, { ...work, before })
+  }
+
+  followAgent({ parentSessionId, agentName, modelId }: TaskSummary): void {
+    if (agentName === undefined) return
+    const work = this.#get(parentSessionId)
+    this.#works.set(parentSessionId, { ...work, profiles: new Map([...work.profiles, [agentName, modelId]]) })
+  }
+
+  /** Adds up what all use that work for the session. With the end of a turn it is noted, and answered. */
+  async followUse(
+    sessionId: string,
+    { tokensIn, tokensOut, costUsd }: TokenUse,
+    turns: 0 | 1,
+  ): Promise<PlanItemUsage | undefined> {
+    const work = this.#get(sessionId)
+    const usage = mergeItemUsage(work.usage, {
+      inputTokens: tokensIn,
+      outputTokens: tokensOut,
+      ...(costUsd !== undefined && { costUsd }),
+    })
+    if (turns === 0) {
+      this.#works.set(sessionId, { ...work, usage })
+      return undefined
+    }
+    this.#works.delete(sessionId)
+    await this.#record(sessionId, work, usage)
+    return usage
+  }
+
+  forget(sessionId: string): void {
+    this.#works.delete(sessionId)
+  }
+
+  async #record(sessionId: string, { before, profiles }: Work, usage: PlanItemUsage): Promise<void> {
+    const { store, views, listAgents } = this.#needs
+    const items = this.#readItems(sessionId)
+    const worked = listWorkedItems(items, before)
+    if (worked.length === 0) return
+    const [[agent, model] = [], ...others] = profiles
+    const profile = others.length === 0 ? listAgents(sessionId).find(({ name }) => name === agent) : undefined
+    const effort = profile?.models.find(({ modelId }) => modelId === model)?.reasoningEffort ?? profile?.reasoningEffort
+    const retry = before && this.#decideRetry(sessionId, before, items, profile?.name)
+    const shares = divideUsage(usage, worked.length)
+    const executions = worked.map(({ id }, index): PlanExecution => ({
+      id,
+      usage: shares[index]!,
+      ...(profile && { ran: { agent: profile.name, model, effort } }),
+      ...(retry?.itemId === id && { retry }),
+    }))
+    await store.recordExecution(views.getKey(sessionId), executions)
+    views.announceSoon(sessionId)
+  }
+
+  /** Where anything about the failure is in doubt, nobody tries again. */
+  #decideRetry(sessionId: string, before: PlanStatuses, items: readonly PlanItem[], profile: string | undefined) {
+    const { sessions, config, log, listAgents } = this.#needs
+    // Agents cannot change a status that a person has set, so these were blocked by one.
+    const byAgents = items.filter(({ pinnedFields }) => !pinnedFields?.includes('status'))
+    const failure = attributeTransition(before, byAgents, 'blocked')
+    if (failure.kind === 'ambiguous') {
+      const { itemIds } = failure
+      log.info({ sessionId, itemIds }, 'plan escalation skipped: several items were blocked in the same turn')
+    }
+    if (failure.kind !== 'item') return undefined
+    const { itemId } = failure
+    const item = items.find(({ id }) => id === itemId)
+    try {
+      const order = resolveEscalationOrder(listAgents(sessionId), config.get(escalationOrder))
+      const decision = decideEscalation({
+        enabled: sessions.store.requireRecord(sessionId).planEscalation ?? true,
+        order: order.order,
+        failedAgent: profile ?? item?.agent,
+        alreadyEscalated: item?.escalation !== undefined,
+      })
+      if (decision.kind === 'retry') return { itemId, from: decision.from, to: decision.to }
+      log.info({ sessionId, itemId, reason: decision.reason, ...order }, 'plan escalation not applied')
+    } catch (error) {
+      log.error({ err: error, sessionId }, 'Failed to resolve the agent escalation order')
+    }
+    return undefined
+  }
+
+  #readItems(sessionId: string): readonly PlanItem[] {
+    const { store, views } = this.#needs
+    return store.getRevisions(views.getKey(sessionId)).at(-1)?.items ?? []
+  }
+
+  #get(sessionId: string): Work {
+    return this.#works.get(sessionId) ?? { profiles: new Map() }
+  }
+}
