@@ -1,6 +1,7 @@
 import type { AskAccountsService } from '../account/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionManager } from '../sessions/index.ts'
+import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import { openChecklists } from './checklists/openChecklists.ts'
 import { buildPlanHandlers } from './planHandlers.ts'
 import { PlanSessions } from './planSessions.ts'
 import { ProjectAccess } from './projectAccess.ts'
@@ -20,14 +21,18 @@ export function openProjects(needs: Needs) {
   const store = new ProjectStore(needs)
   const access = new ProjectAccess({ ...needs, service })
   const planSessions = new PlanSessions(needs)
+  const checklists = openChecklists({ ...needs, service })
+  const sessionModule: SessionModule = { lateTools: (sessionId) => [checklists.describeTools(sessionId)] }
   return {
     service,
     store,
     access,
     planSessions,
+    sessionModule,
     channels: {
       ...buildProjectHandlers({ ...needs, service, store }),
       ...buildPlanHandlers({ ...needs, service, store, planSessions }),
+      ...checklists.channels,
     },
   }
 }

@@ -1,14 +1,8 @@
-import { createHash } from 'node:crypto'
-import { join } from 'node:path'
-import { openAccountService } from '@loomdesk/account-service'
-import { loadSqliteDb } from '@loomdesk/engine-shared/db'
-import { beforeEach, expect, onTestFinished, test } from 'vitest'
-import { useFolder } from '../../../test/support/folder.ts'
-import type { AskAccountsService } from '../account/index.ts'
+import { beforeEach, expect, test } from 'vitest'
 import { createProjectService, type ProjectService } from './projectService.ts'
+import { openTeam } from './team.fixture.ts'
 
 const MINUTE_MS = 60_000
-const people = { ana: 'owner', eva: 'member', guest: 'guest', stranger: null } as const
 
 let now: number
 let ana: ProjectService
@@ -18,50 +12,12 @@ let stranger: ProjectService
 let projectId: string
 
 beforeEach(async () => {
-  const folder = useFolder()
   now = Date.parse('2027-01-01T12:00:00Z')
-  const service = openAccountService({
-    file: join(folder, 'account.db'),
-    publicUrl: 'https://accounts.example',
-    outbox: join(folder, 'outbox'),
-    log: {
-      info() {},
-      error({ err }: { err?: unknown }) {
-        throw err
-      },
-    },
-    now: () => now,
-  })
-  onTestFinished(() => service.close())
-
-  // Invitations come later.
-  const db = loadSqliteDb(join(folder, 'account.db'))
-  db.exec("INSERT INTO organizations VALUES ('team', 'Team', 'team', 0, '')")
-  for (const [name, role] of Object.entries(people)) {
-    db.prepare("INSERT INTO accounts VALUES (?1, ?1 || '@example.org', 1, ?1, '', NULL, NULL, '')").run(name)
-    const digest = createHash('sha256').update(name).digest('hex')
-    db.prepare("INSERT INTO sessions VALUES (?, ?, '', '9999')").run(digest, name)
-    if (role) db.prepare("INSERT INTO members VALUES ('team', ?, ?, '')").run(name, role)
-  }
-  db.close()
-
-  const openAs = (person: keyof typeof people) => {
-    const ask: AskAccountsService = async (method, path, body) => {
-      const response = await service.handle(
-        new Request(new URL(path, 'https://accounts.example'), {
-          method,
-          headers: { authorization: `Bearer ${person}` },
-          ...(body && { body: JSON.stringify(body) }),
-        }),
-      )
-      const data = (await response.json()) as { code?: string }
-      return response.ok
-        ? { ok: true, data, token: null }
-        : { ok: false, status: response.status, code: data.code ?? null }
-    }
-    return createProjectService({ ask })
-  }
-  ;[ana, eva, guest, stranger] = [openAs('ana'), openAs('eva'), openAs('guest'), openAs('stranger')]
+  const { askAs } = openTeam({ now: () => now })
+  ana = createProjectService({ ask: askAs('ana') })
+  eva = createProjectService({ ask: askAs('eva') })
+  guest = createProjectService({ ask: askAs('guest') })
+  stranger = createProjectService({ ask: askAs('stranger') })
   const idea = { organizationId: 'team', title: 'Shop', idea: 'Sell things', repoPath: '/work/shop' }
   projectId = (await expectOk(ana.create(idea))).project.id
 })
