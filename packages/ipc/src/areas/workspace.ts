@@ -16,7 +16,7 @@ export type SidebarSection = z.infer<typeof SidebarSection>
 const sidebarSections = setting('sidebar.sections', {
   schema: z.object({
     list: z.array(SidebarSection),
-    /** The section's id, by the session's. */
+    /** The section's id, by that of a session or a project. */
     assigned: z.record(z.string(), z.string()),
   }),
   default: { list: [], assigned: {} },
@@ -34,7 +34,22 @@ const folderProperties = setting('sidebar.folderProperties', {
   default: {},
 })
 
-export const workspaceSettings = [workspaceKeybindings, sidebarSections, sidebarGroupOrder, folderProperties]
+const ProjectProperties = z.object({ color: z.string().optional(), icon: z.string().optional() })
+export type ProjectProperties = z.infer<typeof ProjectProperties>
+
+/** By the project's id. */
+const projectProperties = setting('sidebar.projectProperties', {
+  schema: z.record(z.string(), ProjectProperties),
+  default: {},
+})
+
+export const workspaceSettings = [
+  workspaceKeybindings,
+  sidebarSections,
+  sidebarGroupOrder,
+  folderProperties,
+  projectProperties,
+]
 
 declare module '../contract.ts' {
   interface Settings extends SettingValues<(typeof workspaceSettings)[number]> {}

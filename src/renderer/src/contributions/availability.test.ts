@@ -10,6 +10,7 @@ const now = {
   isPanelOpen: false,
   session: null,
   projectItem: null,
+  isProjectItemInFront: false,
 }
 
 const cases: [

@@ -1,19 +1,14 @@
-import { act, render, screen, waitFor, within } from '@testing-library/react'
-import { userEvent } from '@testing-library/user-event'
+import { act, screen, waitFor, within } from '@testing-library/react'
 import { GitBranch } from 'lucide-react'
-import { VirtuosoMockContext } from 'react-virtuoso'
 import { expect, test } from 'vitest'
 import { bridge } from '../../../../test/support/bridge.ts'
 import { localAccount } from '../components/account/account.fixture.ts'
-import { AuthProvider } from '../components/account/index.ts'
 import { describeProviderTool, getToolPresenter } from '../components/chat/toolPresenter.ts'
-import { AppStoreProvider } from '../components/sessions/index.ts'
 import { sessionOf } from '../components/sessions/sessions.fixture.ts'
 import '../components/settings/settings.contribution.ts'
 import { SectionCard } from '../components/settings/SectionCard.tsx'
 import { Store } from '../store/index.ts'
-import { Workspace } from '../workspace/index.ts'
-import '../workspace/workspace.contribution.ts'
+import { renderWorkspace } from '../workspace/workspace.fixture.tsx'
 import { contribute, lazyPiece, useWorkbench } from './index.ts'
 
 declare module './views.ts' {
@@ -99,17 +94,9 @@ async function openWorkspace() {
     'session:list': [sessionOf('Alpha', { updatedAt: 2 }), sessionOf('Beta'), sessionOf('Gamma', { projectId: 'p' })],
     'folder:list': { folders: [{ path: '/work', name: 'work', diskEmpty: false }] },
   })
-  render(
-    <VirtuosoMockContext value={{ viewportHeight: 600, itemHeight: 28 }}>
-      <AuthProvider>
-        <AppStoreProvider>
-          <Workspace />
-        </AppStoreProvider>
-      </AuthProvider>
-    </VirtuosoMockContext>,
-  )
+  const user = renderWorkspace()
   await screen.findByRole('heading', { name: 'Alpha' })
-  return userEvent.setup()
+  return user
 }
 
 test('a subject adds itself by its own folder alone: command, view, settings and tools', async () => {

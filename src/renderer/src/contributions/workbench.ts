@@ -52,6 +52,8 @@ export interface Circumstances {
   session: SessionSummary | null
   /** What is open of the session's project. */
   projectItem: ProjectItem | null
+  /** The panel shows it, and not another tab. */
+  isProjectItemInFront: boolean
 }
 
 const noCircumstances: Circumstances = {
@@ -64,6 +66,7 @@ const noCircumstances: Circumstances = {
   isPanelOpen: false,
   session: null,
   projectItem: null,
+  isProjectItemInFront: false,
 }
 
 export const CircumstancesContext = createContext(noCircumstances)

@@ -1,18 +1,13 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import { act, render, screen, waitFor, within } from '@testing-library/react'
-import { userEvent } from '@testing-library/user-event'
-import { VirtuosoMockContext } from 'react-virtuoso'
+import { act, screen, waitFor, within } from '@testing-library/react'
+import type { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../test/support/bridge.ts'
-import { ToastHost } from '../components/ui/index.ts'
-import { AppStoreProvider } from '../components/sessions/index.ts'
-import { AuthProvider } from '../components/account/index.ts'
 import { localAccount } from '../components/account/account.fixture.ts'
 import { sessionOf } from '../components/sessions/sessions.fixture.ts'
 import '../components/settings/settings.contribution.ts'
 import { contribute, useWorkbench } from '../contributions/index.ts'
-import { Workspace } from './index.ts'
-import './workspace.contribution.ts'
+import { renderWorkspace } from './workspace.fixture.tsx'
 
 // In place of the conversation and the composer.
 contribute('sessions', {
@@ -62,18 +57,9 @@ beforeEach(() => {
 })
 
 async function openWorkspace() {
-  render(
-    <VirtuosoMockContext value={{ viewportHeight: 600, itemHeight: 28 }}>
-      <AuthProvider>
-        <AppStoreProvider>
-          <Workspace />
-        </AppStoreProvider>
-      </AuthProvider>
-      <ToastHost />
-    </VirtuosoMockContext>,
-  )
+  const user = renderWorkspace()
   await screen.findByRole('navigation', { name: 'Sessions' })
-  return userEvent.setup()
+  return user
 }
 
 const list = () => within(screen.getByRole('navigation', { name: 'Sessions' }))
@@ -162,15 +148,9 @@ test('a list that cannot be loaded is not shown as an empty one', async () => {
       throw new Error('The file is locked')
     },
   })
-  render(
-    <AuthProvider>
-      <AppStoreProvider>
-        <Workspace />
-      </AppStoreProvider>
-    </AuthProvider>,
-  )
+  const user = renderWorkspace()
   await screen.findByText(/The file is locked/)
   bridge.answer({ 'session:list': () => sessions })
-  await userEvent.click(screen.getByRole('button', { name: 'Try again' }))
+  await user.click(screen.getByRole('button', { name: 'Try again' }))
   expect(await screen.findByText('Conversation of a')).toBeTruthy()
 })

@@ -47,6 +47,7 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
   const itemTab = openItem?.isHidden ? undefined : PROJECT_ITEM_TAB
   const openTab = isItemInFront ? itemTab : sessionTab
   const isPanelOpen = openTab !== undefined
+  const isProjectItemInFront = openTab === PROJECT_ITEM_TAB
   const hasAccountService = status?.local !== true
 
   const now = useMemo(
@@ -60,6 +61,7 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
       isPanelOpen,
       session,
       projectItem,
+      isProjectItemInFront,
     }),
     [
       permissions,
@@ -71,6 +73,7 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
       isPanelOpen,
       session,
       projectItem,
+      isProjectItemInFront,
     ],
   )
   const workbench = useStableHandlers<Workbench>({

@@ -1,5 +1,17 @@
+export { ProjectIcon } from './ProjectIcon.tsx'
+export { checklistsOf, createChecklist, renameChecklist } from './projectChecklists.ts'
 export { readProjectAccessFailure } from './projectFailure.ts'
 /** @public */
 export { expectProjectResult } from './projectFailure.ts'
-export { useProjectPlans } from './projectPlans.ts'
-export { updateProject, useProject, useProjects } from './projects.ts'
+export { plansOf, useProjectPlans } from './projectPlans.ts'
+export { useProjectReading } from './projectReading.ts'
+export {
+  createProject,
+  deleteProject,
+  isArchived,
+  reloadProjects,
+  updateProject,
+  useProject,
+  useProjects,
+} from './projects.ts'
+export { useReservation } from './reservation.ts'

@@ -66,4 +66,4 @@ class ProjectPlans extends ProjectReading<readonly ProjectPlan[]> {
   }
 }
 
-const plansOf = storePerKey((projectId) => new ProjectPlans(projectId))
+export const plansOf = storePerKey((projectId) => new ProjectPlans(projectId))

@@ -43,6 +43,11 @@ export class ProjectReading<Value> extends SharedReading<Latest<Value>> {
     return this.getState().value?.value
   }
 
+  /** Why there is nothing to show. */
+  get failure(): ProjectFailure | null {
+    return this.current === undefined ? (this.getState().value?.error ?? null) : null
+  }
+
   /** Takes what the answer to a change has brought. */
   take(value: Value): void {
     this.publish({ value, error: null })

@@ -35,6 +35,8 @@ export const projectOf = storePerKey(
 
 const none: readonly ProjectSummary[] = []
 
+export const isArchived = ({ flags }: ProjectSummary): boolean => flags.includes('archived')
+
 /** The projects of an organization, the same for everybody who shows them. Without an organization there are none. */
 export function useProjects(organizationId: string | null) {
   const reading = projectsOf(organizationId ?? '')
@@ -60,6 +62,18 @@ export function useProject(projectId: string) {
 /** Changes what it names, unless the project has changed since that version. */
 export const updateProject = (changes: ChannelInput<'project:update'>): Promise<Project> =>
   publish(invoke('project:update', changes))
+
+export const createProject = (input: ChannelInput<'project:create'>): Promise<Project> =>
+  publish(invoke('project:create', input))
+
+/** Deletes it for all of its people. One that is gone already counts as deleted. */
+export async function deleteProject({ id, organizationId }: ProjectSummary): Promise<void> {
+  const answer = await invoke('project:delete', { projectId: id })
+  if (answer.ok || answer.error === 'not_found') await reloadProjects(organizationId)
+  else await expectProjectResult(Promise.resolve(answer))
+}
+
+export const reloadProjects = (organizationId: string): Promise<void> => projectsOf(organizationId).reload()
 
 /** Shows the project as the answer has it, wherever it is on screen. */
 async function publish(answer: Promise<ProjectResult<{ project: Project }>>): Promise<Project> {

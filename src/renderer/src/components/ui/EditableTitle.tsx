@@ -13,6 +13,8 @@ export interface EditableTitleProps {
   /** What kind of item it is, for assistive technology. */
   label: string
   adornment?: ReactNode
+  /** Stands at the end of the row. */
+  note?: ReactNode
   className?: string
   'aria-current'?: boolean | 'page'
 }
@@ -24,6 +26,7 @@ export function EditableTitle({
   onRename,
   label,
   adornment,
+  note,
   className,
   'aria-current': current,
 }: EditableTitleProps) {
@@ -84,6 +87,7 @@ export function EditableTitle({
     >
       {adornment}
       <span className="truncate">{title}</span>
+      {note && <span className="ml-auto flex shrink-0 items-center">{note}</span>}
     </ListRow>
   )
 }

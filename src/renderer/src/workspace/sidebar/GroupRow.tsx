@@ -1,4 +1,16 @@
-import { ArrowDown, ArrowUp, Check, ChevronRight, Folder, Palette, Pencil, Plus, SquarePen, Trash2 } from 'lucide-react'
+import {
+  ArrowDown,
+  ArrowUp,
+  Check,
+  ChevronRight,
+  Folder,
+  FolderKanban,
+  Palette,
+  Pencil,
+  Plus,
+  SquarePen,
+  Trash2,
+} from 'lucide-react'
 import { memo, useState, type DragEvent } from 'react'
 import {
   cn,
@@ -12,9 +24,10 @@ import {
   ListRow,
 } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { usePermissions } from '../../components/account/index.ts'
 import { SECTION_COLORS } from './sectionColors.ts'
 import { SidebarLine } from './SidebarLine.tsx'
-import type { SidebarGroup } from './sidebarRows.ts'
+import { sessionsIn, type SidebarGroup } from './sidebarRows.ts'
 import { mostPressing } from './sidebarStatus.ts'
 import { StatusBullet } from './StatusBullet.tsx'
 
@@ -22,6 +35,7 @@ import { StatusBullet } from './StatusBullet.tsx'
 export interface GroupActions {
   toggle(key: string): void
   newSession(folder: string): void
+  newProject(folder: string): void
   edit(group: SidebarGroup): void
   setColor(group: SidebarGroup, color: string): void
   remove(group: SidebarGroup): void
@@ -45,7 +59,7 @@ export const GroupRow = memo(
     const [dropPosition, setDropPosition] = useState<'before' | 'after'>()
     const { key, kind, color } = group
     const name = kind === 'others' ? t('sidebar.otherFolders') : group.name
-    const pressing = isOpen ? undefined : mostPressing(group.sessions)
+    const pressing = isOpen ? undefined : mostPressing(sessionsIn(group))
 
     const line = (
       <ListRow
@@ -125,8 +139,7 @@ function isSameLine(a: SidebarGroup, b: SidebarGroup): boolean {
     a.key === b.key &&
     a.name === b.name &&
     a.color === b.color &&
-    a.sessions.length === b.sessions.length &&
-    mostPressing(a.sessions) === mostPressing(b.sessions) &&
+    mostPressing(sessionsIn(a)) === mostPressing(sessionsIn(b)) &&
     (a.kind !== 'folder' || (b.kind === 'folder' && a.folder === b.folder))
   )
 }
@@ -145,11 +158,17 @@ function GroupMark({ kind, color }: Pick<SidebarGroup, 'kind' | 'color'>) {
 function GroupMenuItems({ group, actions }: Pick<GroupRowProps, 'group' | 'actions'>) {
   const { t } = useTranslation()
   const isFolder = group.kind === 'folder'
+  const mayCreateProjects = usePermissions().includes('project:refine')
   return (
     <>
       {isFolder && (
         <DropdownMenuItem icon={SquarePen} onSelect={() => actions.newSession(group.folder.path)}>
           {t('command.newSession')}
+        </DropdownMenuItem>
+      )}
+      {isFolder && mayCreateProjects && (
+        <DropdownMenuItem icon={FolderKanban} onSelect={() => actions.newProject(group.folder.path)}>
+          {t('project.newIn')}
         </DropdownMenuItem>
       )}
       <DropdownMenuItem icon={Pencil} onSelect={() => actions.edit(group)}>

@@ -1,18 +1,25 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useContext, useEffect, useMemo, useRef } from 'react'
 import { Virtuoso, type VirtuosoHandle } from 'react-virtuoso'
+import { useOrganizationId } from '../../components/account/index.ts'
+import { isArchived } from '../../components/projects/index.ts'
 import { renameSession } from '../../components/sessions/renameSession.ts'
 import { Button, InlineError, Skeleton, tellFailure, useRovingRows } from '../../components/ui/index.ts'
-import { useWorkbench } from '../../contributions/index.ts'
+import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useAppActions, useSessionsError, useSessionsLoaded } from '../../components/sessions/index.ts'
 import { useFolders } from '../../components/folders/index.ts'
-import { readPersistedLayout, writePersistedLayout } from '../layoutStorage.ts'
 import { useStableHandlers } from '../useStableHandlers.ts'
+import { CreateProjectDialog } from './CreateProjectDialog.tsx'
 import type { GroupDialog } from './GroupDialogs.tsx'
 import { GroupRow, type GroupActions } from './GroupRow.tsx'
+import { ChecklistRow, FailureRow, PlanRow } from './ProjectItemRows.tsx'
+import { ProjectRow } from './ProjectRow.tsx'
 import { SessionRow } from './SessionRow.tsx'
-import { listRows, reorderKeys, type SidebarGroup, type SidebarRow } from './sidebarRows.ts'
+import { keyOfItem, listRows, projectKey, reorderKeys, type SidebarGroup, type SidebarRow } from './sidebarRows.ts'
 import type { Arrangement } from './useArrangement.ts'
+import { useFolding } from './useFolding.ts'
+import { useProjectActions } from './useProjectActions.ts'
+import { useProjectContents } from './useProjectContents.ts'
 
 interface SessionListProps {
   groups: readonly SidebarGroup[]
@@ -30,14 +37,17 @@ export function SessionList(props: SessionListProps) {
   const { t } = useTranslation()
   const list = useRef<VirtuosoHandle>(null)
   const workbench = useWorkbench()
-  const { closed, toggle } = useClosedGroups()
-  const rows = useMemo(() => listRows(groups, closed), [groups, closed])
+  const folding = useFolding()
+  const { toggle } = folding
+  const rows = useRows(groups, folding, selectedSessionId)
   const actions = useGroupActions(props, toggle)
+  const projectActions = useProjectActions(folding)
+  const markedKey = useMarkedKey()
   const sessionHandlers = useStableHandlers({
     onSelect: onSelectSession,
-    onNewSection: async (sessionId: string) => {
+    onNewSection: async (itemId: string) => {
       const name = await workbench.ask({ title: t('sidebar.newSectionTitle'), label: t('sidebar.sectionName') })
-      if (name) arrangement.addSection(name, sessionId)
+      if (name) arrangement.addSection(name, itemId)
     },
   })
 
@@ -47,8 +57,11 @@ export function SessionList(props: SessionListProps) {
     entry: selectedSessionId,
     onToggle: toggle,
     onEdit: (row) => {
+      if (row.kind === 'group') actions.edit(row.group)
       if (row.kind === 'session') void tellFailure(renameSession(workbench, row.session), t('session.renameFailed'))
-      else actions.edit(row.group)
+      if (row.kind === 'project') projectActions.editProperties(row.project)
+      if (row.kind === 'plan') void projectActions.askPlanTitle(row.projectId, row.plan)
+      if (row.kind === 'checklist') void projectActions.askChecklistTitle(row.projectId, row.checklist)
     },
   })
 
@@ -61,18 +74,28 @@ export function SessionList(props: SessionListProps) {
     if (index !== -1) list.current?.scrollIntoView({ index })
   }, [rows, selectedSessionId])
 
-  const drawRow = (_: number, row: SidebarRow) =>
-    row.kind === 'group' ? (
-      <GroupRow group={row.group} isOpen={row.isOpen} isTabStop={row.key === tabStop} actions={actions} />
-    ) : (
-      <SessionRow
-        session={row.session}
-        isSelected={row.key === selectedSessionId}
-        isTabStop={row.key === tabStop}
-        arrangement={arrangement}
-        {...sessionHandlers}
-      />
-    )
+  const drawRow = (_: number, row: SidebarRow) => {
+    const isTabStop = row.key === tabStop
+    if (row.kind === 'group') {
+      return <GroupRow group={row.group} isOpen={row.isOpen} isTabStop={isTabStop} actions={actions} />
+    }
+    const state = { isTabStop, isSelected: row.key === markedKey }
+    if (row.kind === 'session') {
+      const { session, isInProject } = row
+      return <SessionRow {...{ session, isInProject, arrangement }} {...state} {...sessionHandlers} />
+    }
+    const ofProject = { rowKey: row.key, actions: projectActions, ...state }
+    if (row.kind === 'project') {
+      const { project, sessions, isOpen } = row
+      const properties = arrangement.projectProperties[project.id]
+      const { onNewSection } = sessionHandlers
+      return <ProjectRow {...{ project, sessions, isOpen, properties, arrangement, onNewSection }} {...ofProject} />
+    }
+    const { projectId } = row
+    if (row.kind === 'plan') return <PlanRow {...{ projectId, plan: row.plan, session: row.session }} {...ofProject} />
+    if (row.kind === 'checklist') return <ChecklistRow {...{ projectId, checklist: row.checklist }} {...ofProject} />
+    return <FailureRow {...{ projectId, error: row.error }} {...ofProject} />
+  }
 
   const isLoaded = useSessionsLoaded()
   const { loading } = useFolders()
@@ -103,16 +126,30 @@ export function SessionList(props: SessionListProps) {
   )
 }
 
-/** Remembered on this device. */
-function useClosedGroups() {
-  const [closed, setClosed] = useState(() => new Set(readPersistedLayout().closedGroups as string[] | undefined))
-  const toggle = (key: string) => {
-    const next = new Set(closed)
-    if (!next.delete(key)) next.add(key)
-    setClosed(next)
-    writePersistedLayout({ closedGroups: [...next] })
-  }
-  return { closed, toggle }
+function useRows(
+  groups: readonly SidebarGroup[],
+  { closedGroups, openProjects }: ReturnType<typeof useFolding>,
+  selectedSessionId: string | null,
+): SidebarRow[] {
+  const shownProjects = useMemo(
+    () =>
+      groups
+        .filter(({ key }) => !closedGroups.has(key))
+        .flatMap(({ projects }) => projects.map(({ project }) => project))
+        .filter((project) => openProjects.has(projectKey(project.id)) && !isArchived(project)),
+    [groups, closedGroups, openProjects],
+  )
+  const contents = useProjectContents(shownProjects)
+  return useMemo(
+    () => listRows(groups, { closedGroups, contents, selectedSessionId }),
+    [groups, closedGroups, contents, selectedSessionId],
+  )
+}
+
+/** One line is marked: what the person has open of a project, else the session on screen. */
+function useMarkedKey(): string | undefined {
+  const { session, projectItem, isProjectItemInFront } = useContext(CircumstancesContext)
+  return projectItem && isProjectItemInFront ? keyOfItem(projectItem) : session?.id
 }
 
 function useGroupActions(
@@ -120,7 +157,8 @@ function useGroupActions(
   toggle: (key: string) => void,
 ): GroupActions {
   const { t } = useTranslation()
-  const { ask } = useWorkbench()
+  const { ask, openDialog } = useWorkbench()
+  const { organizationId } = useOrganizationId()
   const keys = groups.filter(({ kind }) => kind !== 'others').map(({ key }) => key)
   const move = (source: string, target: string | undefined, position: 'before' | 'after') => {
     const order = target && reorderKeys(keys, source, target, position)
@@ -129,6 +167,9 @@ function useGroupActions(
   return useStableHandlers<GroupActions>({
     toggle,
     newSession: onNewSession,
+    newProject: (folder) => {
+      if (organizationId) openDialog(CreateProjectDialog, { organizationId, folder })
+    },
     edit: async (group) => {
       if (group.kind === 'folder') onOpenDialog({ kind: 'editFolder', folder: group.folder })
       if (group.kind !== 'section') return

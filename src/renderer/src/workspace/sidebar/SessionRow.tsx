@@ -1,15 +1,6 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import { Check, FolderTree, Plus } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
-import {
-  DropdownMenuItem,
-  DropdownMenuSeparator,
-  DropdownMenuSub,
-  DropdownMenuSubContent,
-  DropdownMenuSubTrigger,
-  EditableTitle,
-  tellFailure,
-} from '../../components/ui/index.ts'
+import { cn, DropdownMenuSeparator, EditableTitle, tellFailure } from '../../components/ui/index.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import {
   isWaitingHumanInteraction,
@@ -21,6 +12,7 @@ import {
 } from '../../components/sessions/index.ts'
 import { CommandItems } from '../CommandControls.tsx'
 import { useSessionCommands } from '../commands.ts'
+import { SectionItems } from './SectionItems.tsx'
 import { SidebarLine } from './SidebarLine.tsx'
 import { uiStatus, type SidebarStatus } from './sidebarStatus.ts'
 import { StatusBullet } from './StatusBullet.tsx'
@@ -30,6 +22,8 @@ interface SessionRowProps {
   session: SessionSummary
   isSelected: boolean
   isTabStop: boolean
+  /** Its project's line stands above it. */
+  isInProject?: boolean
   arrangement: Arrangement
   onSelect(sessionId: string): void
   /** Makes a section of the person's own, with the session in it. */
@@ -40,6 +34,7 @@ export const SessionRow = memo(function SessionRow({
   session,
   isSelected,
   isTabStop,
+  isInProject = false,
   arrangement,
   onSelect,
   onNewSection,
@@ -49,7 +44,7 @@ export const SessionRow = memo(function SessionRow({
   const status = useLiveRun(id, (run) => effectiveStatus(session, run))
   const menu = (
     <SessionMenuItems session={session}>
-      <SectionItems sessionId={id} arrangement={arrangement} onNewSection={onNewSection} />
+      <SectionItems id={id} arrangement={arrangement} onNewSection={onNewSection} />
     </SessionMenuItems>
   )
   return (
@@ -73,7 +68,10 @@ export const SessionRow = memo(function SessionRow({
         onActivate={() => onSelect(id)}
         onRename={(name) => void tellFailure(sessionActions.rename(id, name), t('session.renameFailed'))}
         // Its mark stands below that of its group, and its name below that name.
-        className="pl-5 pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7"
+        className={cn(
+          isInProject ? 'pl-10' : 'pl-5',
+          'pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7',
+        )}
       />
     </SidebarLine>
   )
@@ -90,34 +88,6 @@ export function SessionMenuItems({ session, children }: { session: SessionSummar
       {dangers.length > 0 && <DropdownMenuSeparator />}
       <CommandItems commands={dangers} />
     </>
-  )
-}
-
-function SectionItems({
-  sessionId,
-  arrangement: { sections, assigned, toggleSection },
-  onNewSection,
-}: Pick<SessionRowProps, 'arrangement' | 'onNewSection'> & { sessionId: string }) {
-  const { t } = useTranslation()
-  return (
-    <DropdownMenuSub>
-      <DropdownMenuSubTrigger icon={FolderTree}>{t('sidebar.section')}</DropdownMenuSubTrigger>
-      <DropdownMenuSubContent>
-        {sections.map(({ id, name }) => (
-          <DropdownMenuItem
-            key={id}
-            icon={assigned[sessionId] === id ? Check : undefined}
-            onSelect={() => toggleSection(sessionId, id)}
-          >
-            {name}
-          </DropdownMenuItem>
-        ))}
-        {sections.length > 0 && <DropdownMenuSeparator />}
-        <DropdownMenuItem icon={Plus} onSelect={() => onNewSection(sessionId)}>
-          {t('sidebar.newSection')}
-        </DropdownMenuItem>
-      </DropdownMenuSubContent>
-    </DropdownMenuSub>
   )
 }
 

@@ -2,14 +2,16 @@ import { useContext, useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { Icon, ListRow } from '../../components/ui/index.ts'
 import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { useOrganizationId } from '../../components/account/index.ts'
 import { useFolders } from '../../components/folders/index.ts'
+import { isArchived, useProjects } from '../../components/projects/index.ts'
 import { useSessions } from '../../components/sessions/index.ts'
 import { CommandButton, CommandIconButton } from '../CommandControls.tsx'
 import { useWindowCommands } from '../commands.ts'
 import { AccountRow } from './AccountRow.tsx'
 import { GroupDialogs, type GroupDialog } from './GroupDialogs.tsx'
 import { SessionList } from './SessionList.tsx'
-import { groupSessions } from './sidebarRows.ts'
+import { groupSessions, isEmptyGroup } from './sidebarRows.ts'
 import { useArrangement } from './useArrangement.ts'
 
 /** All sessions by folder, the way to a new one, and the account. */
@@ -23,15 +25,25 @@ export function SessionSidebar() {
   const arrangement = useArrangement()
   const [dialog, setDialog] = useState<GroupDialog>()
 
+  const { organizationId } = useOrganizationId()
+  const { projects } = useProjects(organizationId)
+
   const { sections, assigned, order, folderProperties } = arrangement
   const groups = useMemo(() => {
-    const shown = sessions.filter(({ archived }) => archived === showsArchived)
-    const all = groupSessions({ folders, sessions: shown, sections, assigned, order, folderProperties })
-    return showsArchived ? all.filter((group) => group.sessions.length > 0) : all
-  }, [sessions, showsArchived, folders, sections, assigned, order, folderProperties])
+    const all = groupSessions({
+      folders,
+      projects: projects.filter((project) => isArchived(project) === showsArchived),
+      sessions: sessions.filter(({ archived }) => archived === showsArchived),
+      sections,
+      assigned,
+      order,
+      folderProperties,
+    })
+    return showsArchived ? all.filter((group) => !isEmptyGroup(group)) : all
+  }, [projects, sessions, showsArchived, folders, sections, assigned, order, folderProperties])
 
-  // Whoever has restored the last archived session looks for it among the others.
-  const hasArchived = sessions.some(({ archived }) => archived)
+  // Whoever has restored the last archived session or project looks for it among the others.
+  const hasArchived = sessions.some(({ archived }) => archived) || projects.some(isArchived)
   const leaveEmptyList = useEffectEvent(() => showsArchived && toggleArchived())
   useEffect(() => {
     if (!hasArchived) leaveEmptyList()

@@ -42,6 +42,7 @@ function Sessions() {
 const actions: GroupActions = {
   toggle() {},
   newSession() {},
+  newProject() {},
   edit() {},
   setColor() {},
   remove() {},
@@ -53,16 +54,25 @@ const folder = (name: string, diskEmpty = false): SidebarGroup => ({
   kind: 'folder',
   key: name,
   name,
+  projects: [],
   sessions,
   folder: { path: `/home/ada/${name}`, name, diskEmpty },
 })
 
 const groups: SidebarGroup[] = [
-  { kind: 'section', key: 'x', name: 'Release', color: '#5fa267', sessions, section: { id: 'x', name: '', color: '' } },
+  {
+    kind: 'section',
+    key: 'x',
+    name: 'Release',
+    color: '#5fa267',
+    projects: [],
+    sessions,
+    section: { id: 'x', name: '', color: '' },
+  },
   { ...folder('website'), color: '#d98247' },
   folder('no-longer-there', true),
   folder('a-folder-with-a-name-that-is-too-long'),
-  { kind: 'others', key: 'others', name: '', sessions },
+  { kind: 'others', key: 'others', name: '', projects: [], sessions },
 ]
 
 function Colours() {

@@ -1,5 +1,6 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { expect, test } from 'vitest'
+import { planOf, projectOf } from '../../components/projects/projects.fixture.ts'
 import { groupSessions, listRows, reorderKeys } from './sidebarRows.ts'
 import { mostPressing, uiStatus } from './sidebarStatus.ts'
 
@@ -21,8 +22,15 @@ test.each([
   expect(uiStatus(session('a', fields))).toBe(status)
 })
 
+const noProjects: Parameters<typeof listRows>[1] = {
+  closedGroups: new Set(),
+  contents: new Map(),
+  selectedSessionId: null,
+}
+
 test('every session is in one group, newest first, also when its folder is not in the list', () => {
   const groups = groupSessions({
+    projects: [],
     folders: [folder('/work'), folder('/other')],
     sessions: [
       session('old'),
@@ -41,13 +49,54 @@ test('every session is in one group, newest first, also when its folder is not i
     ['folder:/work', 'Work!', 'new', 'old'],
     ['others', '', 'lost'],
   ])
-  expect(listRows(groups, new Set(['folder:/work'])).map(({ key }) => key)).toEqual([
+  expect(listRows(groups, { ...noProjects, closedGroups: new Set(['folder:/work']) }).map(({ key }) => key)).toEqual([
     'folder:/other',
     'section:x',
     'mine',
     'folder:/work',
     'others',
     'lost',
+  ])
+})
+
+test('a project stands in its folder with its sessions, plans and checklists, and closed only with the open session', () => {
+  const groups = groupSessions({
+    folders: [folder('/work')],
+    projects: [projectOf('site'), projectOf('elsewhere', { repoPath: '/their/computer' })],
+    sessions: [
+      session('loose'),
+      session('a', { projectId: 'site', planId: 'p' }),
+      session('b', { projectId: 'site' }),
+      session('unlisted', { projectId: 'deleted project' }),
+    ],
+    sections: [],
+    assigned: {},
+    order: [],
+    folderProperties: {},
+  })
+  const list = (fields: Partial<typeof noProjects>) =>
+    listRows(groups, { ...noProjects, ...fields }).map(({ key, parentKey }) => `${key} < ${parentKey}`)
+  const inFolder = ['loose < folder:/work', 'unlisted < folder:/work']
+  const others = ['others < undefined', 'project:elsewhere < others']
+  expect(list({ selectedSessionId: 'b' })).toEqual([
+    'folder:/work < undefined',
+    'project:site < folder:/work',
+    'b < project:site',
+    ...inFolder,
+    ...others,
+  ])
+  const contents = new Map([
+    ['site', { plans: [planOf('p')], checklists: [{ id: 'c', title: '', doneCount: 0, totalCount: 1 }], error: null }],
+  ])
+  expect(list({ contents })).toEqual([
+    'folder:/work < undefined',
+    'project:site < folder:/work',
+    'a < project:site',
+    'b < project:site',
+    'plan:p < project:site',
+    'checklist:c < project:site',
+    ...inFolder,
+    ...others,
   ])
 })
 

@@ -1,47 +1,78 @@
+import type { ChecklistSummary } from '@loomdesk/ipc/areas/checklist'
 import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
+import type { ProjectFailure, ProjectPlan, ProjectSummary } from '@loomdesk/ipc/areas/project'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { FolderProperties, SidebarSection } from '@loomdesk/ipc/areas/workspace'
 import { samePath } from '../../components/folders/index.ts'
+import type { ProjectItem } from '../../contributions/index.ts'
 
-/** A group of sessions: a folder, a section that the person made, or what is in neither. */
+/** A group of projects and sessions: a folder, a section that the person made, or what is in neither. */
 export type SidebarGroup = {
   /** Tells groups apart, also in the stored order. */
   key: string
   name: string
   color?: string
+  projects: readonly SidebarProject[]
+  /** Those that belong to none of its projects. */
   sessions: readonly SessionSummary[]
 } & ({ kind: 'folder'; folder: WorkspaceFolder } | { kind: 'section'; section: SidebarSection } | { kind: 'others' })
 
+/** A project with its conversations on this computer. */
+interface SidebarProject {
+  project: ProjectSummary
+  sessions: readonly SessionSummary[]
+}
+
+/** What an open project holds besides its conversations. */
+export interface ProjectContents {
+  plans: readonly ProjectPlan[]
+  checklists: readonly ChecklistSummary[]
+  /** Why some of it could not be read. */
+  error: ProjectFailure | null
+}
+
 export type SidebarRow =
   | { kind: 'group'; key: string; group: SidebarGroup; isOpen: boolean; parentKey?: undefined }
-  | { kind: 'session'; key: string; session: SessionSummary; parentKey: string; isOpen?: undefined }
+  | ({ kind: 'project'; key: string; isOpen: boolean; parentKey: string } & SidebarProject)
+  | ({ key: string; parentKey: string; isOpen?: undefined } & (
+      | { kind: 'session'; session: SessionSummary; isInProject: boolean }
+      | { kind: 'plan'; plan: ProjectPlan; session: SessionSummary | undefined; projectId: string }
+      | { kind: 'checklist'; checklist: ChecklistSummary; projectId: string }
+      | { kind: 'failure'; error: ProjectFailure; projectId: string }
+    ))
 
 interface GroupInput {
   folders: readonly WorkspaceFolder[]
+  projects: readonly ProjectSummary[]
   sessions: readonly SessionSummary[]
   sections: readonly SidebarSection[]
-  /** The section of each session that is in one. */
+  /** The section of each session and project that is in one. */
   assigned: Readonly<Record<string, string>>
   /** The keys of groups as the person has put them. New groups come last. */
   order: readonly string[]
   folderProperties: Readonly<Record<string, FolderProperties>>
 }
 
-/** Each session is in exactly one group, newest first. */
-export function groupSessions({ folders, sections, assigned, order, folderProperties, ...rest }: GroupInput) {
-  const sessions = rest.sessions.toSorted((a, b) => b.updatedAt - a.updatedAt)
-  const bySection = Map.groupBy(sessions, ({ id }) => sections.find((section) => section.id === assigned[id])?.id)
-  const loose = bySection.get(undefined) ?? []
-  const folderOf = new Map<string, WorkspaceFolder | undefined>()
-  const byFolder = Map.groupBy(loose, ({ projectPath }) => {
-    if (!folderOf.has(projectPath)) {
-      folderOf.set(
-        projectPath,
-        folders.find(({ path }) => samePath(path, projectPath)),
-      )
-    }
-    return folderOf.get(projectPath)
-  })
+/** Each project and each session is in one place, sessions newest first. */
+export function groupSessions(input: GroupInput): SidebarGroup[] {
+  const { folders, sections, assigned, order, folderProperties } = input
+  const sectionOf = (id: string) => sections.find((section) => section.id === assigned[id])?.id
+  const folderOf = findOnce((path: string) => folders.find((folder) => samePath(folder.path, path)))
+
+  const sessions = input.sessions.toSorted((a, b) => b.updatedAt - a.updatedAt)
+  const bySection = Map.groupBy(sessions, ({ id }) => sectionOf(id))
+  const free = bySection.get(undefined) ?? []
+  const listed = new Set(input.projects.map(({ id }) => id))
+  const byProject = Map.groupBy(free, ({ projectId }) =>
+    projectId !== undefined && listed.has(projectId) ? projectId : undefined,
+  )
+  const byFolder = Map.groupBy(byProject.get(undefined) ?? [], ({ projectPath }) => folderOf(projectPath))
+
+  const projects = input.projects.map((project) => ({ project, sessions: byProject.get(project.id) ?? [] }))
+  const projectsBySection = Map.groupBy(projects, ({ project }) => sectionOf(project.id))
+  const projectsByFolder = Map.groupBy(projectsBySection.get(undefined) ?? [], ({ project: { repoPath } }) =>
+    repoPath ? folderOf(repoPath) : undefined,
+  )
 
   const groups: SidebarGroup[] = [
     ...sections.map((section) => ({
@@ -50,6 +81,7 @@ export function groupSessions({ folders, sections, assigned, order, folderProper
       name: section.name,
       color: section.color,
       section,
+      projects: projectsBySection.get(section.id) ?? [],
       sessions: bySection.get(section.id) ?? [],
     })),
     ...folders.map((folder) => ({
@@ -58,28 +90,95 @@ export function groupSessions({ folders, sections, assigned, order, folderProper
       name: folderProperties[folder.path]?.name ?? folder.name,
       color: folderProperties[folder.path]?.color,
       folder,
+      projects: projectsByFolder.get(folder) ?? [],
       sessions: byFolder.get(folder) ?? [],
     })),
   ]
   const placeOf = ({ key }: SidebarGroup) => (order.includes(key) ? order.indexOf(key) : order.length)
   const ordered = groups.toSorted((a, b) => placeOf(a) - placeOf(b))
 
-  // A session whose folder is not in the list must not vanish with it.
-  const others = byFolder.get(undefined)
-  return others ? [...ordered, { kind: 'others' as const, key: 'others', name: '', sessions: others }] : ordered
+  // What is in no listed folder must not vanish with it.
+  const others: SidebarGroup = {
+    kind: 'others',
+    key: 'others',
+    name: '',
+    projects: projectsByFolder.get(undefined) ?? [],
+    sessions: byFolder.get(undefined) ?? [],
+  }
+  return isEmptyGroup(others) ? ordered : [...ordered, others]
+}
+
+export const isEmptyGroup = ({ projects, sessions }: SidebarGroup) => projects.length + sessions.length === 0
+
+/** Those of its projects, too. */
+export const sessionsIn = ({ projects, sessions }: SidebarGroup): readonly SessionSummary[] =>
+  projects.length === 0 ? sessions : [...projects.flatMap((project) => project.sessions), ...sessions]
+
+interface RowInput {
+  closedGroups: ReadonlySet<string>
+  /** By the id of each open project. */
+  contents: ReadonlyMap<string, ProjectContents>
+  selectedSessionId: string | null
 }
 
 /** The lines of the sidebar, one below the other. */
-export function listRows(groups: readonly SidebarGroup[], closed: ReadonlySet<string>): SidebarRow[] {
+export function listRows(groups: readonly SidebarGroup[], { closedGroups, ...input }: RowInput): SidebarRow[] {
   return groups.flatMap((group): SidebarRow[] => {
-    const isOpen = !closed.has(group.key)
+    const isOpen = !closedGroups.has(group.key)
     const header: SidebarRow = { kind: 'group', key: group.key, group, isOpen }
     if (!isOpen) return [header]
-    const rows = group.sessions.map((session): SidebarRow => {
-      return { kind: 'session', key: session.id, session, parentKey: group.key }
-    })
-    return [header, ...rows]
+    return [
+      header,
+      ...group.projects.flatMap((project) => listProjectRows(project, group.key, input)),
+      ...group.sessions.map((session) => toSessionRow(session, group.key)),
+    ]
   })
+}
+
+function listProjectRows(
+  { project, sessions }: SidebarProject,
+  parentKey: string,
+  { contents, selectedSessionId }: Omit<RowInput, 'closedGroups'>,
+): SidebarRow[] {
+  const projectId = project.id
+  const key = projectKey(projectId)
+  const content = contents.get(projectId)
+  const header: SidebarRow = { kind: 'project', key, project, sessions, isOpen: content !== undefined, parentKey }
+  // The open conversation stays in sight also in a closed project.
+  const shown = content ? sessions : sessions.filter(({ id }) => id === selectedSessionId)
+  const rows: SidebarRow[] = [header, ...shown.map((session) => toSessionRow(session, key, true))]
+  if (!content) return rows
+  return [
+    ...rows,
+    ...content.plans.map((plan): SidebarRow => {
+      const session = sessions.find(({ planId }) => planId === plan.id)
+      return { kind: 'plan', key: planKey(plan.id), plan, session, projectId, parentKey: key }
+    }),
+    ...content.checklists.map((checklist): SidebarRow => {
+      return { kind: 'checklist', key: checklistKey(checklist.id), checklist, projectId, parentKey: key }
+    }),
+    ...(content.error
+      ? [{ kind: 'failure' as const, key: `failure:${projectId}`, error: content.error, projectId, parentKey: key }]
+      : []),
+  ]
+}
+
+const toSessionRow = (session: SessionSummary, parentKey: string, isInProject = false): SidebarRow => ({
+  kind: 'session',
+  key: session.id,
+  session,
+  isInProject,
+  parentKey,
+})
+
+export const projectKey = (projectId: string): string => `project:${projectId}`
+const planKey = (planId: string) => `plan:${planId}`
+const checklistKey = (checklistId: string) => `checklist:${checklistId}`
+
+/** The line of what is open beside a conversation. */
+export function keyOfItem(item: ProjectItem): string {
+  if (item.kind === 'plan') return planKey(item.planId)
+  return item.kind === 'checklist' ? checklistKey(item.checklistId) : projectKey(item.projectId)
 }
 
 /** Null when nothing changes. */
@@ -93,4 +192,13 @@ export function reorderKeys(
   const others = keys.filter((key) => key !== source)
   const index = others.indexOf(target)
   return index === -1 ? null : others.toSpliced(position === 'before' ? index : index + 1, 0, source)
+}
+
+/** Many sessions share a folder, whose search is long. */
+function findOnce<Key, Found>(find: (key: Key) => Found): (key: Key) => Found {
+  const known = new Map<Key, Found>()
+  return (key) => {
+    if (!known.has(key)) known.set(key, find(key))
+    return known.get(key)!
+  }
 }

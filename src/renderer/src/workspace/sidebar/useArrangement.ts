@@ -1,5 +1,5 @@
 import type { Settings } from '@loomdesk/ipc'
-import type { FolderProperties, SidebarSection } from '@loomdesk/ipc/areas/workspace'
+import type { FolderProperties, ProjectProperties, SidebarSection } from '@loomdesk/ipc/areas/workspace'
 import { useMemo } from 'react'
 import { newId, useConfigValue } from '../../store/index.ts'
 import { DEFAULT_SECTION_COLOR } from './sectionColors.ts'
@@ -7,6 +7,7 @@ import { DEFAULT_SECTION_COLOR } from './sectionColors.ts'
 const noSections: Settings['sidebar.sections'] = { list: [], assigned: {} }
 const noOrder: Settings['sidebar.groupOrder'] = []
 const noProperties: Settings['sidebar.folderProperties'] = {}
+const noProjectProperties: Settings['sidebar.projectProperties'] = {}
 
 /** How the person has arranged the sidebar. It is a setting of the desktop, the same on every device. */
 export function useArrangement() {
@@ -14,18 +15,21 @@ export function useArrangement() {
   const [order, setOrder] = useConfigValue('sidebar.groupOrder', noOrder)
   const [folderProperties, setFolderProperties] = useConfigValue('sidebar.folderProperties', noProperties)
 
+  const [projectProperties, setProjectProperties] = useConfigValue('sidebar.projectProperties', noProjectProperties)
+
   return useMemo(
     () => ({
       sections,
       assigned,
       order,
       folderProperties,
+      projectProperties,
       setOrder,
-      addSection(name: string, sessionId: string) {
+      addSection(name: string, itemId: string) {
         const section = { id: newId(), name, color: DEFAULT_SECTION_COLOR }
         setSections((current) => ({
           list: [...current.list, section],
-          assigned: { ...current.assigned, [sessionId]: section.id },
+          assigned: { ...current.assigned, [itemId]: section.id },
         }))
       },
       changeSection(id: string, change: Partial<SidebarSection>) {
@@ -34,18 +38,18 @@ export function useArrangement() {
           list: current.list.map((section) => (section.id === id ? { ...section, ...change } : section)),
         }))
       },
-      /** Its sessions go back to their folders. */
+      /** What is in it goes back to its folder. */
       removeSection(id: string) {
         setSections((current) => ({
           list: current.list.filter((section) => section.id !== id),
           assigned: Object.fromEntries(Object.entries(current.assigned).filter(([, section]) => section !== id)),
         }))
       },
-      /** Takes the session out again when it is in the section already. */
-      toggleSection(sessionId: string, sectionId: string) {
+      /** Takes the session or project out again when it is in the section already. */
+      toggleSection(itemId: string, sectionId: string) {
         setSections((current) => {
-          const { [sessionId]: previous, ...others } = current.assigned
-          return { ...current, assigned: previous === sectionId ? others : { ...others, [sessionId]: sectionId } }
+          const { [itemId]: previous, ...others } = current.assigned
+          return { ...current, assigned: previous === sectionId ? others : { ...others, [itemId]: sectionId } }
         })
       },
       /** Without properties the folder looks as at first. */
@@ -55,8 +59,25 @@ export function useArrangement() {
           return properties ? { ...others, [path]: properties } : others
         })
       },
+      /** Without any the project looks as at first. */
+      setProjectProperties(projectId: string, { color, icon }: ProjectProperties = {}) {
+        setProjectProperties((current) => {
+          const { [projectId]: _, ...others } = current
+          return color || icon ? { ...others, [projectId]: { color, icon } } : others
+        })
+      },
     }),
-    [sections, assigned, order, folderProperties, setSections, setOrder, setFolderProperties],
+    [
+      sections,
+      assigned,
+      order,
+      folderProperties,
+      projectProperties,
+      setSections,
+      setOrder,
+      setFolderProperties,
+      setProjectProperties,
+    ],
   )
 }
 

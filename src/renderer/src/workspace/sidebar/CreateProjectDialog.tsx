@@ -1,0 +1,69 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+import { useState } from 'react'
+import { createProject } from '../../components/projects/index.ts'
+import { Button, Field, Input, Modal, Textarea } from '../../components/ui/index.ts'
+import { useWorkbench, type DialogProps } from '../../contributions/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+
+interface CreateProjectDialogProps extends DialogProps {
+  organizationId: string
+  folder: string
+}
+
+/** Begins a project that lives in a folder. */
+export function CreateProjectDialog({ organizationId, folder, onClose }: CreateProjectDialogProps) {
+  const { t } = useTranslation()
+  const { openProjectItem } = useWorkbench()
+  const [title, setTitle] = useState('')
+  const [idea, setIdea] = useState('')
+  const [isCreating, setCreating] = useState(false)
+  const [error, setError] = useState<string>()
+
+  const create = async () => {
+    setCreating(true)
+    setError(undefined)
+    try {
+      const { id } = await createProject({ organizationId, title, idea: idea.trim(), repoPath: folder })
+      onClose()
+      openProjectItem({ kind: 'project', projectId: id })
+    } catch (failure) {
+      setError(formatError(failure))
+    } finally {
+      setCreating(false)
+    }
+  }
+  return (
+    <Modal
+      open
+      onOpenChange={onClose}
+      title={t('project.new')}
+      description={<span className="wrap-anywhere">{folder}</span>}
+      footer={
+        <>
+          <Button variant="secondary" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" form="new-project" disabled={!title.trim() || isCreating}>
+            {t('project.create')}
+          </Button>
+        </>
+      }
+    >
+      <form
+        id="new-project"
+        className="flex flex-col gap-4"
+        onSubmit={(event) => {
+          event.preventDefault()
+          if (title.trim() && !isCreating) void create()
+        }}
+      >
+        <Field label={t('project.title')} error={error}>
+          <Input data-autofocus value={title} onChange={(event) => setTitle(event.target.value)} />
+        </Field>
+        <Field label={t('project.ideaLabel')} hint={t('project.ideaHint')}>
+          <Textarea minRows={3} maxRows={12} value={idea} onChange={(event) => setIdea(event.target.value)} />
+        </Field>
+      </form>
+    </Modal>
+  )
+}

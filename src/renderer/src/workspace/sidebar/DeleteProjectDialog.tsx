@@ -1,0 +1,36 @@
+import type { ProjectSummary } from '@loomdesk/ipc/areas/project'
+import { checklistsOf, deleteProject, plansOf, useProjectReading } from '../../components/projects/index.ts'
+import { useSessions } from '../../components/sessions/index.ts'
+import { ConfirmModal, tellFailure } from '../../components/ui/index.ts'
+import type { DialogProps } from '../../contributions/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+
+/** Says what goes with a project, and for whom. */
+export function DeleteProjectDialog({ project, onClose }: { project: ProjectSummary } & DialogProps) {
+  const { t } = useTranslation()
+  const plans = useProjectReading(plansOf(project.id)).value ?? []
+  const checklists = useProjectReading(checklistsOf(project.id)).value ?? []
+  const sessions = useSessions().filter(({ projectId }) => projectId === project.id)
+  const parts = [
+    plans.length > 0 && t('project.planCount', { count: plans.length }),
+    checklists.length > 0 && t('project.checklistCount', { count: checklists.length }),
+    sessions.length > 0 && t('project.sessionCount', { count: sessions.length }),
+  ].filter((part) => part !== false)
+  return (
+    <ConfirmModal
+      open
+      destructive
+      onOpenChange={onClose}
+      title={t('project.deleteTitle', { title: project.title })}
+      description={
+        <>
+          {t('project.deleteDescription')}
+          {parts.length > 0 && ` ${t('project.deleteParts', { parts: parts.join(', ') })}`}
+        </>
+      }
+      confirmLabel={t('project.delete')}
+      cancelLabel={t('common.cancel')}
+      onConfirm={() => void tellFailure(deleteProject(project), t('project.notDeleted'))}
+    />
+  )
+}

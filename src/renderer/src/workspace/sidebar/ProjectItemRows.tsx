@@ -1,0 +1,178 @@
+import type { ChecklistSummary } from '@loomdesk/ipc/areas/checklist'
+import type { ProjectFailure, ProjectPlan } from '@loomdesk/ipc/areas/project'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import {
+  CircleCheck,
+  Handshake,
+  ListChecks,
+  Lock,
+  LockOpen,
+  Pencil,
+  RotateCw,
+  SquareCheckBig,
+  Trash2,
+} from 'lucide-react'
+import { memo } from 'react'
+import { useAuth, usePermissions } from '../../components/account/index.ts'
+import { useReservation } from '../../components/projects/index.ts'
+import {
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  EditableTitle,
+  Icon,
+  ListRow,
+  StatusMark,
+} from '../../components/ui/index.ts'
+import { formatTime } from '../../i18n/format.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { SidebarLine } from './SidebarLine.tsx'
+import { uiStatus } from './sidebarStatus.ts'
+import { StatusBullet } from './StatusBullet.tsx'
+import type { ProjectActions } from './useProjectActions.ts'
+
+interface ItemRowProps {
+  rowKey: string
+  projectId: string
+  isSelected: boolean
+  isTabStop: boolean
+  actions: ProjectActions
+}
+
+const titleLook = 'pl-10 pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7'
+
+interface PlanRowProps extends ItemRowProps {
+  plan: ProjectPlan
+  /** The one that works on it on this computer. */
+  session: SessionSummary | undefined
+}
+
+export const PlanRow = memo(function PlanRow(props: PlanRowProps) {
+  const { rowKey, projectId, plan, session, isSelected, isTabStop, actions } = props
+  const { t } = useTranslation()
+  const { status } = useAuth()
+  const reservation = useReservation(plan)
+  const holder = reservation && reservation.by !== status?.user?.id ? reservation : undefined
+  const heldNote =
+    holder && t('project.heldBy', { name: holder.name ?? t('project.somebody'), time: formatTime(holder.until) })
+  return (
+    <SidebarLine
+      rowKey={rowKey}
+      isTabStop={isTabStop}
+      describe={() => heldNote ?? t(`project.planPhase.${plan.phase}`)}
+      name={plan.title}
+      menu={<PlanMenuItems {...props} isMine={reservation !== undefined && !holder} />}
+      className="mx-2"
+    >
+      <EditableTitle
+        title={plan.title}
+        label={t('project.plan')}
+        aria-current={isSelected && 'page'}
+        adornment={<Icon icon={plan.phase === 'terminado' ? CircleCheck : ListChecks} className="text-subtle" />}
+        note={
+          heldNote ? (
+            <StatusMark tone="neutral" icon={Lock} label={heldNote} className="group-hover/line:hidden" />
+          ) : (
+            session && <StatusBullet status={uiStatus(session)} className="group-hover/line:hidden" />
+          )
+        }
+        onActivate={() => actions.openPlan(projectId, plan)}
+        onRename={(title) => actions.renamePlan(projectId, plan, title)}
+        className={titleLook}
+      />
+    </SidebarLine>
+  )
+})
+
+function PlanMenuItems({ projectId, plan, actions, isMine }: PlanRowProps & { isMine: boolean }) {
+  const { t } = useTranslation()
+  const permissions = usePermissions()
+  return (
+    <>
+      {permissions.includes('project:refine') && (
+        <DropdownMenuItem icon={Pencil} onSelect={() => actions.askPlanTitle(projectId, plan)}>
+          {t('project.rename')}
+        </DropdownMenuItem>
+      )}
+      {isMine && permissions.includes('project:launch') && (
+        <>
+          <DropdownMenuItem icon={Handshake} onSelect={() => actions.handOverPlan(projectId, plan)}>
+            {t('project.handOver')}
+          </DropdownMenuItem>
+          <DropdownMenuItem icon={LockOpen} onSelect={() => actions.releasePlan(projectId, plan)}>
+            {t('project.release')}
+          </DropdownMenuItem>
+        </>
+      )}
+      {permissions.includes('project:archive') && (
+        <>
+          <DropdownMenuSeparator />
+          <DropdownMenuItem icon={Trash2} danger onSelect={() => actions.removePlan(projectId, plan)}>
+            {t('project.deletePlan')}
+          </DropdownMenuItem>
+        </>
+      )}
+    </>
+  )
+}
+
+interface ChecklistRowProps extends ItemRowProps {
+  checklist: ChecklistSummary
+}
+
+export const ChecklistRow = memo(function ChecklistRow(props: ChecklistRowProps) {
+  const { rowKey, projectId, checklist, isSelected, isTabStop, actions } = props
+  const { t } = useTranslation()
+  const { title, doneCount, totalCount } = checklist
+  return (
+    <SidebarLine
+      rowKey={rowKey}
+      isTabStop={isTabStop}
+      describe={() => ''}
+      name={title}
+      menu={
+        <DropdownMenuItem icon={Pencil} onSelect={() => actions.askChecklistTitle(projectId, checklist)}>
+          {t('project.rename')}
+        </DropdownMenuItem>
+      }
+      className="mx-2"
+    >
+      <EditableTitle
+        title={title}
+        label={t('project.checklist')}
+        aria-current={isSelected && 'page'}
+        adornment={<Icon icon={SquareCheckBig} className="text-subtle" />}
+        note={
+          <span className="text-secondary text-subtle tabular-nums group-hover/line:hidden">
+            {doneCount}/{totalCount}
+          </span>
+        }
+        onActivate={() => actions.openChecklist(projectId, checklist)}
+        onRename={(name) => actions.renameChecklist(projectId, checklist, name)}
+        className={titleLook}
+      />
+    </SidebarLine>
+  )
+})
+
+interface FailureRowProps extends ItemRowProps {
+  error: ProjectFailure
+}
+
+/** Stands for what could not be read of a project. */
+export function FailureRow({ rowKey, projectId, isTabStop, error, actions }: FailureRowProps) {
+  const { t } = useTranslation()
+  const reason = t(`project.error.${error}`)
+  return (
+    <div data-row={rowKey} className="mx-2">
+      <ListRow
+        tabIndex={isTabStop ? 0 : -1}
+        title={reason}
+        onClick={() => actions.reread(projectId)}
+        className="pl-10 text-muted"
+      >
+        <Icon icon={RotateCw} />
+        <span className="truncate">{t('project.contentsFailed')}</span>
+      </ListRow>
+    </div>
+  )
+}

@@ -1,0 +1,128 @@
+import type { ChannelAnswer } from '@loomdesk/ipc'
+import type { Project, ProjectFailure } from '@loomdesk/ipc/areas/project'
+import { act, screen, waitFor, within } from '@testing-library/react'
+import type { userEvent } from '@testing-library/user-event'
+import { beforeEach, expect, test } from 'vitest'
+import { bridge } from '../../../../../test/support/bridge.ts'
+import { localAccount } from '../../components/account/account.fixture.ts'
+import { planOf, projectOf } from '../../components/projects/projects.fixture.ts'
+import { sessionOf } from '../../components/sessions/sessions.fixture.ts'
+import { contribute } from '../../contributions/index.ts'
+import { renderWorkspace } from '../workspace.fixture.tsx'
+
+contribute('sessions', {
+  views: {
+    session: { Page: ({ sessionId }) => <p>Conversation {sessionId}</p> },
+    newSession: { Page: ({ projectId }) => <p>First session of {projectId}</p> },
+  },
+})
+
+let projects: Project[]
+/** What the account service answers instead. */
+let failure: ProjectFailure | undefined
+let requests: string[]
+
+beforeEach(() => {
+  // The page's address keeps the selection.
+  location.hash = ''
+  projects = [projectOf('site', { title: 'Site', flags: ['paused'] }), projectOf('shop', { title: 'Shop' })]
+  failure = undefined
+  requests = []
+  const answer = <Success extends object>(channel: string, success: Success) => {
+    requests.push(channel)
+    return failure ? { ok: false as const, error: failure } : { ok: true as const, ...success }
+  }
+  const organization: ChannelAnswer<'team:activeOrganization'> = {
+    ok: true,
+    activeOrganizationId: 'org',
+    organizations: [],
+    permissions: ['project:launch', 'project:refine', 'project:archive'],
+  }
+  bridge.answer({
+    'auth:status': localAccount,
+    'team:activeOrganization': organization,
+    'config:get': undefined,
+    'session:list': [
+      sessionOf('loose', { updatedAt: 9 }),
+      sessionOf('a', { projectId: 'site' }),
+      sessionOf('b', { projectId: 'site', updatedAt: 2 }),
+    ],
+    'folder:list': { folders: [{ path: '/work', name: 'work', diskEmpty: false }] },
+    'project:list': () => answer('list', { projects }),
+    'project:update': ({ projectId, version, ...changes }) => {
+      requests.push(`${version} ${JSON.stringify(changes)}`)
+      if (failure) return { ok: false, error: failure }
+      projects = projects.map((project) => (project.id === projectId ? { ...project, ...changes } : project))
+      return { ok: true, project: projects.find(({ id }) => id === projectId)! }
+    },
+    'session:projectPlans': () => answer('plans', { plans: [planOf('Redesign')] }),
+    'checklist:list': () =>
+      answer('checklists', { checklists: [{ id: 'c', title: 'Launch', doneCount: 1, totalCount: 3 }] }),
+  })
+})
+
+async function openWorkspace() {
+  const user = renderWorkspace()
+  await screen.findByRole('button', { name: 'Site' })
+  return user
+}
+
+const list = () => within(screen.getByRole('navigation', { name: 'Sessions' }))
+const lines = () =>
+  [...screen.getByRole('navigation').querySelectorAll('[data-row]')].map(
+    (line) => line.querySelector('button')?.textContent,
+  )
+const chooseFrom = async (user: ReturnType<typeof userEvent.setup>, line: string, entry: string) => {
+  await user.pointer({ keys: '[MouseRight]', target: list().getByRole('button', { name: line }) })
+  await user.click(await screen.findByRole('menuitem', { name: entry }))
+}
+
+test('an open project shows what is in it, read once, and stays as it was while the service is away', async () => {
+  const user = await openWorkspace()
+  expect(lines()).toEqual(['work', 'Site', 'Shop', 'loose'])
+  await user.click(screen.getByRole('button', { name: 'Show what is in “Site”' }))
+  const open = ['work', 'Site', 'b', 'a', 'Redesign', 'Launch1/3', 'Shop', 'loose']
+  await waitFor(() => expect(lines()).toEqual(open))
+  expect(requests).toEqual(['list', 'plans', 'checklists'])
+
+  failure = 'offline'
+  act(() =>
+    bridge.play({ kind: 'project-updated', payload: {} }, { kind: 'plans-updated', payload: { projectId: 'site' } }),
+  )
+  await waitFor(() => expect(requests).toHaveLength(5))
+  expect(lines()).toEqual(open)
+  // A refusal takes the projects away, and leaves their conversations.
+  failure = 'not_allowed'
+  act(() => bridge.play({ kind: 'project-updated', payload: {} }))
+  await waitFor(() => expect(lines()).toEqual(['work', 'loose', 'b', 'a']))
+})
+
+test('a project without sessions opens where its first one begins', async () => {
+  const user = await openWorkspace()
+  await user.click(list().getByRole('button', { name: 'Shop' }))
+  await screen.findByText('First session of shop')
+  await user.click(list().getByRole('button', { name: 'Site' }))
+  await screen.findByText('Conversation b')
+  // It is in sight also in its closed project.
+  expect(lines()).toEqual(['work', 'Site', 'b', 'Shop', 'loose'])
+})
+
+test('an archived project can be found and restored, and keeps its other flags', async () => {
+  const user = await openWorkspace()
+  await chooseFrom(user, 'Site', 'Archive project')
+  await waitFor(() => expect(lines()).toEqual(['work', 'Shop', 'loose', 'b', 'a']))
+  expect(requests.at(-1)).toBe('1 {"flags":["paused","archived"]}')
+  await user.click(screen.getByRole('button', { name: 'Show archived sessions' }))
+  expect(lines()).toEqual(['work', 'Site'])
+  await chooseFrom(user, 'Site', 'Restore project')
+  await waitFor(() => expect(lines()).toEqual(['work', 'Site', 'Shop', 'loose']))
+})
+
+test('a change that somebody else was faster with says so, and the next one builds on theirs', async () => {
+  const user = await openWorkspace()
+  failure = 'conflict'
+  await chooseFrom(user, 'Shop', 'Archive project')
+  await screen.findByText('Somebody has changed this meanwhile. Look at it again.')
+  expect(requests).toEqual(['list', '1 {"flags":["archived"]}', 'list'])
+  expect(lines()).toEqual(['work', 'Site', 'Shop', 'loose'])
+})

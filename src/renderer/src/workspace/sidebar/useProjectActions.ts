@@ -1,0 +1,116 @@
+import type { ChecklistSummary } from '@loomdesk/ipc/areas/checklist'
+import type { ProjectPlan, ProjectSummary } from '@loomdesk/ipc/areas/project'
+import {
+  checklistsOf,
+  createChecklist,
+  plansOf,
+  readProjectAccessFailure,
+  reloadProjects,
+  renameChecklist as saveChecklistTitle,
+  updateProject,
+} from '../../components/projects/index.ts'
+import { tellFailure } from '../../components/ui/index.ts'
+import { lazyPiece, useWorkbench } from '../../contributions/index.ts'
+import { i18n } from '../../i18n/index.ts'
+import { useStableHandlers } from '../useStableHandlers.ts'
+import { DeletePlanDialog } from './DeletePlanDialog.tsx'
+import { DeleteProjectDialog } from './DeleteProjectDialog.tsx'
+import { projectKey } from './sidebarRows.ts'
+import type { useFolding } from './useFolding.ts'
+
+// It brings many icons.
+const ProjectPropertiesDialog = lazyPiece(
+  async () => (await import('./ProjectPropertiesDialog.tsx')).ProjectPropertiesDialog,
+)
+
+/** What the rows of projects, plans and checklists do. What fails tells the person why. */
+export function useProjectActions({
+  toggle,
+  openProject: unfold,
+}: Pick<ReturnType<typeof useFolding>, 'toggle' | 'openProject'>) {
+  const { t } = i18n
+  const workbench = useWorkbench()
+  const { ask, openDialog, openProjectItem } = workbench
+  const openPlan = (projectId: string, planId: string) => openProjectItem({ kind: 'plan', projectId, planId })
+  const openChecklist = (projectId: string, checklistId: string) =>
+    openProjectItem({ kind: 'checklist', projectId, checklistId })
+  const change = (project: ProjectSummary, changes: Partial<Pick<ProjectSummary, 'title' | 'flags'>>) =>
+    tellFailure(changeProject(project, changes), t('project.notChanged'))
+  const renameChecklist = (projectId: string, { id }: ChecklistSummary, title: string) =>
+    tellFailure(saveChecklistTitle(projectId, id, title), t('project.notChanged'))
+  const renamePlan = (projectId: string, { id }: ProjectPlan, title: string) =>
+    tellFailure(plansOf(projectId).operations.update(id, { title }), t('project.notChanged'))
+  const askTitle = async (current: string, rename: (title: string) => Promise<void>) => {
+    const title = await ask({ title: t('project.rename'), initialValue: current, confirmLabel: t('common.save') })
+    if (title && title !== current) await rename(title)
+  }
+
+  return useStableHandlers({
+    open: ({ id }: ProjectSummary) => openProjectItem({ kind: 'project', projectId: id }),
+    toggle: ({ id }: ProjectSummary) => toggle(projectKey(id)),
+    newSession({ id, repoPath }: ProjectSummary) {
+      unfold(id)
+      workbench.openNewSession(repoPath ?? undefined, id)
+    },
+    rename: (project: ProjectSummary, title: string) => change(project, { title }),
+    editProperties: (project: ProjectSummary) =>
+      openDialog(ProjectPropertiesDialog, {
+        project,
+        onRename(title: string): void {
+          void change(project, { title })
+        },
+      }),
+    setArchived(project: ProjectSummary, isArchived: boolean) {
+      const flags = project.flags.filter((flag) => flag !== 'archived')
+      void change(project, { flags: isArchived ? [...flags, 'archived'] : flags })
+    },
+    remove: (project: ProjectSummary) => openDialog(DeleteProjectDialog, { project }),
+
+    newPlan({ id }: ProjectSummary) {
+      unfold(id)
+      const create = async () => openPlan(id, await plansOf(id).operations.create(t('project.untitledPlan')))
+      void tellFailure(create(), t('project.notCreated'))
+    },
+    openPlan: (projectId: string, { id }: ProjectPlan) => openPlan(projectId, id),
+    renamePlan,
+    askPlanTitle: (projectId: string, plan: ProjectPlan) =>
+      askTitle(plan.title, (title) => renamePlan(projectId, plan, title)),
+    async handOverPlan(projectId: string, { id }: ProjectPlan) {
+      const summary = await ask({ title: t('project.handOver'), label: t('project.handOverNote') })
+      if (summary) await tellFailure(plansOf(projectId).operations.handOver(id, summary), t('project.notChanged'))
+    },
+    releasePlan: (projectId: string, { id }: ProjectPlan) =>
+      tellFailure(plansOf(projectId).operations.release(id), t('project.notChanged')),
+    removePlan: (projectId: string, plan: ProjectPlan) => openDialog(DeletePlanDialog, { projectId, plan }),
+
+    newChecklist({ id }: ProjectSummary) {
+      unfold(id)
+      const create = async () => openChecklist(id, await createChecklist(id, t('project.untitledChecklist')))
+      void tellFailure(create(), t('project.notCreated'))
+    },
+    openChecklist: (projectId: string, { id }: ChecklistSummary) => openChecklist(projectId, id),
+    renameChecklist,
+    askChecklistTitle: (projectId: string, checklist: ChecklistSummary) =>
+      askTitle(checklist.title, (title) => renameChecklist(projectId, checklist, title)),
+
+    reread(projectId: string) {
+      void plansOf(projectId).reload()
+      void checklistsOf(projectId).reload()
+    },
+  })
+}
+
+export type ProjectActions = ReturnType<typeof useProjectActions>
+
+async function changeProject(
+  { id, version, organizationId }: ProjectSummary,
+  changes: Partial<Pick<ProjectSummary, 'title' | 'flags'>>,
+): Promise<void> {
+  try {
+    await updateProject({ projectId: id, version, ...changes })
+  } catch (error) {
+    // The next try is to build on what others have made of it.
+    if (readProjectAccessFailure(error) === 'conflict') await reloadProjects(organizationId)
+    throw error
+  }
+}
