@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { findBarriers } from '../../../../test/support/barriers.ts'
 import { GalleryBrowser } from '../../../../test/support/gallery.ts'
@@ -65,6 +66,45 @@ test('a toast can be dismissed without closing the dialog below it', async () =>
   await page.getByRole('button', { name: 'Dismiss' }).click()
   await page.getByText('Session archived').waitFor({ state: 'detached' })
   expect(await page.getByRole('dialog').count()).toBe(1)
+})
+
+test('a task is moved by mouse, by keyboard and by touch, also into an empty group', async () => {
+  const open = async (device: 'desktop' | 'phone') => {
+    const page = await gallery.open(device, { theme: 'dark' })
+    const list = page.locator('#Checklists figure').first()
+    await list.evaluate((element) => element.scrollIntoView())
+    return {
+      page,
+      handleOf: (task: string) => list.getByRole('button', { name: `Move “${task}”` }),
+      tasksOf: (group: string) => list.getByRole('region', { name: group }).getByRole('checkbox').evaluateAll(namesOf),
+      empty: list.getByText('No tasks yet'),
+    }
+  }
+  const namesOf = (boxes: Element[]) => boxes.map((box) => box.ariaLabel?.replace('Done: ', ''))
+
+  const { page, handleOf, tasksOf, empty } = await open('desktop')
+  await handleOf('Measure the doors').dragTo(empty, { steps: 10 })
+  await expect.poll(() => tasksOf('Paperwork')).toEqual(['Measure the doors'])
+  await handleOf('Choose a table').focus()
+  for (const key of ['Space', 'ArrowDown', 'ArrowDown', 'Space']) {
+    await page.keyboard.press(key)
+    // The next key counts from where the task is by then.
+    await page.waitForTimeout(200)
+  }
+  await expect.poll(() => tasksOf('Paperwork')).toEqual(['Measure the doors', 'Choose a table'])
+
+  const phone = await open('phone')
+  const touchscreen = await phone.page.context().newCDPSession(phone.page)
+  const touch = async (type: 'touchStart' | 'touchMove', target: Locator) => {
+    const { x, y, width, height } = (await target.boundingBox())!
+    const touchPoints = [{ x: x + width / 2, y: y + height / 2 }]
+    await touchscreen.send('Input.dispatchTouchEvent', { type, touchPoints })
+  }
+  await touch('touchStart', phone.handleOf('Measure the doors'))
+  await touch('touchMove', phone.handleOf('Choose a table'))
+  await touch('touchMove', phone.empty)
+  await touchscreen.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  await expect.poll(() => phone.tasksOf('Paperwork')).toEqual(['Measure the doors'])
 })
 
 test('on a phone nothing scrolls sideways and a finger hits every control', async () => {

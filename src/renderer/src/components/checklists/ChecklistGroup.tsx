@@ -4,6 +4,7 @@ import { ChevronRight, Ellipsis, Pencil, Plus, Trash2 } from 'lucide-react'
 import { useId, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
+import { useCanWrite } from '../projects/useCanWrite.ts'
 import { SortingHandle } from '../sorting/index.ts'
 import {
   cn,
@@ -32,6 +33,7 @@ interface ChecklistGroupProps {
 
 export function ChecklistGroup({ checklist, group: { category, items }, isOnly }: ChecklistGroupProps) {
   const { t } = useTranslation()
+  const canWrite = useCanWrite()
   const listId = useId()
   const [isFolded, setFolded] = useState(false)
   const categoryId = category?.id ?? null
@@ -44,10 +46,13 @@ export function ChecklistGroup({ checklist, group: { category, items }, isOnly }
   const sortable = useSortable({
     id: categoryId ?? 'none',
     data: { kind: 'category', categoryId },
-    disabled: category === null,
+    disabled: category === null || !canWrite,
   })
   const { isDragging, isOver, transform } = sortable
+  // The focus follows the person, not what was left open.
+  const [hasAsked, setHasAsked] = useState(false)
   const toggleNewTask = () => {
+    setHasAsked(true)
     checklist.newTask.set(isAdding ? undefined : { categoryId, title: '' })
     setFolded(false)
   }
@@ -72,7 +77,7 @@ export function ChecklistGroup({ checklist, group: { category, items }, isOnly }
       >
         {!isOnly && (
           <>
-            {category && (
+            {category && canWrite && (
               <SortingHandle name={name} sortable={sortable} className="pointer-coarse:order-last pointer-coarse:w-8" />
             )}
             <button
@@ -97,14 +102,17 @@ export function ChecklistGroup({ checklist, group: { category, items }, isOnly }
                 </span>
               )}
             </button>
-            <IconButton
-              icon={Plus}
-              size="sm"
-              label={t('checklists.newTaskIn', { group: name })}
-              aria-expanded={isAdding}
-              onClick={toggleNewTask}
-            />
-            {category && <GroupMenu checklist={checklist} categoryId={category.id} name={name} />}
+            {canWrite && (
+              <IconButton
+                icon={Plus}
+                size="sm"
+                label={t('checklists.newTaskIn', { group: name })}
+                id={`${listId}-add`}
+                aria-expanded={isAdding}
+                onClick={toggleNewTask}
+              />
+            )}
+            {category && canWrite && <GroupMenu checklist={checklist} categoryId={category.id} name={name} />}
           </>
         )}
       </div>
@@ -115,15 +123,18 @@ export function ChecklistGroup({ checklist, group: { category, items }, isOnly }
               <ChecklistTask key={item.id} checklist={checklist} item={item} />
             ))}
           </ul>
-          {items.length === 0 && !isAdding && !isOnly && (
+          {items.length === 0 && !isAdding && !(isOnly && canWrite) && (
             <p className="flex min-h-control items-center pl-10 text-secondary text-subtle pointer-coarse:pl-6">
               {t('checklists.empty')}
             </p>
           )}
-          {isAdding && <QuickAdd checklist={checklist} groupName={name} />}
-          {isOnly && !isAdding && (
+          {isAdding && canWrite && (
+            <QuickAdd checklist={checklist} groupName={name} takesFocus={hasAsked} openerId={`${listId}-add`} />
+          )}
+          {isOnly && !isAdding && canWrite && (
             <button
               type="button"
+              id={`${listId}-add`}
               aria-expanded={false}
               onClick={toggleNewTask}
               className="focus-ring ml-4 flex min-h-control cursor-default items-center gap-1.5 rounded-control px-1.5 text-muted transition-colors hover:text-fg pointer-coarse:ml-0 pointer-coarse:gap-3 pointer-coarse:px-3"

@@ -1,7 +1,9 @@
 import type { ChecklistDetail } from '@loomdesk/ipc/areas/checklist'
 import { Ellipsis, ListPlus, Pencil, Trash2 } from 'lucide-react'
-import { useState } from 'react'
+import { useContext, useState } from 'react'
+import { CircumstancesContext } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { useCanWrite } from '../projects/useCanWrite.ts'
 import {
   ConfirmModal,
   DropdownMenu,
@@ -26,6 +28,8 @@ interface ChecklistHeaderProps {
 /** Its name, how far it is, and what can be done with all of it. */
 export function ChecklistHeader({ checklist, shown, onDeleted }: ChecklistHeaderProps) {
   const { t } = useTranslation()
+  const canWrite = useCanWrite()
+  const { permissions } = useContext(CircumstancesContext)
   const [dialog, setDialog] = useState<'createGroup' | 'rename' | 'delete'>()
   const close = () => setDialog(undefined)
   const title = shown.title.trim() || t('checklists.untitled')
@@ -43,23 +47,29 @@ export function ChecklistHeader({ checklist, shown, onDeleted }: ChecklistHeader
             {done}/{total}
           </span>
         )}
-        <DropdownMenu>
-          <DropdownMenuTrigger asChild>
-            <IconButton icon={Ellipsis} label={t('checklists.menu')} />
-          </DropdownMenuTrigger>
-          <DropdownMenuContent align="end">
-            <DropdownMenuItem icon={ListPlus} onSelect={() => setDialog('createGroup')}>
-              {t('checklists.newGroup')}
-            </DropdownMenuItem>
-            <DropdownMenuItem icon={Pencil} onSelect={() => setDialog('rename')}>
-              {t('checklists.renameList')}
-            </DropdownMenuItem>
-            <DropdownMenuSeparator />
-            <DropdownMenuItem icon={Trash2} danger onSelect={() => setDialog('delete')}>
-              {t('checklists.delete')}
-            </DropdownMenuItem>
-          </DropdownMenuContent>
-        </DropdownMenu>
+        {canWrite && (
+          <DropdownMenu>
+            <DropdownMenuTrigger asChild>
+              <IconButton icon={Ellipsis} label={t('checklists.menu')} />
+            </DropdownMenuTrigger>
+            <DropdownMenuContent align="end">
+              <DropdownMenuItem icon={ListPlus} onSelect={() => setDialog('createGroup')}>
+                {t('checklists.newGroup')}
+              </DropdownMenuItem>
+              <DropdownMenuItem icon={Pencil} onSelect={() => setDialog('rename')}>
+                {t('checklists.renameList')}
+              </DropdownMenuItem>
+              {permissions.includes('project:archive') && (
+                <>
+                  <DropdownMenuSeparator />
+                  <DropdownMenuItem icon={Trash2} danger onSelect={() => setDialog('delete')}>
+                    {t('checklists.delete')}
+                  </DropdownMenuItem>
+                </>
+              )}
+            </DropdownMenuContent>
+          </DropdownMenu>
+        )}
       </div>
       <Progress value={done} total={total} label={t('checklists.progress')} className="mt-2" />
       {dialog === 'createGroup' && (

@@ -5,6 +5,7 @@ import { CHECKLIST_STATUSES } from '@loomdesk/ipc/constants/checklist'
 import { memo, useId, useRef, type KeyboardEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
+import { useCanWrite } from '../projects/useCanWrite.ts'
 import { SortingHandle } from '../sorting/index.ts'
 import { Checkbox, cn, tellFailure } from '../ui/index.ts'
 import type { Checklist } from './checklist.ts'
@@ -19,9 +20,14 @@ interface ChecklistTaskProps {
 
 /** One line, which opens what else there is to know of the task, to be changed where it stands. */
 export function ChecklistTask({ checklist, item }: ChecklistTaskProps) {
+  const canWrite = useCanWrite()
   const editor = editorOf(checklist)
   const isOpen = useStore(editor, (edit) => edit?.base.id === item.id)
-  const sortable = useSortable({ id: item.id, data: { kind: 'task', itemId: item.id } satisfies DropPlace })
+  const sortable = useSortable({
+    id: item.id,
+    data: { kind: 'task', itemId: item.id } satisfies DropPlace,
+    disabled: !canWrite,
+  })
   const { collisions } = useDndContext()
   const { isDragging, isOver, transform } = sortable
   const title = useRef<HTMLButtonElement>(null)
@@ -46,7 +52,13 @@ export function ChecklistTask({ checklist, item }: ChecklistTaskProps) {
       )}
     >
       <div className="flex items-start transition-colors hover:bg-fg/4">
-        <SortingHandle name={item.title} sortable={sortable} className="pointer-coarse:order-last pointer-coarse:w-8" />
+        {canWrite && (
+          <SortingHandle
+            name={item.title}
+            sortable={sortable}
+            className="pointer-coarse:order-last pointer-coarse:w-8"
+          />
+        )}
         <TaskLine checklist={checklist} item={item} isOpen={isOpen} fieldsId={fieldsId} titleRef={title} />
       </div>
       {isOpen && (
@@ -67,6 +79,7 @@ interface TaskLineProps extends ChecklistTaskProps {
 
 const TaskLine = memo(function TaskLine({ checklist, item, isOpen, fieldsId, titleRef }: TaskLineProps) {
   const { t } = useTranslation()
+  const canWrite = useCanWrite()
   const editor = editorOf(checklist)
   const { title, status, dueDate } = item
   const setStatus = (next: ChecklistStatus) => void tellFailure(editor.setStatus(item, next), t('checklists.failed'))
@@ -75,6 +88,7 @@ const TaskLine = memo(function TaskLine({ checklist, item, isOpen, fieldsId, tit
       <span className="flex h-control items-center px-1.5 pointer-coarse:px-3">
         <Checkbox
           aria-label={t('checklists.tickOff', { task: title })}
+          disabled={!canWrite}
           checked={status === 'done'}
           onCheckedChange={(isDone) => setStatus(isDone ? 'done' : 'in_progress')}
         />
@@ -110,6 +124,7 @@ const TaskLine = memo(function TaskLine({ checklist, item, isOpen, fieldsId, tit
       )}
       <select
         aria-label={t('checklists.statusOf', { task: title })}
+        disabled={!canWrite}
         value={status}
         onChange={(event) => setStatus(event.target.value as ChecklistStatus)}
         className={cn(

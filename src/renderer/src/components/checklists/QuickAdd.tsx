@@ -1,12 +1,21 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import { useId, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { InlineError, Input, takeFocus } from '../ui/index.ts'
 import type { Checklist } from './checklist.ts'
 
+interface QuickAddProps {
+  checklist: Checklist
+  groupName: string
+  takesFocus: boolean
+  /** Of the button that has opened it, which has the focus again afterwards. */
+  openerId: string
+}
+
 /** Adds one task after the other: writing and Enter, again and again. */
-export function QuickAdd({ checklist, groupName }: { checklist: Checklist; groupName: string }) {
+export function QuickAdd({ checklist, groupName, takesFocus, openerId }: QuickAddProps) {
   const { t } = useTranslation()
   const hintId = useId()
   const task = useStore(checklist.newTask)
@@ -14,7 +23,10 @@ export function QuickAdd({ checklist, groupName }: { checklist: Checklist; group
   const [error, setError] = useState<string>()
   if (!task) return null
 
-  const close = () => checklist.newTask.set(undefined)
+  const close = () => {
+    flushSync(() => checklist.newTask.set(undefined))
+    document.getElementById(openerId)?.focus()
+  }
   const add = async () => {
     const title = task.title.trim()
     if (!title || isSaving) return
@@ -31,7 +43,7 @@ export function QuickAdd({ checklist, groupName }: { checklist: Checklist; group
   return (
     <div className="py-1 pr-2 pl-10 pointer-coarse:pl-2">
       <Input
-        ref={takeFocus}
+        ref={takesFocus ? takeFocus : undefined}
         aria-label={t('checklists.newTaskIn', { group: groupName })}
         aria-describedby={hintId}
         placeholder={t('checklists.taskName')}

@@ -2,6 +2,7 @@ import { CHECKLIST_STATUSES } from '@loomdesk/ipc/constants/checklist'
 import { useState, type ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
+import { useCanWrite } from '../projects/useCanWrite.ts'
 import { Button, ConfirmModal, Field, InlineError, Input, Select, tellFailure, Textarea } from '../ui/index.ts'
 import type { Checklist } from './checklist.ts'
 import { editorOf, type TaskDraft } from './taskEditor.ts'
@@ -12,6 +13,7 @@ const TEXTS = ['detail', 'comments'] as const
 /** What is written of the open task. Closing it saves. */
 export function TaskFields({ checklist }: { checklist: Checklist }) {
   const { t } = useTranslation()
+  const canWrite = useCanWrite()
   const editor = editorOf(checklist)
   const edit = useStore(editor)
   const [isDeleting, setDeleting] = useState(false)
@@ -29,7 +31,7 @@ export function TaskFields({ checklist }: { checklist: Checklist }) {
     return <span className="whitespace-pre-wrap text-fg">{t('checklists.theirs', { text: shown })}</span>
   }
   return (
-    <div className="flex flex-col gap-3 px-3 pt-1 pb-3 sm:pl-10">
+    <fieldset disabled={!canWrite} className="flex min-w-0 flex-col gap-3 px-3 pt-1 pb-3 sm:pl-10">
       {error && (
         <InlineError
           action={
@@ -78,12 +80,14 @@ export function TaskFields({ checklist }: { checklist: Checklist }) {
           />
         </Field>
       ))}
-      <div className="flex items-center justify-between gap-3">
-        <span className="text-secondary text-subtle">{t('checklists.savedOnClose')}</span>
-        <Button variant="ghost" size="sm" className="text-error" onClick={() => setDeleting(true)}>
-          {t('checklists.deleteTask')}
-        </Button>
-      </div>
+      {canWrite && (
+        <div className="flex items-center justify-between gap-3">
+          <span className="text-secondary text-subtle">{t('checklists.savedOnClose')}</span>
+          <Button variant="ghost" size="sm" className="text-error" onClick={() => setDeleting(true)}>
+            {t('checklists.deleteTask')}
+          </Button>
+        </div>
+      )}
       <ConfirmModal
         open={isDeleting}
         onOpenChange={setDeleting}
@@ -94,6 +98,6 @@ export function TaskFields({ checklist }: { checklist: Checklist }) {
         destructive
         onConfirm={() => void tellFailure(remove(), t('checklists.failed'))}
       />
-    </div>
+    </fieldset>
   )
 }

@@ -1,5 +1,5 @@
-import type { ReactNode } from 'react'
 import type { Gallery } from '../../gallery/gallery.ts'
+import { AsMember } from '../projects/AsMember.fixture.tsx'
 import { checklistOf } from './checklist.ts'
 import { ChecklistPanel } from './ChecklistPanel.tsx'
 import { PretendChecklist, taskOf } from './checklists.fixture.ts'
@@ -37,19 +37,25 @@ editorOf(checklistOf('project', 'conflict')).set({
   theirs: { detail: conflict.detail },
 })
 
-const framed = (panel: ReactNode) => <div className="max-w-140 border border-border">{panel}</div>
-const show = (checklistId: string) =>
-  framed(<ChecklistPanel projectId="project" checklistId={checklistId} onDeleted={() => {}} />)
+const show = (checklistId: string) => (
+  <div className="max-w-140 border border-border">
+    <ChecklistPanel projectId="project" checklistId={checklistId} onDeleted={() => {}} />
+  </div>
+)
+const change = (checklistId: string) => <AsMember>{show(checklistId)}</AsMember>
 
 export default {
   title: 'Checklists',
   examples: {
-    'With groups': show('moving'),
-    Empty: show('empty'),
-    'Changed by somebody else': show('conflict'),
+    'With groups': change('moving'),
+    Empty: change('empty'),
+    'Changed by somebody else': change('conflict'),
+    'For a guest': show('moving'),
     'Out of reach': show('none'),
   },
   answers: {
+    // The first one can be tried.
+    ...lists.moving!.answers,
     'checklist:get': ({ checklistId }) =>
       lists[checklistId] ? { ok: true, checklist: lists[checklistId].checklist } : { ok: false, error: 'offline' },
   },

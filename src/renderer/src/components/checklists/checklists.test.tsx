@@ -3,6 +3,7 @@ import { act, render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
+import { AsMember } from '../projects/AsMember.fixture.tsx'
 import { ToastHost } from '../ui/index.ts'
 import { ChecklistPanel } from './ChecklistPanel.tsx'
 import { PretendChecklist, taskOf } from './checklists.fixture.ts'
@@ -15,7 +16,9 @@ function open(items: ChecklistItem[], groups: string[] = []) {
   const deleted: true[] = []
   // What one test has left unsaved must not come back in the next.
   const panel = (
-    <ChecklistPanel projectId="project" checklistId={`list ${++opened}`} onDeleted={() => deleted.push(true)} />
+    <AsMember>
+      <ChecklistPanel projectId="project" checklistId={`list ${++opened}`} onDeleted={() => deleted.push(true)} />
+    </AsMember>
   )
   const show = () => render(panel)
   return { service, deleted, show, user: userEvent.setup(), ...show() }
@@ -172,4 +175,13 @@ test('deleting waits for a yes, and a name that is refused stays in its dialog',
   expect(deleted).toEqual([])
   await user.click((await choose('Delete checklist')).getByRole('button', { name: 'Delete for good' }))
   await waitFor(() => expect(deleted).toEqual([true]))
+})
+
+test('guests read every task and change none', async () => {
+  bridge.answer(new PretendChecklist([taskOf('Pack', { detail: 'Boxes' })]).answers)
+  const user = userEvent.setup()
+  render(<ChecklistPanel projectId="project" checklistId="guest" onDeleted={() => {}} />)
+  await user.click(await titleOf('Pack'))
+  expect(field('Details').matches(':disabled')).toBe(true)
+  expect(screen.getAllByRole('button').map(({ textContent }) => textContent)).toEqual(['Pack'])
 })

@@ -1,10 +1,11 @@
 import type { AnalysisSection as SectionKey, DocumentBlock } from '@loomdesk/ipc/areas/project'
 import { Pencil, Plus } from 'lucide-react'
-import type { KeyboardEvent, MouseEvent } from 'react'
+import { useState, type KeyboardEvent, type MouseEvent } from 'react'
 import { useTranslation } from '../../../i18n/index.ts'
 import { useStore } from '../../../store/index.ts'
 import { Markdown } from '../../chat/Markdown.tsx'
 import { Button, cn, Icon, IconButton, InlineError, takeFocus, Textarea } from '../../ui/index.ts'
+import { useCanWrite } from '../useCanWrite.ts'
 import { sectionEditorOf, type SectionEditor } from './sectionEditor.ts'
 import { sectionId } from './sections.ts'
 
@@ -19,21 +20,28 @@ interface AnalysisSectionProps {
 /** A section of the document, which is written where it is read. */
 export function AnalysisSection({ projectId, section, blocks, focusedBlock }: AnalysisSectionProps) {
   const { t } = useTranslation()
+  const canWrite = useCanWrite()
   const editor = sectionEditorOf(projectId, section)
   const isEditing = useStore(editor, (draft) => draft !== undefined)
   const name = t(`projectDocument.section.${section}`)
-  const edit = () => editor.open(blocks)
+  // The focus follows the person, not what was left open.
+  const [hasEdited, setHasEdited] = useState(false)
+  const edit = () => {
+    setHasEdited(true)
+    editor.open(blocks)
+  }
   const editByPress = (event: MouseEvent) => {
     const isControl = (event.target as Element).closest('a, button, input, summary') !== null
     // Whoever marks some words wants to read or copy them.
-    if (!isControl && getSelection()?.isCollapsed !== false) edit()
+    if (canWrite && !isControl && getSelection()?.isCollapsed !== false) edit()
   }
   return (
     <section id={sectionId(section)} aria-label={name} className="group/section scroll-mt-4">
       <div className="flex min-h-control items-center gap-1">
         <h3 className="font-semibold">{name}</h3>
-        {!isEditing && (
+        {!isEditing && canWrite && (
           <IconButton
+            ref={hasEdited ? takeFocus : undefined}
             icon={Pencil}
             size="sm"
             label={t('projectDocument.edit', { section: name })}
@@ -43,10 +51,10 @@ export function AnalysisSection({ projectId, section, blocks, focusedBlock }: An
         )}
       </div>
       {isEditing ? (
-        <SectionFields editor={editor} name={name} hint={t(`projectDocument.hint.${section}`)} />
+        <SectionFields editor={editor} name={name} hint={t(`projectDocument.hint.${section}`)} takesFocus={hasEdited} />
       ) : (
         // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- the button above does the same
-        <div onClick={editByPress} className="flex cursor-text flex-col gap-2">
+        <div onClick={editByPress} className={cn('flex flex-col gap-2', canWrite && 'cursor-text')}>
           {blocks.length === 0 && <p className="text-subtle">{t(`projectDocument.hint.${section}`)}</p>}
           {blocks.map(({ id, text }) => (
             <div
@@ -63,7 +71,14 @@ export function AnalysisSection({ projectId, section, blocks, focusedBlock }: An
   )
 }
 
-function SectionFields({ editor, name, hint }: { editor: SectionEditor; name: string; hint: string }) {
+interface SectionFieldsProps {
+  editor: SectionEditor
+  name: string
+  hint: string
+  takesFocus: boolean
+}
+
+function SectionFields({ editor, name, hint, takesFocus }: SectionFieldsProps) {
   const { t } = useTranslation()
   const draft = useStore(editor)
   if (!draft) return null
@@ -77,7 +92,7 @@ function SectionFields({ editor, name, hint }: { editor: SectionEditor; name: st
       {rows.map(({ id, text }, index) => (
         <Textarea
           key={id}
-          ref={index === 0 ? takeFocus : undefined}
+          ref={takesFocus && index === 0 ? takeFocus : undefined}
           aria-label={t('projectDocument.paragraph', { section: name, number: index + 1 })}
           placeholder={hint}
           minRows={2}

@@ -8,6 +8,7 @@ import { DisclosureButton } from '../../chat/Collapsible.tsx'
 import { Markdown } from '../../chat/Markdown.tsx'
 import { Button, InlineError, isTouch, Textarea } from '../../ui/index.ts'
 import { useProjectReading } from '../projectReading.ts'
+import { useCanWrite } from '../useCanWrite.ts'
 import type { ProjectContributions } from './contributions.ts'
 import { summarize } from './summarize.ts'
 
@@ -22,13 +23,14 @@ interface ContributionsProps {
 /** What stands beside the document, the newest first. */
 export function Contributions({ contributions, version, onShowBlock }: ContributionsProps) {
   const { t } = useTranslation()
+  const canWrite = useCanWrite()
   const { value = [], loading, error } = useProjectReading(contributions)
   return (
     <section aria-labelledby="project-contributions" className="flex flex-col gap-3">
       <h3 id="project-contributions" className="font-semibold">
         {t('projectDocument.contributions')}
       </h3>
-      <ContributeBox contributions={contributions} />
+      {canWrite && <ContributeBox contributions={contributions} />}
       {error && <InlineError>{t(`project.error.${error}`)}</InlineError>}
       {value.length === 0 && !loading && !error && (
         <p className="text-secondary text-pretty text-muted">{t('projectDocument.noContributions')}</p>

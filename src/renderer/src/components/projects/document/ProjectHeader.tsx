@@ -14,6 +14,7 @@ import {
   tellFailure,
 } from '../../ui/index.ts'
 import { useProject } from '../projects.ts'
+import { useCanWrite } from '../useCanWrite.ts'
 import { CloseAnalysisDialog } from './CloseAnalysisDialog.tsx'
 import { SECTIONS, sectionId } from './sections.ts'
 
@@ -24,6 +25,7 @@ interface ProjectHeaderProps {
 
 export function ProjectHeader({ project, contributions }: ProjectHeaderProps) {
   const { t } = useTranslation()
+  const canWrite = useCanWrite()
   const { close, reopen } = useProject(project.id)
   const [isClosing, setClosing] = useState(false)
   const { title, phase, analysisClosedAt } = project
@@ -36,19 +38,23 @@ export function ProjectHeader({ project, contributions }: ProjectHeaderProps) {
             <IconButton icon={Ellipsis} label={t('projectDocument.menu')} />
           </DropdownMenuTrigger>
           <DropdownMenuContent align="end">
-            {analysisClosedAt === null ? (
-              <DropdownMenuItem icon={LockKeyhole} onSelect={() => setClosing(true)}>
-                {t('projectDocument.closeAnalysis')}
-              </DropdownMenuItem>
-            ) : (
-              <DropdownMenuItem
-                icon={LockKeyholeOpen}
-                onSelect={() => void tellFailure(reopen(), t('projectDocument.failed'))}
-              >
-                {t('projectDocument.reopenAnalysis')}
-              </DropdownMenuItem>
+            {canWrite && (
+              <>
+                {analysisClosedAt === null ? (
+                  <DropdownMenuItem icon={LockKeyhole} onSelect={() => setClosing(true)}>
+                    {t('projectDocument.closeAnalysis')}
+                  </DropdownMenuItem>
+                ) : (
+                  <DropdownMenuItem
+                    icon={LockKeyholeOpen}
+                    onSelect={() => void tellFailure(reopen(), t('projectDocument.failed'))}
+                  >
+                    {t('projectDocument.reopenAnalysis')}
+                  </DropdownMenuItem>
+                )}
+                <DropdownMenuSeparator />
+              </>
             )}
-            <DropdownMenuSeparator />
             <DropdownMenuLabel>{t('projectDocument.contents')}</DropdownMenuLabel>
             {SECTIONS.map((section) => (
               <DropdownMenuItem

@@ -1,5 +1,8 @@
+import { useState } from 'react'
 import { useTranslation } from '../../../i18n/index.ts'
-import { Button, InlineError, Spinner } from '../../ui/index.ts'
+import { isRemoteClient } from '../../../ipc/index.ts'
+import { AgentMemorySection } from '../../memory/AgentMemorySection.tsx'
+import { Button, InlineError, SegmentedControl, Spinner } from '../../ui/index.ts'
 import { useProject } from '../projects.ts'
 import { ProjectDocument } from './ProjectDocument.tsx'
 
@@ -8,10 +11,13 @@ interface ProjectPanelProps {
   onOpenPlan(planId: string): void
 }
 
-/** What a project is about, with what its people and agents have to say on it. */
+const PARTS = ['document', 'memory'] as const
+
+/** What a project is about, and what its agents remember. */
 export function ProjectPanel({ projectId, onOpenPlan }: ProjectPanelProps) {
   const { t } = useTranslation()
   const { project, loading, error, reload } = useProject(projectId)
+  const [part, setPart] = useState<(typeof PARTS)[number]>('document')
   const problem = error && (
     <InlineError
       className="m-4"
@@ -36,7 +42,23 @@ export function ProjectPanel({ projectId, onOpenPlan }: ProjectPanelProps) {
   return (
     <>
       {problem}
-      <ProjectDocument key={projectId} project={project} onOpenPlan={onOpenPlan} />
+      {/* Memories can only be read in the application's window. */}
+      {!isRemoteClient && (
+        <SegmentedControl
+          label={t('projectDocument.parts')}
+          options={PARTS.map((value) => ({ value, label: t(`projectDocument.part.${value}`) }))}
+          value={part}
+          onValueChange={setPart}
+          className="mx-4 mt-3"
+        />
+      )}
+      {part === 'document' ? (
+        <ProjectDocument key={projectId} project={project} onOpenPlan={onOpenPlan} />
+      ) : (
+        <div className="mx-auto max-w-180 p-4">
+          <AgentMemorySection />
+        </div>
+      )}
     </>
   )
 }

@@ -1,5 +1,6 @@
 import type { ProjectContribution } from '@loomdesk/ipc/areas/project'
 import type { Gallery } from '../../../gallery/gallery.ts'
+import { AsMember } from '../AsMember.fixture.tsx'
 import { planOf, projectOf } from '../projects.fixture.ts'
 import { ProjectPanel } from './ProjectPanel.tsx'
 import { sectionEditorOf } from './sectionEditor.ts'
@@ -59,9 +60,11 @@ const contributions: ProjectContribution[] = [
 ]
 
 const show = (projectId: string) => (
-  <div className="border border-border">
-    <ProjectPanel projectId={projectId} onOpenPlan={() => {}} />
-  </div>
+  <AsMember>
+    <div className="border border-border">
+      <ProjectPanel projectId={projectId} onOpenPlan={() => {}} />
+    </div>
+  </AsMember>
 )
 
 export default {

@@ -3,6 +3,7 @@ import { render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'
 import { bridge } from '../../../../../../test/support/bridge.ts'
+import { AsMember } from '../AsMember.fixture.tsx'
 import { planOf, projectOf } from '../projects.fixture.ts'
 import { ProjectPanel } from './ProjectPanel.tsx'
 
@@ -40,7 +41,11 @@ function open(fields: Partial<Project> = {}, contributions: ProjectContribution[
     'session:projectPlans': { ok: true, plans: [planOf('p', { title: 'First plan' })] },
   })
   const plans: string[] = []
-  const panel = <ProjectPanel projectId={state.project.id} onOpenPlan={(id) => plans.push(id)} />
+  const panel = (
+    <AsMember>
+      <ProjectPanel projectId={state.project.id} onOpenPlan={(id) => plans.push(id)} />
+    </AsMember>
+  )
   /** As another window does. */
   const writeElsewhere = (analysis: Project['document']['analysis']) =>
     write({ document: { ...state.project.document, analysis: { ...state.project.document.analysis, ...analysis } } })

@@ -1,5 +1,10 @@
 const en = {
   projectDocument: {
+    parts: 'Parts of the project',
+    part: {
+      document: 'Document',
+      memory: 'Memory',
+    },
     idea: 'Idea',
     noIdea: 'Nobody has written down the idea yet.',
     plans: 'Plans',
@@ -56,6 +61,11 @@ const en = {
 
 const es: typeof en = {
   projectDocument: {
+    parts: 'Partes del proyecto',
+    part: {
+      document: 'Documento',
+      memory: 'Memoria',
+    },
     idea: 'Idea',
     noIdea: 'Nadie ha escrito la idea todavía.',
     plans: 'Planes',
