@@ -69,20 +69,7 @@ test('a toast can be dismissed without closing the dialog below it', async () =>
 })
 
 test('a task is moved by mouse, by keyboard and by touch, also into an empty group', async () => {
-  const open = async (device: 'desktop' | 'phone') => {
-    const page = await gallery.open(device, { theme: 'dark' })
-    const list = page.locator('#Checklists figure').first()
-    await list.evaluate((element) => element.scrollIntoView())
-    return {
-      page,
-      handleOf: (task: string) => list.getByRole('button', { name: `Move “${task}”` }),
-      tasksOf: (group: string) => list.getByRole('region', { name: group }).getByRole('checkbox').evaluateAll(namesOf),
-      empty: list.getByText('No tasks yet'),
-    }
-  }
-  const namesOf = (boxes: Element[]) => boxes.map((box) => box.ariaLabel?.replace('Done: ', ''))
-
-  const { page, handleOf, tasksOf, empty } = await open('desktop')
+  const { page, handleOf, tasksOf, empty } = await openChecklist('desktop')
   await handleOf('Measure the doors').dragTo(empty, { steps: 10 })
   await expect.poll(() => tasksOf('Paperwork')).toEqual(['Measure the doors'])
   await handleOf('Choose a table').focus()
@@ -93,7 +80,7 @@ test('a task is moved by mouse, by keyboard and by touch, also into an empty gro
   }
   await expect.poll(() => tasksOf('Paperwork')).toEqual(['Measure the doors', 'Choose a table'])
 
-  const phone = await open('phone')
+  const phone = await openChecklist('phone')
   const touchscreen = await phone.page.context().newCDPSession(phone.page)
   const touch = async (type: 'touchStart' | 'touchMove', target: Locator) => {
     const { x, y, width, height } = (await target.boundingBox())!
@@ -128,3 +115,19 @@ test('on a phone nothing scrolls sideways and a finger hits every control', asyn
   })
   expect({ overflow, small }).toEqual({ overflow: 0, small: [] })
 })
+
+async function openChecklist(device: 'desktop' | 'phone') {
+  const page = await gallery.open(device, { theme: 'dark' })
+  const list = page.locator('#Checklists figure').first()
+  await list.evaluate((element) => element.scrollIntoView())
+  return {
+    page,
+    handleOf: (task: string) => list.getByRole('button', { name: `Move “${task}”` }),
+    tasksOf: (group: string) =>
+      list
+        .getByRole('region', { name: group })
+        .getByRole('checkbox')
+        .evaluateAll((boxes) => boxes.map((box) => box.ariaLabel?.replace('Done: ', ''))),
+    empty: list.getByText('No tasks yet'),
+  }
+}
