@@ -3,7 +3,7 @@ import type { PlanItem } from '@loomdesk/ipc/areas/plan'
 const PICTURE = /\.(?:gif|jpe?g|png|webp)$/i
 
 /** By its name, for files that models get as pictures. */
-function isImageAttachment(path: string): boolean {
+export function isImageAttachment(path: string): boolean {
   return PICTURE.test(path)
 }
 

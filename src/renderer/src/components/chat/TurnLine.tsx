@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { measureWork } from '../../../../shared/liveTurn.ts'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { PlanLink } from '../plans/index.ts'
 import { isAgentWaiting, isWaitingHumanInteraction, useSession, type RunRecord } from '../sessions/index.ts'
 import { LoomMark, useVisibleNow } from '../ui/index.ts'
 import { describeProviderTool } from './toolPresenter.ts'
@@ -14,6 +15,7 @@ export function TurnLine({ sessionId, run }: { sessionId: string; run: RunRecord
       {run.turn && <LiveTurnFooter run={run} turn={run.turn} />}
       {!run.turn && run.compacting && <CompactionFooter />}
       {elsewhere && <span className="truncate text-fg">{elsewhere}</span>}
+      <PlanLink sessionId={sessionId} />
     </div>
   )
 }

@@ -3,7 +3,7 @@ import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
 import TextareaAutosize from 'react-textarea-autosize'
 import type { ComposerPlace } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, cn, IconButton } from '../ui/index.ts'
+import { Button, cn, IconButton, pushToast } from '../ui/index.ts'
 import { EffortMenu } from './EffortMenu.tsx'
 import type { MissingStep } from './missingStep.ts'
 import { ModeMenu } from './ModeMenu.tsx'
@@ -54,6 +54,8 @@ export interface ComposerProps {
   onCompact?(): void
   /** Asks something beside the conversation, or brings the answer back. */
   onAside?(command: '/aside' | '/answer', question: string): void
+  /** Sets the goal of the session's plan. Where it is absent there is no session yet. */
+  onGoal?(objective: string): void
   /** Gets what has just left the draft. */
   onSubmit(prompt: Prompt, delivery: Delivery | undefined): void
   /** What went wrong with it. */
@@ -81,6 +83,7 @@ export function Composer({
   onClear,
   onCompact,
   onAside,
+  onGoal,
   onSubmit,
   error,
 }: ComposerProps) {
@@ -123,10 +126,16 @@ export function Composer({
   }, [draftId])
 
   const run = ({ command, argument }: NonNullable<ReturnType<typeof matchSlashCommand>>) => {
+    if (command === '/goal' && !onGoal) {
+      // What is written stays for when there is one.
+      pushToast({ title: t('planPanel.goalNeedsSession') })
+      return
+    }
     prompt.write('', 0)
     if (command === '/clear') onClear?.()
     else if (command === '/compact') onCompact?.()
     else if (command === '/help') setHelpOpen(true)
+    else if (command === '/goal') onGoal?.(argument)
     else onAside?.(command, argument)
   }
 

@@ -23,6 +23,8 @@ export interface InputBoxProps {
   onOpenSettings(section: string): void
   /** Asks something beside the conversation, or brings the answer back. */
   onAside?(command: '/aside' | '/answer', question: string): void
+  /** Sets the goal of the session's plan. */
+  onGoal?(objective: string): void
 }
 
 /** The composer of a session. With properties that stay the same it renders for itself, however often its host does. */
@@ -31,7 +33,7 @@ export const InputBox = memo(function InputBox(props: InputBoxProps) {
   return <SessionComposer key={props.sessionId} {...props} />
 })
 
-function SessionComposer({ sessionId, onSend, onClear, onOpenSettings, onAside }: InputBoxProps) {
+function SessionComposer({ sessionId, onSend, onClear, onOpenSettings, onAside, onGoal }: InputBoxProps) {
   const { t } = useTranslation()
   const session = useSession(sessionId)
   const settings = useSessionTurnSettings(sessionId)
@@ -115,6 +117,7 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings, onAside }
         onClear={() => onClear(session?.projectPath)}
         onCompact={() => void compact()}
         onAside={onAside}
+        onGoal={onGoal}
         error={commandError}
       />
       <RepositoryBar sessionId={sessionId} />

@@ -23,9 +23,9 @@ type Recipient = Pick<SessionSummary, 'id' | 'title'>
 
 /**
  * Sends what has just left the session's draft, and shows it in the conversation at once. Never fails: a message that was
- * not accepted goes back to the draft with the reason, and the person is told.
+ * not accepted goes back to the draft with the reason, and the person is told. Answers whether it was accepted.
  */
-export function sendMessage(session: Recipient, message: Message): Promise<void> {
+export function sendMessage(session: Recipient, message: Message): Promise<boolean> {
   const { text, delivery, files = [], prepare } = message
   const images = message.images.length > 0 ? [...message.images] : undefined
   const attachments = message.attachments?.length ? [...message.attachments] : undefined
@@ -69,7 +69,7 @@ export async function sendFirstMessage(
   prompt: Prompt,
   createSession: () => Promise<{ session: Recipient; prepare?(): Promise<void> }>,
 ): Promise<void> {
-  let sending: Promise<void> | undefined
+  let sending: Promise<boolean> | undefined
   await whileUnderWay({ id: draftId, title: '' }, prompt, { text: prompt.text }, async () => {
     const { session, prepare } = await createSession()
     sending = sendMessage(session, { ...prompt, prepare })
@@ -115,11 +115,13 @@ async function whileUnderWay(
   prompt: Prompt,
   stored: StoredMessage,
   send: () => Promise<void>,
-): Promise<void> {
+): Promise<boolean> {
+  let isAccepted = true
   setUnderWay(id, [...(underWay.get(id) ?? []), stored])
   try {
     await send()
   } catch (error) {
+    isAccepted = false
     const reason = formatError(error)
     returnToDraft(id, prompt, reason)
     // By now the person may be looking at another session.
@@ -127,6 +129,7 @@ async function whileUnderWay(
   }
   const others = (underWay.get(id) ?? []).filter((other) => other !== stored)
   setUnderWay(id, others)
+  return isAccepted
 }
 
 function setUnderWay(draftId: string, messages: readonly StoredMessage[]): void {

@@ -8,6 +8,7 @@ const OWN_COMMANDS = [
   { command: '/help', descriptionKey: 'composer.commands.help' },
   { command: '/aside', descriptionKey: 'composer.commands.aside' },
   { command: '/answer', descriptionKey: 'composer.commands.answer' },
+  { command: '/goal', descriptionKey: 'composer.commands.goal' },
 ] as const
 
 /** What is sent, and begins a turn of its own. */
@@ -23,6 +24,9 @@ export const SLASH_COMMANDS: readonly { command: BuiltinCommand; descriptionKey:
   ...AGENT_COMMANDS,
 ]
 
+/** What stands behind the others makes them a prompt. */
+const takesText = ['/aside', '/goal']
+
 interface OwnCommand {
   command: (typeof OWN_COMMANDS)[number]['command']
   /** What stands behind it. */
@@ -33,8 +37,7 @@ interface OwnCommand {
 export function matchSlashCommand(input: string): OwnCommand | undefined {
   const [, name, argument = ''] = /^(\S+)\s*(.*)$/s.exec(input.trim()) ?? []
   const own = OWN_COMMANDS.find(({ command }) => command === name)
-  // A question is kept apart from the conversation, wherever it is written.
-  return own && (argument === '' || own.command === '/aside') ? { command: own.command, argument } : undefined
+  return own && (argument === '' || takesText.includes(own.command)) ? { command: own.command, argument } : undefined
 }
 
 /** An agent at work would take it for a part of its task. */

@@ -1,35 +1,45 @@
-import type { PlanAuto } from '@loomdesk/ipc/areas/plan'
+import { History, SlidersHorizontal } from 'lucide-react'
+import type { Ref } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { Progress, Switch, tellFailure } from '../ui/index.ts'
-import type { CachedPlan } from './planCache.ts'
-import type { PlanEdits } from './planEdits.ts'
+import { IconButton, Popover, PopoverContent, PopoverTrigger, Progress, Switch, tellFailure } from '../ui/index.ts'
+import { PlanAutoSettings } from './PlanAutoSettings.tsx'
 import { planProgress } from './planRows.ts'
+import type { KnownPlan } from './useSessionPlan.ts'
 
-interface PlanHeaderProps {
+interface PlanHeaderProps extends KnownPlan {
+  /** The session that works on the plan. */
   sessionId: string
-  plan: CachedPlan
-  auto: PlanAuto
-  edits: PlanEdits
+  historyButton: Ref<HTMLButtonElement>
+  onOpenHistory(): void
 }
 
 /** How far the plan has come, and whether the agent goes on with it by itself. */
-export function PlanHeader({ plan, auto, edits }: PlanHeaderProps) {
+export function PlanHeader({ sessionId, plan, auto, edits, historyButton, onOpenHistory }: PlanHeaderProps) {
   const { t } = useTranslation()
   const { done, total } = planProgress(plan.items)
-  const isAuto = auto.mode === 'auto'
+  const progress = t('planPanel.progress', { done, total })
   return (
-    <header className="flex items-center gap-3 border-b border-border py-1 pr-2 pl-3">
+    <header className="flex items-center gap-1 border-b border-border py-1 pr-2 pl-3">
       <div className="flex min-w-0 flex-1 items-center gap-2">
-        <span className="shrink-0 tabular-nums">{t('planPanel.progress', { done, total })}</span>
-        <Progress value={done} total={total} label={t('planPanel.progress', { done, total })} className="max-w-32" />
+        <span className="shrink-0 tabular-nums">{progress}</span>
+        <Progress value={done} total={total} label={progress} className="max-w-32" />
       </div>
-      <label className="flex min-h-control items-center gap-2 text-secondary text-muted">
-        {t('planPanel.automatic')}
+      <label className="flex min-h-control items-center gap-2 px-2 text-secondary text-muted">
+        {t(auto.stopping ? 'planPanel.stopping' : 'planPanel.automatic')}
         <Switch
-          checked={isAuto}
+          checked={auto.mode === 'auto'}
           onCheckedChange={(isOn) => void tellFailure(edits.setAuto(isOn ? 'auto' : 'off'), t('planPanel.autoFailed'))}
         />
       </label>
+      <Popover>
+        <PopoverTrigger asChild>
+          <IconButton icon={SlidersHorizontal} label={t('planPanel.autoSettings')} />
+        </PopoverTrigger>
+        <PopoverContent align="end" aria-label={t('planPanel.autoSettings')} className="w-72">
+          <PlanAutoSettings sessionId={sessionId} auto={auto} edits={edits} />
+        </PopoverContent>
+      </Popover>
+      <IconButton ref={historyButton} icon={History} label={t('planPanel.history')} onClick={onOpenHistory} />
     </header>
   )
 }

@@ -1,7 +1,11 @@
+import { useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, InlineError, Skeleton } from '../ui/index.ts'
+import { Button, cn, InlineError, Skeleton } from '../ui/index.ts'
 import { planCache } from './planCache.ts'
 import { PlanHeader } from './PlanHeader.tsx'
+import { PlanHistory } from './PlanHistory.tsx'
+import { PlanNotices } from './PlanNotices.tsx'
 import { PlanTasks } from './PlanTasks.tsx'
 import { useSessionPlan } from './useSessionPlan.ts'
 
@@ -10,6 +14,12 @@ export function PlanPanel({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
   const view = useSessionPlan(sessionId)
   const { plan, error } = view
+  const [isHistoryOpen, setHistoryOpen] = useState(false)
+  const historyButton = useRef<HTMLButtonElement>(null)
+  const closeHistory = () => {
+    flushSync(() => setHistoryOpen(false))
+    historyButton.current?.focus()
+  }
   return (
     <div className="flex h-full flex-col">
       {error !== null && (
@@ -24,13 +34,21 @@ export function PlanPanel({ sessionId }: { sessionId: string }) {
           {t('planPanel.unreadable', { error })}
         </InlineError>
       )}
-      {plan ? (
-        <>
-          <PlanHeader sessionId={sessionId} {...view} plan={plan} />
+      {!plan && error === null && <Skeleton className="m-3 h-24" />}
+      {plan && isHistoryOpen && <PlanHistory {...view} plan={plan} onBack={closeHistory} />}
+      {plan && (
+        // What is open in the list is there again after a look at the history.
+        <div className={cn('flex min-h-0 flex-1 flex-col', isHistoryOpen && 'hidden')}>
+          <PlanHeader
+            sessionId={sessionId}
+            {...view}
+            plan={plan}
+            historyButton={historyButton}
+            onOpenHistory={() => setHistoryOpen(true)}
+          />
+          <PlanNotices sessionId={sessionId} {...view} plan={plan} />
           <PlanTasks sessionId={sessionId} {...view} plan={plan} />
-        </>
-      ) : (
-        error === null && <Skeleton className="m-3 h-24" />
+        </div>
       )}
     </div>
   )

@@ -26,6 +26,8 @@ export interface TaskActions {
   toggle(id: string): void
   setStatus(id: string, status: PlanStatus): void
   setAgent(id: string, agent: string | null): void
+  openDetails(item: PlanItem): void
+  openDependencies(item: PlanItem): void
   /** Gives it to the agent as a message. */
   send(item: PlanItem): void
 }
@@ -120,7 +122,7 @@ export const PlanTask = memo(function PlanTask(props: PlanTaskProps) {
       {isOpen && (
         // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- the title does the same
         <div style={indent} onClick={() => getSelection()?.isCollapsed !== false && actions.toggle(id)}>
-          <TaskFacts item={item} blockedBy={blockedBy} />
+          <TaskFacts item={item} blockedBy={blockedBy} onEdit={actions.openDetails} />
         </div>
       )}
     </li>

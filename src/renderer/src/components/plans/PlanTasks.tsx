@@ -12,6 +12,9 @@ import type { PlanEdits } from './planEdits.ts'
 import { arrangePlan, moveTask } from './planRows.ts'
 import { PlanMilestone, PlanTask, type TaskActions } from './PlanTask.tsx'
 import { TaskComposer } from './TaskComposer.tsx'
+import { TaskDefaultsDialog } from './TaskDefaultsDialog.tsx'
+import { TaskDependenciesDialog } from './TaskDependenciesDialog.tsx'
+import { TaskDetailsDialog } from './TaskDetailsDialog.tsx'
 
 interface PlanTasksProps {
   /** The session that works on the plan. */
@@ -30,7 +33,7 @@ export function PlanTasks({ sessionId, plan, edits }: PlanTasksProps) {
   const unmet = useMemo(() => unmetDependencies(items), [items])
   const taskIds = useMemo(() => rows.flatMap(({ item }) => (isWork(item) ? [item.id] : [])), [rows])
 
-  const { now, togglePanel } = useWorkbench()
+  const { now, openDialog, togglePanel } = useWorkbench()
   const actions = useMemo((): TaskActions => {
     const change = (work: Promise<void>) => void tellFailure(work, t('planPanel.notChanged'))
     return {
@@ -43,6 +46,8 @@ export function PlanTasks({ sessionId, plan, edits }: PlanTasksProps) {
       },
       setStatus: (id, status) => change(edits.setStatus(id, status)),
       setAgent: (id, agent) => change(edits.setTaskDetails(id, { agent })),
+      openDetails: (item) => openDialog(TaskDetailsDialog, { sessionId, item }),
+      openDependencies: (item) => openDialog(TaskDependenciesDialog, { sessionId, item }),
       async send(item) {
         const title = now().session?.title ?? ''
         await sendMessage({ id: sessionId, title }, { text: describeTask(item), images: item.images ?? [] })
@@ -50,7 +55,7 @@ export function PlanTasks({ sessionId, plan, edits }: PlanTasksProps) {
         if (now().isPhone && now().isPanelOpen) togglePanel()
       },
     }
-  }, [sessionId, edits, t, now, togglePanel])
+  }, [sessionId, edits, t, now, openDialog, togglePanel])
 
   const move = (movedId: string, targetId: string) => {
     const places = moveTask(items, movedId, targetId)
@@ -101,6 +106,7 @@ export function PlanTasks({ sessionId, plan, edits }: PlanTasksProps) {
       <TaskComposer
         planId={plan.sessionId}
         edits={edits}
+        onOpenDefaults={() => openDialog(TaskDefaultsDialog, { sessionId })}
         onAdd={(id) => {
           added.current = id
           setSeenIds((seenIds) => new Set(seenIds).add(id))

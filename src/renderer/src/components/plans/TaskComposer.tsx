@@ -1,5 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import { ArrowUp } from 'lucide-react'
+import { ArrowUp, Settings2 } from 'lucide-react'
 import { type KeyboardEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
@@ -7,17 +7,19 @@ import { ImageStrip } from '../composer/ImageStrip.tsx'
 import { findPastedImages, readImages } from '../composer/imageIntake.ts'
 import { IconButton, pushToast, Textarea } from '../ui/index.ts'
 import type { PlanEdits } from './planEdits.ts'
+import { taskDefaults } from './taskDefaults.ts'
 import { emptyTask, returnTask, taskDraftOf } from './taskDrafts.ts'
 
 interface TaskComposerProps {
   planId: string
   edits: PlanEdits
+  onOpenDefaults(): void
   /** A task with this id is on its way into the plan. */
   onAdd(id: string): void
 }
 
 /** Where people write one task after the other. */
-export function TaskComposer({ planId, edits, onAdd }: TaskComposerProps) {
+export function TaskComposer({ planId, edits, onOpenDefaults, onAdd }: TaskComposerProps) {
   const { t } = useTranslation()
   const store = taskDraftOf(planId)
   const draft = useStore(store)
@@ -34,6 +36,7 @@ export function TaskComposer({ planId, edits, onAdd }: TaskComposerProps) {
       await edits.addItem({
         id,
         title: draft.title.trim() || t('planPanel.untitledTask'),
+        ...taskDefaults.getState(),
         ...(images.length > 0 && { images: [...images] }),
       })
     } catch (error) {
@@ -65,6 +68,7 @@ export function TaskComposer({ planId, edits, onAdd }: TaskComposerProps) {
         <Textarea
           aria-label={t('planPanel.newTask')}
           placeholder={t('planPanel.placeholder')}
+          className="pointer-coarse:py-2.5"
           minRows={1}
           maxRows={8}
           enterKeyHint="done"
@@ -78,6 +82,7 @@ export function TaskComposer({ planId, edits, onAdd }: TaskComposerProps) {
             void attach(files)
           }}
         />
+        <IconButton icon={Settings2} label={t('taskDefaults.title')} onClick={onOpenDefaults} />
         <IconButton
           icon={ArrowUp}
           label={t('planPanel.add')}

@@ -1,16 +1,17 @@
 import type { PlanItem } from '@loomdesk/ipc/areas/plan'
 import { Paperclip } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
-import { Icon } from '../ui/index.ts'
+import { Button, Icon } from '../ui/index.ts'
 import { needsRefinement } from './planRows.ts'
 
 interface TaskFactsProps {
   item: PlanItem
   blockedBy: string | undefined
+  onEdit(item: PlanItem): void
 }
 
 /** What stands below the title of an open task. */
-export function TaskFacts({ item, blockedBy }: TaskFactsProps) {
+export function TaskFacts({ item, blockedBy, onEdit }: TaskFactsProps) {
   const { t } = useTranslation()
   const { note, doneWhen, images = [], attachments = [] } = item
   return (
@@ -36,6 +37,18 @@ export function TaskFacts({ item, blockedBy }: TaskFactsProps) {
           <span className="wrap-anywhere">{path}</span>
         </span>
       ))}
+      <Button
+        variant="ghost"
+        size="sm"
+        className="-ml-2"
+        onClick={(event) => {
+          // The rest of this closes the task.
+          event.stopPropagation()
+          onEdit(item)
+        }}
+      >
+        {t('planPanel.details')}
+      </Button>
     </div>
   )
 }

@@ -1,5 +1,5 @@
 import type { PlanItem } from '@loomdesk/ipc/areas/plan'
-import { Bot, Check, CircleSlash, MessageSquareShare, RotateCcw } from 'lucide-react'
+import { Bot, Check, CircleSlash, MessageSquareShare, Pencil, RotateCcw, Waypoints } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
 import {
   DropdownMenuItem,
@@ -10,13 +10,14 @@ import {
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
 } from '../ui/index.ts'
+import { chosenOf } from './taskChoices.ts'
 import type { TaskActions } from './PlanTask.tsx'
 import { useAgentNames } from './agentProfiles.ts'
 
 /** What people do with one task. */
 export function TaskMenu({ item, actions }: { item: PlanItem; actions: TaskActions }) {
   const { t } = useTranslation()
-  const { id, status, agent = '' } = item
+  const { id, status } = item
   const agents = useAgentNames(actions.sessionId)
   const isOpen = status === 'pending' || status === 'in_progress'
   return (
@@ -36,11 +37,21 @@ export function TaskMenu({ item, actions }: { item: PlanItem; actions: TaskActio
           {t('planPanel.send')}
         </DropdownMenuItem>
       )}
+      <DropdownMenuSeparator />
+      <DropdownMenuItem icon={Pencil} onSelect={() => actions.openDetails(item)}>
+        {t('planPanel.details')}
+      </DropdownMenuItem>
+      <DropdownMenuItem icon={Waypoints} onSelect={() => actions.openDependencies(item)}>
+        {t('planPanel.dependencies')}
+      </DropdownMenuItem>
       {agents.length > 0 && (
         <DropdownMenuSub>
           <DropdownMenuSubTrigger icon={Bot}>{t('planPanel.agent')}</DropdownMenuSubTrigger>
           <DropdownMenuSubContent>
-            <DropdownMenuRadioGroup value={agent} onValueChange={(name) => actions.setAgent(id, name || null)}>
+            <DropdownMenuRadioGroup
+              value={chosenOf(item, 'agent') ?? ''}
+              onValueChange={(name) => actions.setAgent(id, name || null)}
+            >
               <DropdownMenuRadioItem value="">{t('planPieces.agentAuto')}</DropdownMenuRadioItem>
               {agents.map((name) => (
                 <DropdownMenuRadioItem key={name} value={name}>

@@ -1,4 +1,12 @@
-import type { PinnableField, PlanAuto, PlanAutoLimits, PlanEdit, PlanItem, PlanStatus } from '@loomdesk/ipc/areas/plan'
+import type {
+  PinnableField,
+  PlanAuto,
+  PlanAutoLimits,
+  PlanEdit,
+  PlanItem,
+  PlanStatus,
+  PlanSummary,
+} from '@loomdesk/ipc/areas/plan'
 import { invoke } from '../../ipc/index.ts'
 import { planCache, type PlanPlace } from './planCache.ts'
 
@@ -21,6 +29,8 @@ export function createPlanEdits({ sessionId, projectId, executionSessionId = ses
     const project = projectId !== undefined && { projectId }
     planCache.apply(await invoke('session:planUserEdit', { sessionId, ...project, ops }), sessionId)
   }
+  const run = { sessionId: executionSessionId }
+  const take = async (answer: Promise<PlanSummary>) => planCache.apply(await answer, executionSessionId)
   const update = (id: string, change: Omit<PlanEdit, 'op' | 'id'>) => edit({ op: 'update', id, ...change })
   return {
     setStatus: (id: string, status: PlanStatus) =>
@@ -32,11 +42,17 @@ export function createPlanEdits({ sessionId, projectId, executionSessionId = ses
     setTaskDetails: (id: string, details: TaskDetails) => update(id, describeDetails(details)),
     unpinField: (id: string, field: PinnableField) => update(id, { unpin: [field] }),
     removeItem: (id: string) => edit({ op: 'remove', id }),
+    // What follows concerns the session that works on the plan.
     /** Limits that are not given stay. */
-    async setAuto(mode: PlanAuto['mode'], limits: PlanAutoLimits = {}) {
-      const input = { sessionId: executionSessionId, mode, ...limits }
-      planCache.apply(await invoke('session:planSetAuto', input), executionSessionId)
-    },
+    setAuto: (mode: PlanAuto['mode'], limits: PlanAutoLimits = {}) =>
+      take(invoke('session:planSetAuto', { ...run, mode, ...limits })),
+    setMaxCycles: (maxCycles: number) => take(invoke('session:planSetMaxCycles', { ...run, maxCycles })),
+    continueNow: () => take(invoke('session:planContinueNow', run)),
+    softStop: () => take(invoke('session:planSoftStop', run)),
+    setEscalation: (enabled: boolean) => invoke('session:setPlanEscalation', { ...run, enabled }),
+    editGoal: (condition: string) => take(invoke('session:planGoalCommand', { ...run, action: 'edit', condition })),
+    commandGoal: (action: 'pause' | 'resume' | 'clear') => take(invoke('session:planGoalCommand', { ...run, action })),
+    loadRevisions: () => invoke('session:planRevisions', { sessionId }),
   }
 }
 

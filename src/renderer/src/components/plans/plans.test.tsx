@@ -1,9 +1,11 @@
 import type { PlanEdit, PlanItem } from '@loomdesk/ipc/areas/plan'
 import { act, render, screen, within } from '@testing-library/react'
-import { userEvent } from '@testing-library/user-event'
+import { userEvent, type UserEvent } from '@testing-library/user-event'
+import { createElement, useState, type ReactNode } from 'react'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
+import { AppStoreProvider } from '../sessions/index.ts'
 import { toastStore } from '../ui/toasts.ts'
 import { PlanPanel } from './PlanPanel.tsx'
 import { planOf, taskOf } from './plans.fixture.ts'
@@ -29,6 +31,9 @@ beforeEach(() => {
   toastStore.set([])
   bridge.answer({
     'profile:list': { profiles: [], errors: [] },
+    'provider:allModelOptions': [],
+    'fs:glob': [],
+    'session:list': [],
     'session:planGet': () => planOf(sessionId, revision, items),
     'session:planUserEdit'({ ops }) {
       edits.push(ops)
@@ -41,17 +46,40 @@ beforeEach(() => {
   })
 })
 
-const workbench = { now: () => ({ session: null }) } as unknown as Workbench
+/** Shows dialogs beside the panel, as the window does. */
+function PanelInWindow() {
+  const [dialog, setDialog] = useState<ReactNode>()
+  const [workbench] = useState(
+    () =>
+      ({
+        now: () => ({ session: null }),
+        openDialog: (Dialog, props) => setDialog(createElement(Dialog, { ...props, onClose: () => setDialog(null) })),
+      }) as Workbench,
+  )
+  return (
+    <WorkbenchContext value={workbench}>
+      <PlanPanel sessionId={sessionId} />
+      {dialog}
+    </WorkbenchContext>
+  )
+}
 
 async function open(...plan: PlanItem[]) {
   items = plan
   render(
-    <WorkbenchContext value={workbench}>
-      <PlanPanel sessionId={sessionId} />
-    </WorkbenchContext>,
+    <AppStoreProvider>
+      <PanelInWindow />
+    </AppStoreProvider>,
   )
   await screen.findByRole('textbox', { name: 'New task' })
   return userEvent.setup()
+}
+
+async function choose(user: UserEvent, task: string, action: string) {
+  const title = screen.getByRole('button', { name: task })
+  await user.hover(title)
+  await user.click(within(title.closest('li')!).getByRole('button', { name: 'Task actions' }))
+  await user.click(await screen.findByRole('menuitem', { name: action }))
 }
 
 const rows = () => screen.getAllByRole('listitem').map((row) => within(row).getAllByRole('button')[0]!.textContent)
@@ -101,15 +129,9 @@ test('the list follows the agent while a task is open and another one is being w
 
 test('a task is marked as done, reopened and dropped, and a refusal is told', async () => {
   const user = await open(taskOf('a'), taskOf('b'))
-  const choose = async (task: string, action: string) => {
-    const row = screen.getByRole('button', { name: task }).closest('li')!
-    await user.hover(screen.getByRole('button', { name: task }))
-    await user.click(within(row).getByRole('button', { name: 'Task actions' }))
-    await user.click(await screen.findByRole('menuitem', { name: action }))
-  }
-  await choose('b', 'Mark done')
-  await choose('b', 'Reopen')
-  await choose('a', 'Drop')
+  await choose(user, 'b', 'Mark done')
+  await choose(user, 'b', 'Reopen')
+  await choose(user, 'a', 'Drop')
   expect(edits).toEqual([
     [{ op: 'update', id: 'b', status: 'done', completedAt: expect.any(Number) }],
     [{ op: 'update', id: 'b', status: 'pending' }],
@@ -121,6 +143,121 @@ test('a task is marked as done, reopened and dropped, and a refusal is told', as
       throw new Error('Somebody else works on it.')
     },
   })
-  await choose('b', 'Mark done')
+  await choose(user, 'b', 'Mark done')
   expect(toastStore.getState()).toMatchObject([{ description: 'Somebody else works on it.' }])
+})
+
+test('only what the person has changed becomes theirs, and what they type outlives the work of an agent', async () => {
+  const task = taskOf('a', { title: 'Migrate', note: 'Slowly.', doneWhen: 'It runs.', agent: 'backend' })
+  const user = await open(task, taskOf('b'))
+  await choose(user, 'Migrate', 'Edit…')
+  const dialog = screen.getByRole('dialog')
+  const note = within(dialog).getByRole('textbox', { name: 'Notes' })
+  await user.clear(note)
+  await user.type(note, 'At night.')
+  await change([{ ...task, note: 'Fast.', doneWhen: 'All tests pass.' }])
+  expect(within(dialog).getByRole<HTMLTextAreaElement>('textbox', { name: 'Done when' }).value).toBe('All tests pass.')
+  bridge.answer({
+    'session:planUserEdit'() {
+      throw new Error('The disk is full.')
+    },
+  })
+  await user.click(within(dialog).getByRole('button', { name: 'Save' }))
+  await within(dialog).findByText('The disk is full.')
+
+  bridge.answer({
+    'session:planUserEdit'({ ops }) {
+      edits.push(ops)
+      return planOf(sessionId, ++revision, items)
+    },
+  })
+  await user.click(within(dialog).getByRole('button', { name: 'Save' }))
+  await expect.poll(() => screen.queryByRole('dialog')).toBeNull()
+  expect(edits).toEqual([[{ op: 'update', id: 'a', note: 'At night.' }]])
+})
+
+test('a field goes back to the agents, a file is checked before it is attached, and nothing is left by mistake', async () => {
+  const user = await open(taskOf('a', { agent: 'backend', pinnedFields: ['agent'], attachments: ['src/a.ts'] }))
+  await choose(user, 'a', 'Edit…')
+  const path = screen.getByRole('combobox', { name: 'Files to read' })
+  for (const [typed, problem] of [
+    ['../secret', /outside/],
+    ['src/./a.ts', /“src\/a.ts” is in the list/],
+    [String.raw`src\a.ts`, /with “\/”/],
+  ] as const) {
+    await user.clear(path)
+    await user.type(path, `${typed}{Enter}`)
+    expect(screen.getByRole('alert').textContent).toMatch(problem)
+  }
+  await user.clear(path)
+  await user.type(path, 'b.ts{Enter}')
+  await user.selectOptions(screen.getByRole('combobox', { name: 'Agent' }), 'Automatic')
+  await user.keyboard('{Escape}')
+  await user.click(
+    within(screen.getByRole('dialog', { name: /without saving/i })).getByRole('button', { name: 'Cancel' }),
+  )
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  expect(edits).toEqual([[{ op: 'update', id: 'a', attachments: ['src/a.ts', 'b.ts'], unpin: ['agent'] }]])
+})
+
+test('a task waits for others, but not for one that waits for it', async () => {
+  const user = await open(
+    taskOf('a'),
+    taskOf('b', { dependsOn: ['a'] }),
+    taskOf('c', { dependsOn: ['gone'], pinnedFields: ['dependsOn'] }),
+    taskOf('gone', { status: 'dropped' }),
+  )
+  screen.getByText(/“c” is blocked for good/)
+  await choose(user, 'a', 'Dependencies…')
+  expect(screen.queryByRole('button', { name: 'Unpin' })).toBeNull()
+  expect(screen.getByRole<HTMLInputElement>('checkbox', { name: /b.*Waits for this task/ }).disabled).toBe(true)
+  await user.click(screen.getByRole('checkbox', { name: /c/ }))
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  await choose(user, 'c', 'Dependencies…')
+  await user.click(screen.getByRole('button', { name: 'Unpin' }))
+  expect(edits).toEqual([
+    [{ op: 'update', id: 'a', dependsOn: ['c'] }],
+    [{ op: 'update', id: 'c', unpin: ['dependsOn'] }],
+  ])
+})
+
+test('limits are sent as they are typed, and what is no number is not', async () => {
+  const user = await open(taskOf('a'))
+  const sent: object[] = []
+  const answer = (input: object) => {
+    sent.push(input)
+    return planOf(sessionId, revision, items)
+  }
+  bridge.answer({ 'session:planSetAuto': answer, 'session:planSetMaxCycles': answer })
+  await user.click(screen.getByRole('switch', { name: 'Goes on by itself' }))
+  await user.click(screen.getByRole('button', { name: 'Continuation settings' }))
+  await user.type(screen.getByRole('textbox', { name: 'Max turns' }), '5')
+  await user.type(screen.getByRole('textbox', { name: 'Max minutes' }), '-1x')
+  await user.type(screen.getByRole('textbox', { name: 'Max cost in US dollars' }), '.5')
+  expect(sent).toEqual([
+    { sessionId, mode: 'auto' },
+    { sessionId, maxCycles: 5 },
+    { sessionId, mode: 'off', maxCostUsd: 0.5 },
+  ])
+})
+
+test('the history says what each change has done, as far as it was kept', async () => {
+  const [a, b] = [taskOf('a', { title: 'Migrate' }), taskOf('b')]
+  const counts = { added: 0, changed: 0, removed: 0, taskIds: [] }
+  const revisionOf = { timestamp: 1, source: 'agent' } as const
+  bridge.answer({
+    'session:planRevisions': [
+      { ...revisionOf, revision: 0, reason: 'A first idea', items: [], itemsTrimmed: true },
+      { ...revisionOf, revision: 1, items: [a], changes: { ...counts, added: 1 } },
+      { ...revisionOf, revision: 2, source: 'user', reason: 'Ready', items: [{ ...a, status: 'done' }, b] },
+    ],
+  })
+  const user = await open(a)
+  await user.click(screen.getByRole('button', { name: 'History' }))
+  await user.click(await screen.findByRole('button', { name: /^Ready.*You/ }))
+  screen.getByText('Migrate: Pending → Done')
+  await user.click(screen.getByRole('button', { name: /^1 task added.*Agent/ }))
+  screen.getByText('Only the latest changes are kept in full.')
+  await user.click(screen.getByRole('button', { name: 'Back to the plan' }))
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'History' }))
 })

@@ -9,11 +9,18 @@ export interface SessionPlan {
   plan: CachedPlan | undefined
   /** How the session goes on with it by itself. */
   auto: PlanAuto
+  /** How much has ended in the background and waits until the session goes on. */
+  heldNotices: number
   /** What is shown may be outdated. */
   isLoading: boolean
   /** Why it could not be read. What was known before stays. */
   error: string | null
   edits: PlanEdits
+}
+
+/** A plan that has been read. */
+export interface KnownPlan extends SessionPlan {
+  plan: CachedPlan
 }
 
 /**
@@ -35,6 +42,7 @@ export function useSessionPlan(sessionId: string, projectId?: string, executionS
   return {
     plan,
     auto: run?.auto ?? noAuto,
+    heldNotices: run?.backgroundNoticesPaused ? run.backgroundNotices.length : 0,
     isLoading: reading?.isLoading ?? true,
     error: reading?.error ?? null,
     edits,

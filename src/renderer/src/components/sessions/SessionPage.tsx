@@ -3,6 +3,7 @@ import { useWorkbench } from '../../contributions/index.ts'
 import { ChatView, type ComposerHost } from '../chat/index.ts'
 import { InputBox } from '../composer/index.ts'
 import { MentionedFilesContext, openMentionedFile } from '../files/index.ts'
+import { setGoal } from '../plans/index.ts'
 import { answerAside, askAside } from '../sideQuestions/index.ts'
 import { useSession } from './AppStoreProvider.tsx'
 
@@ -20,6 +21,7 @@ export function SessionPage({ sessionId }: { sessionId: string }) {
           if (command === '/aside') askAside(workbench, host.sessionId, question)
           else void answerAside(workbench, host.sessionId)
         }}
+        onGoal={(objective) => void setGoal(workbench, { id: host.sessionId, title: '' }, objective)}
       />
     ),
     [openNewSession, openView, workbench],

@@ -1,0 +1,120 @@
+import { FileText, X } from 'lucide-react'
+import { useEffect, useId, useState } from 'react'
+import { attachmentPathProblem, normalizeAttachmentPath } from '../../../../shared/plans/attachmentPath.ts'
+import { isImageAttachment } from '../../../../shared/plans/itemPictures.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { useFoundFiles } from '../files/useFoundFiles.ts'
+import { Field, Icon, IconButton, Input } from '../ui/index.ts'
+
+interface AttachmentsEditorProps {
+  /** Paths in the folder of this session. */
+  sessionId: string
+  attachments: readonly string[]
+  onChange(attachments: string[]): void
+}
+
+/** The files that whoever runs the task has to read. They stay where they are. */
+export function AttachmentsEditor({ sessionId, attachments, onChange }: AttachmentsEditorProps) {
+  const { t } = useTranslation()
+  const listId = useId()
+  const [typed, setTyped] = useState('')
+  const [error, setError] = useState<string>()
+  const found = useFoundFiles(sessionId, typed, 8) ?? []
+
+  const add = (path: string) => {
+    const problem = attachmentPathProblem(path)
+    if (problem) {
+      setError(t(`taskDetails.attachmentError.${problem}`, { path }))
+      return
+    }
+    const normal = normalizeAttachmentPath(path)
+    if (attachments.includes(normal)) {
+      setError(t('taskDetails.attachmentError.duplicate', { path: normal }))
+      return
+    }
+    setError(undefined)
+    setTyped('')
+    onChange([...attachments, normal])
+  }
+
+  return (
+    <div
+      onDragOver={(event) => event.preventDefault()}
+      onDrop={(event) => {
+        // Where the file lies is not known here, and the message below this dialog must not take it.
+        event.preventDefault()
+        setError(t('taskDetails.attachmentError.dropUnsupported'))
+      }}
+    >
+      <Field label={t('taskDetails.attachments')} hint={t('taskDetails.attachmentsHint')} error={error}>
+        {attachments.length > 0 && (
+          <ul className="flex flex-col">
+            {attachments.map((path) => (
+              <li key={path} className="flex min-h-control items-center gap-2">
+                {isImageAttachment(path) ? (
+                  <Picture sessionId={sessionId} path={path} />
+                ) : (
+                  <Icon icon={FileText} size="sm" className="mx-1.25 text-subtle" />
+                )}
+                <span title={path} className="min-w-0 flex-1 truncate font-mono">
+                  {path}
+                </span>
+                <IconButton
+                  icon={X}
+                  size="sm"
+                  label={t('taskDetails.removeAttachment', { path })}
+                  onClick={() => onChange(attachments.filter((other) => other !== path))}
+                />
+              </li>
+            ))}
+          </ul>
+        )}
+        <Input
+          list={listId}
+          placeholder={t('taskDetails.attachmentPlaceholder')}
+          autoComplete="off"
+          spellCheck={false}
+          value={typed}
+          onChange={({ target }) => {
+            setError(undefined)
+            setTyped(target.value)
+          }}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+            event.preventDefault()
+            add(typed)
+          }}
+          onBlur={() => typed.trim() !== '' && add(typed)}
+        />
+      </Field>
+      <datalist id={listId}>
+        {found.map((path) => (
+          <option key={path} value={path}>
+            {path}
+          </option>
+        ))}
+      </datalist>
+    </div>
+  )
+}
+
+/** Nothing where the picture cannot be shown: its path says enough. */
+function Picture({ sessionId, path }: { sessionId: string; path: string }) {
+  const [url, setUrl] = useState<string>()
+  useEffect(() => {
+    let isCurrent = true
+    invoke('fs:readAttachment', { sessionId, path }).then(
+      ({ dataUrl }) => isCurrent && setUrl(dataUrl),
+      () => {},
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [sessionId, path])
+  return url ? (
+    <img src={url} alt="" className="size-6 rounded-control border border-border object-cover" />
+  ) : (
+    <Icon icon={FileText} size="sm" className="mx-1.25 text-subtle" />
+  )
+}

@@ -1,0 +1,86 @@
+import type { PlanAuto } from '@loomdesk/ipc/areas/plan'
+import { useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { useLiveRun, useSession } from '../sessions/index.ts'
+import { Button, Field, Input, Switch, tellFailure } from '../ui/index.ts'
+import type { PlanEdits } from './planEdits.ts'
+
+interface PlanAutoSettingsProps {
+  sessionId: string
+  auto: PlanAuto
+  edits: PlanEdits
+}
+
+/** When an agent that goes on by itself has to stop. */
+export function PlanAutoSettings({ sessionId, auto, edits }: PlanAutoSettingsProps) {
+  const { t } = useTranslation()
+  const isAtWork = useLiveRun(sessionId, ({ busy }) => busy)
+  const escalates = useSession(sessionId)?.planEscalation ?? true
+  const change = (work: Promise<void>) => void tellFailure(work, t('planPanel.autoFailed'))
+  return (
+    <div className="flex flex-col gap-3">
+      <LimitField
+        label={t('planPanel.maxCycles')}
+        value={auto.maxCycles}
+        onChange={(value) => change(edits.setMaxCycles(Math.trunc(value)))}
+      />
+      <LimitField
+        label={t('planPanel.maxMinutes')}
+        value={auto.maxMinutes}
+        onChange={(value) => change(edits.setAuto(auto.mode, { maxMinutes: Math.trunc(value) }))}
+      />
+      <LimitField
+        label={t('planPanel.maxTokens')}
+        value={auto.maxTokens}
+        onChange={(value) => change(edits.setAuto(auto.mode, { maxTokens: Math.trunc(value) }))}
+      />
+      <LimitField
+        label={t('planPanel.maxCostUsd')}
+        value={auto.maxCostUsd}
+        onChange={(value) => change(edits.setAuto(auto.mode, { maxCostUsd: value }))}
+      />
+      <Field label={t('planPanel.escalation')} className="flex-row items-center justify-between">
+        <Switch checked={escalates} onCheckedChange={(isOn) => change(edits.setEscalation(isOn))} />
+      </Field>
+      {isAtWork ? (
+        <Button variant="secondary" disabled={auto.stopping} onClick={() => change(edits.softStop())}>
+          {t(auto.stopping ? 'planPanel.stopping' : 'planPanel.softStop')}
+        </Button>
+      ) : (
+        <Button variant="secondary" onClick={() => change(edits.continueNow())}>
+          {t('planPanel.continueNow')}
+        </Button>
+      )}
+    </div>
+  )
+}
+
+interface LimitFieldProps {
+  label: string
+  /** 0 stands for no limit. */
+  value: number
+  onChange(value: number): void
+}
+
+function LimitField({ label, value, onChange }: LimitFieldProps) {
+  const { t } = useTranslation()
+  /** As it is being written. */
+  const [text, setText] = useState<string>()
+  return (
+    <Field label={label} className="flex-row items-center justify-between">
+      <Input
+        inputMode="decimal"
+        autoComplete="off"
+        placeholder={t('planPanel.noLimit')}
+        className="w-28 text-right tabular-nums"
+        value={text ?? (value || '')}
+        onChange={({ target }) => {
+          setText(target.value)
+          const number = Number(target.value.replace(',', '.'))
+          if (Number.isFinite(number) && number >= 0) onChange(number)
+        }}
+        onBlur={() => setText(undefined)}
+      />
+    </Field>
+  )
+}

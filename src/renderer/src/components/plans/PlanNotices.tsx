@@ -1,0 +1,117 @@
+import { Ellipsis } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { droppedDependencyOrphans } from '../../../../shared/plans/planGraph.ts'
+import { useWorkbench } from '../../contributions/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import {
+  Button,
+  cn,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+  IconButton,
+  tellFailure,
+} from '../ui/index.ts'
+import { TaskDependenciesDialog } from './TaskDependenciesDialog.tsx'
+import type { KnownPlan } from './useSessionPlan.ts'
+
+/** What the plan is for, and what waits for the person. */
+export function PlanNotices({ sessionId, plan, auto, heldNotices, edits }: KnownPlan & { sessionId: string }) {
+  const { t } = useTranslation()
+  const { openDialog } = useWorkbench()
+  const [orphan, ...others] = droppedDependencyOrphans(plan.items)
+  const goOn = (
+    <Button
+      size="sm"
+      variant="secondary"
+      onClick={() => void tellFailure(edits.continueNow(), t('planPanel.autoFailed'))}
+    >
+      {t('planPanel.continueNow')}
+    </Button>
+  )
+  return (
+    <>
+      {auto.goal && <Goal auto={auto} edits={edits} goal={auto.goal} />}
+      {auto.mode === 'semi' && auto.lastStopReason && (
+        <Notice
+          tone={auto.lastStopReason === 'goal_met' ? 'calm' : 'waiting'}
+          action={auto.lastStopReason !== 'goal_met' && goOn}
+        >
+          {t(`planPanel.stopped.${auto.lastStopReason}`)}
+        </Notice>
+      )}
+      {heldNotices > 0 && <Notice action={goOn}>{t('planPanel.heldNotices', { count: heldNotices })}</Notice>}
+      {orphan && (
+        <Notice
+          action={
+            <Button
+              size="sm"
+              variant="secondary"
+              onClick={() => openDialog(TaskDependenciesDialog, { sessionId, item: orphan.item })}
+            >
+              {t('planPanel.dependencies')}
+            </Button>
+          }
+        >
+          {t('planPanel.orphan', {
+            task: orphan.item.title,
+            dropped: orphan.droppedDeps.map(({ title }) => title).join(', '),
+            count: others.length,
+          })}
+        </Notice>
+      )}
+    </>
+  )
+}
+
+interface NoticeProps {
+  tone?: 'calm' | 'waiting'
+  action?: ReactNode
+  children: ReactNode
+}
+
+function Notice({ tone = 'waiting', action, children }: NoticeProps) {
+  return (
+    <div className="flex items-center gap-2 border-b border-border py-1.5 pr-2 pl-3 text-secondary">
+      <p className={cn('min-w-0 flex-1 text-pretty wrap-anywhere', tone === 'waiting' && 'text-warning')}>{children}</p>
+      {action}
+    </div>
+  )
+}
+
+type GoalProps = Pick<KnownPlan, 'auto' | 'edits'> & { goal: NonNullable<KnownPlan['auto']['goal']> }
+
+function Goal({ auto, edits, goal }: GoalProps) {
+  const { t } = useTranslation()
+  const { ask } = useWorkbench()
+  const change = (work: Promise<void>) => void tellFailure(work, t('planPanel.autoFailed'))
+  const edit = async () => {
+    const condition = await ask({ title: t('planPanel.editGoal'), initialValue: goal.condition })
+    if (condition) change(edits.editGoal(condition))
+  }
+  const isOn = auto.mode === 'auto'
+  return (
+    <Notice
+      tone="calm"
+      action={
+        <DropdownMenu>
+          <DropdownMenuTrigger asChild>
+            <IconButton icon={Ellipsis} size="sm" label={t('planPanel.goalMenu')} />
+          </DropdownMenuTrigger>
+          <DropdownMenuContent align="end">
+            <DropdownMenuItem onSelect={() => void edit()}>{t('planPanel.editGoal')}</DropdownMenuItem>
+            <DropdownMenuItem onSelect={() => change(edits.commandGoal(isOn ? 'pause' : 'resume'))}>
+              {t(isOn ? 'planPanel.pauseGoal' : 'planPanel.resumeGoal')}
+            </DropdownMenuItem>
+            <DropdownMenuItem onSelect={() => change(edits.commandGoal('clear'))}>
+              {t('planPanel.clearGoal')}
+            </DropdownMenuItem>
+          </DropdownMenuContent>
+        </DropdownMenu>
+      }
+    >
+      <span className="text-muted">{t('planPanel.goal')}</span> {goal.condition}
+    </Notice>
+  )
+}

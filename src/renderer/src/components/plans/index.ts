@@ -1,0 +1,2 @@
+export { PlanLink } from './PlanLink.tsx'
+export { setGoal } from './setGoal.ts'

@@ -1,0 +1,38 @@
+import type { Workbench } from '../../contributions/index.ts'
+import { i18n } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { sendMessage } from '../composer/outbox.ts'
+import { pushToast, tellFailure } from '../ui/index.ts'
+
+type Recipient = Parameters<typeof sendMessage>[0]
+
+const controls = ['pause', 'resume', 'clear'] as const
+
+/** What "/goal" does: without a word it tells the goal, or asks for one. The agent goes on by itself until the goal is reached. */
+export async function setGoal(workbench: Workbench, session: Recipient, words: string): Promise<void> {
+  await tellFailure(runCommand(workbench, session, words.trim()), i18n.t('planPanel.goalFailed'))
+}
+
+async function runCommand(workbench: Workbench, session: Recipient, words: string): Promise<void> {
+  const { id: sessionId } = session
+  const objective = words || (await findObjective(workbench, sessionId))
+  if (!objective) return
+  const action = controls.find((control) => control === objective.toLowerCase())
+  if (action) {
+    await invoke('session:planGoalCommand', { sessionId, action })
+    return
+  }
+  await invoke('session:planGoalCommand', { sessionId, action: 'start', condition: objective })
+  const isSent = await sendMessage(session, { text: objective, images: [] })
+  // The agent has not heard of it, and must not begin by itself.
+  if (!isSent) await invoke('session:planGoalCommand', { sessionId, action: 'pause' })
+}
+
+async function findObjective({ ask, now }: Workbench, sessionId: string): Promise<string | null> {
+  const { auto } = await invoke('session:planGet', { sessionId })
+  // By now the person may be looking at another session.
+  if (now().session?.id !== sessionId) return null
+  if (!auto.goal) return ask({ title: i18n.t('planPanel.newGoal') })
+  pushToast({ title: i18n.t('planPanel.currentGoal'), description: auto.goal.condition })
+  return null
+}
