@@ -35,12 +35,13 @@ export function openPlans(needs: Needs) {
   const views = new PlanViews({ ...needs, store, readAuto: (sessionId) => readAuto(sessions, sessionId) })
   const continuation = new PlanContinuation({ ...needs, store, views })
   const work = new PlanWork({ ...needs, store, views })
+  const hasNews = (sessionId: string) =>
+    (sessions.store.rawRecord(sessionId)?.pendingBackgroundCompletions ?? []).length > 0
   const stopFollowing = onEvent((event) => {
     if (event.kind === 'task-metrics') work.followAgent(event.payload)
-    // News from the background wait in the plan's summary.
-    if (event.kind === 'log' && event.sessionId && event.payload.source === 'background-job') {
-      views.announceSoon(event.sessionId)
-    }
+    // The summary names the news that wait. They come by themselves, and go with a turn.
+    if (event.kind === 'log' && event.payload.source === 'background-job') views.announceSoon(event.sessionId)
+    if (event.kind === 'session-turn' && hasNews(event.sessionId)) views.announceSoon(event.sessionId)
   })
 
   const checkAttachments = async (sessionId: string, edits: PlanEdit[]) => {

@@ -98,3 +98,24 @@ test('an agent that a person has stopped ends its turn, and goes on once when th
   await expect.poll(readState).toBe('idle')
   expect(asked()).toHaveLength(4)
 })
+
+test('what ends in the background while a person has stopped the agent is told once it may go on, and only once', async () => {
+  const { create, invoke, server, project, asked, readTexts, events } = await openAgentWorld()
+  const command = 'until [ -e go ]; do sleep 0.05; done'
+  const build: AnswerPart = { call: 'background_job', input: { name: 'Build', command, completionMode: 'auto' } }
+  server.play([build, 'Started.', 'It is built.'])
+  const sessionId = await create()
+  await invoke('session:send', { sessionId, text: 'build' })
+  await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('idle')
+  await invoke('session:planSoftStop', { sessionId })
+  writeFileSync(join(project, 'go'), '')
+  const shown = () => events.findLast(({ kind }) => kind === 'session-work-updated')?.payload
+  await expect.poll(shown).toMatchObject({ backgroundNotices: [{}], backgroundNoticesPaused: true })
+  await invoke('session:planGoalCommand', { sessionId, action: 'edit', condition: 'All is well' })
+  expect(asked()).toHaveLength(2)
+
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  await expect.poll(() => readTexts(sessionId)).toContain('It is built.')
+  await expect.poll(shown).toMatchObject({ backgroundNotices: [], backgroundNoticesPaused: false })
+  expect(asked()).toHaveLength(3)
+})

@@ -49,7 +49,7 @@ export class PlanContinuation {
     this.#change(sessionId, { ...limits, ...begin(mode, this.#needs.now()) })
     if (mode === 'auto') {
       this.#releaseNotices(sessionId)
-      if (!this.#hasNews(sessionId)) void this.#wake(sessionId)
+      if (!this.#mustHearFirst(sessionId)) void this.#wake(sessionId)
     }
     return this.#needs.views.announce(sessionId)
   }
@@ -99,7 +99,7 @@ export class PlanContinuation {
     this.#change(sessionId, { stopping: false, lastStopReason: undefined })
     this.#releaseNotices(sessionId)
     const ready = readyItems(plan.items)
-    if (ready.length > 0 && !this.#hasNews(sessionId)) {
+    if (ready.length > 0 && !this.#mustHearFirst(sessionId)) {
       await sessions.delivery.startTurn(sessionId, this.#begin(sessionId, plan, ready))
     }
     return views.announce(sessionId)
@@ -212,7 +212,7 @@ export class PlanContinuation {
   }
 
   /** What has ended in the background comes before the next task, and the plan goes on after it. */
-  #hasNews(sessionId: string): boolean {
+  #mustHearFirst(sessionId: string): boolean {
     const { pendingBackgroundCompletions = [] } = this.#needs.sessions.store.requireRecord(sessionId)
     return pendingBackgroundCompletions.some(({ deliveryMode, isSent }) => deliveryMode === 'auto' && !isSent)
   }

@@ -57,28 +57,26 @@ export class PlanViews {
 
   /** For all else. What changes soon after goes out together. */
   announceSoon(sessionId: string): void {
-    const { now, log } = this.#needs
     const key = this.getKey(sessionId)
-    const report = this.#reports.get(key)
-    if (report?.timer) return
-    const waitMs = (report?.at ?? 0) + REPORT_MS - now()
-    if (waitMs <= 0) {
-      this.#reports.set(key, { at: now() })
-      this.announce(sessionId)
-      return
-    }
-    const timer = setTimeout(() => {
-      this.#reports.set(key, { at: now() })
-      try {
-        this.announce(sessionId)
-      } catch (error) {
-        log.warn({ err: error, planId: key }, 'no se pudo publicar el plan agrupado')
-      }
-    }, waitMs).unref()
-    this.#reports.set(key, { at: report?.at ?? 0, timer })
+    const { at = 0, timer } = this.#reports.get(key) ?? {}
+    if (timer) return
+    const waitMs = at + REPORT_MS - this.#needs.now()
+    if (waitMs <= 0) this.#report(key)
+    else this.#reports.set(key, { at, timer: setTimeout(() => this.#report(key), waitMs).unref() })
   }
 
   dispose(): void {
     for (const { timer } of this.#reports.values()) clearTimeout(timer)
+  }
+
+  #report(key: string): void {
+    this.#reports.set(key, { at: this.#needs.now() })
+    // They may have been deleted since.
+    if (this.listSessions(key).length === 0) return
+    try {
+      this.announce(key)
+    } catch (error) {
+      this.#needs.log.warn({ err: error, planId: key }, 'no se pudo publicar el plan agrupado')
+    }
   }
 }

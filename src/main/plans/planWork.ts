@@ -74,7 +74,11 @@ export class PlanWork {
       return undefined
     }
     this.#works.delete(sessionId)
-    await this.#record(sessionId, work, usage)
+    try {
+      await this.#record(sessionId, work, usage)
+    } catch (error) {
+      this.#needs.log.error({ err: error, sessionId }, 'What a turn has used could not be noted in the plan')
+    }
     return usage
   }
 
