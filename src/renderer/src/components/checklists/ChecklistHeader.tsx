@@ -2,7 +2,7 @@ import type { ChecklistDetail } from '@loomdesk/ipc/areas/checklist'
 import { Ellipsis, ListPlus, Pencil, Trash2 } from 'lucide-react'
 import { useContext, useState } from 'react'
 import { CircumstancesContext } from '../../contributions/index.ts'
-import { useTranslation } from '../../i18n/index.ts'
+import { i18n, languages, useTranslation } from '../../i18n/index.ts'
 import { useCanWrite } from '../projects/useCanWrite.ts'
 import {
   ConfirmModal,
@@ -32,7 +32,7 @@ export function ChecklistHeader({ checklist, shown, onDeleted }: ChecklistHeader
   const { permissions } = useContext(CircumstancesContext)
   const [dialog, setDialog] = useState<'createGroup' | 'rename' | 'delete'>()
   const close = () => setDialog(undefined)
-  const title = shown.title.trim() || t('checklists.untitled')
+  const title = nameChecklist(shown.title) || t('project.untitledChecklist')
   const { done, total } = countTasks(shown.items)
   const remove = async () => {
     await checklist.remove()
@@ -103,4 +103,10 @@ export function ChecklistHeader({ checklist, shown, onDeleted }: ChecklistHeader
       />
     </header>
   )
+}
+
+/** Empty for one that still has the name that new ones are given, in whatever language. */
+function nameChecklist(title: string): string {
+  const isGiven = languages.some((lng) => i18n.t('project.untitledChecklist', { lng }) === title)
+  return isGiven ? '' : title.trim()
 }

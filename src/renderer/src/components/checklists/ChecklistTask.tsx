@@ -63,7 +63,7 @@ export function ChecklistTask({ checklist, item }: ChecklistTaskProps) {
       </div>
       {isOpen && (
         // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- Escape leaves its fields
-        <div id={fieldsId} onKeyDown={closeByKey}>
+        <div id={fieldsId} data-global-shortcuts-disabled onKeyDown={closeByKey}>
           <TaskFields checklist={checklist} />
         </div>
       )}

@@ -47,6 +47,8 @@ export function QuickAdd({ checklist, groupName, takesFocus, openerId }: QuickAd
         aria-label={t('checklists.newTaskIn', { group: groupName })}
         aria-describedby={hintId}
         placeholder={t('checklists.taskName')}
+        // In a narrow window the panel lies in a sheet, which Escape would close.
+        data-global-shortcuts-disabled
         readOnly={isSaving}
         value={task.title}
         onChange={(event) => checklist.newTask.set({ ...task, title: event.target.value })}

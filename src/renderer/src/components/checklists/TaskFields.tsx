@@ -31,7 +31,7 @@ export function TaskFields({ checklist }: { checklist: Checklist }) {
     return <span className="whitespace-pre-wrap text-fg">{t('checklists.theirs', { text: shown })}</span>
   }
   return (
-    <fieldset disabled={!canWrite} className="flex min-w-0 flex-col gap-3 px-3 pt-1 pb-3 sm:pl-10">
+    <fieldset disabled={!canWrite} className="@container flex min-w-0 flex-col gap-3 px-3 pt-1 pb-3 sm:pl-10">
       {error && (
         <InlineError
           action={
@@ -52,7 +52,7 @@ export function TaskFields({ checklist }: { checklist: Checklist }) {
           }}
         />
       </Field>
-      <div className="grid grid-cols-2 gap-3 sm:grid-cols-4">
+      <div className="grid grid-cols-2 gap-3 @lg:grid-cols-4">
         <Field label={t('checklists.field.status')} hint={hint('status')}>
           <Select
             options={CHECKLIST_STATUSES.map((value) => ({ value, label: t(`checklists.status.${value}`) }))}

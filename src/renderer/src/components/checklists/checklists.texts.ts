@@ -1,6 +1,5 @@
 const en = {
   checklists: {
-    untitled: 'Untitled checklist',
     menu: 'Checklist menu',
     progress: 'Tasks done',
     empty: 'No tasks yet',
@@ -60,7 +59,6 @@ const en = {
 
 const es: typeof en = {
   checklists: {
-    untitled: 'Lista sin título',
     menu: 'Menú de la lista',
     progress: 'Tareas finalizadas',
     empty: 'Aún no hay tareas',
