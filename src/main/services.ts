@@ -22,7 +22,7 @@ import { openMonitors } from './monitors/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
 import { openPlans } from './plans/index.ts'
 import { openProfiles } from './profiles/index.ts'
-import { openPlanLaunches, openProjects } from './projects/index.ts'
+import { openPlanLaunches, openProjectDeletions, openProjects } from './projects/index.ts'
 import { openProviders } from './providers/index.ts'
 import { openRemoteHosts } from './remoteHosts/index.ts'
 import { createSecretStore } from './secrets/index.ts'
@@ -192,6 +192,13 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     approvals: approvals.gate,
     providers: providers.store,
   })
+  const projectDeletions = openProjectDeletions({
+    ...base,
+    sessions: sessions.manager,
+    projects,
+    plans: plans.store,
+    resolveAccountId,
+  })
   const analysis = openAnalysis({ ...base, sessions: sessions.manager })
   const git = openGit({ ...base, sessions: sessions.manager, listKnownFolders: listProjectFolders })
 
@@ -224,6 +231,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     plans,
     projects,
     planLaunches,
+    projectDeletions,
     checkpoints,
     worktrees,
     sideQuestions,

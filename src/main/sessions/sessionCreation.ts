@@ -10,7 +10,10 @@ import { type SessionRecord, toSummary } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 
-interface Needs extends Pick<SessionServices, 'config' | 'now' | 'providers' | 'sessionSurfaceRegistration'> {
+interface Needs extends Pick<
+  SessionServices,
+  'config' | 'modules' | 'now' | 'providers' | 'sessionSurfaceRegistration'
+> {
   store: SessionStore
   changes: SessionChanges
   modelChoice: ModelChoice
@@ -75,8 +78,15 @@ export class SessionCreation {
   }
 
   add(record: SessionRecord): SessionSummary {
-    this.#needs.sessionSurfaceRegistration.registerSession(record.id)
-    this.#needs.changes.add(record)
+    const { changes, modules, sessionSurfaceRegistration } = this.#needs
+    const add = () => {
+      sessionSurfaceRegistration.registerSession(record.id)
+      changes.add(record)
+    }
+    modules.reduceRight<() => void>(
+      (inner, module) => () => (module.aroundAdd ? module.aroundAdd(record, inner) : inner()),
+      add,
+    )()
     return toSummary(record)
   }
 

@@ -1,8 +1,8 @@
 import fs, { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { killAfter } from '../../../test/support/killAfter.ts'
 import type { Logger } from '../platform/index.ts'
 import { SessionAccess } from './access/sessionAccess.ts'
 import { writeSessionDeletionJournal } from './deletionJournal.ts'
@@ -236,32 +236,3 @@ test('Freeing space removes sessions, folders without a session and unfinished d
   expect(freedBytes).toBe(2)
   expect(readdirSync(join(dataDir, 'sessions'))).toEqual(['beta'])
 })
-
-/** Runs the work, but lets only so many changes reach the disk, as when the process is killed after the last of them. */
-async function killAfter(steps: number, work: () => Promise<unknown>): Promise<boolean> {
-  let count = 0
-  const step = () => {
-    if (++count > steps) throw new Error('killed')
-  }
-  const { openSync } = fs
-  const changes = ['renameSync', 'rmSync', 'unlinkSync', 'mkdirSync', 'rmdirSync', 'linkSync'] as const
-  const spies = changes.map((name) => {
-    const original = fs[name] as (...args: unknown[]) => unknown
-    return vi.spyOn(fs, name).mockImplementation((...args: unknown[]) => (step(), original(...args)))
-  })
-  const openSpy = vi.spyOn(fs, 'openSync').mockImplementation((path, flags, mode) => {
-    if (flags !== 'r') step()
-    return openSync(path, flags, mode)
-  })
-  const { rm } = fs.promises
-  const rmSpy = vi.spyOn(fs.promises, 'rm').mockImplementation(async (...args) => (step(), rm(...args)))
-  const syncSpy = vi.spyOn(fs, 'fsyncSync').mockImplementation(() => {})
-  syncBuiltinESMExports()
-  try {
-    await work().catch(() => {})
-    return count > steps
-  } finally {
-    for (const spy of [...spies, openSpy, rmSpy, syncSpy]) spy.mockRestore()
-    syncBuiltinESMExports()
-  }
-}

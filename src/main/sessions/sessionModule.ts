@@ -14,6 +14,8 @@ import type { SessionRecord } from './sessionRecord.ts'
 export interface SessionModule {
   /** Finishes what a crash has interrupted, before anybody can use a session. A failure is logged. */
   recover?(): Promise<void>
+  /** Runs around the writing of a new session, and throws when there cannot be one. */
+  aroundAdd?(session: SessionRecord, add: () => void): void
   /** Runs around the delivery of a message; the first module is the outermost. */
   aroundSend?(message: SessionMessage, deliver: () => Promise<void>): Promise<void>
   /** Throws when the session cannot take the message. Nothing has changed by then. */

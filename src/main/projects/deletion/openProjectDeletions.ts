@@ -1,0 +1,69 @@
+import { projectDeletionChannels } from '@loomdesk/ipc/areas/project'
+import { serve } from '../../ipc/index.ts'
+import type { PlanStore } from '../../plans/index.ts'
+import type { ServiceBase } from '../../service/index.ts'
+import type { SessionManager, SessionModule } from '../../sessions/index.ts'
+import type { ProjectService } from '../projectService.ts'
+import type { ProjectStore } from '../projectStore.ts'
+import { ProjectDeletionJournals } from './projectDeletionJournal.ts'
+import { ProjectDeletions } from './projectDeletions.ts'
+
+interface Needs extends ServiceBase {
+  sessions: SessionManager
+  projects: { service: Pick<ProjectService, 'delete' | 'plans'>; store: ProjectStore }
+  plans: Pick<PlanStore, 'deletePlan'>
+  resolveAccountId(): string | undefined
+}
+
+/** Opens the deletion of projects, which keeps everything new out of those that are being deleted. */
+export function openProjectDeletions(needs: Needs) {
+  const { sessions } = needs
+  const { service, store } = needs.projects
+  const journals = new ProjectDeletionJournals(needs.dataDir)
+  const deletions = new ProjectDeletions({
+    ...needs,
+    journals,
+    async prepare(projectId) {
+      const listed = await service.plans(projectId)
+      if (listed.ok) store.writeSessionSnapshots(projectId, listed.plans)
+      return listed
+    },
+    deleteRemote: (projectId) => service.delete(projectId),
+    removals: [
+      {
+        name: 'plans',
+        async remove(projectId) {
+          const { plans = [] } = store.readSessionSnapshots(projectId) ?? {}
+          for (const { id } of plans) await needs.plans.deletePlan(id)
+        },
+      },
+      // It names the plans, so it goes last.
+      { name: 'project', remove: (projectId) => store.removeProject(projectId) },
+    ],
+  })
+  const sessionModule: SessionModule = {
+    aroundAdd({ projectId }, add) {
+      if (projectId === undefined) add()
+      else journals.withProjectTransaction(projectId, add)
+    },
+    preflight({ sessionId }) {
+      const { projectId } = sessions.store.requireRecord(sessionId)
+      if (projectId !== undefined) journals.assertSessionProjectIsOperable(projectId, sessionId)
+    },
+  }
+  return {
+    sessionModule,
+    channels: serve(projectDeletionChannels, {
+      async 'project:delete'({ projectId }) {
+        await sessions.startup.waitUntilReady()
+        const result = await deletions.deleteProjectWithSessions(projectId)
+        if (!result.ok) return result
+        return { ok: true as const, detachedSessions: result.deletedSessionIds.length, trashedArtifacts: 0 }
+      },
+    }),
+    async start(): Promise<void> {
+      await sessions.startup.waitUntilReady()
+      await deletions.recoverPendingProjectDeletions()
+    },
+  }
+}

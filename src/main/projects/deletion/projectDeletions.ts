@@ -1,0 +1,221 @@
+import { formatError } from '@loomdesk/engine-shared'
+import type { ProjectFailure } from '@loomdesk/ipc/areas/project'
+import type { ServiceBase } from '../../service/index.ts'
+import { type CleanupClaim, endClaim, isAbandoned, type SessionManager, takeClaim } from '../../sessions/index.ts'
+import type { CleanupTarget, ProjectDeletionJournals } from './projectDeletionJournal.ts'
+
+/** Something that keeps data of projects, such as their plans. */
+interface ProjectRemoval {
+  /** For the log. */
+  name: string
+  /** Is repeated after a failure and after a crash, so nothing left to remove is a success. */
+  remove(projectId: string): void | Promise<void>
+}
+
+interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
+  journals: ProjectDeletionJournals
+  sessions: {
+    endings: Pick<SessionManager['endings'], 'deleteSession'>
+    store: Pick<SessionManager['store'], 'records' | 'refreshSessionsFromDisk'>
+  }
+  /** Whoever is signed in. */
+  resolveAccountId(): string | undefined
+  /** Notes what the removals have to know of the project, and what only the account service can tell. */
+  prepare(projectId: string): Promise<RemoteAnswer>
+  /** Deletes the project on the account service. */
+  deleteRemote(projectId: string): Promise<RemoteAnswer>
+  /** In this order, when the project's sessions are gone. */
+  removals: readonly ProjectRemoval[]
+}
+
+type RemoteAnswer = { ok: true } | { ok: false; error: ProjectFailure }
+
+type DeletionResult = { ok: true; deletedSessionIds: string[] } | { ok: false; error: ProjectFailure }
+
+/** After these nobody knows whether the project was deleted. */
+const UNCERTAIN: readonly ProjectFailure[] = ['offline', 'server_error']
+
+/**
+ * Deletes projects with all that they have left on this computer. The journal of a deletion is written before the account
+ * service is asked and removed when nothing is left; whatever interrupts it, the next attempt or the next start goes on from
+ * there. Nothing new begins in the project meanwhile.
+ */
+export class ProjectDeletions {
+  readonly #needs: Needs
+  readonly #running = new Map<string, Promise<DeletionResult>>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Answers the sessions that are gone with it. After a refusal of the account service everything is as before. */
+  deleteProjectWithSessions(projectId: string): Promise<DeletionResult> {
+    return this.#runOnce(projectId, true)
+  }
+
+  /** Finishes every deletion that was interrupted, and fails afterwards when some could not be finished. */
+  async recoverPendingProjectDeletions(): Promise<void> {
+    const unfinished: string[] = []
+    for (const projectId of this.#needs.journals.listProjectDeletions()) {
+      try {
+        const result = await this.#runOnce(projectId, false)
+        if (!result.ok) unfinished.push(`${projectId}: ${result.error}`)
+      } catch (error) {
+        unfinished.push(`${projectId}: ${formatError(error)}`)
+      }
+    }
+    if (unfinished.length > 0) throw new Error(`Pending project deletion recovery failed: ${unfinished.join('; ')}`)
+  }
+
+  #runOnce(projectId: string, mayBegin: boolean): Promise<DeletionResult> {
+    const running = this.#running.get(projectId)
+    if (running) return running
+    const deletion = this.#delete(projectId, mayBegin).finally(() => this.#running.delete(projectId))
+    this.#running.set(projectId, deletion)
+    return deletion
+  }
+
+  async #delete(projectId: string, mayBegin: boolean): Promise<DeletionResult> {
+    const { journals, prepare } = this.#needs
+    if (mayBegin && !journals.read(projectId) && !journals.readTombstone(projectId)) {
+      const prepared = await prepare(projectId)
+      if (!prepared.ok) return prepared
+    }
+    const attempt = this.#step(projectId, () => this.#claimRemoteDeletion(projectId, mayBegin))
+    const error = typeof attempt === 'object' ? await this.#deleteRemotely(projectId, attempt) : attempt
+    return error ? { ok: false, error } : this.#cleanUp(projectId)
+  }
+
+  /** Runs a short step that no other process may see half done. */
+  #step<T>(projectId: string, step: () => T): T {
+    return this.#needs.journals.withProjectTransaction(projectId, step, { allowProjectDeletion: true })
+  }
+
+  /** Answers why the account service may not be asked now, and nothing when it need not be any more. */
+  #claimRemoteDeletion(projectId: string, mayBegin: boolean): RemoteAttempt | ProjectFailure | undefined {
+    const { journals, resolveAccountId, now } = this.#needs
+    const accountId = resolveAccountId()
+    const begun = journals.read(projectId)
+    const isDone = begun ? begun.phase === 'remote_deleted' : !mayBegin
+    if (isDone || journals.readTombstone(projectId)) return undefined
+    if (begun?.accountId !== undefined && begun.accountId !== accountId) return 'not_allowed'
+    // Another process is asking.
+    if (begun?.remoteClaim && !isAbandoned(begun.remoteClaim)) return 'server_error'
+    const claim = takeClaim()
+    const intent = begun ?? { version: 1, phase: 'intent', projectId, startedAt: now(), accountId }
+    try {
+      journals.write({ ...intent, phase: 'intent', remoteClaim: claim })
+    } catch (error) {
+      endClaim(claim)
+      throw error
+    }
+    return { claim, isFirst: !begun }
+  }
+
+  /** Answers why the project cannot be cleaned up here. */
+  async #deleteRemotely(projectId: string, { claim, isFirst }: RemoteAttempt): Promise<ProjectFailure | undefined> {
+    const { journals, deleteRemote } = this.#needs
+    try {
+      const answer = await deleteRemote(projectId)
+      const error = answer.ok || answer.error === 'not_found' ? undefined : answer.error
+      this.#step(projectId, () => {
+        const journal = journals.read(projectId)
+        if (journal?.remoteClaim?.token !== claim.token) {
+          throw new Error(`Remote deletion claim does not own project ${projectId}.`)
+        }
+        if (!error) journals.write({ ...journal, phase: 'remote_deleted', remoteClaim: undefined })
+        // An earlier attempt may have reached the service.
+        else if (isFirst && !UNCERTAIN.includes(error)) journals.remove(journal)
+        else journals.write({ ...journal, remoteClaim: undefined })
+      })
+      return error
+    } finally {
+      endClaim(claim)
+    }
+  }
+
+  async #cleanUp(projectId: string): Promise<DeletionResult> {
+    const { journals, sessions, removals, broadcast } = this.#needs
+    const registered = this.#step(projectId, () => this.#registerSessions(projectId))
+    if (!registered) return { ok: true, deletedSessionIds: journals.readTombstone(projectId)?.sessionIds ?? [] }
+    let isClean = true
+    const attempt = async (resource: string, work: () => void | Promise<void>) => {
+      try {
+        await work()
+      } catch (error) {
+        isClean = false
+        this.#needs.log.error({ err: error, projectId, resource }, 'A deleted project could not be cleaned up')
+      }
+    }
+    for (const { sessionId, cleanupCompleted } of registered) {
+      if (cleanupCompleted) continue
+      await attempt(sessionId, async () => {
+        const { failures } = await sessions.endings.deleteSession(sessionId)
+        if (failures.length > 0)
+          throw new AggregateError(
+            failures.map(({ error }) => error),
+            'Something is left',
+          )
+        this.#step(projectId, () => this.#completeSession(projectId, sessionId))
+      })
+    }
+    // An agent that still works would only bring the files back.
+    if (isClean) for (const { name, remove } of removals) await attempt(name, () => remove(projectId))
+    if (isClean) this.#step(projectId, () => this.#complete(projectId))
+    broadcast({ kind: 'project-updated', payload: { projectId } })
+    if (!isClean) return { ok: false, error: 'server_error' }
+    return { ok: true, deletedSessionIds: registered.map(({ sessionId }) => sessionId) }
+  }
+
+  /** No session can join the project any more, so whatever a crash interrupts from now on, the journal names them all. */
+  #registerSessions(projectId: string): CleanupTarget[] | undefined {
+    const { journals, sessions } = this.#needs
+    const journal = journals.read(projectId)
+    if (journals.readTombstone(projectId)) {
+      if (journal) journals.remove(journal)
+      return undefined
+    }
+    if (journal?.phase !== 'remote_deleted') return undefined
+    if (journal.pendingSessions) return journal.pendingSessions
+    sessions.store.refreshSessionsFromDisk(true)
+    const pendingSessions = sessions.store
+      .records()
+      .filter((session) => session.projectId === projectId)
+      .map(({ id, role, projectPath, workspaceRoot, worktreePath }) => ({
+        sessionId: id,
+        role,
+        projectId,
+        projectPath,
+        workspaceRoot,
+        worktreePath,
+      }))
+    journals.write({ ...journal, pendingSessions })
+    return pendingSessions
+  }
+
+  #completeSession(projectId: string, sessionId: string): void {
+    const { journals } = this.#needs
+    const journal = journals.read(projectId)
+    // Another process may have finished the deletion.
+    if (journal?.phase !== 'remote_deleted') return
+    const pendingSessions = journal.pendingSessions?.map((target) =>
+      target.sessionId === sessionId ? { ...target, cleanupCompleted: true } : target,
+    )
+    journals.write({ ...journal, pendingSessions })
+  }
+
+  #complete(projectId: string): void {
+    const { journals, now } = this.#needs
+    const journal = journals.read(projectId)
+    if (journal?.phase !== 'remote_deleted') return
+    const sessionIds = journal.pendingSessions?.map(({ sessionId }) => sessionId)
+    journals.writeTombstone({ version: 1, projectId, deletedAt: now(), sessionIds })
+    journals.remove(journal)
+  }
+}
+
+interface RemoteAttempt {
+  claim: CleanupClaim
+  /** Whether the deletion begins with it, so that nothing can have happened before. */
+  isFirst: boolean
+}
