@@ -10,7 +10,7 @@ const team: Organization = { id: 'team', name: 'Team', slug: 'team', personal: f
 function start(organizations: Organization[], settings: Record<string, unknown> = {}) {
   const { config, broadcast, events } = openTestBase({ settings })
   const gate = new PermissionGate({ accessLog: { record: async () => {} }, resolveActorId: () => 'u1' })
-  const service = { organizations, permissions: ['project:launch'], accountId: 'u1' }
+  const service = { organizations, permissions: ['project:launch'], accountId: 'u1', isAway: false }
   return {
     service,
     config,
@@ -22,7 +22,8 @@ function start(organizations: Organization[], settings: Record<string, unknown> 
       ),
     findActive: createOrganizationActivation({
       auth: {
-        listOrganizations: async () => ({ ok: true, organizations: service.organizations }),
+        listOrganizations: async () =>
+          service.isAway ? { ok: false, error: 'offline' } : { ok: true, organizations: service.organizations },
         listCustomRoles: async () => ({
           ok: true,
           roles: [{ code: 'starter', label: 'Starter', permissions: service.permissions }],
@@ -44,6 +45,15 @@ test('screens that open together choose the personal organization once', async (
   expect(world.events).toMatchObject([{ kind: 'organization-changed', payload: { organizationId: 'mine' } }])
   expect([activeOrganization, activeRole].map((setting) => world.config.get(setting))).toEqual(['mine', 'owner'])
   expect(await world.allows('org:invite-members')).toBe(true)
+})
+
+test('the organization stays known while the service is away, to its own account', async () => {
+  const world = start([personal])
+  await world.findActive()
+  world.service.isAway = true
+  expect(await world.findActive()).toMatchObject({ ok: false, error: 'offline', lastOrganizationId: 'mine' })
+  world.service.accountId = 'u2'
+  expect(await world.findActive()).toMatchObject({ lastOrganizationId: undefined })
 })
 
 test('a role that was taken away counts, though the organization is the same', async () => {

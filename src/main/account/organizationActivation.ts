@@ -33,7 +33,8 @@ export function createOrganizationActivation(needs: ActivationNeeds): ActivateOr
 
   async function describeActive(accountId: string | undefined): Promise<ActiveOrganization> {
     const found = await findActive(accountId)
-    return { ...found, permissions: gate.listPermissions() }
+    const { organizationId: lastOrganizationId } = readActiveOrganization(config, resolveAccountId())
+    return { ...found, permissions: gate.listPermissions(), lastOrganizationId }
   }
 
   async function findActive(

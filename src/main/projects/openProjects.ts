@@ -6,6 +6,7 @@ import { buildPlanHandlers } from './planHandlers.ts'
 import { PlanSessions } from './planSessions.ts'
 import { ProjectAccess } from './projectAccess.ts'
 import { buildProjectHandlers } from './projectHandlers.ts'
+import { ProjectLists } from './projectLists.ts'
 import { createProjectService } from './projectService.ts'
 import { ProjectStore } from './projectStore.ts'
 
@@ -30,7 +31,7 @@ export function openProjects(needs: Needs) {
     planSessions,
     sessionModule,
     channels: {
-      ...buildProjectHandlers({ ...needs, service, store }),
+      ...buildProjectHandlers({ ...needs, service, store, lists: new ProjectLists({ ...needs, service }) }),
       ...buildPlanHandlers({ ...needs, service, store, planSessions }),
       ...checklists.channels,
     },

@@ -1,15 +1,17 @@
 import { type Project, projectChannels, type ProjectResult } from '@loomdesk/ipc/areas/project'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
+import type { ProjectLists } from './projectLists.ts'
 import type { ProjectService } from './projectService.ts'
 import type { ProjectStore } from './projectStore.ts'
 
 interface Needs extends Pick<ServiceBase, 'broadcast'> {
   service: ProjectService
   store: ProjectStore
+  lists: ProjectLists
 }
 
-export function buildProjectHandlers({ service, store, broadcast }: Needs) {
+export function buildProjectHandlers({ service, store, lists, broadcast }: Needs) {
   /** Keeps a project as it has just been written, and tells all interfaces. */
   async function follow(writing: Promise<ProjectResult<{ project: Project }>>) {
     const answer = await writing
@@ -21,7 +23,7 @@ export function buildProjectHandlers({ service, store, broadcast }: Needs) {
   }
 
   return serve(projectChannels, {
-    'project:list': ({ organizationId }) => service.list(organizationId),
+    'project:list': ({ organizationId }) => lists.read(organizationId),
     async 'project:get'({ projectId }) {
       const answer = await service.get(projectId)
       if (answer.ok) return { ok: true as const, ...store.writeProject(answer.project) }

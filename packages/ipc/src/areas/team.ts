@@ -32,6 +32,8 @@ export const teamChannels = {
     TeamResult<{ activeOrganizationId: string; organizations: Organization[] }> & {
       /** What the person's role there allows. While the service does not answer, it is the last known role. */
       permissions: PermissionCode[]
+      /** In which the person works, or worked when the service last answered. */
+      lastOrganizationId?: string
     }
   >(),
 } satisfies ChannelArea<'team'>

@@ -121,7 +121,7 @@ test('a folder leaves with all its sessions, or stays and names those that could
   await chooseFrom(user, /^work/, 'Remove folder')
   screen.getByRole('dialog', { name: 'Remove “work” and delete its 3 sessions?' })
   await user.click(screen.getByRole('button', { name: 'Delete 3 sessions' }))
-  await screen.findByText('The folder stays, because of sessions that could not be deleted')
+  await screen.findByText('The folder stays, because something in it could not be deleted')
   screen.getByText('Session b', { selector: 'output *' })
   expect([folders, sessions.map(({ id }) => id)]).toEqual([['/work', '/empty'], ['b']])
 

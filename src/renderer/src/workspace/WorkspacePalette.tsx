@@ -1,19 +1,23 @@
-import { MessageSquare } from 'lucide-react'
+import { FolderKanban, MessageSquare } from 'lucide-react'
 import { useContext } from 'react'
 import { CircumstancesContext, useWorkbench, type DialogProps } from '../contributions/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { folderNameOf } from '../components/folders/index.ts'
+import { useOrganizationId } from '../components/account/index.ts'
+import { isArchived, useProjects } from '../components/projects/index.ts'
 import { useSessions } from '../components/sessions/index.ts'
 import { CommandPalette } from './CommandPalette.tsx'
 import type { PaletteCommand } from './PaletteDialog.tsx'
 import { useSessionCommands, useWindowCommands, type Command } from './commands.ts'
 
-/** Every session and every command of the window, found by typing. */
+/** Every session, project and command of the window, found by typing. */
 export function WorkspacePalette({ onClose }: DialogProps) {
   const { t } = useTranslation()
   const sessions = useSessions()
   const { session } = useContext(CircumstancesContext)
-  const { openSession } = useWorkbench()
+  const { openSession, openProjectItem } = useWorkbench()
+  const { organizationId } = useOrganizationId()
+  const { projects } = useProjects(organizationId)
   const windowCommands = useWindowCommands().filter(({ id }) => id !== 'commandPalette')
   const sessionCommands = useSessionCommands(session)
   return (
@@ -32,6 +36,19 @@ export function WorkspacePalette({ onClose }: DialogProps) {
               detail: folderNameOf(projectPath),
               icon: MessageSquare,
               run: () => openSession(id),
+            })),
+        },
+        {
+          heading: t('palette.projects'),
+          preview: 3,
+          commands: projects
+            .filter((project) => !isArchived(project))
+            .map(({ id, title, repoPath }) => ({
+              id: `project:${id}`,
+              label: title,
+              detail: repoPath ? folderNameOf(repoPath) : undefined,
+              icon: FolderKanban,
+              run: () => openProjectItem({ kind: 'project', projectId: id }),
             })),
         },
         { heading: t('palette.commands'), commands: [...windowCommands, ...sessionCommands].map(toPaletteCommand) },

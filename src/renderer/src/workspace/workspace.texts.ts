@@ -64,7 +64,7 @@ const en = {
     removeFolderConfirm_one: 'Delete the session',
     removeFolderConfirm_other: 'Delete {{count}} sessions',
     removeFolderFailed: 'The folder was not removed',
-    folderKept: 'The folder stays, because of sessions that could not be deleted',
+    folderKept: 'The folder stays, because something in it could not be deleted',
     section: 'Section',
     newSection: 'New section…',
     newSectionTitle: 'New section',
@@ -127,6 +127,7 @@ const en = {
     placeholder: 'Search sessions and commands…',
     sessions: 'Sessions',
     commands: 'Commands',
+    projects: 'Projects',
   },
   renderError: {
     title: 'This page could not be shown',
@@ -217,7 +218,7 @@ const es: typeof en = {
     removeFolderConfirm_one: 'Eliminar la sesión',
     removeFolderConfirm_other: 'Eliminar {{count}} sesiones',
     removeFolderFailed: 'No se ha quitado la carpeta',
-    folderKept: 'La carpeta se queda, porque hay sesiones que no se han podido eliminar',
+    folderKept: 'La carpeta se queda, porque algo de ella no se ha podido eliminar',
     section: 'Sección',
     newSection: 'Nueva sección…',
     newSectionTitle: 'Nueva sección',
@@ -280,6 +281,7 @@ const es: typeof en = {
     placeholder: 'Buscar sesiones y comandos…',
     sessions: 'Sesiones',
     commands: 'Comandos',
+    projects: 'Proyectos',
   },
   renderError: {
     title: 'Esta página no se ha podido mostrar',

@@ -1,2 +1,7 @@
 export { AuthProvider, useAuth } from './auth.tsx'
-export { recheckActiveOrganization, useOrganizationId, usePermissions } from './organization.ts'
+export {
+  recheckActiveOrganization,
+  useOrganizationId,
+  usePermissions,
+  usePersonalOrganizationId,
+} from './organization.ts'

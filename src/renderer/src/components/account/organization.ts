@@ -22,17 +22,19 @@ const reading = new SharedReading<ChannelAnswer<'team:activeOrganization'>>({
 export function useOrganizationId() {
   const { t } = useTranslation()
   const { value, error } = useStore(reading)
-  if (error !== null) return { organizationId: null, loading: false, error, isOffline: false }
-  if (!value) return { organizationId: null, loading: true, error: null, isOffline: false }
-  if (value.ok) {
-    return { organizationId: value.activeOrganizationId, loading: false, error: null, isOffline: false }
-  }
-  return {
-    organizationId: null,
-    loading: false,
-    error: t(`team.errors.${value.error}`),
-    isOffline: value.error === 'offline',
-  }
+  const organizationId = (value?.ok ? value.activeOrganizationId : value?.lastOrganizationId) ?? null
+  if (error !== null) return { organizationId, loading: false, error, isOffline: false }
+  if (!value) return { organizationId, loading: true, error: null, isOffline: false }
+  if (value.ok) return { organizationId, loading: false, error: null, isOffline: false }
+  const isOffline = value.error === 'offline'
+  return { organizationId, loading: false, error: t(`team.errors.${value.error}`), isOffline }
+}
+
+/** The person's own, to which nobody else belongs. Null while the service does not answer. */
+export function usePersonalOrganizationId(): string | null {
+  return useStore(reading, ({ value }) =>
+    value?.ok ? (value.organizations.find(({ personal }) => personal)?.id ?? null) : null,
+  )
 }
 
 const noPermissions: readonly PermissionCode[] = []

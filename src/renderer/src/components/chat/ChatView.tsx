@@ -29,8 +29,9 @@ import {
 import { Button, cn, EmptyState, Icon, IconButton, InlineError, NoticeLine, tellFailure } from '../ui/index.ts'
 import { ChangeFolderDialog } from '../worktrees/ChangeFolderDialog.tsx'
 import { summarizeTranscript, timelineIndexOfEvent } from './activity.ts'
+import { appendToProject } from './appendToProject.ts'
 import { usePublishChatActions } from './chatActions.ts'
-import type { ChatEvent, UserEvent } from './chatEvent.ts'
+import type { AssistantEvent, ChatEvent, UserEvent } from './chatEvent.ts'
 import { ChatEventRow, type RowHandlers } from './ChatEventRow.tsx'
 import { OpenRowsContext } from './Collapsible.tsx'
 import { findLeftConversation, type ReadingPlace } from './leftConversations.ts'
@@ -97,7 +98,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
   const isReady = chat.hydrated || chat.readError !== null
   const { rows, firstRow, isDrawn } = useFirstPicture({ timeline, isReady, beginsAtEnd: !place, frame })
 
-  const projectPath = useSession(sessionId)?.projectPath
+  const { projectPath, projectId } = useSession(sessionId) ?? {}
   const handlers = useMemo((): RowHandlers => {
     // The answered card takes the focus with it. The keyboard stays in the conversation.
     const keepFocus = () => {
@@ -116,12 +117,16 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
     }
   }, [sessionId, onOpenFile, onOpenProvider, onNewSession, projectPath, store, scroller])
 
+  const lastReply = events.findLast((row): row is AssistantEvent => row.kind === 'assistant' && !row.streaming)
   usePublishChatActions({
     sessionId,
-    available: ['toggleSummary'],
-    enabled: { toggleSummary: true },
+    available: projectId ? ['toggleSummary', 'appendToProject'] : ['toggleSummary'],
+    enabled: { toggleSummary: true, appendToProject: lastReply !== undefined },
     summaryOpen: isSummaryOpen,
-    handlers: { toggleSummary: () => setSummaryOpen((isOpen) => !isOpen) },
+    handlers: {
+      toggleSummary: () => setSummaryOpen((isOpen) => !isOpen),
+      appendToProject: () => void appendToProject(projectId!, lastReply!.markdown),
+    },
   })
 
   // Drawn again only when it changes by itself, not with each word that the agent writes.

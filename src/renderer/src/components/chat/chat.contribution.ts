@@ -4,6 +4,7 @@ import {
   Globe,
   ListChecks,
   MessageCircleQuestionMark,
+  MessageSquareShare,
   Pencil,
   Plug,
   Search,
@@ -23,7 +24,19 @@ contribute('chat', {
       on: { when: () => chatActions.getState().summaryOpen, label: 'workspace.hideSummary' },
       run: () => chatActions.getState().run('toggleSummary'),
     },
+    appendToProject: {
+      label: 'chat.appendToProject',
+      icon: MessageSquareShare,
+      order: 1,
+      permission: 'project:refine',
+      when(_, { id }) {
+        const { sessionId, available, enabled } = chatActions.getState()
+        return sessionId === id && available.includes('appendToProject') && enabled.appendToProject === true
+      },
+      run: () => chatActions.getState().run('appendToProject'),
+    },
   },
+  follows: [chatActions],
   tools: {
     read: {
       names: /^(?:read|read_files|view_file)$/i,

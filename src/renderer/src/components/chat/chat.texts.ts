@@ -1,5 +1,8 @@
 const en = {
   chat: {
+    appendToProject: 'Append the last reply to the project',
+    appendedToProject: 'Appended to the project',
+    appendToProjectFailed: 'The reply was not appended to the project',
     actionAsk: 'Asking you',
     actionBrowse: 'Browsing',
     actionEditFiles: 'Editing files',
@@ -262,6 +265,9 @@ const en = {
 
 const es: typeof en = {
   chat: {
+    appendToProject: 'Añadir la última respuesta al proyecto',
+    appendedToProject: 'Añadida al proyecto',
+    appendToProjectFailed: 'La respuesta no se ha añadido al proyecto',
     actionAsk: 'Preguntándote',
     actionBrowse: 'Navegando',
     actionEditFiles: 'Editando archivos',

@@ -1,13 +1,12 @@
 export { ProjectIcon } from './ProjectIcon.tsx'
 export { checklistsOf, createChecklist, renameChecklist } from './projectChecklists.ts'
-export { readProjectAccessFailure } from './projectFailure.ts'
-/** @public */
-export { expectProjectResult } from './projectFailure.ts'
+export { expectProjectResult, readProjectAccessFailure } from './projectFailure.ts'
 export { plansOf, useProjectPlans } from './projectPlans.ts'
 export { useProjectReading } from './projectReading.ts'
 export {
   createProject,
   deleteProject,
+  findProjectsFor,
   isArchived,
   reloadProjects,
   updateProject,

@@ -1,5 +1,12 @@
 const en = {
   project: {
+    goWithFolder_one: 'Its project is deleted as well, with its plans and checklists: {{titles}}.',
+    goWithFolder_other: 'Its projects are deleted as well, with their plans and checklists: {{titles}}.',
+    removeFolderConfirm: 'Delete all of it',
+    moveTo: 'Move to project',
+    moved: 'Moved to “{{title}}”',
+    notMoved: 'The session was not moved',
+    takeOut: 'Take out of “{{title}}”',
     name: 'Project',
     title: 'Title',
     new: 'New project',
@@ -76,6 +83,13 @@ const en = {
 
 const es: typeof en = {
   project: {
+    goWithFolder_one: 'También se elimina su proyecto, con sus planes y listas de tareas: {{titles}}.',
+    goWithFolder_other: 'También se eliminan sus proyectos, con sus planes y listas de tareas: {{titles}}.',
+    removeFolderConfirm: 'Eliminarlo todo',
+    moveTo: 'Mover a un proyecto',
+    moved: 'Movida a «{{title}}»',
+    notMoved: 'La sesión no se ha movido',
+    takeOut: 'Sacar de «{{title}}»',
     name: 'Proyecto',
     title: 'Título',
     new: 'Nuevo proyecto',

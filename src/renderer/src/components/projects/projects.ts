@@ -1,8 +1,10 @@
 import type { ChannelInput } from '@loomdesk/ipc'
 import type { Project, ProjectResult, ProjectSummary } from '@loomdesk/ipc/areas/project'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { useMemo } from 'react'
 import { invoke, onEvent } from '../../ipc/index.ts'
 import { storePerKey } from '../../store/index.ts'
+import { samePath } from '../folders/index.ts'
 import { expectProjectResult } from './projectFailure.ts'
 import { ProjectReading, useProjectReading } from './projectReading.ts'
 
@@ -36,6 +38,17 @@ export const projectOf = storePerKey(
 const none: readonly ProjectSummary[] = []
 
 export const isArchived = ({ flags }: ProjectSummary): boolean => flags.includes('archived')
+
+/** Where a conversation that belongs to no project can go: the projects of its folder that are still worked on. */
+export function findProjectsFor(
+  { projectId, projectPath }: SessionSummary,
+  projects: readonly ProjectSummary[],
+): ProjectSummary[] {
+  if (projectId !== undefined) return []
+  return projects.filter(
+    (project) => project.repoPath && samePath(project.repoPath, projectPath) && !isArchived(project),
+  )
+}
 
 /** The projects of an organization, the same for everybody who shows them. Without an organization there are none. */
 export function useProjects(organizationId: string | null) {

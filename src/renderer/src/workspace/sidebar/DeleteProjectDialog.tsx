@@ -4,6 +4,7 @@ import { useSessions } from '../../components/sessions/index.ts'
 import { ConfirmModal, tellFailure } from '../../components/ui/index.ts'
 import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { useArrangement } from './useArrangement.ts'
 
 /** Says what goes with a project, and for whom. */
 export function DeleteProjectDialog({ project, onClose }: { project: ProjectSummary } & DialogProps) {
@@ -11,6 +12,11 @@ export function DeleteProjectDialog({ project, onClose }: { project: ProjectSumm
   const plans = useProjectReading(plansOf(project.id)).value ?? []
   const checklists = useProjectReading(checklistsOf(project.id)).value ?? []
   const sessions = useSessions().filter(({ projectId }) => projectId === project.id)
+  const { setProjectProperties } = useArrangement()
+  const remove = async () => {
+    await deleteProject(project)
+    setProjectProperties(project.id)
+  }
   const parts = [
     plans.length > 0 && t('project.planCount', { count: plans.length }),
     checklists.length > 0 && t('project.checklistCount', { count: checklists.length }),
@@ -30,7 +36,7 @@ export function DeleteProjectDialog({ project, onClose }: { project: ProjectSumm
       }
       confirmLabel={t('project.delete')}
       cancelLabel={t('common.cancel')}
-      onConfirm={() => void tellFailure(deleteProject(project), t('project.notDeleted'))}
+      onConfirm={() => void tellFailure(remove(), t('project.notDeleted'))}
     />
   )
 }

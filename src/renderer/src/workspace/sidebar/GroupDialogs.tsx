@@ -2,6 +2,8 @@ import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import { ConfirmModal } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { samePath } from '../../components/folders/index.ts'
+import { usePersonalOrganizationId } from '../../components/account/index.ts'
+import { useProjects } from '../../components/projects/index.ts'
 import { useSessions } from '../../components/sessions/index.ts'
 import { FolderPropertiesModal } from './FolderPropertiesModal.tsx'
 import type { Arrangement } from './useArrangement.ts'
@@ -41,6 +43,10 @@ function RemoveFolderModal({ folder, arrangement, onClose }: RemoveFolderModalPr
   const removeFolder = useRemoveFolder(arrangement)
   // Archived ones too.
   const sessions = useSessions().filter(({ projectPath }) => samePath(projectPath, folder.path))
+  // Those of a team stay: others work with them.
+  const projects = useProjects(usePersonalOrganizationId()).projects.filter(
+    ({ repoPath }) => repoPath && samePath(repoPath, folder.path),
+  )
   const count = sessions.length
   const name = arrangement.folderProperties[folder.path]?.name ?? folder.name
   return (
@@ -51,10 +57,22 @@ function RemoveFolderModal({ folder, arrangement, onClose }: RemoveFolderModalPr
       title={
         count > 0 ? t('sidebar.removeFolderSessionsTitle', { name, count }) : t('sidebar.removeFolderTitle', { name })
       }
-      description={count > 0 ? t('sidebar.removeFolderSessions') : t('sidebar.removeFolderEmpty')}
-      confirmLabel={count > 0 ? t('sidebar.removeFolderConfirm', { count }) : t('sidebar.removeFolder')}
+      description={
+        <>
+          {count > 0 ? t('sidebar.removeFolderSessions') : t('sidebar.removeFolderEmpty')}
+          {projects.length > 0 &&
+            ` ${t('project.goWithFolder', { count: projects.length, titles: projects.map(({ title }) => title).join(', ') })}`}
+        </>
+      }
+      confirmLabel={
+        projects.length > 0
+          ? t('project.removeFolderConfirm')
+          : count > 0
+            ? t('sidebar.removeFolderConfirm', { count })
+            : t('sidebar.removeFolder')
+      }
       cancelLabel={t('common.cancel')}
-      onConfirm={() => void removeFolder(folder, sessions)}
+      onConfirm={() => void removeFolder(folder, { projects, sessions })}
     />
   )
 }

@@ -12,6 +12,7 @@ import {
 } from '../../components/sessions/index.ts'
 import { CommandItems } from '../CommandControls.tsx'
 import { useSessionCommands } from '../commands.ts'
+import { ProjectMembershipItems } from './ProjectMembershipItems.tsx'
 import { SectionItems } from './SectionItems.tsx'
 import { SidebarLine } from './SidebarLine.tsx'
 import { uiStatus, type SidebarStatus } from './sidebarStatus.ts'
@@ -84,6 +85,7 @@ export function SessionMenuItems({ session, children }: { session: SessionSummar
   return (
     <>
       <CommandItems commands={commands.filter(({ danger }) => !danger)} />
+      <ProjectMembershipItems session={session} />
       {children}
       {dangers.length > 0 && <DropdownMenuSeparator />}
       <CommandItems commands={dangers} />

@@ -35,7 +35,7 @@ beforeEach(() => {
   const organization: ChannelAnswer<'team:activeOrganization'> = {
     ok: true,
     activeOrganizationId: 'org',
-    organizations: [],
+    organizations: [{ id: 'org', name: 'Mine', slug: 'mine', personal: true, role: 'owner' }],
     permissions: ['project:launch', 'project:refine', 'project:archive'],
   }
   bridge.answer({
@@ -54,6 +54,11 @@ beforeEach(() => {
       if (failure) return { ok: false, error: failure }
       projects = projects.map((project) => (project.id === projectId ? { ...project, ...changes } : project))
       return { ok: true, project: projects.find(({ id }) => id === projectId)! }
+    },
+    'project:delete': ({ projectId }) => {
+      if (projectId === 'shop') return { ok: false, error: 'offline' }
+      projects = projects.filter(({ id }) => id !== projectId)
+      return { ok: true, detachedSessions: 0, trashedArtifacts: 0 }
     },
     'session:projectPlans': () => answer('plans', { plans: [planOf('Redesign')] }),
     'checklist:list': () =>
@@ -125,4 +130,13 @@ test('a change that somebody else was faster with says so, and the next one buil
   await screen.findByText('Somebody has changed this meanwhile. Look at it again.')
   expect(requests).toEqual(['list', '1 {"flags":["archived"]}', 'list'])
   expect(lines()).toEqual(['work', 'Site', 'Shop', 'loose'])
+})
+
+test('a folder leaves with the projects that are the person’s own, unless one cannot be deleted', async () => {
+  const user = await openWorkspace()
+  await chooseFrom(user, 'work', 'Remove folder')
+  screen.getByText(/Its projects are deleted as well, with their plans and checklists: Site, Shop\./)
+  await user.click(screen.getByRole('button', { name: 'Delete all of it' }))
+  await screen.findByText('The folder stays, because something in it could not be deleted')
+  await waitFor(() => expect(lines()).toEqual(['work', 'Shop', 'loose', 'b', 'a']))
 })

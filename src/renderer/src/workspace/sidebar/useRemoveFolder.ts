@@ -1,23 +1,37 @@
 import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
+import type { ProjectSummary } from '@loomdesk/ipc/areas/project'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { pushToast, tellFailure } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { SessionCleanupError, useAppActions } from '../../components/sessions/index.ts'
 import { useFolders } from '../../components/folders/index.ts'
+import { deleteProject } from '../../components/projects/index.ts'
 import type { Arrangement } from './useArrangement.ts'
 
-/**
- * Takes a folder off the list together with its sessions. What cannot be deleted keeps its folder, and one message names
- * it.
- */
-export function useRemoveFolder({ setFolderProperties }: Arrangement) {
+interface FolderContents {
+  projects: readonly ProjectSummary[]
+  sessions: readonly SessionSummary[]
+}
+
+/** Takes a folder off the list with what is in it. What cannot be deleted keeps its folder, and one message names it. */
+export function useRemoveFolder({ setFolderProperties, setProjectProperties }: Arrangement) {
   const { t } = useTranslation()
   const { remove } = useAppActions()
   const folders = useFolders()
 
-  return async ({ path }: WorkspaceFolder, sessions: readonly SessionSummary[]): Promise<void> => {
+  return async ({ path }: WorkspaceFolder, { projects, sessions }: FolderContents): Promise<void> => {
     const left: string[] = []
-    for (const { id, title } of sessions) {
+    for (const project of projects) {
+      try {
+        await deleteProject(project)
+        setProjectProperties(project.id)
+      } catch {
+        left.push(project.title)
+      }
+    }
+    // Where the account service is out of reach, the sessions are still wanted.
+    const toDelete = left.length === 0 ? sessions : []
+    for (const { id, title } of toDelete) {
       try {
         await remove(id)
       } catch (error) {
