@@ -7,8 +7,8 @@ import { planProgress } from './planRows.ts'
 import type { KnownPlan } from './useSessionPlan.ts'
 
 interface PlanHeaderProps extends KnownPlan {
-  /** The session that works on the plan. */
-  sessionId: string
+  /** The session that works on the plan, if there is one. */
+  sessionId: string | undefined
   historyButton: Ref<HTMLButtonElement>
   onOpenHistory(): void
 }
@@ -24,21 +24,27 @@ export function PlanHeader({ sessionId, plan, auto, edits, historyButton, onOpen
         <span className="shrink-0 tabular-nums">{progress}</span>
         <Progress value={done} total={total} label={progress} className="max-w-32" />
       </div>
-      <label className="flex min-h-control items-center gap-2 px-2 text-secondary text-muted">
-        {t(auto.stopping ? 'planPanel.stopping' : 'planPanel.automatic')}
-        <Switch
-          checked={auto.mode === 'auto'}
-          onCheckedChange={(isOn) => void tellFailure(edits.setAuto(isOn ? 'auto' : 'off'), t('planPanel.autoFailed'))}
-        />
-      </label>
-      <Popover>
-        <PopoverTrigger asChild>
-          <IconButton icon={SlidersHorizontal} label={t('planPanel.autoSettings')} />
-        </PopoverTrigger>
-        <PopoverContent align="end" aria-label={t('planPanel.autoSettings')} className="w-72">
-          <PlanAutoSettings sessionId={sessionId} auto={auto} edits={edits} />
-        </PopoverContent>
-      </Popover>
+      {sessionId !== undefined && (
+        <>
+          <label className="flex min-h-control items-center gap-2 px-2 text-secondary text-muted">
+            {t(auto.stopping ? 'planPanel.stopping' : 'planPanel.automatic')}
+            <Switch
+              checked={auto.mode === 'auto'}
+              onCheckedChange={(isOn) =>
+                void tellFailure(edits.setAuto(isOn ? 'auto' : 'off'), t('planPanel.autoFailed'))
+              }
+            />
+          </label>
+          <Popover>
+            <PopoverTrigger asChild>
+              <IconButton icon={SlidersHorizontal} label={t('planPanel.autoSettings')} />
+            </PopoverTrigger>
+            <PopoverContent align="end" aria-label={t('planPanel.autoSettings')} className="w-72">
+              <PlanAutoSettings sessionId={sessionId} auto={auto} edits={edits} />
+            </PopoverContent>
+          </Popover>
+        </>
+      )}
       <IconButton ref={historyButton} icon={History} label={t('planPanel.history')} onClick={onOpenHistory} />
     </header>
   )

@@ -2,18 +2,23 @@ import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, cn, InlineError, Skeleton } from '../ui/index.ts'
-import { planCache } from './planCache.ts'
+import { findWorker, planCache, type PlanPlace } from './planCache.ts'
 import { PlanHeader } from './PlanHeader.tsx'
 import { PlanHistory } from './PlanHistory.tsx'
 import { PlanNotices } from './PlanNotices.tsx'
 import { PlanTasks } from './PlanTasks.tsx'
 import { useSessionPlan } from './useSessionPlan.ts'
 
-/** The plan that the agent of a session works through. People follow it, and correct it. */
-export function PlanPanel({ sessionId }: { sessionId: string }) {
+/**
+ * The plan that the agent of a session works through. People follow it, and correct it. A plan of a project is there also
+ * while no session works on it.
+ */
+export function PlanPanel(place: PlanPlace) {
+  const { sessionId, projectId, executionSessionId } = place
   const { t } = useTranslation()
-  const view = useSessionPlan(sessionId)
+  const view = useSessionPlan(sessionId, projectId, executionSessionId)
   const { plan, error } = view
+  const workerId = findWorker(place)
   const [isHistoryOpen, setHistoryOpen] = useState(false)
   const historyButton = useRef<HTMLButtonElement>(null)
   const closeHistory = () => {
@@ -26,7 +31,7 @@ export function PlanPanel({ sessionId }: { sessionId: string }) {
         <InlineError
           className="border-b border-border p-3"
           action={
-            <Button size="sm" variant="secondary" onClick={() => planCache.load({ sessionId })}>
+            <Button size="sm" variant="secondary" onClick={() => planCache.load(place)}>
               {t('common.retry')}
             </Button>
           }
@@ -40,14 +45,14 @@ export function PlanPanel({ sessionId }: { sessionId: string }) {
         // What is open in the list is there again after a look at the history.
         <div className={cn('flex min-h-0 flex-1 flex-col', isHistoryOpen && 'hidden')}>
           <PlanHeader
-            sessionId={sessionId}
+            sessionId={workerId}
             {...view}
             plan={plan}
             historyButton={historyButton}
             onOpenHistory={() => setHistoryOpen(true)}
           />
-          <PlanNotices sessionId={sessionId} {...view} plan={plan} />
-          <PlanTasks sessionId={sessionId} {...view} plan={plan} />
+          {workerId !== undefined && <PlanNotices sessionId={workerId} {...view} plan={plan} />}
+          <PlanTasks place={place} {...view} plan={plan} />
         </div>
       )}
     </div>

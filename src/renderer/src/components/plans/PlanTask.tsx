@@ -21,8 +21,8 @@ import { TaskMenu } from './TaskMenu.tsx'
 
 /** What can be done with the tasks of a list. It stays the same for as long as the list is shown. */
 export interface TaskActions {
-  /** That of the session that works on the plan. */
-  sessionId: string
+  /** The session that works on the plan, if there is one. */
+  workerId: string | undefined
   toggle(id: string): void
   setStatus(id: string, status: PlanStatus): void
   setAgent(id: string, agent: string | null): void

@@ -7,7 +7,7 @@ import { i18n, useTranslation } from '../../i18n/index.ts'
 import { sendMessage } from '../composer/outbox.ts'
 import { SortingArea, type IsPlace } from '../sorting/index.ts'
 import { EmptyState, tellFailure } from '../ui/index.ts'
-import type { CachedPlan } from './planCache.ts'
+import { type CachedPlan, findWorker, type PlanPlace } from './planCache.ts'
 import type { PlanEdits } from './planEdits.ts'
 import { arrangePlan, moveTask } from './planRows.ts'
 import { PlanMilestone, PlanTask, type TaskActions } from './PlanTask.tsx'
@@ -17,14 +17,13 @@ import { TaskDependenciesDialog } from './TaskDependenciesDialog.tsx'
 import { TaskDetailsDialog } from './TaskDetailsDialog.tsx'
 
 interface PlanTasksProps {
-  /** The session that works on the plan. */
-  sessionId: string
+  place: PlanPlace
   plan: CachedPlan
   edits: PlanEdits
 }
 
 /** The tasks of a plan, with room for a new one. */
-export function PlanTasks({ sessionId, plan, edits }: PlanTasksProps) {
+export function PlanTasks({ place, plan, edits }: PlanTasksProps) {
   const { t } = useTranslation()
   const { items } = plan
   const [openIds, setOpenIds] = useState<ReadonlySet<string>>(() => new Set())
@@ -34,10 +33,13 @@ export function PlanTasks({ sessionId, plan, edits }: PlanTasksProps) {
   const taskIds = useMemo(() => rows.flatMap(({ item }) => (isWork(item) ? [item.id] : [])), [rows])
 
   const { now, openDialog, togglePanel } = useWorkbench()
+  const { sessionId, projectId, executionSessionId } = place
+  const workerId = findWorker(place)
   const actions = useMemo((): TaskActions => {
     const change = (work: Promise<void>) => void tellFailure(work, t('planPanel.notChanged'))
+    const place = { sessionId, projectId, executionSessionId }
     return {
-      sessionId,
+      workerId,
       toggle(id) {
         setOpenIds((openIds) =>
           openIds.has(id) ? new Set([...openIds].filter((other) => other !== id)) : new Set(openIds).add(id),
@@ -46,16 +48,17 @@ export function PlanTasks({ sessionId, plan, edits }: PlanTasksProps) {
       },
       setStatus: (id, status) => change(edits.setStatus(id, status)),
       setAgent: (id, agent) => change(edits.setTaskDetails(id, { agent })),
-      openDetails: (item) => openDialog(TaskDetailsDialog, { sessionId, item }),
-      openDependencies: (item) => openDialog(TaskDependenciesDialog, { sessionId, item }),
+      openDetails: (item) => openDialog(TaskDetailsDialog, { ...place, item }),
+      openDependencies: (item) => openDialog(TaskDependenciesDialog, { ...place, item }),
       async send(item) {
+        if (workerId === undefined) return
         const title = now().session?.title ?? ''
-        await sendMessage({ id: sessionId, title }, { text: describeTask(item), images: item.images ?? [] })
+        await sendMessage({ id: workerId, title }, { text: describeTask(item), images: item.images ?? [] })
         // There the panel covers the conversation.
         if (now().isPhone && now().isPanelOpen) togglePanel()
       },
     }
-  }, [sessionId, edits, t, now, openDialog, togglePanel])
+  }, [sessionId, projectId, executionSessionId, workerId, edits, t, now, openDialog, togglePanel])
 
   const move = (movedId: string, targetId: string) => {
     const places = moveTask(items, movedId, targetId)
@@ -106,7 +109,7 @@ export function PlanTasks({ sessionId, plan, edits }: PlanTasksProps) {
       <TaskComposer
         planId={plan.sessionId}
         edits={edits}
-        onOpenDefaults={() => openDialog(TaskDefaultsDialog, { sessionId })}
+        onOpenDefaults={() => openDialog(TaskDefaultsDialog, { sessionId: workerId ?? '' })}
         onAdd={(id) => {
           added.current = id
           setSeenIds((seenIds) => new Set(seenIds).add(id))

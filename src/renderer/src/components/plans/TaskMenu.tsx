@@ -18,7 +18,7 @@ import { useAgentNames } from './agentProfiles.ts'
 export function TaskMenu({ item, actions }: { item: PlanItem; actions: TaskActions }) {
   const { t } = useTranslation()
   const { id, status } = item
-  const agents = useAgentNames(actions.sessionId)
+  const agents = useAgentNames(actions.workerId ?? '')
   const isOpen = status === 'pending' || status === 'in_progress'
   return (
     <>
@@ -32,7 +32,7 @@ export function TaskMenu({ item, actions }: { item: PlanItem; actions: TaskActio
           {t('planPanel.reopen')}
         </DropdownMenuItem>
       )}
-      {status !== 'done' && (
+      {status !== 'done' && actions.workerId !== undefined && (
         <DropdownMenuItem icon={MessageSquareShare} onSelect={() => actions.send(item)}>
           {t('planPanel.send')}
         </DropdownMenuItem>

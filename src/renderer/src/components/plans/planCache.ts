@@ -13,6 +13,11 @@ export interface PlanPlace {
   executionSessionId?: string | undefined
 }
 
+/** The session whose agent works on the plan. A plan of a project may have none. */
+export function findWorker({ sessionId, projectId, executionSessionId }: PlanPlace): string | undefined {
+  return projectId === undefined ? sessionId : executionSessionId
+}
+
 /** The plan itself, on which several sessions may work. */
 export interface CachedPlan extends Omit<PlanState, 'items'> {
   items: readonly PlanItem[]

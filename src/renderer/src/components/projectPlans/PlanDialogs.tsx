@@ -1,0 +1,105 @@
+import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import { useState } from 'react'
+import type { DialogProps } from '../../contributions/index.ts'
+import { formatTime } from '../../i18n/format.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { Button, ConfirmModal, Field, Modal, Textarea } from '../ui/index.ts'
+import { useIsReserved } from './planStatus.ts'
+
+interface PlanDialogProps extends DialogProps {
+  plan: ProjectPlan
+}
+
+export function PlanInformationDialog({
+  plan,
+  session,
+  onClose,
+}: PlanDialogProps & { session: SessionSummary | undefined }) {
+  const { t } = useTranslation()
+  const isReserved = useIsReserved(plan)
+  const name = plan.reservedByName || t('projectPlans.somebody')
+  const time = formatTime(Date.parse(plan.reservedUntil ?? ''))
+  const facts = {
+    [t('projectPlans.takenBy')]: isReserved && t('projectPlans.takenUntil', { name, time }),
+    [t('projectPlans.conversation')]: session?.title,
+    [t('projectPlans.branch')]: plan.branch ?? session?.branch,
+    [t('projectPlans.published')]: plan.lastPushedCommit?.slice(0, 7),
+    [t('projectPlans.review')]: plan.prUrl,
+    [t('projectPlans.handedOverBy', { name: plan.handoffBy || t('projectPlans.somebody') })]: plan.handoffSummary,
+  }
+  return (
+    <Modal
+      open
+      onOpenChange={onClose}
+      title={plan.title}
+      description={plan.description}
+      footer={
+        <Button variant="secondary" data-autofocus onClick={onClose}>
+          {t('common.close')}
+        </Button>
+      }
+    >
+      <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-2">
+        {Object.entries(facts).map(
+          ([label, fact]) =>
+            fact && (
+              <div key={label} className="contents">
+                <dt className="text-muted">{label}</dt>
+                <dd className="whitespace-pre-line wrap-anywhere">{fact}</dd>
+              </div>
+            ),
+        )}
+      </dl>
+    </Modal>
+  )
+}
+
+/** Asks for a note to whoever goes on with the plan. */
+export function HandOverDialog({ plan, onClose, onConfirm }: PlanDialogProps & { onConfirm(note: string): void }) {
+  const { t } = useTranslation()
+  const [note, setNote] = useState('')
+  return (
+    <Modal
+      open
+      onOpenChange={onClose}
+      title={t('projectPlans.handOverTitle', { title: plan.title })}
+      footer={
+        <>
+          <Button variant="secondary" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button
+            disabled={note.trim() === ''}
+            onClick={() => {
+              onConfirm(note.trim())
+              onClose()
+            }}
+          >
+            {t('projectPlans.handOver')}
+          </Button>
+        </>
+      }
+    >
+      <Field label={t('projectPlans.handOverNote')} hint={t('projectPlans.handOverHint')}>
+        <Textarea data-autofocus maxRows={12} value={note} onChange={(event) => setNote(event.target.value)} />
+      </Field>
+    </Modal>
+  )
+}
+
+export function RemovePlanDialog({ plan, onClose, onConfirm }: PlanDialogProps & { onConfirm(): void }) {
+  const { t } = useTranslation()
+  return (
+    <ConfirmModal
+      open
+      destructive
+      onOpenChange={onClose}
+      title={t('projectPlans.removeTitle', { title: plan.title })}
+      description={t('projectPlans.removeWarning')}
+      confirmLabel={t('projectPlans.remove')}
+      cancelLabel={t('common.cancel')}
+      onConfirm={onConfirm}
+    />
+  )
+}

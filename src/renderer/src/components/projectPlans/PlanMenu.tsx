@@ -1,0 +1,117 @@
+import type { ProjectPlan, ProjectSummary } from '@loomdesk/ipc/areas/project'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import { Ellipsis, HandHelping, Info, Lock, LockOpen, MessagesSquare, Pencil, Trash2 } from 'lucide-react'
+import { useContext } from 'react'
+import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { useProjectPlans } from '../projects/index.ts'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+  IconButton,
+  tellFailure,
+} from '../ui/index.ts'
+import { launchPlan } from './launchPlan.ts'
+import { HandOverDialog, PlanInformationDialog, RemovePlanDialog } from './PlanDialogs.tsx'
+import { useIsHeldByOther, useIsReserved } from './planStatus.ts'
+
+interface PlanMenuProps {
+  project: Pick<ProjectSummary, 'id' | 'repoPath'>
+  plan: ProjectPlan
+  /** The one that works on the plan. */
+  session: SessionSummary | undefined
+}
+
+/** All that people can do with a plan of a project besides working on it. */
+export function PlanMenu(props: PlanMenuProps) {
+  const { t } = useTranslation()
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <IconButton icon={Ellipsis} label={t('projectPlans.menu', { title: props.plan.title })} size="sm" />
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        <PlanMenuItems {...props} />
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
+
+function PlanMenuItems({ project, plan, session }: PlanMenuProps) {
+  const { t } = useTranslation()
+  const workbench = useWorkbench()
+  const { ask, openDialog } = workbench
+  const { permissions } = useContext(CircumstancesContext)
+  const { update, reserve, release, handOver, remove } = useProjectPlans(project.id)
+  const isReserved = useIsReserved(plan)
+  const isOwn = !useIsHeldByOther(plan) && isReserved
+  const { id, title } = plan
+  const tell = (change: Promise<unknown>) => void tellFailure(change, t('projectPlans.changeFailed', { title }))
+  const rename = async () => {
+    const newTitle = await ask({ title: t('projectPlans.rename'), initialValue: title })
+    if (newTitle !== null) await update(id, { title: newTitle })
+  }
+  return (
+    <>
+      <DropdownMenuItem icon={Info} onSelect={() => openDialog(PlanInformationDialog, { plan, session })}>
+        {t('projectPlans.information')}
+      </DropdownMenuItem>
+      {permissions.includes('project:refine') && (
+        <DropdownMenuItem icon={Pencil} onSelect={() => tell(rename())}>
+          {t('projectPlans.rename')}
+        </DropdownMenuItem>
+      )}
+      {permissions.includes('project:launch') && (
+        <>
+          {plan.phase === 'refinar' && (
+            <DropdownMenuItem
+              icon={MessagesSquare}
+              onSelect={() => void launchPlan(workbench, { project, plan, isRefining: true })}
+            >
+              {t('projectPlans.refine')}
+            </DropdownMenuItem>
+          )}
+          <DropdownMenuItem
+            icon={Lock}
+            disabled={isReserved}
+            description={t('projectPlans.reserveDescription')}
+            onSelect={() => tell(reserve(id))}
+          >
+            {t('projectPlans.reserve')}
+          </DropdownMenuItem>
+          <DropdownMenuItem
+            icon={LockOpen}
+            disabled={!isOwn}
+            description={t('projectPlans.releaseDescription')}
+            onSelect={() => tell(release(id))}
+          >
+            {t('projectPlans.release')}
+          </DropdownMenuItem>
+          <DropdownMenuItem
+            icon={HandHelping}
+            disabled={!isOwn}
+            description={t('projectPlans.handOverDescription')}
+            onSelect={() => openDialog(HandOverDialog, { plan, onConfirm: (note: string) => tell(handOver(id, note)) })}
+          >
+            {t('projectPlans.handOver')}
+          </DropdownMenuItem>
+        </>
+      )}
+      {permissions.includes('project:archive') && (
+        <>
+          <DropdownMenuSeparator />
+          <DropdownMenuItem
+            danger
+            icon={Trash2}
+            onSelect={() => openDialog(RemovePlanDialog, { plan, onConfirm: () => tell(remove(id)) })}
+          >
+            {t('projectPlans.remove')}
+          </DropdownMenuItem>
+        </>
+      )}
+    </>
+  )
+}

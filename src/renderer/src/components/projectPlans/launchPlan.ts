@@ -1,0 +1,61 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+import type { ProjectPlan, ProjectSummary } from '@loomdesk/ipc/areas/project'
+import type { Workbench } from '../../contributions/index.ts'
+import { i18n } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { newId } from '../../store/index.ts'
+import { expectProjectResult } from '../projects/index.ts'
+import { liveRuns } from '../sessions/index.ts'
+import { pushToast } from '../ui/index.ts'
+import { HeldPlanDialog } from './HeldPlanDialog.tsx'
+
+export interface PlanLaunch {
+  project: Pick<ProjectSummary, 'id' | 'repoPath'>
+  plan: ProjectPlan
+  /** To agree on the plan with the agent first. */
+  isRefining?: boolean
+}
+
+/** Opens the session that works on the plan. Its agent begins, unless it has done so before. */
+export async function launchPlan(workbench: Workbench, launch: PlanLaunch): Promise<void> {
+  const { project, plan, isRefining = false } = launch
+  const { id: projectId, repoPath: projectPath } = project
+  try {
+    if (!projectPath) throw new Error(i18n.t('projectPlans.noFolder'))
+    // Copies are made on this computer alone.
+    const place = { projectPath, environmentId: 'local' }
+    const { sessionId, worktreePath } = await invoke('session:projectStart', { projectId, planId: plan.id, ...place })
+    workbench.openSession(sessionId)
+    const hasBegun = liveRuns.get(sessionId).busy || (await invoke('session:readTurns', { sessionId })).length > 0
+    if (hasBegun && (isRefining || plan.phase !== 'refinar')) return
+    const { prompt } = await expectProjectResult(
+      invoke('session:projectLaunchPrompt', {
+        projectId,
+        sessionId: plan.id,
+        executionSessionId: sessionId,
+        autonomo: false,
+        worktreePath,
+        refinar: isRefining,
+      }),
+    )
+    const text = i18n.t(isRefining ? 'projectPlans.refineMessage' : 'projectPlans.startMessage', { title: plan.title })
+    const clientMessageId = newId()
+    await liveRuns.whileSending(sessionId, { clientMessageId, text }, () =>
+      invoke('session:send', { sessionId, text: prompt + text, clientMessageId }),
+    )
+  } catch (error) {
+    const holder = await findHolder(projectId, plan.id)
+    if (holder) {
+      const onStart = () => void launchPlan(workbench, launch)
+      workbench.openDialog(HeldPlanDialog, { projectId, plan: holder, onStart })
+    } else pushToast({ title: i18n.t('projectPlans.launchFailed'), description: formatError(error) })
+  }
+}
+
+/** The plan as it is now, where somebody else has it. */
+async function findHolder(projectId: string, planId: string): Promise<ProjectPlan | undefined> {
+  const [answer, { user }] = await Promise.all([invoke('session:projectPlans', { projectId }), invoke('auth:status')])
+  const plan = answer.ok ? answer.plans.find(({ id }) => id === planId) : undefined
+  const isHeld = Date.parse(plan?.reservedUntil ?? '') > Date.now() && plan?.reservedBy !== user?.id
+  return isHeld ? plan : undefined
+}

@@ -1,0 +1,99 @@
+import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
+import { act, render, screen } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { type ReactNode, useState } from 'react'
+import { afterEach, expect, test, vi } from 'vitest'
+import { bridge } from '../../../../../test/support/bridge.ts'
+import { CircumstancesContext, type Workbench, WorkbenchContext } from '../../contributions/index.ts'
+import { AuthProvider } from '../account/index.ts'
+import { planOf as tasksOf, taskOf } from '../plans/plans.fixture.ts'
+import { planOf, projectOf } from '../projects/projects.fixture.ts'
+import { AppStoreProvider } from '../sessions/index.ts'
+import { describePlanStatus } from './planStatus.ts'
+import { ProjectPlanPanel } from './ProjectPlanPanel.tsx'
+
+afterEach(() => vi.useRealTimers())
+
+const idle = { state: 'idle', pendingApproval: false } as const
+const running = { state: 'running', pendingApproval: false } as const
+
+test.each([
+  ['finished', { phase: 'terminado' }, running, false],
+  ['stopped', { flags: ['pausado'] }, running, false],
+  ['stopped', {}, { state: 'running', pendingApproval: true }, false],
+  ['working', { phase: 'desarrollando' }, running, true],
+  ['stopped', {}, { state: 'error', pendingApproval: false }, true],
+  ['stopped', { phase: 'desarrollando' }, idle, true],
+  ['stopped', { phase: 'desarrollando' }, undefined, false],
+  ['reserved', { phase: 'desarrollando' }, undefined, true],
+  ['reserved', {}, idle, true],
+  ['unstarted', {}, undefined, false],
+] as const)('a plan is "%s" with %j, %j and reserved: %s', (status, fields, session, isReserved) => {
+  expect(
+    describePlanStatus(
+      { ...planOf('p'), ...fields, flags: [...((fields as ProjectPlan).flags ?? [])] },
+      session,
+      isReserved,
+    ),
+  ).toBe(status)
+})
+
+test('starting a plan of somebody else says who has it, and offers it as soon as their time is over', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  const until = new Date(Date.now() + 10 * 60_000).toISOString()
+  const plan = planOf('p', {
+    title: 'Receipts',
+    phase: 'desarrollando',
+    reservedBy: 'bea',
+    reservedByName: 'Bea',
+    reservedUntil: until,
+  })
+  bridge.answer({
+    'auth:status': { signedIn: true, user: null, expiresAt: null, lastVerifiedAt: null, unverified: false },
+    'session:list': [],
+    'project:get': { ok: true, project: projectOf('shop'), lastSyncedAt: '' },
+    'session:projectPlans': { ok: true, plans: [plan] },
+    'session:planGet': tasksOf('p', 0, [taskOf('a')]),
+    'session:projectStart'() {
+      throw new Error('Cannot reserve plan: reserved')
+    },
+  })
+  render(
+    <Window>
+      <ProjectPlanPanel projectId="shop" planId="p" />
+    </Window>,
+  )
+  const user = userEvent.setup({ advanceTimers: (ms) => vi.advanceTimersByTime(ms) })
+  await screen.findByRole('img', { name: 'Taken' })
+  await user.click(screen.getByRole('button', { name: 'Go on' }))
+  await screen.findByRole('dialog', { name: 'Bea is working on “Receipts”' })
+  await act(() => vi.advanceTimersByTimeAsync(10 * 60_000))
+  await screen.findByRole('dialog', { name: '“Receipts” is free' })
+  await user.keyboard('{Escape}')
+  await screen.findByRole('img', { name: 'Waits' })
+  await user.click(screen.getByRole('button', { name: 'Options of “Receipts”' }))
+  expect([isOffered(/^Reserve/), isOffered(/^Release/)]).toEqual([true, false])
+})
+
+const isOffered = (name: RegExp) => !screen.getByRole('menuitem', { name }).hasAttribute('aria-disabled')
+
+function Window({ children }: { children: ReactNode }) {
+  const [dialog, setDialog] = useState<ReactNode>()
+  const workbench = {
+    openDialog: ((Dialog, props) =>
+      setDialog(<Dialog {...props} onClose={() => setDialog(undefined)} />)) as Workbench['openDialog'],
+  } as Workbench
+  const now = { permissions: ['project:launch'] } as unknown as React.ContextType<typeof CircumstancesContext>
+  return (
+    <AuthProvider>
+      <AppStoreProvider>
+        <CircumstancesContext value={now}>
+          <WorkbenchContext value={workbench}>
+            {children}
+            {dialog}
+          </WorkbenchContext>
+        </CircumstancesContext>
+      </AppStoreProvider>
+    </AuthProvider>
+  )
+}
