@@ -77,9 +77,19 @@ export class PlanStore {
     return this.#append(key, { source: 'user', reason }, (items) => applyUserEdits(items, edits))
   }
 
-  /** Notes what a turn has done for its items. Those that are gone meanwhile are left out. */
+  /**
+   * Notes what a turn has done for its items. What they have used belongs to the latest revision, for it is no change of the
+   * plan. A new attempt is one.
+   */
   recordExecution(key: string, executions: readonly PlanExecution[]): Promise<PlanState> {
-    return this.#append(key, { source: 'agent' }, (items) => recordExecutions(items, executions))
+    const record = (items: readonly PlanItem[]) => recordExecutions(items, executions)
+    if (executions.some(({ retry }) => retry)) return this.#append(key, { source: 'agent' }, record)
+    return withFileLock(this.#getPath(key), () => {
+      const revisions = this.#read(key)
+      const latest = revisions.at(-1)
+      if (!latest) return this.#summarize(key, revisions)
+      return this.#write(key, [...revisions.slice(0, -1), { ...latest, items: record(latest.items) }])
+    })
   }
 
   /** Puts an empty plan in the place of a damaged one, whose file stays beside it. A sound plan stays as it is. */

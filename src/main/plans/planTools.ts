@@ -64,12 +64,13 @@ export function createPlanTools({ store, views }: Needs): SessionToolFamily {
         maxRetries: 0,
         async execute(input, context) {
           const { view } = GetInput.parse(input)
-          const key = views.getKey(findRootSession(context.sessionId))
+          const sessionId = findRootSession(context.sessionId)
           if (view === 'history') {
+            const key = views.getKey(sessionId)
             const revisions = store.getRevisions(key).map((revision) => omitPictures(revision))
             return { sessionId: key, revisions }
           }
-          const summary = store.getPlan(key)
+          const summary = views.read(sessionId)
           const answer = describePlan(summary)
           if (context.metadata?.modelSupportsImages !== true) return answer
           const pictures = await showPictures(summary.items)

@@ -28,7 +28,9 @@ test('a title corrected by hand survives a replan, of which the agent is told', 
   const sessionId = await create('plan')
   await ask(world, sessionId, 'plan')
   const read = () => invoke('session:planGet', { sessionId })
-  expect(await read()).toMatchObject({ items: [{ title: 'Agent title', status: 'in_progress' }] })
+  const used = { usage: { inputTokens: expect.any(Number) } }
+  const planned = { revisionCount: 1, items: [{ title: 'Agent title', status: 'in_progress', ...used }] }
+  await expect.poll(read).toMatchObject(planned)
 
   await invoke('session:planUserEdit', { sessionId, ops: [{ op: 'update', id: 'a', title: 'My title' }] })
   await restart()
@@ -72,7 +74,10 @@ test('an agent that plans changes files only after the person has said yes to it
   const edit = { call: 'editor', input: { path: 'a.txt', new_text: 'written' } }
   const leave = { call: 'exit_plan_mode', input: {} }
   const item = { id: 'a', title: 'Write a.txt', doneWhen: 'It is there', ...task }
-  server.play({ go: [[leave], [update(item)], [edit], [leave], [leave], [edit], 'Written.'] })
+  server.play({
+    go: [[leave], [update(item)], [edit], [leave], [leave], [edit], 'Written.'],
+    rewrite: [[{ call: 'enter_plan_mode', input: {} }], 'I think first.'],
+  })
   const sessionId = await create('auto')
   await invoke('session:setMode', { sessionId, mode: 'plan' })
   await invoke('session:send', { sessionId, text: 'go' })
@@ -99,4 +104,9 @@ test('an agent that plans changes files only after the person has said yes to it
   await expect.poll(() => readTexts(sessionId)).toContain('Written.')
   expect(await invoke('session:get', { sessionId })).toMatchObject({ mode: 'auto' })
   expect(readFileSync(join(project, 'a.txt'), 'utf8')).toBe('written')
+
+  await invoke('session:send', { sessionId, text: 'rewrite' })
+  await answer(3, 'allow')
+  await expect.poll(() => readTexts(sessionId)).toContain('I think first.')
+  expect(await invoke('session:get', { sessionId })).toMatchObject({ mode: 'plan' })
 })
