@@ -50,6 +50,7 @@ test.skipIf(process.platform === 'win32')(
     expect(fates).toEqual({
       'access-log.json': whole,
       'account.db': whole,
+      'account.db.backup': 'in place',
       'agents/review.yml': 'in place',
       'background-jobs/background-jobs.db': whole,
       // The providers are settings.

@@ -99,7 +99,9 @@ test('a person signs up, confirms the address from the mail and signs in', async
     organizations: [{ personal: true, role: 'owner' }],
   })
   // Neither the log nor the database holds what opens the account.
-  const written = JSON.stringify(log.info.mock.calls) + readFileSync(join(folder, 'account.db'), 'latin1')
+  const written =
+    JSON.stringify(log.info.mock.calls) +
+    ['account.db', 'account.db-wal'].map((name) => readFileSync(join(folder, name), 'latin1')).join('')
   for (const secret of [password, String(token), newestLink().split('token=')[1]]) expect(written).not.toContain(secret)
 })
 

@@ -170,6 +170,8 @@ const steps = [
 ]
 
 export function prepareSchema(db: SqliteDb): void {
+  // Changes are on the disk several times sooner, and a copy of the database holds nobody up.
+  db.exec('PRAGMA journal_mode = WAL')
   if (readVersion(db) >= steps.length) return
   inTransaction(db, () => {
     // Another process may have been faster.

@@ -1,5 +1,6 @@
 import { isRecord } from '@loomdesk/engine-shared'
 import {
+  type AccountRepair,
   type AuthFailure,
   type AuthResult,
   type AuthSessionStatus,
@@ -28,6 +29,7 @@ export interface AuthNeeds {
   config: Pick<ConfigStore, 'get'>
   /** Where the service is, as it was configured when the application started. */
   configuredUrl: string | undefined
+  repair?: AccountRepair | undefined
   secrets: SecretStore
   /** Gets every new status. */
   broadcast(status: AuthSessionStatus): void
@@ -79,7 +81,7 @@ const FIRST_RETRY_MS = 30_000
 const LONGEST_RETRY_MS = 60 * 60 * 1000
 
 export function createAuthService(needs: AuthNeeds): AuthService {
-  const { fetch, config, configuredUrl, secrets, broadcast, openExternal, log, now } = needs
+  const { fetch, config, configuredUrl, repair, secrets, broadcast, openExternal, log, now } = needs
 
   let unverified = false
   let failedChecks = 0
@@ -104,7 +106,11 @@ export function createAuthService(needs: AuthNeeds): AuthService {
   }
 
   function status(): AuthSessionStatus {
-    return { ...statusFromStored(readStored(), now(), unverified), ...(isLocal() && { local: true }) }
+    return {
+      ...statusFromStored(readStored(), now(), unverified),
+      ...(isLocal() && { local: true }),
+      ...(repair && { repair }),
+    }
   }
 
   function publish(): AuthSessionStatus {

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { closeSync, existsSync, openSync, readdirSync, readFileSync, statSync, writeFileSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { openAccountService, serveAccounts } from '@loomdesk/account-service'
@@ -24,6 +24,10 @@ function standIns() {
   return { ...base, gate, openExternal: async () => {} }
 }
 
+const damage = 'longer than the header of a database'.repeat(100)
+
+const open = () => openAccount({ ...standIns(), secrets: createMemorySecretStore() })
+
 /** Starts the application's account, asks it over its channels, and closes it. */
 async function run(calls: [channel: ChannelName, input?: object][]) {
   const needs = standIns()
@@ -36,7 +40,7 @@ async function run(calls: [channel: ChannelName, input?: object][]) {
     for (const [channel, input] of calls) answers.push(await invoke(channel, input))
     return { answers, token: account.auth.sessionToken() }
   } finally {
-    account.dispose()
+    await account.dispose()
   }
 }
 
@@ -54,9 +58,42 @@ test('the workspace opens without a question, always with the same account', asy
 
   writeFileSync(join(folder, 'secrets.json'), 'damaged')
   expect((await run([['auth:status'], ['team:organizations']])).answers).toEqual(same)
-  writeFileSync(join(folder, 'account.db'), 'damaged too, and longer than the header of a database'.repeat(100))
-  expect((await run([['auth:status'], ['team:organizations']])).answers).toEqual(same)
-  expect(readdirSync(folder)).toContain('account.db.corrupt-0')
+  writeFileSync(join(folder, 'account.db'), damage)
+  const anew = await run([['auth:status'], ['team:organizations']])
+  expect(anew.answers).toEqual(same)
+  const repair = { preservedPath: join(folder, 'account.db.corrupt-0'), restoredFrom: null }
+  expect(anew.answers[0]).toMatchObject({ repair })
+})
+
+async function create({ auth }: Awaited<ReturnType<typeof open>>, title: string): Promise<void> {
+  await auth.ask('POST', '/project', { organizationId: 'local', title, idea: '', repoPath: '/work' })
+}
+
+test('projects survive the damage of their database as they were at its last copy', async () => {
+  const first = await open()
+  await create(first, 'Kept')
+  await first.start()
+  await create(first, 'Lost')
+  await first.dispose()
+
+  // In the middle, where nothing looks when the database is opened.
+  const file = openSync(join(folder, 'account.db'), 'r+')
+  for (let page = 2; page < statSync(join(folder, 'account.db')).size / 4096; page++) {
+    writeSync(file, damage, page * 4096)
+  }
+  closeSync(file)
+  const second = await open()
+  expect(await second.auth.ask('GET', '/project/list?organizationId=local')).toMatchObject({
+    data: { projects: [{ title: 'Kept' }] },
+  })
+  const { repair } = second.auth.status()
+  expect(Date.parse(repair?.restoredFrom ?? '')).toBeGreaterThan(Date.now() - 60_000)
+  expect(existsSync(repair?.preservedPath ?? '')).toBe(true)
+  await second.dispose()
+
+  const third = await open()
+  expect(third.auth.status().repair).toBeUndefined()
+  await third.dispose()
 })
 
 test('the profile can be changed, but nobody leaves an account without a way back', async () => {
@@ -97,7 +134,7 @@ test('with an address of a service people sign in there, and a new address waits
     expect(auth.status().local).toBeUndefined()
     expect(await auth.listOrganizations()).toMatchObject({ ok: true, organizations: [{ role: 'owner' }] })
   } finally {
-    account.dispose()
+    await account.dispose()
     await server.close()
     service.close()
   }

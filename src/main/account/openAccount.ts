@@ -1,8 +1,14 @@
+import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { openAccountService } from '@loomdesk/account-service'
-import { isSqliteDamageError } from '@loomdesk/engine-shared/db'
-import { preserveCorruptFile } from '@loomdesk/engine-shared/storage'
-import { authBaseUrl, type AuthSessionStatus, resetRedirectUrl, verifyCallbackUrl } from '@loomdesk/ipc/areas/auth'
+import { copyDb, isDbReadable, setDamagedDbAside } from '@loomdesk/engine-shared/db'
+import {
+  type AccountRepair,
+  authBaseUrl,
+  type AuthSessionStatus,
+  resetRedirectUrl,
+  verifyCallbackUrl,
+} from '@loomdesk/ipc/areas/auth'
 import { readActiveOrganization } from '../permissions/index.ts'
 import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
 import type { ServiceBase } from '../service/index.ts'
@@ -35,6 +41,7 @@ export async function openAccount(needs: Needs) {
     fetch,
     config,
     configuredUrl: baseUrl,
+    repair: local?.repair,
     secrets: local?.secrets ?? secrets,
     broadcast: announceSignIn,
     openExternal,
@@ -81,54 +88,72 @@ export async function openAccount(needs: Needs) {
     fetch,
     settings: [authBaseUrl, verifyCallbackUrl, resetRedirectUrl],
     channels: buildAccountHandlers({ auth, activateOrganization }),
+    start: () => local?.keepCopy(),
     dispose() {
       auth.dispose()
-      local?.close()
+      return local?.close()
     },
   }
 }
 
 type Place = Pick<ServiceBase, 'dataDir' | 'log' | 'now'>
 
-function openLocalAccount(place: Place): { fetch: Fetch; secrets: SecretStore; close(): void } {
-  const { service, session } = openService(place)
-  const now = new Date(place.now()).toISOString()
-  const record: StoredSignIn = {
-    token: session.token,
-    user: { ...session.user, lastLoginAt: now },
-    expiresAt: null,
-    lastVerifiedAt: now,
+interface LocalAccount {
+  fetch: Fetch
+  secrets: SecretStore
+  repair: AccountRepair | undefined
+  /** Goes on copying the database until the account is closed. */
+  keepCopy(): Promise<void>
+  close(): Promise<void>
+}
+
+function openLocalAccount({ dataDir, log, now }: Place): LocalAccount {
+  const file = join(dataDir, 'account.db')
+  const copy = `${file}.backup`
+  const repair = repairDatabase(file, copy)
+  if (repair) log.error({ file, ...repair }, 'The account database was damaged')
+  const service = openAccountService({
+    file,
+    publicUrl: resolveAuthBaseUrl(undefined),
+    outbox: join(dataDir, 'outbox'),
+    log,
+  })
+  const { token, user } = service.openLocalSession()
+  const time = new Date(now()).toISOString()
+  const record: StoredSignIn = { token, user: { ...user, lastLoginAt: time }, expiresAt: null, lastVerifiedAt: time }
+  let timer: NodeJS.Timeout | undefined
+  let copying = Promise.resolve()
+
+  function copyOnce(): Promise<void> {
+    copying = copyDb(file, copy).catch((error: unknown) => {
+      log.error({ err: error, file }, 'The account database could not be copied')
+    })
+    return copying
   }
+
   return {
     fetch: (url, init) => service.handle(new Request(url, init)),
     // The session is made anew at every start, so no damage on disk can keep the person out.
     secrets: createMemorySecretStore({ [AUTH_SESSION_SECRET_ID]: JSON.stringify(record) }),
-    close: () => service.close(),
+    repair,
+    keepCopy() {
+      timer = setInterval(() => void copyOnce(), COPY_MS).unref()
+      return copyOnce()
+    },
+    close() {
+      clearInterval(timer)
+      service.close()
+      return copying
+    },
   }
 }
 
-function openService({ dataDir, log }: Place) {
-  const file = join(dataDir, 'account.db')
-  const open = () => {
-    const service = openAccountService({
-      file,
-      publicUrl: resolveAuthBaseUrl(undefined),
-      outbox: join(dataDir, 'outbox'),
-      log: log,
-    })
-    try {
-      return { service, session: service.openLocalSession() }
-    } catch (error) {
-      service.close()
-      throw error
-    }
-  }
-  try {
-    return open()
-  } catch (error) {
-    if (!isSqliteDamageError(error)) throw error
-    const preservedPath = preserveCorruptFile(file)
-    log.error({ err: error, file, preservedPath }, 'The account database is damaged and starts anew')
-    return open()
-  }
+/** At most the work of so long is lost with a damaged database. */
+const COPY_MS = 5 * 60 * 1000
+
+function repairDatabase(file: string, copy: string): AccountRepair | undefined {
+  if (!existsSync(file) || isDbReadable(file)) return undefined
+  const preservedPath = setDamagedDbAside(file, new Error(`${file} is damaged and cannot be moved.`), copy)
+  if (preservedPath === undefined) return undefined
+  return { preservedPath, restoredFrom: existsSync(file) ? statSync(copy).mtime.toISOString() : null }
 }

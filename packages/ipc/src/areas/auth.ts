@@ -25,6 +25,15 @@ export interface AuthSessionStatus {
   unverified: boolean
   /** The account service is part of the application: there is nothing to sign out of. */
   local?: boolean
+  /** What the accounts and projects on this computer went through when the application started. */
+  repair?: AccountRepair
+}
+
+export interface AccountRepair {
+  /** The damaged file. */
+  preservedPath: string
+  /** They are as they were then, in ISO 8601, or begin anew. */
+  restoredFrom: string | null
 }
 
 export type AuthFailure =

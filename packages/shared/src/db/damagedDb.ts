@@ -1,22 +1,29 @@
-import { preserveCorruptFile, withFileLockSync } from '../storage/index.ts'
+import { copyFileSync, existsSync } from 'node:fs'
+import { preserveCorruptFile, renameOver, withFileLockSync } from '../storage/index.ts'
 import { isSqliteDamageError, loadSqliteDb } from './sqliteDb.ts'
 
 /**
- * Makes room for a new database after `error`, and answers where the damaged one is kept. Nothing when another process was
- * faster. Close your own connection before.
+ * Makes room for a new database after `error`, and answers where the damaged one is kept. Nothing when the database can be
+ * read: another process was faster. Close your own connection before. With a `copy` that can be read, that takes the place.
  */
-export function setDamagedDbAside(path: string, error: unknown): string | undefined {
+export function setDamagedDbAside(path: string, error: unknown, copy?: string): string | undefined {
   return withFileLockSync(path, () => {
-    if (isReadable(path)) return undefined
+    if (isDbReadable(path)) return undefined
     // The log goes first: SQLite would put what it holds into the new database.
     for (const file of [`${path}-wal`, `${path}-shm`]) preserveCorruptFile(file)
     const preservedPath = preserveCorruptFile(path)
     if (preservedPath === null) throw error
+    if (copy !== undefined && existsSync(copy) && isDbReadable(copy)) {
+      const unfinished = `${path}.new`
+      copyFileSync(copy, unfinished)
+      renameOver(unfinished, path)
+    }
     return preservedPath
   })
 }
 
-function isReadable(path: string): boolean {
+/** Looks at all of a database, which takes 2 ms a megabyte. */
+export function isDbReadable(path: string): boolean {
   const db = loadSqliteDb(path)
   try {
     return db.prepare('PRAGMA quick_check(1)').get()?.['quick_check'] === 'ok'

@@ -1,4 +1,5 @@
-import { CloudOff, X } from 'lucide-react'
+import type { AccountRepair } from '@loomdesk/ipc/areas/auth'
+import { CloudOff, DatabaseBackup, X } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { Button, Icon, IconButton, LoomMark, Spinner, Tooltip } from '../../components/ui/index.ts'
 import { formatDateTime } from '../../i18n/format.ts'
@@ -26,6 +27,7 @@ export function AuthGate({ children }: { children: ReactNode }) {
         <>
           {children}
           {status?.unverified && <UnverifiedNotice lastVerifiedAt={status.lastVerifiedAt} />}
+          {status?.repair && <RepairNotice {...status.repair} />}
         </>
       )
   }
@@ -49,17 +51,11 @@ function StatusUnavailable() {
   )
 }
 
-/**
- * Stays away once dismissed, until the account has been checked and then lost again. It hangs where toasts do, clear of the
- * composer.
- */
 function UnverifiedNotice({ lastVerifiedAt }: { lastVerifiedAt: string | null }) {
   const { t } = useTranslation()
-  const [isDismissed, setDismissed] = useState(false)
-  if (isDismissed) return null
   const time = Date.parse(lastVerifiedAt ?? '')
   return (
-    <output className="fixed right-3 top-[calc(52px+env(safe-area-inset-top))] z-30 flex items-center gap-2 rounded-block border border-border bg-raised py-1 pr-1 pl-3 text-secondary shadow-float">
+    <Notice>
       <Tooltip
         content={
           Number.isNaN(time) ? t('auth.unverifiedNoDate') : t('auth.unverifiedSince', { date: formatDateTime(time) })
@@ -70,6 +66,37 @@ function UnverifiedNotice({ lastVerifiedAt }: { lastVerifiedAt: string | null })
           {t('auth.unverified')}
         </span>
       </Tooltip>
+    </Notice>
+  )
+}
+
+function RepairNotice({ preservedPath, restoredFrom }: AccountRepair) {
+  const { t } = useTranslation()
+  return (
+    <Notice>
+      <div className="max-w-80 py-1.5">
+        <p className="flex items-center gap-2 text-primary">
+          <Icon icon={DatabaseBackup} className="text-warning" />
+          {t('auth.repaired')}
+        </p>
+        <p className="mt-1 wrap-anywhere">
+          {restoredFrom === null
+            ? t('auth.repairedAnew', { path: preservedPath })
+            : t('auth.repairedFrom', { date: formatDateTime(Date.parse(restoredFrom)), path: preservedPath })}
+        </p>
+      </div>
+    </Notice>
+  )
+}
+
+/** Stays away once dismissed, until its reason comes anew. It hangs where toasts do, clear of the composer. */
+function Notice({ children }: { children: ReactNode }) {
+  const { t } = useTranslation()
+  const [isDismissed, setDismissed] = useState(false)
+  if (isDismissed) return null
+  return (
+    <output className="fixed right-3 top-[calc(52px+env(safe-area-inset-top))] z-30 flex items-center gap-2 rounded-block border border-border bg-raised py-1 pr-1 pl-3 text-secondary shadow-float">
+      {children}
       <IconButton icon={X} size="sm" label={t('common.dismiss')} onClick={() => setDismissed(true)} />
     </output>
   )

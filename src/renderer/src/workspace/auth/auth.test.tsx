@@ -43,6 +43,15 @@ test('nobody gets past the gate without an account, and a lost connection throws
   expect(screen.queryByText('Account not checked lately')).toBeNull()
 })
 
+test('people hear from when their projects are when these had to be repaired', async () => {
+  const repair = { preservedPath: '/data/account.db.corrupt-0', restoredFrom: '2027-01-01T12:00:00.000Z' }
+  bridge.answer({ 'auth:status': { ...signedIn, local: true, repair } })
+  const user = openGate()
+  await screen.findByText(/^They are back as they were on Jan 1, 2027.*account\.db\.corrupt-0\.$/)
+  await user.click(screen.getByRole('button', { name: 'Dismiss' }))
+  expect(screen.queryByText(/damaged/)).toBeNull()
+})
+
 test('a forgotten password takes only the address, and the notice can be left to correct it', async () => {
   const asked: string[] = []
   bridge.answer({

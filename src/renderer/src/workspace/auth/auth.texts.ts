@@ -54,6 +54,9 @@ const en = {
     unverified: 'Account not checked lately',
     unverifiedSince: 'The account service was last reached on {{date}}. You can go on working.',
     unverifiedNoDate: 'The account service cannot be reached. You can go on working.',
+    repaired: 'Your projects were damaged on the disk',
+    repairedFrom: 'They are back as they were on {{date}}. The damaged file is kept in {{path}}.',
+    repairedAnew: 'There was no copy of them, so they begin anew. The damaged file is kept in {{path}}.',
   },
 }
 
@@ -113,6 +116,9 @@ const es: typeof en = {
     unverified: 'Cuenta sin comprobar',
     unverifiedSince: 'El servicio de cuentas respondió por última vez el {{date}}. Puedes seguir trabajando.',
     unverifiedNoDate: 'No se puede contactar con el servicio de cuentas. Puedes seguir trabajando.',
+    repaired: 'Tus proyectos estaban dañados en el disco',
+    repairedFrom: 'Vuelven a estar como el {{date}}. El archivo dañado se conserva en {{path}}.',
+    repairedAnew: 'No había ninguna copia, así que empiezan de nuevo. El archivo dañado se conserva en {{path}}.',
   },
 }
 

@@ -1,0 +1,33 @@
+import { rmSync, statSync, utimesSync } from 'node:fs'
+import { backup, DatabaseSync } from 'node:sqlite'
+import { renameOver } from '../storage/index.ts'
+import { isDbReadable } from './damagedDb.ts'
+
+/** More than any database has, so that writers never make the copy begin again. */
+const ALL_PAGES = 2 ** 31 - 1
+
+/**
+ * Copies a database that others may go on using, unless the copy is as new. An earlier copy stays until the new one is whole
+ * and can be read. The copy's date is that of its contents.
+ */
+export async function copyDb(path: string, copy: string): Promise<void> {
+  const startedAt = new Date()
+  if (findLastChange(path) < findLastChange(copy)) return
+  const unfinished = `${copy}.new`
+  rmSync(unfinished, { force: true })
+  const source = new DatabaseSync(path)
+  try {
+    await backup(source, unfinished, { rate: ALL_PAGES })
+  } finally {
+    source.close()
+  }
+  if (!isDbReadable(unfinished)) throw new Error(`No copy could be made of the database ${path}, which is damaged.`)
+  utimesSync(unfinished, startedAt, startedAt)
+  renameOver(unfinished, copy)
+}
+
+/** The newest changes may still stand in the log beside the database. */
+function findLastChange(path: string): number {
+  const times = [path, `${path}-wal`].map((file) => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0)
+  return Math.max(...times)
+}
