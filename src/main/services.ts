@@ -173,6 +173,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     approvals: approvals.gate,
     listAgents: profiles.listAgents,
     onTasksDone: (planId, tasks) => planLaunches.publishTasks(planId, tasks),
+    getSharedPlans: () => projects.plans,
   })
   const resolveAccountId = () => account.auth.status().user?.id
   const projects = openProjects({
@@ -180,6 +181,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     ask: account.auth.ask,
     resolveAccountId,
     sessions: sessions.manager,
+    plans,
   })
   const planLaunches = openPlanLaunches({
     ...base,

@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SessionMode } from '@loomdesk/ipc'
 import { onTestFinished } from 'vitest'
+import type { AskAccountsService } from '../../src/main/account/index.ts'
 import { openAgents } from '../../src/main/agents/index.ts'
 import { Confirmations } from '../../src/main/confirmations/index.ts'
 import { openHooks } from '../../src/main/hooks/index.ts'
@@ -10,6 +11,7 @@ import { openInstructions } from '../../src/main/instructions/index.ts'
 import { openJobs } from '../../src/main/jobs/index.ts'
 import { openMonitors } from '../../src/main/monitors/index.ts'
 import { openPlans } from '../../src/main/plans/index.ts'
+import { openPlanLaunches, openProjects } from '../../src/main/projects/index.ts'
 import { openProfiles } from '../../src/main/profiles/index.ts'
 import { openWorktrees } from '../../src/main/worktrees/index.ts'
 import { connectWindow } from './connectWindow.ts'
@@ -17,8 +19,15 @@ import { startModelServer } from './modelServer/index.ts'
 import { openTestBase } from './serviceBase.ts'
 import { describeProvider, MODEL, openSessionServices } from './sessionServices.ts'
 
-/** Sessions whose agents have instructions, hooks, jobs, monitors and other agents, with a pretend model. */
-export async function openAgentWorld(settings: object = {}) {
+interface Account {
+  id: string
+  ask: AskAccountsService
+}
+
+const NOBODY: Account = { id: 'nobody', ask: async () => ({ ok: false, status: null, code: null }) }
+
+/** Sessions whose agents have instructions, hooks, jobs, monitors, plans, projects and other agents, with a pretend model. */
+export async function openAgentWorld(settings: object = {}, account = NOBODY) {
   const server = await startModelServer({ strict: true })
   const base = openTestBase({ settings: { ...describeProvider(server.url), ...settings } })
   const project = join(base.root, 'project')
@@ -63,13 +72,28 @@ export async function openAgentWorld(settings: object = {}) {
       providers: providers.store,
       approvals: approvals.gate,
       listAgents: profiles.listAgents,
+      getSharedPlans: () => projects.plans,
     })
-    const services = [approvals, instructions, hooks, jobs, monitors, agents, plans, worktrees]
+    const resolveAccountId = () => account.id
+    const projects = openProjects({ ...base, ask: account.ask, resolveAccountId, sessions: sessions.manager, plans })
+    const planLaunches = openPlanLaunches({
+      ...base,
+      resolveAccountId,
+      service: projects.service,
+      plans: plans.store,
+      sessions: sessions.manager,
+      copies: worktrees.copies,
+      folders,
+      approvals: approvals.gate,
+      providers: providers.store,
+    })
+    const services = [approvals, instructions, hooks, jobs, monitors, agents, plans, planLaunches, projects, worktrees]
     sessions.startEngine(services.map(({ sessionModule }) => sessionModule))
     void jobs.start()
     void monitors.start()
     void agents.start()
     void plans.start()
+    projects.start()
     const invoke = connectWindow({
       ...sessions.channels,
       ...approvals.channels,
@@ -81,12 +105,15 @@ export async function openAgentWorld(settings: object = {}) {
       ...agents.channels,
       ...profiles.channels,
       ...plans.channels,
+      ...projects.channels,
+      ...planLaunches.channels,
     })
     return {
       invoke,
       async close(): Promise<void> {
         await sessions.dispose()
         plans.dispose()
+        projects.dispose()
         agents.dispose()
         monitors.dispose()
         jobs.dispose()

@@ -68,7 +68,7 @@ function replaceItem(items: readonly PlanItem[], id: string, change: (item: Plan
 }
 
 /** What stood below it becomes a root, and nothing waits for it any more. */
-function removeItem(items: readonly PlanItem[], removedId: string): PlanItem[] {
+export function removeItem(items: readonly PlanItem[], removedId: string): PlanItem[] {
   return items
     .filter(({ id }) => id !== removedId)
     .map((item) => ({

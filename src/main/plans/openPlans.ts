@@ -13,6 +13,7 @@ import { createPlanTools } from './planTools.ts'
 import { PlanViews } from './planViews.ts'
 import { PlanWork } from './planWork.ts'
 import { renderPlanForModel } from './renderPlan.ts'
+import type { SharedPlan, SharedPlans } from './sharedPlans.ts'
 import { validateAttachmentOps } from './validateAttachments.ts'
 
 interface Needs extends ServiceBase {
@@ -23,6 +24,13 @@ interface Needs extends ServiceBase {
   /** The profiles that a session's agent can call. */
   listAgents(sessionId: string): readonly ConfiguredAgent[]
   onTasksDone?: PlanStoreNeeds['onTasksDone']
+  /** Where there are projects. */
+  getSharedPlans?(): SharedPlans
+}
+
+interface PlanRequest {
+  sessionId: string
+  projectId?: string | undefined
 }
 
 /** In the session's metadata: the revision that a person has made and the agent has not heard of. */
@@ -31,7 +39,15 @@ const EDITED_PLAN = 'editedPlanRevision'
 /** Opens the plans that agents and people keep together. */
 export function openPlans(needs: Needs) {
   const { sessions, permissions, onEvent } = needs
-  const store = new PlanStore(needs)
+  const getSharedPlans = () => {
+    const sharedPlans = needs.getSharedPlans?.()
+    if (sharedPlans) return sharedPlans
+    throw new Error('Plan access requires the project service.')
+  }
+  const store = new PlanStore({
+    ...needs,
+    keepChange: async (key, revision, before) => needs.getSharedPlans?.().keepChange(key, revision, before),
+  })
   const views = new PlanViews({ ...needs, store, readAuto: (sessionId) => readAuto(sessions, sessionId) })
   const continuation = new PlanContinuation({ ...needs, store, views })
   const work = new PlanWork({ ...needs, store, views })
@@ -44,16 +60,47 @@ export function openPlans(needs: Needs) {
     if (event.kind === 'session-turn' && hasNews(event.sessionId)) views.announceSoon(event.sessionId)
   })
 
-  const checkAttachments = async (sessionId: string, edits: PlanEdit[]) => {
+  /** Nothing where the plan is the session's own. */
+  const findSharedPlan = ({ sessionId, projectId }: PlanRequest): SharedPlan | undefined => {
+    const record = sessions.store.rawRecord(sessionId)
+    if (projectId === undefined) return views.getSharedPlan(sessions.store.requireRecord(sessionId).id)
+    if (record && record.projectId !== projectId) throw new Error('Plan access crossed project boundary.')
+    return record ? views.getSharedPlan(sessionId) : { projectId, planId: sessionId }
+  }
+
+  /** The service is asked only when the project is named. */
+  const openPlan = async (request: PlanRequest) => {
+    const shared = findSharedPlan(request)
+    if (shared && request.projectId !== undefined) await getSharedPlans().open(shared)
+    return shared
+  }
+
+  const checkAttachments = async ({ sessionId, projectId }: PlanRequest, edits: PlanEdit[]) => {
     if (!edits.some(({ attachments }) => attachments)) return edits
-    const folder = sessions.resolveFolder(sessionId)
-    if (folder === '') throw new Error('Select a project folder before attaching files.')
+    const folder =
+      projectId !== undefined && !sessions.store.rawRecord(sessionId)
+        ? await getSharedPlans().readFolder(projectId)
+        : sessions.resolveFolder(sessionId)
+    if (!folder) throw new Error('Select a project folder before attaching files.')
     return validateAttachmentOps(folder, edits)
+  }
+
+  /** Lets the agents know that work on the plan. */
+  const followEdit = (sessionId: string) => {
+    const { currentRevision } = store.getPlan(views.getKey(sessionId))
+    for (const id of views.listSessions(sessionId)) {
+      sessions.store.setSessionMetadata(id, { [EDITED_PLAN]: currentRevision })
+    }
+    return views.announce(sessionId)
   }
 
   const sessionModule: SessionModule = {
     tools() {
-      const family = createPlanTools({ store, views })
+      const family = createPlanTools({
+        store,
+        views,
+        requireReservation: (plan) => getSharedPlans().requireReservation(plan),
+      })
       return { ...family, tools: [...family.tools, ...createPlanModeTools({ ...needs, store, views })] }
     },
     readNotes(sessionId) {
@@ -91,27 +138,36 @@ export function openPlans(needs: Needs) {
   }
   return {
     store,
+    /** Others have changed a project's plan. */
+    followEdit,
     sessionModule,
     channels: serve(planChannels, {
-      'session:planGet': ({ sessionId }) => views.read(sessions.store.requireRecord(sessionId).id),
-      async 'session:planUserEdit'({ sessionId, ops, reason }) {
-        sessions.store.requireRecord(sessionId)
+      async 'session:planGet'({ executionSessionId, ...request }) {
+        await openPlan(request)
+        const { sessionId } = request
+        if (executionSessionId === undefined) return views.read(sessionId)
+        if (views.getKey(executionSessionId) === views.getKey(sessionId)) return views.read(executionSessionId)
+        throw new Error(`Session ${executionSessionId} works on another plan.`)
+      },
+      async 'session:planUserEdit'({ ops, reason, ...request }) {
+        const { sessionId } = request
+        const shared = await openPlan(request)
         if (ops.some(({ agent }) => agent !== undefined)) {
           await permissions.requirePermission('project:assign-agent', sessionId)
         }
-        const edits = await checkAttachments(sessionId, ops)
-        const { currentRevision } = await store.userEdit(views.getKey(sessionId), edits, reason)
-        for (const id of views.listSessions(sessionId)) {
-          sessions.store.setSessionMetadata(id, { [EDITED_PLAN]: currentRevision })
-        }
-        return views.announce(sessionId)
+        if (shared) await getSharedPlans().reserve(shared)
+        await store.userEdit(views.getKey(sessionId), await checkAttachments(request, ops), reason)
+        return followEdit(sessionId)
       },
-      'session:planRevisions': ({ sessionId }) => [
-        ...store.getRevisions(views.getKey(sessions.store.requireRecord(sessionId).id)),
-      ],
-      async 'session:planStartAnew'({ sessionId }) {
-        await store.startAnew(views.getKey(sessions.store.requireRecord(sessionId).id))
-        return views.announce(sessionId)
+      async 'session:planRevisions'(request) {
+        await openPlan(request)
+        return [...store.getRevisions(views.getKey(request.sessionId))]
+      },
+      async 'session:planStartAnew'(request) {
+        const shared = findSharedPlan(request)
+        await store.startAnew(views.getKey(request.sessionId))
+        if (shared) await getSharedPlans().refresh(shared)
+        return views.announce(request.sessionId)
       },
       'session:planSetAuto': ({ sessionId, ...choice }) => continuation.setMode(sessionId, choice),
       'session:planSetMaxCycles': ({ sessionId, maxCycles }) => continuation.setMaxCycles(sessionId, maxCycles),

@@ -20,10 +20,13 @@ import { applyAgentEdits, applyUserEdits, type PlanOperation, type RejectedPins 
 import { type PlanExecution, recordExecutions } from './planExecutions.ts'
 import { trimHistory } from './planHistory.ts'
 import { PlanPictures } from './planPictures.ts'
+import { followSharedTasks, type SharedTask } from './sharedTasks.ts'
 
 const CACHED_PLANS = 4
 
 export interface PlanStoreNeeds extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
+  /** Told of each change before it is made. When it fails, nothing changes. */
+  keepChange?(key: string, revision: PlanRevision, before: readonly PlanItem[]): Promise<void>
   /** Told of tasks that people or agents have finished, once that is on the disk. */
   onTasksDone?(key: string, tasks: readonly PlanItem[]): void
 }
@@ -50,6 +53,10 @@ export class PlanStore {
 
   getPlan(key: string): PlanState {
     return this.#summarize(key, this.#read(key))
+  }
+
+  hasPlan(key: string): boolean {
+    return existsSync(this.#getPath(key))
   }
 
   /** Oldest first, and with the names of their pictures: all of these together would be too much. */
@@ -92,6 +99,23 @@ export class PlanStore {
     })
   }
 
+  /**
+   * Brings the plan to how others have left its tasks, and answers whether that has changed it. `isOutdated` says so when it
+   * has changed here since they were read.
+   */
+  followTasks(key: string, tasks: readonly SharedTask[], isOutdated: () => boolean): Promise<boolean> {
+    return withFileLock(this.#getPath(key), () => {
+      if (isOutdated()) return false
+      const revisions = this.#read(key)
+      const known = revisions.at(-1)?.items ?? []
+      const items = followSharedTasks(known, tasks)
+      if (items !== known)
+        this.#write(key, [...revisions, this.#createRevision(key, revisions, items, { source: 'user' })])
+      else if (!this.hasPlan(key)) this.#write(key, [])
+      return items !== known
+    })
+  }
+
   /** Puts an empty plan in the place of a damaged one, whose file stays beside it. A sound plan stays as it is. */
   startAnew(key: string): Promise<PlanState> {
     const path = this.#getPath(key)
@@ -122,22 +146,16 @@ export class PlanStore {
 
   #append(
     key: string,
-    { source, reason }: Pick<PlanRevision, 'source' | 'reason'>,
+    occasion: Pick<PlanRevision, 'source' | 'reason'>,
     change: (items: readonly PlanItem[]) => readonly PlanItem[],
   ): Promise<PlanState> {
-    return withFileLock(this.#getPath(key), () => {
+    return withFileLock(this.#getPath(key), async () => {
       const revisions = this.#read(key)
       const latest = revisions.at(-1)
-      const items = change(latest?.items ?? [])
-      const revision: PlanRevision = {
-        revision: latest ? latest.revision + 1 : 0,
-        timestamp: this.#needs.now(),
-        source,
-        ...(reason !== undefined && { reason }),
-        items: [...this.#openPictures(key).store(items)],
-      }
+      const revision = this.#createRevision(key, revisions, change(latest?.items ?? []), occasion)
+      await this.#needs.keepChange?.(key, revision, latest?.items ?? [])
       const summary = this.#write(key, [...revisions, revision])
-      this.#needs.log.info({ sessionId: key, source, reason, revision: revision.revision }, 'Plan changed')
+      this.#needs.log.info({ sessionId: key, ...occasion, revision: revision.revision }, 'Plan changed')
       const done = summary.items.filter(
         ({ id, type, status }) =>
           type !== 'milestone' && status === 'done' && latest?.items.find((item) => item.id === id)?.status !== 'done',
@@ -145,6 +163,22 @@ export class PlanStore {
       if (done.length > 0) this.#needs.onTasksDone?.(key, done)
       return summary
     })
+  }
+
+  #createRevision(
+    key: string,
+    revisions: readonly PlanRevision[],
+    items: readonly PlanItem[],
+    { source, reason }: Pick<PlanRevision, 'source' | 'reason'>,
+  ): PlanRevision {
+    const latest = revisions.at(-1)
+    return {
+      revision: latest ? latest.revision + 1 : 0,
+      timestamp: this.#needs.now(),
+      source,
+      ...(reason !== undefined && { reason }),
+      items: [...this.#openPictures(key).store(items)],
+    }
   }
 
   #write(key: string, revisions: readonly PlanRevision[]): PlanState {

@@ -5,6 +5,7 @@ import { z } from 'zod'
 import type { PlanOperation, RejectedPins } from './applyPlanEdits.ts'
 import type { PlanStore } from './planStore.ts'
 import type { PlanViews } from './planViews.ts'
+import type { SharedPlan } from './sharedPlans.ts'
 import { renderPlanForModel, renderRejectedPins } from './renderPlan.ts'
 
 /** In characters. Up to here, agents get a plan as data, too. */
@@ -46,10 +47,12 @@ const UpdateInput = z.object({
 interface Needs {
   store: PlanStore
   views: PlanViews
+  /** Fails unless this account may change the plan now. */
+  requireReservation(plan: SharedPlan): Promise<void>
 }
 
 /** With these, an agent and all that work for it keep the plan of their conversation. */
-export function createPlanTools({ store, views }: Needs): SessionToolFamily {
+export function createPlanTools({ store, views, requireReservation }: Needs): SessionToolFamily {
   return {
     identity: 'plan',
     category: 'collaboration',
@@ -86,7 +89,10 @@ export function createPlanTools({ store, views }: Needs): SessionToolFamily {
         maxRetries: 0,
         async execute(input, { sessionId, iteration }) {
           const { operations, reason } = UpdateInput.parse(input)
-          const key = views.getKey(findRootSession(sessionId))
+          const chatId = findRootSession(sessionId)
+          const key = views.getKey(chatId)
+          const shared = views.getSharedPlan(chatId)
+          if (shared) await requireReservation(shared)
           const toEdits = (items: readonly PlanItem[]) => {
             const known = new Set(items.map(({ id }) => id))
             return operations.map((operation): PlanOperation => {
@@ -96,7 +102,7 @@ export function createPlanTools({ store, views }: Needs): SessionToolFamily {
             })
           }
           const { summary, rejectedPins } = await store.update(key, toEdits, reason)
-          views.announceSoon(findRootSession(sessionId))
+          views.announceSoon(chatId)
           return describeUpdate(summary, rejectedPins)
         },
       }),

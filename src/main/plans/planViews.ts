@@ -2,6 +2,7 @@ import type { PlanAuto, PlanSummary } from '@loomdesk/ipc/areas/plan'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
 import type { PlanStore } from './planStore.ts'
+import type { SharedPlan } from './sharedPlans.ts'
 
 /** Agents may change a plan many times in a second, and each time all of it goes to every interface. */
 const REPORT_MS = 1000
@@ -25,6 +26,12 @@ export class PlanViews {
   /** Under what the store keeps the session's plan: several sessions may work on the plan of a project. */
   getKey(sessionId: string): string {
     return this.#needs.sessions.store.rawRecord(sessionId)?.planId ?? sessionId
+  }
+
+  /** Nothing for a session with a plan of its own. */
+  getSharedPlan(sessionId: string): SharedPlan | undefined {
+    const { projectId, planId } = this.#needs.sessions.store.rawRecord(sessionId) ?? {}
+    return projectId !== undefined && planId !== undefined ? { projectId, planId } : undefined
   }
 
   /** Those that work on the same plan. */

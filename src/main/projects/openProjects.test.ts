@@ -1,33 +1,147 @@
 import { expect, test } from 'vitest'
-import { openSessionWorld } from '../../../test/support/sessionWorld.ts'
-import { openProjects } from './index.ts'
-import { newPlan, newProject } from './projects.fixture.ts'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+import { createRepository } from '../../../test/support/repository.ts'
+import { openTeam, type Person } from './team.fixture.ts'
 
-test('Without a network a project is there as it was last seen, but not for those who have lost it', async () => {
-  const answers: Record<string, object> = {
-    '/project/get?projectId=p': { project: newProject('p') },
-    '/project/plans?projectId=p': { plans: [newPlan('a')] },
+const update = (...operations: object[]) => ({ call: 'plan_update', input: { operations } })
+const task = { status: 'pending', type: 'task' } as const
+
+/** Two people of one organization, each with an application of their own. */
+async function openTwoWorlds() {
+  const { askAs } = openTeam()
+  let isOnline = true
+  const open = (id: Person) =>
+    openAgentWorld(
+      {},
+      {
+        id,
+        ask: async (...request) => (isOnline ? askAs(id)(...request) : { ok: false, status: null, code: null }),
+      },
+    )
+  const [ana, eva] = [await open('ana'), await open('eva')]
+  for (const { project } of [ana, eva]) createRepository(project)
+  const created = await ana.invoke('project:create', {
+    organizationId: 'team',
+    title: 'Shop',
+    idea: 'Sell things',
+    repoPath: ana.project,
+  })
+  if (!created.ok) throw new Error(created.error)
+  const projectId = created.project.id
+  const planId = 'plan-of-the-basket'
+  await ana.invoke('session:projectCreate', { projectId, sessionId: planId, title: 'Basket' })
+  return {
+    ana,
+    eva,
+    plan: { projectId, planId },
+    setOnline: (online: boolean) => void (isOnline = online),
+    async start(world: typeof ana): Promise<string> {
+      const place = { projectPath: world.project, environmentId: 'local' }
+      return (await world.invoke('session:projectStart', { projectId, planId, ...place })).sessionId
+    },
+    async ask({ invoke }: typeof ana, sessionId: string, text: string): Promise<void> {
+      await invoke('session:send', { sessionId, text })
+      await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('idle')
+    },
   }
-  let status: number | null = 200
-  const { invoke } = await openSessionWorld((needs) =>
-    openProjects({
-      ...needs,
-      resolveAccountId: () => 'ada',
-      ask: async (_, path) =>
-        status === 200 ? { ok: true, data: answers[path], token: null } : { ok: false, status, code: 'NOT_FOUND' },
-    }),
+}
+
+test('after the hand-over, the next person goes on with the tasks as the first has left them', async () => {
+  const { ana, eva, plan, start, ask } = await openTwoWorlds()
+  const { projectId, planId } = plan
+  ana.server.play({
+    go: [
+      [update({ id: 'a', title: 'Add a button', ...task }, { id: 'b', title: 'Show the price', ...task })],
+      [update({ id: 'a', status: 'done' })],
+      'Half of it is done.',
+    ],
+  })
+  const first = await start(ana)
+  await expect(start(eva)).rejects.toThrow('Cannot reserve plan: reserved')
+  await ask(ana, first, 'go')
+  expect(await eva.invoke('session:planGet', { sessionId: planId, projectId })).toMatchObject({
+    items: [{ status: 'done' }, { status: 'pending' }],
+  })
+  const edit = { sessionId: planId, projectId, ops: [{ op: 'update' as const, id: 'b', title: 'Mine' }] }
+  await expect(eva.invoke('session:planUserEdit', edit)).rejects.toThrow('Cannot reserve plan: reserved')
+
+  await ana.invoke('session:projectHandOver', { projectId, sessionId: planId, summary: 'The price is missing.' })
+  eva.server.play({ go: [[{ call: 'plan_get', input: {} }], [update({ id: 'b', status: 'done' })], 'Done.'] })
+  const second = await start(eva)
+  const launch = await eva.invoke('session:projectLaunchPrompt', {
+    projectId,
+    sessionId: planId,
+    executionSessionId: second,
+    autonomo: false,
+  })
+  expect(launch).toMatchObject({ ok: true, prompt: expect.stringContaining('The price is missing.') })
+  await ask(eva, second, 'go')
+  expect(JSON.stringify(eva.asked().at(1)?.body)).toMatch(/Add a button.*done/)
+  await expect(ana.invoke('session:send', { sessionId: first, text: 'go' })).rejects.toThrow(
+    'Somebody else works on the plan',
   )
-  const readAll = async () => [
-    await invoke('project:get', { projectId: 'p' }),
-    await invoke('session:projectPlans', { projectId: 'p' }),
-  ]
-  const seen = await readAll()
-  expect(seen).toMatchObject([
-    { ok: true, project: { id: 'p' } },
-    { ok: true, plans: [{ id: 'a' }] },
-  ])
-  status = null
-  expect(await readAll()).toEqual(seen)
-  status = 404
-  expect(await readAll()).toEqual(Array.from(seen, () => ({ ok: false, error: 'not_found' })))
+})
+
+test('work without a network reaches the others later, beside what they have done meanwhile', async () => {
+  const { ana, eva, plan, start, ask, setOnline } = await openTwoWorlds()
+  const { projectId, planId } = plan
+  ana.server.play({
+    plan: [[update(...['a', 'b', 'c'].map((id) => ({ id, title: id, ...task })))], 'Planned.'],
+    go: [[update({ id: 'a', status: 'done' }, { id: 'd', title: 'd', ...task })], 'Done.'],
+  })
+  const sessionId = await start(ana)
+  await ask(ana, sessionId, 'plan')
+  const readTasks = async (world: typeof ana) => {
+    const { items } = await world.invoke('session:planGet', { sessionId: planId, projectId })
+    return items.map(({ id, status }) => `${id} ${status}`)
+  }
+  await expect.poll(() => readTasks(eva)).toEqual(['a pending', 'b pending', 'c pending'])
+
+  setOnline(false)
+  await ask(ana, sessionId, 'go')
+  expect(await readTasks(ana)).toEqual(['a done', 'b pending', 'c pending', 'd pending'])
+  expect(await readTasks(eva)).toHaveLength(3)
+  await ana.restart()
+  setOnline(true)
+  await ana.invoke('session:projectRelease', { projectId, sessionId: planId })
+  expect(await readTasks(eva)).toEqual(['a done', 'b pending', 'c pending', 'd pending'])
+
+  const edit = (id: string, status: 'done' | 'dropped') => ({
+    sessionId: planId,
+    projectId,
+    ops: [{ op: 'update' as const, id, status }],
+  })
+  await eva.invoke('session:planUserEdit', edit('b', 'done'))
+  await eva.invoke('session:projectRelease', { projectId, sessionId: planId })
+  await ana.invoke('session:planUserEdit', edit('c', 'dropped'))
+  expect(await readTasks(ana)).toEqual(['a done', 'b done', 'c dropped', 'd pending'])
+})
+
+test('a conversation joins a project with its own plan, and stays when a plan of the project is deleted', async () => {
+  const { ana, plan, start } = await openTwoWorlds()
+  const { projectId, planId } = plan
+  const { invoke } = ana
+  const chat = await ana.create()
+  const ops = [{ op: 'add' as const, id: 'own', title: 'Own', ...task }]
+  await invoke('session:planUserEdit', { sessionId: chat, ops })
+  await invoke('session:attachToProject', { sessionId: chat, projectId })
+  await expect(invoke('session:attachToProject', { sessionId: chat, projectId })).rejects.toThrow(
+    'ya es de un proyecto',
+  )
+  await expect(invoke('session:attachToProject', { sessionId: chat, projectId: 'none' })).rejects.toThrow(
+    'LOOM_PROJECT_ACCESS:not_found',
+  )
+  expect(await invoke('session:planGet', { sessionId: chat })).toMatchObject({ items: [{ id: 'own' }] })
+
+  const first = await start(ana)
+  await invoke('session:planUserEdit', { sessionId: first, ops: [{ ...ops[0]!, id: 'shared' }] })
+  await invoke('session:detachFromProject', { sessionId: first })
+  expect(await invoke('session:planGet', { sessionId: first })).toMatchObject({ items: [] })
+
+  const second = await start(ana)
+  expect(await invoke('session:planGet', { sessionId: second })).toMatchObject({ items: [{ id: 'shared' }] })
+  await invoke('session:projectRemove', { projectId, sessionId: planId })
+  expect(await invoke('session:get', { sessionId: second })).toMatchObject({ projectId, role: 'chat', title: 'Basket' })
+  await invoke('session:detachFromProject', { sessionId: chat })
+  expect((await invoke('session:get', { sessionId: chat }))?.projectId).toBeUndefined()
 })

@@ -1,39 +1,83 @@
+import { projectSessionChannels } from '@loomdesk/ipc/areas/project'
 import type { AskAccountsService } from '../account/index.ts'
+import { serve } from '../ipc/index.ts'
+import { activeOrganization } from '../permissions/index.ts'
+import type { openPlans, SharedPlan } from '../plans/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import type { SessionManager } from '../sessions/index.ts'
 import { openChecklists } from './checklists/openChecklists.ts'
 import { buildPlanHandlers } from './planHandlers.ts'
 import { PlanSessions } from './planSessions.ts'
 import { ProjectAccess } from './projectAccess.ts'
 import { buildProjectHandlers } from './projectHandlers.ts'
 import { ProjectLists } from './projectLists.ts'
+import { ProjectMembership } from './projectMembership.ts'
+import { ProjectMirror } from './projectMirror.ts'
+import { ProjectPlans } from './projectPlans.ts'
 import { createProjectService } from './projectService.ts'
 import { ProjectStore } from './projectStore.ts'
+import { createProjectTools } from './projectTools.ts'
 
 interface Needs extends ServiceBase {
   ask: AskAccountsService
   resolveAccountId(): string | undefined
-  sessions: Pick<SessionManager, 'changes' | 'endings' | 'store'>
+  sessions: Pick<SessionManager, 'access' | 'activity' | 'changes' | 'endings' | 'engines' | 'store'>
+  plans: Pick<ReturnType<typeof openPlans>, 'followEdit' | 'store'>
 }
 
 /** Opens the projects that the people of an organization share, and their plans. */
 export function openProjects(needs: Needs) {
-  const service = createProjectService(needs)
+  const { config, plans } = needs
+  const client = createProjectService(needs)
   const store = new ProjectStore(needs)
+  const mirror = new ProjectMirror({ ...needs, service: client, store })
+  const projectPlans = new ProjectPlans({
+    ...needs,
+    service: client,
+    mirror,
+    plans: plans.store,
+    announceChange: (planId) => void plans.followEdit(planId),
+  })
+  const { reservations, uploads } = projectPlans
+  /** Whoever reserves a plan has it as others have left it. */
+  const service = {
+    ...client,
+    reservePlan: (plan: SharedPlan) => reservations.reserve(plan),
+    releasePlan: (plan: SharedPlan) => reservations.release(plan),
+  }
   const access = new ProjectAccess({ ...needs, service })
-  const planSessions = new PlanSessions(needs)
+  const planSessions = new PlanSessions({ ...needs, reservations })
+  const membership = new ProjectMembership({ ...needs, access, reservations })
   const checklists = openChecklists({ ...needs, service })
-  const sessionModule: SessionModule = { lateTools: (sessionId) => [checklists.describeTools(sessionId)] }
+  const lists = new ProjectLists({ ...needs, service })
+  const common = { ...needs, service, store, lists, mirror, planSessions }
   return {
     service,
     store,
     access,
-    planSessions,
-    sessionModule,
+    plans: projectPlans,
+    sessionModule: {
+      ...planSessions.createSessionModule(),
+      tools: (sessionId: string) =>
+        createProjectTools({ ...common, resolveOrganizationId: () => config.get(activeOrganization) }, sessionId),
+      lateTools: (sessionId: string) => [checklists.describeTools(sessionId)],
+    },
     channels: {
-      ...buildProjectHandlers({ ...needs, service, store, lists: new ProjectLists({ ...needs, service }) }),
-      ...buildPlanHandlers({ ...needs, service, store, planSessions }),
+      ...buildProjectHandlers(common),
+      ...buildPlanHandlers({ ...common, reservations, uploads }),
       ...checklists.channels,
+      ...serve(projectSessionChannels, {
+        'session:attachToProject': ({ sessionId, projectId }) => membership.attach(sessionId, projectId),
+        'session:detachFromProject': ({ sessionId }) => membership.detach(sessionId),
+      }),
+    },
+    start() {
+      planSessions.start()
+      void uploads.send()
+    },
+    dispose() {
+      planSessions.dispose()
+      uploads.dispose()
     },
   }
 }

@@ -1,16 +1,59 @@
+import { localizedError } from '@loomdesk/ipc'
+import type { ProjectFailure } from '@loomdesk/ipc/areas/project'
+import type { SharedPlan } from '../plans/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import { isActive, type SessionManager } from '../sessions/index.ts'
+import { isActive, type SessionManager, type SessionModule } from '../sessions/index.ts'
+import type { PlanReservations } from './planReservations.ts'
 
 interface Needs extends Pick<ServiceBase, 'log'> {
-  sessions: Pick<SessionManager, 'changes' | 'endings' | 'store'>
+  sessions: Pick<SessionManager, 'activity' | 'changes' | 'endings' | 'store'>
+  reservations: PlanReservations
 }
 
-/** The sessions on this computer that work on the plans of projects. */
+const RENEWAL_MS = 5 * 60_000
+
+/**
+ * The sessions on this computer that work on the plans of projects. While one of them does, its plan is kept for the account,
+ * however long a turn takes.
+ */
 export class PlanSessions {
   readonly #needs: Needs
+  #renewal: NodeJS.Timeout | undefined
 
   constructor(needs: Needs) {
     this.#needs = needs
+  }
+
+  /** Their part in the life of these sessions. */
+  createSessionModule(): SessionModule {
+    return {
+      preflight: ({ sessionId }) => this.#begin(sessionId),
+      onTurnAtRest: async (sessionId, { end }) => {
+        if (end !== 'stopped') await this.#renew(sessionId)
+      },
+      close: (sessionId, reason) => {
+        const plan = reason === 'stopped' && this.#findPlan(sessionId)
+        // The service may take its time, and the session can be used meanwhile.
+        if (plan) void this.#release(plan)
+      },
+      removal: {
+        name: 'plan_reservation',
+        listTargets: ({ projectId, planId }) =>
+          projectId !== undefined && planId !== undefined ? [projectId, planId] : [],
+        remove: ([projectId = '', planId = '']) => void this.#release({ projectId, planId }),
+      },
+    }
+  }
+
+  start(): void {
+    const { activity, store } = this.#needs.sessions
+    this.#renewal = setInterval(() => {
+      for (const { id } of store.records()) if (activity.hasTurn(id)) void this.#renew(id)
+    }, RENEWAL_MS).unref()
+  }
+
+  dispose(): void {
+    clearInterval(this.#renewal)
   }
 
   /** Answers how many sessions work on the plan. One that cannot be stopped does not keep the others at work. */
@@ -29,9 +72,9 @@ export class PlanSessions {
 
   /** Fails while an agent works on the plan. */
   requireRest(planId: string): void {
-    const { store } = this.#needs.sessions
-    const active = this.#list(planId).find((id) => isActive(store.requireRecord(id).state))
-    if (active !== undefined) throw new Error(`Plan ${planId} still has an active session ${active}.`)
+    const active = this.#findActive(planId)
+    if (active === undefined) return
+    throw localizedError(`Plan ${planId} still has an active session ${active}.`, 'project.planAtWork')
   }
 
   /** Turns the sessions of a deleted plan into ordinary conversations. */
@@ -42,6 +85,41 @@ export class PlanSessions {
         role: role === 'plan' ? 'chat' : role,
       }))
     }
+  }
+
+  /** Without a network, work goes on. Somebody else may have the plan by then, and changes wait until it is free. */
+  async #begin(sessionId: string): Promise<void> {
+    if ((await this.#renew(sessionId)) !== 'reserved') return
+    throw localizedError('Somebody else works on the plan of this conversation.', 'project.error.reserved')
+  }
+
+  async #renew(sessionId: string): Promise<ProjectFailure | undefined> {
+    const { reservations, log } = this.#needs
+    const plan = this.#findPlan(sessionId)
+    const answer = plan && (await reservations.renew(plan))
+    if (!answer || answer.ok) return undefined
+    log.warn({ sessionId, ...plan, reason: answer.error }, 'no se pudo renovar la reserva del plan')
+    return answer.error
+  }
+
+  async #release(plan: SharedPlan): Promise<void> {
+    const { reservations, log } = this.#needs
+    try {
+      const answer = await reservations.release(plan, () => this.#findActive(plan.planId) !== undefined)
+      if (!answer.ok) log.warn({ ...plan, reason: answer.error }, 'no se pudo soltar la reserva del plan')
+    } catch (error) {
+      log.warn({ err: error, ...plan }, 'no se pudo soltar la reserva del plan')
+    }
+  }
+
+  #findPlan(sessionId: string): SharedPlan | undefined {
+    const { projectId, planId } = this.#needs.sessions.store.rawRecord(sessionId) ?? {}
+    return projectId !== undefined && planId !== undefined ? { projectId, planId } : undefined
+  }
+
+  #findActive(planId: string): string | undefined {
+    const { store } = this.#needs.sessions
+    return this.#list(planId).find((id) => isActive(store.requireRecord(id).state))
   }
 
   #list(planId: string): string[] {

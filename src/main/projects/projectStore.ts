@@ -6,7 +6,7 @@ import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
 
 /** When the account service said so last, as ISO 8601. */
-interface Synced {
+export interface Synced {
   lastSyncedAt: string
 }
 

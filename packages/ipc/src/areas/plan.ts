@@ -157,22 +157,35 @@ export const PlanEditSchema = z.strictObject({
 })
 export type PlanEdit = z.infer<typeof PlanEditSchema>
 
-const PlanEditInput = SessionInput.extend({ ops: z.array(PlanEditSchema).min(1), reason: z.string().optional() })
+/** With a project, the session id may be that of one of its plans, whether or not a session works on it here. */
+const PlanInput = SessionInput.extend({ projectId: z.string().min(1).optional() })
+
+const PlanEditInput = PlanInput.extend({ ops: z.array(PlanEditSchema).min(1), reason: z.string().optional() })
 
 const editing = { permission: 'project:refine', remote: ofSession('write') } as const
 
 const driving = { permission: 'project:launch', remote: ofSession('write') } as const
 
 export const planChannels = {
-  'session:planGet': channel({ permission: 'local', remote: ofSession('read') }, SessionInput).answers<PlanSummary>(),
+  'session:planGet': channel(
+    {
+      permission: 'local',
+      remote: ({ sessionId, executionSessionId = sessionId }) => [
+        ...ofSession('read')({ sessionId }),
+        ...ofSession('read')({ sessionId: executionSessionId }),
+      ],
+    },
+    /** The other session is one that works on the same plan. Whether it goes on by itself is part of the answer. */
+    PlanInput.extend({ executionSessionId: z.string().min(1).optional() }),
+  ).answers<PlanSummary>(),
   /** All of the changes are made, or none. */
   'session:planUserEdit': channel(editing, PlanEditInput).answers<PlanSummary>(),
   /** Oldest first. Instead of its pictures, an item has their names. */
-  'session:planRevisions': channel({ permission: 'local', remote: ofSession('read') }, SessionInput).answers<
+  'session:planRevisions': channel({ permission: 'local', remote: ofSession('read') }, PlanInput).answers<
     PlanRevision[]
   >(),
   /** Begins a plan anew whose file is damaged, which all else refuses to do. The file is kept. */
-  'session:planStartAnew': channel(editing, SessionInput).answers<PlanSummary>(),
+  'session:planStartAnew': channel(editing, PlanInput).answers<PlanSummary>(),
   /** With "auto", the agent goes on with its plan by itself from now on. Limits that are not given stay. */
   'session:planSetAuto': channel(
     driving,

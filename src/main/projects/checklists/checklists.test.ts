@@ -1,17 +1,10 @@
 import type { ChecklistDetail } from '@loomdesk/ipc/areas/checklist'
 import { expect, test } from 'vitest'
-import { openSessionWorld } from '../../../../test/support/sessionWorld.ts'
-import type { SessionManager } from '../../sessions/index.ts'
-import { openProjects } from '../index.ts'
+import { openAgentWorld } from '../../../../test/support/agentWorld.ts'
 import { openTeam } from '../team.fixture.ts'
 
 test('an agent works on the checklists of its project with the people, and on no others', async () => {
-  const ask = openTeam().askAs('ana')
-  let sessions: SessionManager | undefined
-  const world = await openSessionWorld((needs) => {
-    sessions = needs.sessions
-    return openProjects({ ...needs, resolveAccountId: () => 'ana', ask })
-  })
+  const world = await openAgentWorld({}, { id: 'ana', ask: openTeam().askAs('ana') })
   const { invoke, server, events } = world
   const created = await invoke('project:create', { organizationId: 'team', title: 'Shop', idea: '', repoPath: '/shop' })
   const projectId = created.ok ? created.project.id : ''
@@ -20,6 +13,10 @@ test('an agent works on the checklists of its project with the people, and on no
   await invoke('checklist:rename', { projectId, checklistId, title: 'First release' })
 
   const sessionId = await world.create()
+  const ask = async (text: string) => {
+    await invoke('session:send', { sessionId, text })
+    await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('idle')
+  }
   const add = {
     call: 'checklist_create_item',
     input: { checklistId, title: 'Test the basket', dueDate: '2027-01-31', endDate: '' },
@@ -35,11 +32,11 @@ test('an agent works on the checklists of its project with the people, and on no
       'Added.',
     ],
   })
-  await world.ask(sessionId, 'alone')
+  await ask('alone')
   expect(JSON.stringify(server.requests.at(-1))).not.toContain('checklist_create_item')
 
-  sessions?.changes.update(sessionId, () => ({ projectId }))
-  await world.ask(sessionId, 'together')
+  await invoke('session:attachToProject', { sessionId, projectId })
+  await ask('together')
   expect(await invoke('checklist:get', { projectId, checklistId })).toMatchObject({
     checklist: {
       title: 'First release',

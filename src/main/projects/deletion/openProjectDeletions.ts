@@ -3,6 +3,7 @@ import { serve } from '../../ipc/index.ts'
 import type { PlanStore } from '../../plans/index.ts'
 import type { ServiceBase } from '../../service/index.ts'
 import type { SessionManager, SessionModule } from '../../sessions/index.ts'
+import type { PlanUploads } from '../planUploads.ts'
 import type { ProjectService } from '../projectService.ts'
 import type { ProjectStore } from '../projectStore.ts'
 import { ProjectDeletionJournals } from './projectDeletionJournal.ts'
@@ -10,7 +11,11 @@ import { ProjectDeletions } from './projectDeletions.ts'
 
 interface Needs extends ServiceBase {
   sessions: SessionManager
-  projects: { service: Pick<ProjectService, 'delete' | 'plans'>; store: ProjectStore }
+  projects: {
+    service: Pick<ProjectService, 'delete' | 'plans'>
+    store: ProjectStore
+    plans: { uploads: Pick<PlanUploads, 'listPlans' | 'removePlan'> }
+  }
   plans: Pick<PlanStore, 'deletePlan'>
   resolveAccountId(): string | undefined
 }
@@ -19,6 +24,7 @@ interface Needs extends ServiceBase {
 export function openProjectDeletions(needs: Needs) {
   const { sessions } = needs
   const { service, store } = needs.projects
+  const { uploads } = needs.projects.plans
   const journals = new ProjectDeletionJournals(needs.dataDir)
   const deletions = new ProjectDeletions({
     ...needs,
@@ -34,7 +40,10 @@ export function openProjectDeletions(needs: Needs) {
         name: 'plans',
         async remove(projectId) {
           const { plans = [] } = store.readSessionSnapshots(projectId) ?? {}
-          for (const { id } of plans) await needs.plans.deletePlan(id)
+          for (const id of new Set([...plans.map((plan) => plan.id), ...uploads.listPlans(projectId)])) {
+            await needs.plans.deletePlan(id)
+            await uploads.removePlan(id)
+          }
         },
       },
       // It names the plans, so it goes last.

@@ -65,6 +65,9 @@ const en = {
       desarrollando: 'Being worked on',
       terminado: 'Done',
     },
+    alreadyAttached: 'This conversation belongs to a project already.',
+    notAttached: 'This conversation belongs to no project.',
+    planAtWork: 'An agent works on this plan. Stop it first.',
     error: {
       too_many_requests: 'The account service has had too many requests. Try again in a moment.',
       offline: 'The account service cannot be reached.',
@@ -148,6 +151,9 @@ const es: typeof en = {
       desarrollando: 'En desarrollo',
       terminado: 'Terminado',
     },
+    alreadyAttached: 'Esta conversación ya es de un proyecto.',
+    notAttached: 'Esta conversación no es de ningún proyecto.',
+    planAtWork: 'Un agente trabaja en este plan. Detenlo antes.',
     error: {
       too_many_requests: 'El servicio de cuentas ha recibido demasiadas peticiones. Inténtalo de nuevo en un momento.',
       offline: 'No se puede conectar con el servicio de cuentas.',

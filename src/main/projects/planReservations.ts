@@ -1,0 +1,99 @@
+import type { ProjectPlan, ProjectResult } from '@loomdesk/ipc/areas/project'
+import type { SharedPlan } from '../plans/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import type { ProjectService } from './projectService.ts'
+
+interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
+  service: Pick<ProjectService, 'handOverPlan' | 'plans' | 'releasePlan' | 'reservePlan'>
+  resolveAccountId(): string | undefined
+  /** Sends what has changed here. Others may take over the plan after that. */
+  sendChanges(): Promise<void>
+  /** Takes over how others have left the plan's tasks. */
+  fetchTasks(place: SharedPlan): Promise<ProjectResult>
+}
+
+interface Reservation extends SharedPlan {
+  plan: ProjectPlan
+  accountId: string | undefined
+  until: number
+}
+
+/** The service keeps a plan for half an hour. */
+const RENEWAL_MS = 15 * 60_000
+
+/** Keeps plans for the signed-in account while somebody works on them here, so that no two people change one at a time. */
+export class PlanReservations {
+  readonly #needs: Needs
+  readonly #own = new Map<string, Reservation>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Whoever gets a plan gets it as it stands by now. */
+  async reserve(place: SharedPlan): Promise<ProjectResult<{ plan: ProjectPlan }>> {
+    const { service, resolveAccountId, fetchTasks } = this.#needs
+    const answer = await service.reservePlan(place)
+    if (!answer.ok) {
+      if (answer.error !== 'offline') this.#own.delete(place.planId)
+      return answer
+    }
+    const fetched = this.holds(place.planId) ? undefined : await fetchTasks(place)
+    if (fetched?.ok === false) {
+      await service.releasePlan(place)
+      return fetched
+    }
+    const until = Date.parse(answer.plan.reservedUntil ?? '')
+    this.#own.set(place.planId, { ...place, plan: answer.plan, accountId: resolveAccountId(), until })
+    return answer
+  }
+
+  /** The same for a plan that is being worked on, without a request while there is time left. */
+  async renew(place: SharedPlan): Promise<ProjectResult<{ plan: ProjectPlan }>> {
+    const own = this.holds(place.planId, RENEWAL_MS) ? this.#own.get(place.planId) : undefined
+    return own ? { ok: true, plan: own.plan } : this.reserve(place)
+  }
+
+  holds(planId: string, ms = 0): boolean {
+    const own = this.#own.get(planId)
+    return own !== undefined && own.accountId === this.#needs.resolveAccountId() && own.until > this.#needs.now() + ms
+  }
+
+  find(planId: string): SharedPlan | undefined {
+    return this.#own.get(planId)
+  }
+
+  /** Fails unless this account may change the plan now. */
+  async requireReservation({ projectId, planId }: SharedPlan): Promise<void> {
+    const { service, resolveAccountId, now } = this.#needs
+    const accountId = resolveAccountId()
+    if (accountId === undefined) throw new Error('No hay una cuenta autenticada para escribir la sesión.')
+    const answer = await service.plans(projectId)
+    if (!answer.ok) {
+      // Work goes on without a network for as long as nobody else can have the plan.
+      if (answer.error === 'offline' && this.holds(planId)) return
+      throw new Error(`No se pudo comprobar la reserva: ${answer.error}`)
+    }
+    const plan = answer.plans.find(({ id }) => id === planId)
+    if (!plan) throw new Error('La sesión compartida ya no existe en el proyecto.')
+    if (plan.reservedBy !== accountId || Date.parse(plan.reservedUntil ?? '') <= now()) {
+      throw new Error('La sesión compartida está sin reserva para esta cuenta.')
+    }
+  }
+
+  /** Whoever takes the plan next finds what has been done here. `isWanted` says that somebody here has begun with it again. */
+  async release(plan: SharedPlan, isWanted = () => false): Promise<ProjectResult<{ plan: ProjectPlan }>> {
+    const { service, sendChanges } = this.#needs
+    this.#own.delete(plan.planId)
+    await sendChanges()
+    return this.holds(plan.planId) || isWanted() ? this.renew(plan) : service.releasePlan(plan)
+  }
+
+  async handOver(place: SharedPlan, summary: string): Promise<ProjectResult<{ plan: ProjectPlan }>> {
+    const { service, sendChanges } = this.#needs
+    await sendChanges()
+    const answer = await service.handOverPlan({ ...place, summary })
+    if (answer.ok) this.#own.delete(place.planId)
+    return answer
+  }
+}

@@ -1,0 +1,56 @@
+import { localizedError } from '@loomdesk/ipc'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionManager } from '../sessions/index.ts'
+import { ProjectDeletionJournals } from './deletion/projectDeletionJournal.ts'
+import type { PlanReservations } from './planReservations.ts'
+import type { ProjectAccess } from './projectAccess.ts'
+
+interface Needs extends Pick<ServiceBase, 'dataDir'> {
+  sessions: Pick<SessionManager, 'access' | 'changes' | 'engines' | 'store'>
+  access: ProjectAccess
+  reservations: PlanReservations
+}
+
+/** Lets conversations become part of a project and leave it. Each keeps its own plan, and a project keeps its plans. */
+export class ProjectMembership {
+  readonly #needs: Needs
+  readonly #journals: ProjectDeletionJournals
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+    this.#journals = new ProjectDeletionJournals(needs.dataDir)
+  }
+
+  async attach(sessionId: string, projectId: string): Promise<void> {
+    const { sessions, access } = this.#needs
+    await access.requireProjectAccess(projectId, 'Session')
+    await sessions.access.change(sessionId, async () => {
+      // Not into a project that is being deleted.
+      this.#journals.withProjectTransaction(projectId, () =>
+        sessions.changes.update(sessionId, (newest) => {
+          if (newest.projectId === undefined) return { projectId }
+          throw localizedError('Esta conversación ya es de un proyecto.', 'project.alreadyAttached')
+        }),
+      )
+      sessions.engines.renew(sessionId)
+    })
+  }
+
+  async detach(sessionId: string): Promise<void> {
+    const { sessions, reservations } = this.#needs
+    await sessions.access.change(sessionId, async () => {
+      const { projectId, planId } = sessions.store.requireRecord(sessionId)
+      sessions.changes.update(sessionId, ({ role, ...newest }) => {
+        if (newest.projectId === undefined) {
+          throw localizedError('Esta conversación no es de ningún proyecto.', 'project.notAttached')
+        }
+        if (newest.projectId !== projectId) {
+          throw new Error(`Session ${sessionId} changed project before it could be detached safely.`)
+        }
+        return { projectId: undefined, planId: undefined, role: role === 'plan' ? 'chat' : role }
+      })
+      sessions.engines.renew(sessionId)
+      if (projectId !== undefined && planId !== undefined) void reservations.release({ projectId, planId })
+    })
+  }
+}

@@ -1,0 +1,104 @@
+import { localizedError } from '@loomdesk/ipc'
+import type { PlanItem, PlanRevision } from '@loomdesk/ipc/areas/plan'
+import type { ProjectFailure, ProjectResult } from '@loomdesk/ipc/areas/project'
+import type { PlanStore, SharedPlan, SharedPlans } from '../plans/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionManager } from '../sessions/index.ts'
+import { PlanReservations } from './planReservations.ts'
+import { PlanUploads } from './planUploads.ts'
+import type { ProjectMirror } from './projectMirror.ts'
+import type { ProjectService } from './projectService.ts'
+
+interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
+  service: ProjectService
+  mirror: ProjectMirror
+  plans: Pick<PlanStore, 'followTasks' | 'hasPlan'>
+  /** Others have changed the plan. */
+  announceChange(planId: string): void
+  resolveAccountId(): string | undefined
+  sessions: Pick<SessionManager, 'store'>
+}
+
+/**
+ * The plans that the account service keeps as well. Work on them happens on this computer, also without a network, and while
+ * this account has reserved a plan, its copy here is the one that counts.
+ */
+export class ProjectPlans implements SharedPlans {
+  readonly reservations: PlanReservations
+  readonly uploads: PlanUploads
+  readonly #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+    this.uploads = new PlanUploads(needs)
+    this.reservations = new PlanReservations({
+      ...needs,
+      sendChanges: () => this.uploads.send(),
+      fetchTasks: (place) => this.#fetchTasks(place),
+    })
+  }
+
+  async open(plan: SharedPlan): Promise<void> {
+    const { projectId, planId } = plan
+    const listed = await this.#needs.mirror.readPlans(projectId)
+    if (this.#isOutOfReach(planId, listed)) return
+    if (!listed.ok) throw refuse('Cannot access plan', listed.error)
+    if (!listed.plans.some(({ id }) => id === planId)) throw new Error('Plan does not belong to this project.')
+    if (!this.reservations.holds(planId)) await this.refresh(plan)
+  }
+
+  async refresh(plan: SharedPlan): Promise<void> {
+    const fetched = await this.#fetchTasks(plan)
+    if (fetched.ok || this.#isOutOfReach(plan.planId, fetched)) return
+    throw refuse(`No se pudieron cargar las tareas del plan ${plan.planId}`, fetched.error)
+  }
+
+  /** Whether the plan on this computer has to do for now. */
+  #isOutOfReach(planId: string, answer: ProjectResult): boolean {
+    return !answer.ok && answer.error === 'offline' && this.#needs.plans.hasPlan(planId)
+  }
+
+  async readFolder(projectId: string): Promise<string | undefined> {
+    const answer = await this.#needs.mirror.readProject(projectId)
+    if (!answer.ok) throw refuse('Cannot access project', answer.error)
+    return answer.project.repoPath ?? undefined
+  }
+
+  async reserve(plan: SharedPlan): Promise<void> {
+    const answer = await this.reservations.reserve(plan)
+    if (!answer.ok) throw refuse('Cannot reserve plan', answer.error)
+  }
+
+  requireReservation(plan: SharedPlan): Promise<void> {
+    return this.reservations.requireReservation(plan)
+  }
+
+  async keepChange(planId: string, revision: PlanRevision, before: readonly PlanItem[]): Promise<void> {
+    const plan = this.reservations.find(planId) ?? this.#findSession(planId)
+    if (!plan) return
+    await this.uploads.add(plan, revision, before)
+    void this.uploads.send()
+  }
+
+  /** What has changed here and is not sent yet goes before what others say. */
+  async #fetchTasks(plan: SharedPlan): Promise<ProjectResult> {
+    const { service, plans, announceChange } = this.#needs
+    const { planId } = plan
+    const isWaiting = () => this.uploads.isWaiting(planId)
+    await this.uploads.send()
+    if (isWaiting()) return { ok: true }
+    const answer = await service.planTasks(plan)
+    if (!answer.ok) return answer
+    if (await plans.followTasks(planId, answer.tasks, isWaiting)) announceChange(planId)
+    return { ok: true }
+  }
+
+  #findSession(planId: string): SharedPlan | undefined {
+    const session = this.#needs.sessions.store.records().find((record) => record.planId === planId)
+    return session?.projectId === undefined ? undefined : { projectId: session.projectId, planId }
+  }
+}
+
+function refuse(message: string, reason: ProjectFailure): Error {
+  return localizedError(`${message}: ${reason}`, `project.error.${reason}`)
+}

@@ -1,0 +1,263 @@
+import { randomUUID } from 'node:crypto'
+import type { SessionToolFamily } from '@loomdesk/engine-core'
+import { createTool, type ToolDeclaration } from '@loomdesk/engine-shared'
+import { ANALYSIS_SECTIONS } from '@loomdesk/ipc/constants/project'
+import { ProjectPlanSchema, type ProjectResult, ProjectSchema } from '@loomdesk/ipc/areas/project'
+import { z } from 'zod'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionManager } from '../sessions/index.ts'
+import type { PlanSessions } from './planSessions.ts'
+import type { ProjectLists } from './projectLists.ts'
+import type { ProjectMirror } from './projectMirror.ts'
+import type { ProjectService } from './projectService.ts'
+import type { ProjectStore } from './projectStore.ts'
+
+export interface ProjectToolNeeds extends Pick<ServiceBase, 'broadcast' | 'now'> {
+  service: ProjectService
+  store: ProjectStore
+  lists: ProjectLists
+  mirror: ProjectMirror
+  planSessions: PlanSessions
+  sessions: Pick<SessionManager, 'store'>
+  /** The organization that the person works in. */
+  resolveOrganizationId(): string | undefined
+}
+
+const text = z.string().trim().min(1)
+const projectId = text.optional().describe("Without it, the conversation's own project.")
+
+const AnalysisInput = z.object({ projectId })
+const SectionInput = AnalysisInput.extend({
+  section: z.enum(ANALYSIS_SECTIONS),
+  blocks: z
+    .array(z.object({ id: text.optional(), text: text.describe('Markdown.') }))
+    .describe('The whole section. A block that stays keeps its id, because people comment on it.'),
+})
+const PlansInput = z.object({ projectId })
+const PlanCreationInput = PlansInput.extend({ title: text, description: z.string().optional() })
+const { phase, flags } = ProjectPlanSchema.shape
+const PlanUpdateInput = PlansInput.extend({
+  planId: text,
+  title: text.optional(),
+  description: z.string().optional(),
+  phase: phase.optional(),
+  flags: flags.optional().describe('"pausado" stops the work on the plan.'),
+})
+const NoteInput = z.object({ title: text, text })
+const ProjectCreationInput = z.object({
+  title: text,
+  idea: text.describe('What the project is about, in Markdown.'),
+  organizationId: text.optional().describe('Without it, the one that the user works in.'),
+  repoPath: text.optional().describe("Without it, the conversation's folder."),
+})
+const ProjectListInput = z.object({
+  organizationId: text.optional(),
+  query: text.optional().describe('Part of a title, a folder or an idea.'),
+})
+const ProjectInput = z.object({ projectId: text })
+const ProjectUpdateInput = ProjectInput.extend({
+  idea: text.optional(),
+  title: text.optional(),
+  phase: ProjectSchema.shape.phase.optional(),
+})
+
+const reading: ToolDeclaration = { owner: 'application', effects: ['read'], targets: () => [], parallel: true }
+const writing: ToolDeclaration = { owner: 'application', effects: ['write'], targets: () => [] }
+
+/** With these, an agent works with the projects that its person shares with others. */
+export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): SessionToolFamily {
+  const { service, store, lists, mirror, planSessions, sessions, resolveOrganizationId, broadcast, now } = needs
+  const getSession = () => sessions.store.requireRecord(sessionId)
+
+  /** The conversation may have joined a project since it got its tools. */
+  function resolveProjectId(given?: string): string {
+    const id = given ?? getSession().projectId
+    if (id !== undefined) return id
+    throw new Error('Project ID is required (pass projectId in input or use a session linked to a project).')
+  }
+
+  return {
+    identity: 'projects',
+    category: 'collaboration',
+    tools: [
+      createTool({
+        name: 'project_analysis_read',
+        description: 'Read the idea of a project and its analysis, which its people and agents share.',
+        inputSchema: AnalysisInput,
+        declaration: reading,
+        async execute(input) {
+          const id = resolveProjectId(AnalysisInput.parse(input).projectId)
+          const { project } = expect(await mirror.readProject(id), 'No se pudo leer el proyecto')
+          const { version, document, analysisClosedAt } = project
+          return { projectId: id, version, ...document, analysisClosedAt }
+        },
+      }),
+      createTool({
+        name: 'project_analysis_write',
+        description: "Write one section of a project's analysis. Read the analysis first: the section is replaced.",
+        inputSchema: SectionInput,
+        declaration: writing,
+        maxRetries: 0,
+        async execute(input) {
+          const { projectId: given, section, blocks } = SectionInput.parse(input)
+          const id = resolveProjectId(given)
+          const { project } = expect(await service.get(id), 'No se pudo leer el proyecto')
+          const { version, document } = project
+          const written = blocks.map((block) => ({ id: block.id ?? randomUUID(), text: block.text }))
+          const analysis = { ...document.analysis, [section]: written }
+          const change = mirror.follow(service.update({ projectId: id, version, document: { ...document, analysis } }))
+          const updated = expect(await change, 'No se pudo escribir el análisis').project
+          return { projectId: id, version: updated.version, section, blocks: written }
+        },
+      }),
+      createTool({
+        name: 'plan_list',
+        description: 'List the plans of a project, with who works on each of them.',
+        inputSchema: PlansInput,
+        declaration: reading,
+        async execute(input) {
+          const id = resolveProjectId(PlansInput.parse(input).projectId)
+          return expect(await mirror.readPlans(id), 'No se pudieron leer los planes').plans
+        },
+      }),
+      createTool({
+        name: 'plan_create',
+        description:
+          'Add a plan to a project. People start it, and then an agent of its own works on it. For the plan of this conversation, use plan_update.',
+        inputSchema: PlanCreationInput,
+        declaration: writing,
+        maxRetries: 0,
+        async execute(input) {
+          const { projectId: given, ...plan } = PlanCreationInput.parse(input)
+          const id = resolveProjectId(given)
+          const change = mirror.followPlans(id, service.createPlanRecord({ ...plan, projectId: id }))
+          const { plan: created } = expect(await change, 'No se pudo crear el plan')
+          return { planId: created.id, title: created.title }
+        },
+      }),
+      createTool({
+        name: 'project_plan_update',
+        description: 'Change the title, the description, the phase or the flags of a plan in a project.',
+        inputSchema: PlanUpdateInput,
+        declaration: writing,
+        maxRetries: 0,
+        async execute(input) {
+          const { projectId: given, planId, ...changes } = PlanUpdateInput.parse(input)
+          if (Object.values(changes).every((value) => value === undefined)) {
+            throw new Error('project_plan_update requiere al menos un cambio.')
+          }
+          const id = resolveProjectId(given)
+          const change = mirror.followPlans(id, service.updatePlan({ ...changes, projectId: id, planId }))
+          const { plan } = expect(await change, 'No se pudo cambiar el plan')
+          // This may be the agent that works on it, so nobody can wait for its end here.
+          if (plan.flags.includes('pausado')) void planSessions.stop(planId)
+          return plan
+        },
+      }),
+      createTool({
+        name: 'project_note',
+        description:
+          "Add a note to the document of this conversation's project: what behaves in another way now, and why it was changed.",
+        inputSchema: NoteInput,
+        declaration: writing,
+        maxRetries: 0,
+        async execute(input) {
+          const { title, text: note } = NoteInput.parse(input)
+          const id = resolveProjectId()
+          const answer = await service.contribute({
+            projectId: id,
+            text: `## ${title}\n\n${note}`,
+            authorKind: 'agent',
+            model: getSession().modelId,
+          })
+          if (!answer.ok) {
+            const reason = answer.error === 'not_deployed' ? NOT_DEPLOYED : answer.error
+            throw new Error(`No se pudo anexar "${title}" al documento del proyecto: ${reason}`)
+          }
+          broadcast({ kind: 'project-updated', payload: { projectId: id } })
+          return `Anotado en el documento del proyecto: "${title}".`
+        },
+      }),
+      createTool({
+        name: 'project_create',
+        description: 'Create a project, which all members of the organization see.',
+        inputSchema: ProjectCreationInput,
+        declaration: writing,
+        maxRetries: 0,
+        async execute(input) {
+          const creation = ProjectCreationInput.parse(input)
+          const organizationId = creation.organizationId ?? resolveOrganizationId()
+          if (organizationId === undefined) throw new Error('Failed to create project: no_organization')
+          const repoPath = creation.repoPath ?? getSession().projectPath
+          const change = mirror.follow(service.create({ ...creation, organizationId, repoPath }))
+          const { project } = expect(await change, 'Failed to create project')
+          return { ok: true, projectId: project.id, title: project.title, repoPath, phase: project.phase }
+        },
+      }),
+      createTool({
+        name: 'project_list',
+        description: 'List the projects of an organization.',
+        inputSchema: ProjectListInput,
+        declaration: reading,
+        async execute(input) {
+          const { organizationId = resolveOrganizationId(), query = '' } = ProjectListInput.parse(input)
+          if (organizationId === undefined) throw new Error('Failed to list projects: no_organization')
+          const listed = expect(await lists.read(organizationId), 'Failed to list projects').projects
+          const copies = new Map(store.listProjects(organizationId).map(({ project }) => [project.id, project]))
+          const projects = listed.map((project) => {
+            const { id, title, repoPath, phase: stands, createdAt, updatedAt } = project
+            const idea = copies.get(id)?.document.idea.text ?? ''
+            return { id, title, repoPath, phase: stands, organizationId, idea, createdAt, updatedAt }
+          })
+          const found = projects.filter(({ title, repoPath, idea }) =>
+            [title, repoPath, idea].some((words) => words?.toLowerCase().includes(query.toLowerCase())),
+          )
+          return {
+            count: found.length,
+            projects: found.map(({ idea, ...project }) => ({
+              ...project,
+              ideaPreview: idea.slice(0, 150) || undefined,
+            })),
+          }
+        },
+      }),
+      createTool({
+        name: 'project_get',
+        description: 'Read a project with its whole document.',
+        inputSchema: ProjectInput,
+        declaration: reading,
+        async execute(input) {
+          const { projectId: id } = ProjectInput.parse(input)
+          const answer = await mirror.readProject(id)
+          if (!answer.ok) throw new Error(`Project not found: ${id} (${answer.error})`)
+          return { ok: true, project: answer.project, ...(answer.cached && { cached: true }) }
+        },
+      }),
+      createTool({
+        name: 'project_update',
+        description: 'Change the title, the idea or the phase of a project.',
+        inputSchema: ProjectUpdateInput,
+        declaration: writing,
+        maxRetries: 0,
+        async execute(input) {
+          const { projectId: id, idea, title, phase: next } = ProjectUpdateInput.parse(input)
+          const failure = 'Failed to update project'
+          const { version, document } = expect(await service.get(id), failure).project
+          const writtenAt = new Date(now()).toISOString()
+          const changed = idea === undefined ? undefined : { ...document, idea: { text: idea, writtenAt } }
+          const change = service.update({ projectId: id, version, title, phase: next, document: changed })
+          const { project } = expect(await mirror.follow(change), failure)
+          return { ok: true, project: { id, title: project.title, phase: project.phase, version: project.version } }
+        },
+      }),
+    ],
+  }
+}
+
+const NOT_DEPLOYED =
+  'esa parte del servicio de cuentas todavía no está publicada. No es un fallo de tu llamada ni del plan: no reintentes, avisa de que falta desplegarla.'
+
+function expect<Success>(answer: ProjectResult<Success>, failure: string): Success {
+  if (answer.ok) return answer
+  throw new Error(`${failure}: ${answer.error}`)
+}
