@@ -91,10 +91,9 @@ test('an agent that a person has stopped ends its turn, and goes on once when th
   await expect(invoke('session:planContinueNow', { sessionId })).rejects.toThrow('attaches the image(s) #1')
   expect(asked()).toHaveLength(3)
   await invoke('session:planUserEdit', { sessionId, ops: [{ op: 'update', id: 'b', images: [] }] })
-  expect(await invoke('session:planContinueNow', { sessionId })).toMatchObject({
-    auto: { mode: 'off', cycle: 2 },
-    backgroundNoticesPaused: false,
-  })
+  const [first, second] = await Promise.allSettled([1, 2].map(() => invoke('session:planContinueNow', { sessionId })))
+  expect(first).toMatchObject({ value: { auto: { mode: 'off', cycle: 2 }, backgroundNoticesPaused: false } })
+  expect(second?.status).toBe('rejected')
   await expect.poll(readState).toBe('idle')
   expect(asked()).toHaveLength(4)
 })

@@ -11,8 +11,6 @@ import {
   type PlanSummary,
 } from '@loomdesk/ipc/areas/plan'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
-import { PLAN_CLOSING } from '../../shared/plans/continuation.ts'
-import { listPictures } from '../../shared/plans/itemPictures.ts'
 import { nextReadyItem, readyItems } from '../../shared/plans/planGraph.ts'
 import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
@@ -20,7 +18,8 @@ import { hasReachedSpendLimit, isActive, type SessionManager } from '../sessions
 import { judgeGoal } from './judgeGoal.ts'
 import type { PlanStore } from './planStore.ts'
 import type { PlanViews } from './planViews.ts'
-import { renderPlanForModel } from './renderPlan.ts'
+import { refuseUnseenPictures } from './refuseUnseenPictures.ts'
+import { writeContinuation } from './writeContinuation.ts'
 
 interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
   store: PlanStore
@@ -35,6 +34,8 @@ const PLAN_AUTO = 'planAuto'
 /** Lets agents go on with their plans by themselves, until these are done or nothing comes of it. */
 export class PlanContinuation {
   readonly #needs: Needs
+  /** The sessions whose next turn has not begun yet. Another one would do the same again. */
+  readonly #starting = new Set<string>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -86,21 +87,23 @@ export class PlanContinuation {
 
   /** Whatever has stopped the agent, it goes on once. With "auto" it does so until something stops it again. */
   async continueNow(sessionId: string): Promise<PlanSummary> {
-    const { sessions, store, views } = this.#needs
-    const { state, mode } = sessions.store.requireRecord(sessionId)
+    const { sessions, store, views, providers } = this.#needs
+    const record = sessions.store.requireRecord(sessionId)
+    const { state, mode } = record
     const refuse = (reason: string, key: string) =>
       localizedError(`Cannot continue the plan of session "${sessionId}": ${reason}`, key)
-    if (isActive(state) || sessions.activity.hasTurn(sessionId)) {
+    if (isActive(state) || sessions.activity.hasTurn(sessionId) || this.#starting.has(sessionId)) {
       throw refuse(`a turn is still running (state "${state}")`, 'planRefusal.working')
     }
     if (mode === 'plan') throw refuse('its agent is only planning', 'planRefusal.planning')
     const plan = store.getPlan(views.getKey(sessionId))
-    this.#refuseUnseenPictures(sessionId, nextReadyItem(plan.items))
+    const next = nextReadyItem(plan.items)
+    if (next) refuseUnseenPictures(providers, record, next)
     this.#change(sessionId, { stopping: false, lastStopReason: undefined })
     this.#releaseNotices(sessionId)
     const ready = readyItems(plan.items)
     if (ready.length > 0 && !this.#mustHearFirst(sessionId)) {
-      await sessions.delivery.startTurn(sessionId, this.#begin(sessionId, plan, ready))
+      await this.#startTurn(sessionId, this.#begin(sessionId, plan, ready))
     }
     return views.announce(sessionId)
   }
@@ -155,6 +158,7 @@ export class PlanContinuation {
     if (auto.mode !== 'auto' || record.mode === 'plan' || record.archived || sessions.activity.isBusy(sessionId)) {
       return undefined
     }
+    if (this.#starting.has(sessionId)) return undefined
     const plan = store.getPlan(views.getKey(sessionId))
     const ready = readyItems(plan.items)
     if (auto.goal) {
@@ -179,36 +183,7 @@ export class PlanContinuation {
     const auto = this.read(sessionId)
     this.#change(sessionId, { cycle: auto.cycle + 1, tried: describeProgress(plan.items) })
     this.#needs.views.announce(sessionId)
-    const goal = auto.goal ? `\n\nPersistent goal: ${auto.goal.condition}` : ''
-    const tasks = ready.map(({ id, status, title }) => `- ${id} (${status}): [ready] ${title}`).join('\n')
-    return {
-      prompt: `${renderPlanForModel(plan)}\n\nGo on with the tasks that are ready:\n${tasks}${goal}\n\n${PLAN_CLOSING}`,
-      label: 'plans.wentOn',
-    }
-  }
-
-  /** A model that cannot see what belongs to a task would do it without having looked. */
-  #refuseUnseenPictures(sessionId: string, item: PlanItem | undefined): void {
-    const pictures = item ? listPictures(item) : []
-    if (!item || pictures.length === 0) return
-    const { sessions, providers } = this.#needs
-    const { providerId = '', modelId = '' } = sessions.store.requireRecord(sessionId)
-    if (providers.connect({ providerId, modelId }).capabilities.includes('images')) return
-    const { id, title, agent = 'automatic dispatch' } = item
-    const files = pictures.join(', ')
-    const task = `Task "${title}" (${id}) attaches the image(s) ${files}, but`
-    const model = `the model "${modelId}" running it (agent: ${agent})`
-    throw providers.resolveModelCapabilities(providerId, modelId).known
-      ? localizedError(
-          `${task} ${model} does not accept images. Switch the model or remove the image attachment — running it without the image is not an option.`,
-          'planRefusal.blindModel',
-          { title, files, modelId },
-        )
-      : localizedError(
-          `${task} nothing is known about whether ${model} accepts images. Refusing to run it: an unread image would leave the task done without ever having been looked at.`,
-          'planRefusal.unknownModel',
-          { title, files, modelId },
-        )
+    return writeContinuation(plan, ready, auto.goal)
   }
 
   /** What has ended in the background comes before the next task, and the plan goes on after it. */
@@ -241,13 +216,21 @@ export class PlanContinuation {
   }
 
   async #wake(sessionId: string): Promise<void> {
-    const { sessions, log } = this.#needs
     try {
       const next = this.#findNext(sessionId)
-      if (next) await sessions.delivery.startTurn(sessionId, next)
+      if (next) await this.#startTurn(sessionId, next)
     } catch (error) {
-      log.warn({ err: error, sessionId }, 'A plan could not go on')
+      this.#needs.log.warn({ err: error, sessionId }, 'A plan could not go on')
       this.#stop(sessionId, 'turn_error')
+    }
+  }
+
+  async #startTurn(sessionId: string, next: ApplicationPrompt): Promise<void> {
+    this.#starting.add(sessionId)
+    try {
+      await this.#needs.sessions.delivery.startTurn(sessionId, next)
+    } finally {
+      this.#starting.delete(sessionId)
     }
   }
 
@@ -269,7 +252,7 @@ function parseAuto(metadata: Readonly<Record<string, unknown>> = {}): PlanAuto {
 /** A new run forgets how the last one has ended. */
 function begin(mode: PlanAuto['mode'], now: number): Partial<PlanAuto> {
   const startedAt = mode === 'auto' ? now : undefined
-  return { mode, cycle: 0, tokens: 0, startedAt, tried: undefined, lastStopReason: undefined }
+  return { mode, stopping: false, cycle: 0, tokens: 0, startedAt, tried: undefined, lastStopReason: undefined }
 }
 
 /** Changes with what people and agents say of the work, and with a new attempt, but not with what it has cost. */

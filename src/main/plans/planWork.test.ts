@@ -7,7 +7,7 @@ const update = (...operations: object[]): AnswerPart => ({ call: 'plan_update', 
 const describe = (profile: string) => `- [pending] (task) a: A [profile: ${profile}]`
 
 test('a task that one profile has failed is tried again by a stronger one, and says what each attempt has used', async () => {
-  const { create, invoke, server } = await openAgentWorld()
+  const { create, invoke, server, asked } = await openAgentWorld()
   for (const [name, reasoningEffort] of [
     ['Quick', 'low'],
     ['Thorough', 'high'],
@@ -35,6 +35,7 @@ test('a task that one profile has failed is tried again by a stronger one, and s
   const item = await readItem()
   expect(item).toMatchObject({ agent: 'Thorough', escalation: { failedAgent: 'Quick', retriedAgent: 'Thorough' } })
   const { failed } = escalationAttemptCosts(item!) ?? {}
+  expect(JSON.stringify(asked().at(-1)?.body)).toContain(String.raw`Retry it ONCE using the \"Thorough\" agent profile`)
   // What the profile's agent has used counts for the task.
   expect(failed?.inputTokens).toBeGreaterThan(10_000)
   expect(failed?.costUsd).toBeGreaterThan(0)
