@@ -19,6 +19,7 @@ export function buildProjectHandlers({ service, lists, mirror, broadcast }: Need
     'project:update': (input) => mirror.follow(service.update(input)),
     'project:close': (input) => mirror.follow(service.close(input)),
     'project:reopen': ({ projectId }) => mirror.follow(service.reopen(projectId)),
+    'project:attachments': ({ projectId }) => service.attachments(projectId),
     'project:contributions': ({ projectId }) => service.contributions(projectId),
     async 'project:contribute'(input) {
       const answer = await service.contribute({ ...input, authorKind: 'person' })

@@ -204,6 +204,7 @@ export const projectChannels = {
   'project:contribute': channel(writing, ProjectInput.extend({ text: title, blockId: id.optional() })).answers<
     ProjectResult<{ contributions: ProjectContribution[] }>
   >(),
+  'project:attachments': channel(reading, ProjectInput).answers<ProjectResult<{ attachments: ProjectAttachment[] }>>(),
 } satisfies ChannelArea<'project'>
 
 export const projectDeletionChannels = {

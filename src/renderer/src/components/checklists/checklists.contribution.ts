@@ -2,6 +2,21 @@ import { SquareCheckBig } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 
 contribute('checklists', {
+  tools: {
+    checklistRead: {
+      names: /^checklist_(?:list|read)$/,
+      icon: SquareCheckBig,
+      action: 'checklists.actionRead',
+      done: 'checklists.read',
+    },
+    checklistChange: {
+      names: /^checklist_/,
+      icon: SquareCheckBig,
+      action: 'checklists.actionChange',
+      question: 'checklists.questionChange',
+      done: 'checklists.changed',
+    },
+  },
   projectItems: {
     checklist: {
       label: 'project.checklist',

@@ -1,5 +1,10 @@
 const en = {
   checklists: {
+    actionRead: 'Reading the checklists',
+    actionChange: 'Changing a checklist',
+    questionChange: 'Change a checklist of the project?',
+    read: 'read the checklists',
+    changed: 'changed a checklist',
     menu: 'Checklist menu',
     progress: 'Tasks done',
     empty: 'No tasks yet',
@@ -59,6 +64,11 @@ const en = {
 
 const es: typeof en = {
   checklists: {
+    actionRead: 'Leyendo las listas',
+    actionChange: 'Cambiando una lista',
+    questionChange: '¿Cambiar una lista del proyecto?',
+    read: 'leyó las listas',
+    changed: 'cambió una lista',
     menu: 'Menú de la lista',
     progress: 'Tareas finalizadas',
     empty: 'Aún no hay tareas',
