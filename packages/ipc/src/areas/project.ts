@@ -259,7 +259,6 @@ export const projectLaunchChannels = {
       executionSessionId: id,
       /** To go on until each task is done. */
       autonomo: z.boolean(),
-      worktreePath: text.optional(),
       /** To agree on the plan, and build nothing yet. */
       refinar: z.boolean().optional(),
     }),

@@ -1,82 +1,158 @@
+import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { connectWindow } from '../../../../test/support/connectWindow.ts'
+import { type AnswerPart, startModelServer } from '../../../../test/support/modelServer/index.ts'
 import { createRepository, gitIn } from '../../../../test/support/repository.ts'
-import { openSessionServices } from '../../../../test/support/sessionServices.ts'
-import { openSessionWorld } from '../../../../test/support/sessionWorld.ts'
+import { openTestBase } from '../../../../test/support/serviceBase.ts'
+import { describeProvider, openSessionServices } from '../../../../test/support/sessionServices.ts'
 import { openPlans } from '../../plans/index.ts'
 import { openWorktrees } from '../../worktrees/index.ts'
-import { newPlan, newProject } from '../projects.fixture.ts'
-import { openPlanLaunches } from './openPlanLaunches.ts'
+import { openPlanLaunches, openProjects } from '../index.ts'
+import { openTeam, type Person } from '../team.fixture.ts'
 
-let world: Awaited<ReturnType<typeof openSessionWorld>>
-let repository: ReturnType<typeof createRepository>
-let plan: ProjectPlan
+let team: ReturnType<typeof openTeam>
+beforeEach(() => void (team = openTeam()))
 
-const later = () => new Date(Date.now() + 60_000).toISOString()
-
-beforeEach(async () => {
-  plan = newPlan('abcd1234-5678', { title: 'Mend the checkout' })
-  const change = async (fields: Partial<ProjectPlan>) => {
-    plan = { ...plan, ...fields }
-    return { ok: true as const, plan }
+/** The application of one member, with a repository that has a remote. */
+async function openMember(person: Person, remote: string) {
+  const server = await startModelServer({ strict: true })
+  const base = openTestBase({ settings: { ...describeProvider(server.url), defaultMode: 'yolo' } })
+  const { folders, providers, approvals, sessions } = openSessionServices(base)
+  const common = {
+    ...base,
+    folders,
+    sessions: sessions.manager,
+    approvals: approvals.gate,
+    providers: providers.store,
+    resolveAccountId: () => person,
   }
-  world = await openSessionWorld((needs) => {
-    const { folders, providers, approvals } = openSessionServices(needs)
-    const worktrees = openWorktrees({ ...needs, folders })
-    const plans = openPlans({
-      ...needs,
-      permissions: { requirePermission: async () => {} },
-      providers: providers.store,
-      approvals: approvals.gate,
-      listAgents: () => [],
-      onTasksDone: (id, tasks) => launches.publishTasks(id, tasks),
-    })
-    const launches = openPlanLaunches({
-      ...needs,
-      folders,
-      providers: providers.store,
-      approvals: approvals.gate,
-      plans: plans.store,
-      copies: worktrees.copies,
-      resolveAccountId: () => 'ana',
-      service: {
-        get: async () => ({ ok: true, project: newProject('shop') }),
-        plans: async () => ({ ok: true, plans: [plan] }),
-        reservePlan: () => change({ reservedBy: 'ana', reservedUntil: later() }),
-        releasePlan: () => change({ reservedBy: null, reservedUntil: null }),
-        recordPush: ({ branch, remote, commit }) => change({ branch, remote, lastPushedCommit: commit }),
-        startPlanAttempt: async () => ({ ok: false, error: 'server_error' }),
-      },
-    })
-    return {
-      channels: { ...plans.channels, ...launches.channels },
-      sessionModule: { ...worktrees.sessionModule, ...plans.sessionModule, ...launches.sessionModule },
-    }
+  const worktrees = openWorktrees(common)
+  const plans = openPlans({
+    ...common,
+    permissions: { requirePermission: async () => {} },
+    listAgents: () => [],
+    onTasksDone: (id, tasks) => launches.publishTasks(id, tasks),
+    getSharedPlans: () => projects.plans,
   })
-  repository = createRepository(world.project)
-})
-
-const start = () =>
-  world.invoke('session:projectStart', {
-    projectId: 'shop',
-    planId: plan.id,
-    projectPath: world.project,
-    environmentId: 'local',
+  const projects = openProjects({ ...common, plans, ask: team.askAs(person) })
+  const launches = openPlanLaunches({
+    ...common,
+    plans: plans.store,
+    copies: worktrees.copies,
+    service: projects.service,
+  })
+  const services = [approvals, worktrees, plans, projects, launches]
+  sessions.startEngine(services.map(({ sessionModule }) => sessionModule))
+  const invoke = connectWindow({
+    ...sessions.channels,
+    ...plans.channels,
+    ...projects.channels,
+    ...launches.channels,
+  })
+  onTestFinished(async () => {
+    await sessions.dispose()
+    projects.dispose()
+    plans.dispose()
+    await server.close()
   })
 
-test('those who start a plan at the same time get one session in one copy, and a later one goes on there', async () => {
-  const [first, second] = await Promise.all([start(), start()])
+  const folder = join(base.root, 'shop')
+  execFileSync('git', ['clone', '--quiet', remote, folder])
+  for (const [name, value] of [
+    ['user.name', person],
+    ['user.email', `${person}@example.org`],
+  ])
+    gitIn(folder, 'config', name!, value!)
+  return {
+    ...base,
+    server,
+    folder,
+    invoke,
+    start: (plan: { projectId: string; planId: string }) =>
+      invoke('session:projectStart', { ...plan, projectPath: folder, environmentId: 'local' }),
+    /** Sends what the window sends, and waits until the turn is over. */
+    async launch({ projectId, planId }: { projectId: string; planId: string }, sessionId: string, words: string) {
+      const answer = await invoke('session:projectLaunchPrompt', {
+        projectId,
+        sessionId: planId,
+        executionSessionId: sessionId,
+        autonomo: false,
+      })
+      if (!answer.ok) throw new Error(answer.error)
+      await invoke('session:send', { sessionId, text: answer.prompt + words })
+      await expect.poll(async () => (await invoke('session:readTurns', { sessionId })).length).toBe(1)
+    },
+  }
+}
+
+const update = (...operations: object[]): AnswerPart => ({ call: 'plan_update', input: { operations } })
+
+test('one agent works on a plan in a copy, and another goes on there after it with the note of who hands the plan over', async () => {
+  const { folder: remote } = createRepository(join(openTestBase().root, 'remote'), { 'a.txt': 'one\n' })
+  const ana = await openMember('ana', remote)
+  const { invoke, start, launch } = ana
+  const created = await invoke('project:create', {
+    organizationId: 'team',
+    title: 'Shop',
+    idea: 'Sell',
+    repoPath: ana.folder,
+  })
+  if (!created.ok) throw new Error(created.error)
+  const plan = { projectId: created.project.id, planId: 'abcd1234-5678' }
+  const { projectId, planId } = plan
+  const ofPlan = { projectId, sessionId: planId }
+  await invoke('session:projectCreate', { ...ofPlan, title: 'Mend the checkout' })
+  const task = { status: 'pending', type: 'task' } as const
+  await invoke('session:planUserEdit', {
+    ...ofPlan,
+    ops: [
+      { op: 'add', id: 'form', title: 'Show the form', ...task },
+      { op: 'add', id: 'pay', title: 'Take the money', ...task },
+    ],
+  })
+
+  const [first, second] = await Promise.all([start(plan), start(plan)])
   expect(second).toEqual(first)
-  expect(await world.invoke('session:list')).toHaveLength(1)
+  expect(await invoke('session:list')).toHaveLength(1)
   const { sessionId, worktreePath = '' } = first
   expect(gitIn(worktreePath, 'branch', '--show-current')).toBe('plan/mend-the-checkout-abcd1234')
 
-  repository.write({ 'begun.txt': 'half' }, worktreePath)
-  await world.invoke('session:delete', { sessionId })
-  plan = { ...plan, title: 'Mend the checkout for good' }
-  const third = await start()
+  ana.server.play({
+    'Go on.': [
+      [{ call: 'editor', input: { path: 'form.txt', new_text: 'Name' } }],
+      [update({ id: 'form', status: 'done' })],
+      'The form is there.',
+    ],
+  })
+  await launch(plan, sessionId, 'Go on.')
+  const readPlan = async () => {
+    const answer = await invoke('session:projectPlans', { projectId })
+    return answer.ok ? answer.plans[0] : undefined
+  }
+  await expect.poll(readPlan).toMatchObject({ phase: 'desarrollando', remote: 'origin' })
+  expect((await readPlan())?.lastPushedCommit).toBe(gitIn(worktreePath, 'rev-parse', 'HEAD'))
+
+  // Neither the conversation nor the title leads to the copy.
+  await invoke('session:delete', { sessionId })
+  await invoke('session:projectUpdate', { ...ofPlan, title: 'Mend the checkout for good' })
+  const third = await start(plan)
   expect(third).toEqual({ sessionId: expect.not.stringMatching(sessionId), worktreePath })
-  expect(readFileSync(join(worktreePath, 'begun.txt'), 'utf8')).toBe('half')
+  expect(await invoke('session:planGet', { sessionId: third.sessionId })).toMatchObject({
+    items: [{ status: 'done' }, { status: 'pending' }],
+  })
+
+  const eva = await openMember('eva', remote)
+  await expect(eva.start(plan)).rejects.toThrow('Cannot reserve plan: reserved')
+  expect(await eva.invoke('session:list')).toEqual([])
+  await invoke('session:projectHandOver', { ...ofPlan, summary: 'Only the money is missing.' })
+  const taken = await eva.start(plan)
+  expect(readFileSync(join(taken.worktreePath ?? '', 'form.txt'), 'utf8')).toBe('Name')
+  eva.server.play({ 'Go on.': ['I see.'] })
+  await eva.launch(plan, taken.sessionId, 'Go on.')
+  const heard = JSON.stringify(eva.server.requests.at(-1)?.body)
+  for (const text of ['Only the money is missing.', '1. [pending] Take the money', '2. [done] Show the form']) {
+    expect(heard).toContain(text)
+  }
 })

@@ -58,7 +58,7 @@ export class PlanLaunches {
   async buildPrompt(
     request: ChannelRequest<'session:projectLaunchPrompt'>,
   ): Promise<ChannelAnswer<'session:projectLaunchPrompt'>> {
-    const { projectId, sessionId: planId, executionSessionId, autonomo, worktreePath, refinar } = request
+    const { projectId, sessionId: planId, executionSessionId, autonomo, refinar } = request
     const { service, sessions, plans: planStore, providers } = this.#needs
     const [project, plans] = await Promise.all([service.get(projectId), service.plans(projectId)])
     if (!project.ok) return project
@@ -71,6 +71,7 @@ export class PlanLaunches {
       if (!attempt.ok) return attempt
       this.#needs.broadcast({ kind: 'plans-updated', payload: { projectId } })
     }
+    const { worktreePath } = session
     const prompt = buildPlanLaunchPrompt({
       project: project.project,
       plan,

@@ -3,8 +3,7 @@ import type { DialogProps } from '../../contributions/index.ts'
 import { formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, Modal } from '../ui/index.ts'
-import { useProjectPlans } from '../projects/index.ts'
-import { useIsHeldByOther } from './planStatus.ts'
+import { useHolder, useProjectPlans } from '../projects/index.ts'
 
 interface HeldPlanDialogProps extends DialogProps {
   projectId: string
@@ -17,28 +16,26 @@ export function HeldPlanDialog({ projectId, plan, onStart, onClose }: HeldPlanDi
   const { t } = useTranslation()
   const { plans } = useProjectPlans(projectId)
   const current = plans.find(({ id }) => id === plan.id) ?? plan
-  const isHeld = useIsHeldByOther(current)
-  const { title, reservedByName, reservedUntil } = current
+  const holder = useHolder(current)
+  const { title } = current
   return (
     <Modal
       open
       onOpenChange={onClose}
       title={
-        isHeld
-          ? t('projectPlans.heldTitle', { title, name: reservedByName || t('projectPlans.somebody') })
+        holder
+          ? t('projectPlans.heldTitle', { title, name: holder.name || t('project.somebody') })
           : t('projectPlans.freeTitle', { title })
       }
       description={
-        isHeld
-          ? t('projectPlans.heldUntil', { time: formatTime(Date.parse(reservedUntil ?? '')) })
-          : t('projectPlans.freeDescription')
+        holder ? t('projectPlans.heldUntil', { time: formatTime(holder.until) }) : t('projectPlans.freeDescription')
       }
       footer={
         <>
           <Button variant="secondary" data-autofocus onClick={onClose}>
             {t('common.close')}
           </Button>
-          {!isHeld && (
+          {!holder && (
             <Button
               onClick={() => {
                 onClose()

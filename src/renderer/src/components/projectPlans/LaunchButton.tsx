@@ -1,4 +1,4 @@
-import type { ProjectPlan, ProjectSummary } from '@loomdesk/ipc/areas/project'
+import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
 import { useContext, useState } from 'react'
 import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -6,14 +6,14 @@ import { Button } from '../ui/index.ts'
 import { launchPlan } from './launchPlan.ts'
 
 interface LaunchButtonProps {
-  project: Pick<ProjectSummary, 'id' | 'repoPath'>
+  projectId: string
   plan: ProjectPlan
   /** Without any there is nothing to do yet but to find them. */
   hasTasks: boolean
 }
 
 /** The next step of a plan that is not finished. */
-export function LaunchButton({ project, plan, hasTasks }: LaunchButtonProps) {
+export function LaunchButton({ projectId, plan, hasTasks }: LaunchButtonProps) {
   const { t } = useTranslation()
   const workbench = useWorkbench()
   const { permissions } = useContext(CircumstancesContext)
@@ -21,7 +21,7 @@ export function LaunchButton({ project, plan, hasTasks }: LaunchButtonProps) {
   if (plan.phase === 'terminado' || !permissions.includes('project:launch')) return null
   const start = async () => {
     setStarting(true)
-    await launchPlan(workbench, { project, plan, isRefining: !hasTasks })
+    await launchPlan(workbench, { projectId, plan, isRefining: !hasTasks })
     setStarting(false)
   }
   const label = plan.phase === 'desarrollando' ? 'goOn' : hasTasks ? 'start' : 'refine'

@@ -5,7 +5,7 @@ import type { DialogProps } from '../../contributions/index.ts'
 import { formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, ConfirmModal, Field, Modal, Textarea } from '../ui/index.ts'
-import { useIsReserved } from './planStatus.ts'
+import { useReservation } from '../projects/index.ts'
 
 interface PlanDialogProps extends DialogProps {
   plan: ProjectPlan
@@ -17,16 +17,19 @@ export function PlanInformationDialog({
   onClose,
 }: PlanDialogProps & { session: SessionSummary | undefined }) {
   const { t } = useTranslation()
-  const isReserved = useIsReserved(plan)
-  const name = plan.reservedByName || t('projectPlans.somebody')
-  const time = formatTime(Date.parse(plan.reservedUntil ?? ''))
+  const reservation = useReservation(plan)
   const facts = {
-    [t('projectPlans.takenBy')]: isReserved && t('projectPlans.takenUntil', { name, time }),
+    [t('projectPlans.takenBy')]:
+      reservation &&
+      t('projectPlans.takenUntil', {
+        name: reservation.name || t('project.somebody'),
+        time: formatTime(reservation.until),
+      }),
     [t('projectPlans.conversation')]: session?.title,
     [t('projectPlans.branch')]: plan.branch ?? session?.branch,
     [t('projectPlans.published')]: plan.lastPushedCommit?.slice(0, 7),
     [t('projectPlans.review')]: plan.prUrl,
-    [t('projectPlans.handedOverBy', { name: plan.handoffBy || t('projectPlans.somebody') })]: plan.handoffSummary,
+    [t('projectPlans.handedOverBy', { name: plan.handoffBy || t('project.somebody') })]: plan.handoffSummary,
   }
   return (
     <Modal

@@ -1,10 +1,10 @@
-import type { ProjectPlan, ProjectSummary } from '@loomdesk/ipc/areas/project'
+import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import { Ellipsis, HandHelping, Info, Lock, LockOpen, MessagesSquare, Pencil, Trash2 } from 'lucide-react'
+import { Ellipsis, HandHelping, Info, Lock, LockOpen, MessagesSquare, Pencil, Play, Trash2 } from 'lucide-react'
 import { useContext } from 'react'
 import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { useProjectPlans } from '../projects/index.ts'
+import { plansOf, useHolder, useReservation } from '../projects/index.ts'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -16,10 +16,9 @@ import {
 } from '../ui/index.ts'
 import { launchPlan } from './launchPlan.ts'
 import { HandOverDialog, PlanInformationDialog, RemovePlanDialog } from './PlanDialogs.tsx'
-import { useIsHeldByOther, useIsReserved } from './planStatus.ts'
 
 interface PlanMenuProps {
-  project: Pick<ProjectSummary, 'id' | 'repoPath'>
+  projectId: string
   plan: ProjectPlan
   /** The one that works on the plan. */
   session: SessionSummary | undefined
@@ -40,22 +39,37 @@ export function PlanMenu(props: PlanMenuProps) {
   )
 }
 
-function PlanMenuItems({ project, plan, session }: PlanMenuProps) {
+/** The same within another menu. */
+export function PlanMenuItems({ projectId, plan, session }: PlanMenuProps) {
   const { t } = useTranslation()
   const workbench = useWorkbench()
   const { ask, openDialog } = workbench
   const { permissions } = useContext(CircumstancesContext)
-  const { update, reserve, release, handOver, remove } = useProjectPlans(project.id)
-  const isReserved = useIsReserved(plan)
-  const isOwn = !useIsHeldByOther(plan) && isReserved
+  const { update, reserve, release, handOver, remove } = plansOf(projectId).operations
+  const isReserved = useReservation(plan) !== undefined
+  const isOwn = useHolder(plan) === undefined && isReserved
   const { id, title } = plan
   const tell = (change: Promise<unknown>) => void tellFailure(change, t('projectPlans.changeFailed', { title }))
   const rename = async () => {
     const newTitle = await ask({ title: t('projectPlans.rename'), initialValue: title })
     if (newTitle !== null) await update(id, { title: newTitle })
   }
+  const mayLaunch = permissions.includes('project:launch')
   return (
     <>
+      {mayLaunch && plan.phase !== 'terminado' && (
+        <DropdownMenuItem icon={Play} onSelect={() => void launchPlan(workbench, { projectId, plan })}>
+          {t(plan.phase === 'refinar' ? 'projectPlans.start' : 'projectPlans.goOn')}
+        </DropdownMenuItem>
+      )}
+      {mayLaunch && plan.phase === 'refinar' && (
+        <DropdownMenuItem
+          icon={MessagesSquare}
+          onSelect={() => void launchPlan(workbench, { projectId, plan, isRefining: true })}
+        >
+          {t('projectPlans.refine')}
+        </DropdownMenuItem>
+      )}
       <DropdownMenuItem icon={Info} onSelect={() => openDialog(PlanInformationDialog, { plan, session })}>
         {t('projectPlans.information')}
       </DropdownMenuItem>
@@ -64,16 +78,8 @@ function PlanMenuItems({ project, plan, session }: PlanMenuProps) {
           {t('projectPlans.rename')}
         </DropdownMenuItem>
       )}
-      {permissions.includes('project:launch') && (
+      {mayLaunch && (
         <>
-          {plan.phase === 'refinar' && (
-            <DropdownMenuItem
-              icon={MessagesSquare}
-              onSelect={() => void launchPlan(workbench, { project, plan, isRefining: true })}
-            >
-              {t('projectPlans.refine')}
-            </DropdownMenuItem>
-          )}
           <DropdownMenuItem
             icon={Lock}
             disabled={isReserved}

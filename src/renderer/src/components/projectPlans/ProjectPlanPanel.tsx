@@ -1,8 +1,8 @@
-import type { ProjectPlan, ProjectSummary } from '@loomdesk/ipc/areas/project'
+import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
 import { useTranslation } from '../../i18n/index.ts'
 import { PlanPanel } from '../plans/PlanPanel.tsx'
 import { useSessionPlan } from '../plans/useSessionPlan.ts'
-import { useProject, useProjectPlans } from '../projects/index.ts'
+import { useProjectPlans } from '../projects/index.ts'
 import { Button, EmptyState, InlineError, Skeleton } from '../ui/index.ts'
 import { LaunchButton } from './LaunchButton.tsx'
 import { PlanMenu } from './PlanMenu.tsx'
@@ -12,10 +12,8 @@ import { usePlanSession } from './planStatus.ts'
 /** A plan that the people of a project share, with its tasks and the way to the agent that works through them. */
 export function ProjectPlanPanel({ projectId, planId }: { projectId: string; planId: string }) {
   const { t } = useTranslation()
-  const { project, error: projectError } = useProject(projectId)
-  const { plans, loading, error: plansError, reload } = useProjectPlans(projectId, project?.repoPath)
+  const { plans, loading, error, reload } = useProjectPlans(projectId)
   const plan = plans.find(({ id }) => id === planId)
-  const error = projectError ?? plansError
   return (
     <div className="flex h-full flex-col">
       {error !== null && (
@@ -30,7 +28,7 @@ export function ProjectPlanPanel({ projectId, planId }: { projectId: string; pla
           {t(`project.error.${error}`)}
         </InlineError>
       )}
-      {project && plan && <OpenPlan project={project} plan={plan} />}
+      {plan && <OpenPlan projectId={projectId} plan={plan} />}
       {error === null &&
         !plan &&
         (loading ? <Skeleton className="m-3 h-24" /> : <EmptyState title={t('projectPlans.gone')} />)}
@@ -38,9 +36,9 @@ export function ProjectPlanPanel({ projectId, planId }: { projectId: string; pla
   )
 }
 
-function OpenPlan({ project, plan }: { project: ProjectSummary; plan: ProjectPlan }) {
+function OpenPlan({ projectId, plan }: { projectId: string; plan: ProjectPlan }) {
   const session = usePlanSession(plan.id)
-  const { plan: tasks } = useSessionPlan(plan.id, project.id, session?.id)
+  const { plan: tasks } = useSessionPlan(plan.id, projectId, session?.id)
   return (
     <>
       <header className="border-b border-border py-2 pr-2 pl-3">
@@ -48,13 +46,13 @@ function OpenPlan({ project, plan }: { project: ProjectSummary; plan: ProjectPla
           <h2 className="min-w-0 flex-1 font-semibold">
             <PlanStatusTitle plan={plan} session={session} />
           </h2>
-          <LaunchButton project={project} plan={plan} hasTasks={tasks !== undefined && tasks.items.length > 0} />
-          <PlanMenu project={project} plan={plan} session={session} />
+          <LaunchButton projectId={projectId} plan={plan} hasTasks={tasks !== undefined && tasks.items.length > 0} />
+          <PlanMenu projectId={projectId} plan={plan} session={session} />
         </div>
         {plan.description && <p className="mt-1 pr-1 text-pretty text-muted">{plan.description}</p>}
       </header>
       <div className="min-h-0 flex-1">
-        <PlanPanel sessionId={plan.id} projectId={project.id} executionSessionId={session?.id} />
+        <PlanPanel sessionId={plan.id} projectId={projectId} executionSessionId={session?.id} />
       </div>
     </>
   )

@@ -1,5 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import type { ProjectPlan, ProjectSummary } from '@loomdesk/ipc/areas/project'
+import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
 import type { Workbench } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
@@ -10,7 +10,7 @@ import { pushToast } from '../ui/index.ts'
 import { HeldPlanDialog } from './HeldPlanDialog.tsx'
 
 export interface PlanLaunch {
-  project: Pick<ProjectSummary, 'id' | 'repoPath'>
+  projectId: string
   plan: ProjectPlan
   /** To agree on the plan with the agent first. */
   isRefining?: boolean
@@ -18,13 +18,14 @@ export interface PlanLaunch {
 
 /** Opens the session that works on the plan. Its agent begins, unless it has done so before. */
 export async function launchPlan(workbench: Workbench, launch: PlanLaunch): Promise<void> {
-  const { project, plan, isRefining = false } = launch
-  const { id: projectId, repoPath: projectPath } = project
+  const { projectId, plan, isRefining = false } = launch
   try {
+    const { project } = await expectProjectResult(invoke('project:get', { projectId }))
+    const projectPath = project.repoPath
     if (!projectPath) throw new Error(i18n.t('projectPlans.noFolder'))
     // Copies are made on this computer alone.
     const place = { projectPath, environmentId: 'local' }
-    const { sessionId, worktreePath } = await invoke('session:projectStart', { projectId, planId: plan.id, ...place })
+    const { sessionId } = await invoke('session:projectStart', { projectId, planId: plan.id, ...place })
     workbench.openSession(sessionId)
     const hasBegun = liveRuns.get(sessionId).busy || (await invoke('session:readTurns', { sessionId })).length > 0
     if (hasBegun && (isRefining || plan.phase !== 'refinar')) return
@@ -34,7 +35,6 @@ export async function launchPlan(workbench: Workbench, launch: PlanLaunch): Prom
         sessionId: plan.id,
         executionSessionId: sessionId,
         autonomo: false,
-        worktreePath,
         refinar: isRefining,
       }),
     )

@@ -1,17 +1,13 @@
 import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import { useCallback, useSyncExternalStore } from 'react'
-import { useAuth } from '../account/index.ts'
+import { useReservation } from '../projects/index.ts'
 import { useSessions } from '../sessions/index.ts'
 
 export type ProjectPlanStatus = 'reserved' | 'stopped' | 'working' | 'finished' | 'unstarted'
 
-/** The longest delay that a timer takes. */
-const LONGEST_MS = 2 ** 31 - 1
-
 /** How the work on a project's plan stands, with or without a session that does it on this computer. */
 export function useProjectPlanStatus(plan: ProjectPlan, session: SessionSummary | undefined): ProjectPlanStatus {
-  return describePlanStatus(plan, session, useIsReserved(plan))
+  return describePlanStatus(plan, session, useReservation(plan) !== undefined)
 }
 
 export function describePlanStatus(
@@ -29,34 +25,9 @@ export function describePlanStatus(
   return isReserved ? 'reserved' : 'unstarted'
 }
 
-/** Whether somebody has the plan. It changes by itself when their time is over. */
-export function useIsReserved({ reservedBy, reservedUntil }: ProjectPlan): boolean {
-  const end = reservedBy ? Date.parse(reservedUntil ?? '') : NaN
-  return useSyncExternalStore(
-    useCallback((onChange) => waitFor(end, onChange), [end]),
-    () => end > Date.now(),
-  )
-}
-
-/** The same for a reservation of another account. */
-export function useIsHeldByOther(plan: ProjectPlan): boolean {
-  const { status } = useAuth()
-  return useIsReserved(plan) && plan.reservedBy !== status?.user?.id
-}
-
 /** The session on this computer that works on the plan. */
 export function usePlanSession(planId: string): SessionSummary | undefined {
   return useSessions()
     .filter((session) => session.planId === planId && !session.archived)
     .toSorted((a, b) => b.updatedAt - a.updatedAt)[0]
-}
-
-function waitFor(end: number, onChange: () => void): () => void {
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const wait = () => {
-    const left = end - Date.now()
-    if (left > 0) timer = setTimeout(() => (onChange(), wait()), Math.min(left + 1, LONGEST_MS))
-  }
-  wait()
-  return () => clearTimeout(timer)
 }

@@ -29,7 +29,6 @@ const en = {
     noFolder: 'The project has no folder on this computer.',
     alreadyRunning: 'Another conversation is working on this plan. Wait until it rests, or stop it.',
 
-    somebody: 'Somebody',
     heldTitle: '{{name}} is working on “{{title}}”',
     heldUntil: 'The plan is taken until {{time}}, or until it is handed over.',
     freeTitle: '“{{title}}” is free',
@@ -83,7 +82,6 @@ const es: typeof en = {
     noFolder: 'El proyecto no tiene carpeta en este equipo.',
     alreadyRunning: 'Otra conversación trabaja en este plan. Espera a que descanse, o párala.',
 
-    somebody: 'Alguien',
     heldTitle: '{{name}} trabaja en «{{title}}»',
     heldUntil: 'El plan está ocupado hasta las {{time}}, o hasta que lo ceda.',
     freeTitle: '«{{title}}» está libre',

@@ -13,4 +13,4 @@ export {
   useProject,
   useProjects,
 } from './projects.ts'
-export { useReservation } from './reservation.ts'
+export { useHolder, useReservation } from './reservation.ts'

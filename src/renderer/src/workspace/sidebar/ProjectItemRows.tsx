@@ -1,28 +1,11 @@
 import type { ChecklistSummary } from '@loomdesk/ipc/areas/checklist'
 import type { ProjectFailure, ProjectPlan } from '@loomdesk/ipc/areas/project'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import {
-  CircleCheck,
-  Handshake,
-  ListChecks,
-  Lock,
-  LockOpen,
-  Pencil,
-  RotateCw,
-  SquareCheckBig,
-  Trash2,
-} from 'lucide-react'
+import { CircleCheck, ListChecks, Lock, Pencil, RotateCw, SquareCheckBig } from 'lucide-react'
 import { memo } from 'react'
-import { useAuth, usePermissions } from '../../components/account/index.ts'
-import { useReservation } from '../../components/projects/index.ts'
-import {
-  DropdownMenuItem,
-  DropdownMenuSeparator,
-  EditableTitle,
-  Icon,
-  ListRow,
-  StatusMark,
-} from '../../components/ui/index.ts'
+import { PlanMenuItems } from '../../components/projectPlans/PlanMenu.tsx'
+import { useHolder } from '../../components/projects/index.ts'
+import { DropdownMenuItem, EditableTitle, Icon, ListRow, StatusMark } from '../../components/ui/index.ts'
 import { formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { SidebarLine } from './SidebarLine.tsx'
@@ -49,9 +32,7 @@ interface PlanRowProps extends ItemRowProps {
 export const PlanRow = memo(function PlanRow(props: PlanRowProps) {
   const { rowKey, projectId, plan, session, isSelected, isTabStop, actions } = props
   const { t } = useTranslation()
-  const { status } = useAuth()
-  const reservation = useReservation(plan)
-  const holder = reservation && reservation.by !== status?.user?.id ? reservation : undefined
+  const holder = useHolder(plan)
   const heldNote =
     holder && t('project.heldBy', { name: holder.name ?? t('project.somebody'), time: formatTime(holder.until) })
   return (
@@ -60,7 +41,7 @@ export const PlanRow = memo(function PlanRow(props: PlanRowProps) {
       isTabStop={isTabStop}
       describe={() => heldNote ?? t(`project.planPhase.${plan.phase}`)}
       name={plan.title}
-      menu={<PlanMenuItems {...props} isMine={reservation !== undefined && !holder} />}
+      menu={<PlanMenuItems {...{ projectId, plan, session }} />}
       className="mx-2"
     >
       <EditableTitle
@@ -82,38 +63,6 @@ export const PlanRow = memo(function PlanRow(props: PlanRowProps) {
     </SidebarLine>
   )
 })
-
-function PlanMenuItems({ projectId, plan, actions, isMine }: PlanRowProps & { isMine: boolean }) {
-  const { t } = useTranslation()
-  const permissions = usePermissions()
-  return (
-    <>
-      {permissions.includes('project:refine') && (
-        <DropdownMenuItem icon={Pencil} onSelect={() => actions.askPlanTitle(projectId, plan)}>
-          {t('project.rename')}
-        </DropdownMenuItem>
-      )}
-      {isMine && permissions.includes('project:launch') && (
-        <>
-          <DropdownMenuItem icon={Handshake} onSelect={() => actions.handOverPlan(projectId, plan)}>
-            {t('project.handOver')}
-          </DropdownMenuItem>
-          <DropdownMenuItem icon={LockOpen} onSelect={() => actions.releasePlan(projectId, plan)}>
-            {t('project.release')}
-          </DropdownMenuItem>
-        </>
-      )}
-      {permissions.includes('project:archive') && (
-        <>
-          <DropdownMenuSeparator />
-          <DropdownMenuItem icon={Trash2} danger onSelect={() => actions.removePlan(projectId, plan)}>
-            {t('project.deletePlan')}
-          </DropdownMenuItem>
-        </>
-      )}
-    </>
-  )
-}
 
 interface ChecklistRowProps extends ItemRowProps {
   checklist: ChecklistSummary

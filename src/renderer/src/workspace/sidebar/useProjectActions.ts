@@ -13,7 +13,6 @@ import { tellFailure } from '../../components/ui/index.ts'
 import { lazyPiece, useWorkbench } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
 import { useStableHandlers } from '../useStableHandlers.ts'
-import { DeletePlanDialog } from './DeletePlanDialog.tsx'
 import { DeleteProjectDialog } from './DeleteProjectDialog.tsx'
 import { projectKey } from './sidebarRows.ts'
 import type { useFolding } from './useFolding.ts'
@@ -75,13 +74,6 @@ export function useProjectActions({
     renamePlan,
     askPlanTitle: (projectId: string, plan: ProjectPlan) =>
       askTitle(plan.title, (title) => renamePlan(projectId, plan, title)),
-    async handOverPlan(projectId: string, { id }: ProjectPlan) {
-      const summary = await ask({ title: t('project.handOver'), label: t('project.handOverNote') })
-      if (summary) await tellFailure(plansOf(projectId).operations.handOver(id, summary), t('project.notChanged'))
-    },
-    releasePlan: (projectId: string, { id }: ProjectPlan) =>
-      tellFailure(plansOf(projectId).operations.release(id), t('project.notChanged')),
-    removePlan: (projectId: string, plan: ProjectPlan) => openDialog(DeletePlanDialog, { projectId, plan }),
 
     newChecklist({ id }: ProjectSummary) {
       unfold(id)

@@ -1,6 +1,7 @@
 import type { Project } from '@loomdesk/ipc/areas/project'
 import { useTranslation } from '../../../i18n/index.ts'
-import { InlineError, ListRow } from '../../ui/index.ts'
+import { PlanRow } from '../../projectPlans/PlanRow.tsx'
+import { InlineError } from '../../ui/index.ts'
 import { useProjectPlans } from '../projectPlans.ts'
 import { sectionId } from './sections.ts'
 
@@ -18,12 +19,8 @@ export function ProjectPlans({ project, onOpenPlan }: ProjectPlansProps) {
       {error && <InlineError>{t(`project.error.${error}`)}</InlineError>}
       {plans.length === 0 && !loading && !error && <p className="mt-1 text-subtle">{t('projectDocument.noPlans')}</p>}
       <ul className="-mx-2 mt-1 text-interface">
-        {plans.map(({ id, title }) => (
-          <li key={id}>
-            <ListRow onClick={() => onOpenPlan(id)}>
-              <span className="truncate">{title}</span>
-            </ListRow>
-          </li>
+        {plans.map((plan) => (
+          <PlanRow key={plan.id} projectId={project.id} plan={plan} onOpen={() => onOpenPlan(plan.id)} />
         ))}
       </ul>
     </section>

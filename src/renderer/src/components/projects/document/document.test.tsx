@@ -3,6 +3,7 @@ import { render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'
 import { bridge } from '../../../../../../test/support/bridge.ts'
+import { AppStoreProvider } from '../../sessions/index.ts'
 import { AsMember } from '../AsMember.fixture.tsx'
 import { planOf, projectOf } from '../projects.fixture.ts'
 import { ProjectPanel } from './ProjectPanel.tsx'
@@ -38,13 +39,16 @@ function open(fields: Partial<Project> = {}, contributions: ProjectContribution[
         state.contributions = [...state.contributions, contributionOf(input.text)]
         return { contributions: state.contributions }
       }),
+    'session:list': [],
     'session:projectPlans': { ok: true, plans: [planOf('p', { title: 'First plan' })] },
   })
   const plans: string[] = []
   const panel = (
-    <AsMember>
-      <ProjectPanel projectId={state.project.id} onOpenPlan={(id) => plans.push(id)} />
-    </AsMember>
+    <AppStoreProvider>
+      <AsMember>
+        <ProjectPanel projectId={state.project.id} onOpenPlan={(id) => plans.push(id)} />
+      </AsMember>
+    </AppStoreProvider>
   )
   /** As another window does. */
   const writeElsewhere = (analysis: Project['document']['analysis']) =>
@@ -187,7 +191,7 @@ test('closing the analysis says which contributions the document has taken up', 
 
 test('another project is never shown in the place of the one that is asked for', async () => {
   const { rerender, plans, user } = open()
-  await user.click(await screen.findByRole('button', { name: 'First plan' }))
+  await user.click(await screen.findByRole('button', { name: 'Not begun First plan' }))
   expect(plans).toEqual(['p'])
   bridge.answer({ 'project:get': { ok: false, error: 'not_found' } })
   rerender(<ProjectPanel projectId="gone" onOpenPlan={() => {}} />)
