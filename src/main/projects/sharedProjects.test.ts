@@ -157,8 +157,18 @@ test('tasks keep the ids that they are given, and the phase of a plan follows th
   await expectOk(ana.deletePlanTask({ ...plan, taskId: 't1' }))
   await expectOk(ana.deletePlanTask({ ...plan, taskId: 't1' }))
 
-  await expectOk(ana.finishPlanAttempt({ projectId, attemptId: attempt.id, outcome: 'stopped' }))
-  expect(await expectOk(eva.planAttempts(plan))).toMatchObject({ attempts: [{ sessionId: 's1', outcome: 'stopped' }] })
+  // It has ended with the last task. The next one ends when its person gives the plan back.
+  await expectOk(ana.startPlanAttempt({ ...plan, sessionId: 's2' }))
+  await expectOk(ana.releasePlan(plan))
+  const last = (await expectOk(ana.startPlanAttempt({ ...plan, sessionId: 's3' }))).attempt
+  await expectOk(ana.finishPlanAttempt({ projectId, attemptId: last.id, outcome: 'failed' }))
+  expect(
+    (await expectOk(eva.planAttempts(plan))).attempts.map(({ sessionId, outcome }) => [sessionId, outcome]),
+  ).toEqual([
+    ['s1', 'done'],
+    ['s2', 'stopped'],
+    ['s3', 'failed'],
+  ])
 })
 
 test('a checklist keeps its order, its groups, and the change that came first', async () => {

@@ -123,6 +123,15 @@ export function planRoutes(members: MemberRoutes): Routes {
          ELSE 'refinar' END
        WHERE project_id = ?1 AND id = ?2`,
     ).run(projectId, planId)
+    if (readPlan({ projectId, planId }).phase === 'terminado') endAttempt({ projectId, planId }, 'done')
+  }
+
+  /** Of the one that is under way, if any. */
+  function endAttempt({ projectId, planId }: PlanPlace, outcome: 'done' | 'stopped'): void {
+    db.prepare(
+      `UPDATE plan_attempts SET finished_at = ?, outcome = ?
+       WHERE project_id = ? AND plan_id = ? AND finished_at IS NULL`,
+    ).run(members.time(), outcome, projectId, planId)
   }
 
   return {
@@ -171,11 +180,13 @@ export function planRoutes(members: MemberRoutes): Routes {
 
     'POST /project/plan/release': members.change('project:launch', PlanRequest, (input, account) => {
       readFreePlan(input, account)
+      endAttempt(input, 'stopped')
       return setPlan(input, 'reserved_by = NULL, reserved_until = NULL')
     }),
 
     'POST /project/plan/hand-over': members.change('project:launch', PlanHandOverRequest, (input, account) => {
       readFreePlan(input, account)
+      endAttempt(input, 'stopped')
       return setPlan(
         input,
         'reserved_by = NULL, reserved_until = NULL, handoff_summary = ?, handoff_by = ?, handoff_at = ?',
@@ -254,16 +265,12 @@ export function planRoutes(members: MemberRoutes): Routes {
       const open = db.prepare(`${ATTEMPTS} WHERE project_id = ? AND plan_id = ? AND finished_at IS NULL`)
       const current = open.get(projectId, planId)
       if (current?.sessionId === sessionId) return { attempt: ProjectPlanAttemptSchema.parse(current) }
-      const time = members.time()
       // Nobody could end it when its computer broke down.
-      db.prepare(
-        `UPDATE plan_attempts SET finished_at = ?, outcome = 'stopped'
-         WHERE project_id = ? AND plan_id = ? AND finished_at IS NULL`,
-      ).run(time, projectId, planId)
+      endAttempt(input, 'stopped')
       db.prepare(
         `INSERT INTO plan_attempts (id, project_id, plan_id, session_id, started_by, started_by_name, started_at)
          VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      ).run(randomUUID(), projectId, planId, sessionId, account.id, nameOf(account), time)
+      ).run(randomUUID(), projectId, planId, sessionId, account.id, nameOf(account), members.time())
       setPlan(input, `launched = 1, phase = CASE phase WHEN 'refinar' THEN 'desarrollando' ELSE phase END`)
       return { attempt: ProjectPlanAttemptSchema.parse(open.get(projectId, planId)) }
     }),
