@@ -82,6 +82,31 @@ test('after the hand-over, the next person goes on with the tasks as the first h
   )
 })
 
+test('a plan is free for others as soon as its conversation is stopped or deleted', async () => {
+  const { ana, eva, plan, start } = await openTwoWorlds()
+  const { projectId, planId } = plan
+  const readPlan = async () => {
+    const answer = await eva.invoke('session:projectPlans', { projectId })
+    return answer.ok ? answer.plans[0] : undefined
+  }
+  ana.server.play({ go: [[{ wait: Infinity }]] })
+  const sessionId = await start(ana)
+  await ana.invoke('session:stop', { sessionId })
+  await expect.poll(readPlan).toMatchObject({ reservedBy: null })
+
+  await ana.invoke('session:send', { sessionId, text: 'go' })
+  expect(await readPlan()).toMatchObject({ reservedBy: 'ana' })
+  await ana.invoke('session:projectUpdate', { projectId, sessionId: planId, flags: ['pausado'] })
+  await expect.poll(readPlan).toMatchObject({ reservedBy: null })
+  expect(await ana.invoke('session:get', { sessionId })).toMatchObject({ state: 'interrupted' })
+
+  const second = await start(eva)
+  const launch = { projectId, sessionId: planId, executionSessionId: second, autonomo: true }
+  await eva.invoke('session:projectLaunchPrompt', launch)
+  await eva.invoke('session:delete', { sessionId: second })
+  await expect.poll(readPlan).toMatchObject({ reservedBy: null, phase: 'desarrollando' })
+})
+
 test('work without a network reaches the others later, beside what they have done meanwhile', async () => {
   const { ana, eva, plan, start, ask, setOnline } = await openTwoWorlds()
   const { projectId, planId } = plan

@@ -4,8 +4,9 @@ import { serve } from '../ipc/index.ts'
 import { activeOrganization } from '../permissions/index.ts'
 import type { openPlans, SharedPlan } from '../plans/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionManager } from '../sessions/index.ts'
+import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { openChecklists } from './checklists/openChecklists.ts'
+import { describeMembership } from './describeMembership.ts'
 import { buildPlanHandlers } from './planHandlers.ts'
 import { PlanSessions } from './planSessions.ts'
 import { ProjectAccess } from './projectAccess.ts'
@@ -27,7 +28,7 @@ interface Needs extends ServiceBase {
 
 /** Opens the projects that the people of an organization share, and their plans. */
 export function openProjects(needs: Needs) {
-  const { config, plans } = needs
+  const { config, plans, sessions } = needs
   const client = createProjectService(needs)
   const store = new ProjectStore(needs)
   const mirror = new ProjectMirror({ ...needs, service: client, store })
@@ -37,6 +38,7 @@ export function openProjects(needs: Needs) {
     mirror,
     plans: plans.store,
     announceChange: (planId) => void plans.followEdit(planId),
+    announcePlans: (projectId) => needs.broadcast({ kind: 'plans-updated', payload: { projectId } }),
   })
   const { reservations, uploads } = projectPlans
   /** Whoever reserves a plan has it as others have left it. */
@@ -46,25 +48,42 @@ export function openProjects(needs: Needs) {
     releasePlan: (plan: SharedPlan) => reservations.release(plan),
   }
   const access = new ProjectAccess({ ...needs, service })
-  const planSessions = new PlanSessions({ ...needs, reservations })
+  const planSessions = new PlanSessions({ ...needs, service: client, reservations })
   const membership = new ProjectMembership({ ...needs, access, reservations })
   const checklists = openChecklists({ ...needs, service })
   const lists = new ProjectLists({ ...needs, service })
   const common = { ...needs, service, store, lists, mirror, planSessions }
+  const sessionModule: SessionModule = {
+    ...planSessions.createSessionModule(),
+    tools: (sessionId) =>
+      createProjectTools({ ...common, resolveOrganizationId: () => config.get(activeOrganization) }, sessionId),
+    lateTools: (sessionId) => [checklists.describeTools(sessionId)],
+    extendConfig: (sessionId, sessionConfig) => ({
+      ...sessionConfig,
+      extensions: [
+        ...(sessionConfig.extensions ?? []),
+        {
+          name: 'projects',
+          setup(api) {
+            // Written anew for each turn, since conversations join projects and leave them.
+            api.registerRule({
+              id: 'projects:membership',
+              content: () => describeMembership(sessions.store.rawRecord(sessionId)?.projectId),
+            })
+          },
+        },
+      ],
+    }),
+  }
   return {
     service,
     store,
     access,
     plans: projectPlans,
-    sessionModule: {
-      ...planSessions.createSessionModule(),
-      tools: (sessionId: string) =>
-        createProjectTools({ ...common, resolveOrganizationId: () => config.get(activeOrganization) }, sessionId),
-      lateTools: (sessionId: string) => [checklists.describeTools(sessionId)],
-    },
+    sessionModule,
     channels: {
       ...buildProjectHandlers(common),
-      ...buildPlanHandlers({ ...common, reservations, uploads }),
+      ...buildPlanHandlers({ ...common, plans: projectPlans }),
       ...checklists.channels,
       ...serve(projectSessionChannels, {
         'session:attachToProject': ({ sessionId, projectId }) => membership.attach(sessionId, projectId),

@@ -1,24 +1,31 @@
 import { projectPlanChannels } from '@loomdesk/ipc/areas/project'
 import { serve } from '../ipc/index.ts'
-import type { PlanReservations } from './planReservations.ts'
 import type { PlanSessions } from './planSessions.ts'
-import type { PlanUploads } from './planUploads.ts'
 import type { ProjectMirror } from './projectMirror.ts'
+import type { ProjectPlans } from './projectPlans.ts'
 import type { ProjectService } from './projectService.ts'
 
 interface Needs {
   service: ProjectService
   mirror: ProjectMirror
   planSessions: PlanSessions
-  reservations: PlanReservations
-  uploads: PlanUploads
+  plans: ProjectPlans
 }
 
 /** In these channels, `sessionId` is the id of the plan. */
-export function buildPlanHandlers({ service, mirror, planSessions, reservations, uploads }: Needs) {
+export function buildPlanHandlers({ service, mirror, planSessions, plans }: Needs) {
+  const { reservations, uploads } = plans
   return serve(projectPlanChannels, {
-    'session:projectPlans': ({ projectId }) => mirror.readPlans(projectId),
-    'session:projectCreate': (input) => mirror.followPlans(input.projectId, service.createPlan(input)),
+    async 'session:projectPlans'({ projectId }) {
+      const answer = await mirror.readPlans(projectId)
+      if (answer.ok) void plans.fetchNew(projectId, answer.plans)
+      return answer
+    },
+    async 'session:projectCreate'(input) {
+      // Both would keep their tasks in one file.
+      if (planSessions.isSession(input.sessionId)) return { ok: false as const, error: 'conflict' as const }
+      return mirror.followPlans(input.projectId, service.createPlan(input))
+    },
     async 'session:projectUpdate'({ sessionId: planId, ...patch }) {
       const answer = await mirror.followPlans(patch.projectId, service.updatePlan({ ...patch, planId }))
       if (answer.ok && answer.plan.flags.includes('pausado')) await planSessions.stop(planId)
@@ -33,16 +40,15 @@ export function buildPlanHandlers({ service, mirror, planSessions, reservations,
       }
       return answer
     },
-    'session:projectReserve': ({ projectId, sessionId: planId }) =>
-      mirror.followPlans(projectId, reservations.reserve({ projectId, planId })),
+    'session:projectReserve': ({ projectId, sessionId: planId }) => reservations.reserve({ projectId, planId }),
     // An agent that went on would take the plan back with the end of its turn.
     async 'session:projectRelease'({ projectId, sessionId: planId }) {
       await planSessions.stop(planId)
-      return mirror.followPlans(projectId, reservations.release({ projectId, planId }))
+      return reservations.release({ projectId, planId })
     },
     async 'session:projectHandOver'({ projectId, sessionId: planId, summary }) {
       await planSessions.stop(planId)
-      return mirror.followPlans(projectId, reservations.handOver({ projectId, planId }, summary))
+      return reservations.handOver({ projectId, planId }, summary)
     },
   })
 }

@@ -10,6 +10,8 @@ interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
   sendChanges(): Promise<void>
   /** Takes over how others have left the plan's tasks. */
   fetchTasks(place: SharedPlan): Promise<ProjectResult>
+  /** Somebody has begun or ended to work on one of its plans. */
+  announce(projectId: string): void
 }
 
 interface Reservation extends SharedPlan {
@@ -32,19 +34,21 @@ export class PlanReservations {
 
   /** Whoever gets a plan gets it as it stands by now. */
   async reserve(place: SharedPlan): Promise<ProjectResult<{ plan: ProjectPlan }>> {
-    const { service, resolveAccountId, fetchTasks } = this.#needs
+    const { service, resolveAccountId, fetchTasks, announce } = this.#needs
     const answer = await service.reservePlan(place)
     if (!answer.ok) {
       if (answer.error !== 'offline') this.#own.delete(place.planId)
       return answer
     }
-    const fetched = this.holds(place.planId) ? undefined : await fetchTasks(place)
+    const isNew = !this.holds(place.planId)
+    const fetched = isNew ? await fetchTasks(place) : undefined
     if (fetched?.ok === false) {
       await service.releasePlan(place)
       return fetched
     }
     const until = Date.parse(answer.plan.reservedUntil ?? '')
     this.#own.set(place.planId, { ...place, plan: answer.plan, accountId: resolveAccountId(), until })
+    if (isNew) announce(place.projectId)
     return answer
   }
 
@@ -70,8 +74,8 @@ export class PlanReservations {
     if (accountId === undefined) throw new Error('No hay una cuenta autenticada para escribir la sesión.')
     const answer = await service.plans(projectId)
     if (!answer.ok) {
-      // Work goes on without a network for as long as nobody else can have the plan.
-      if (answer.error === 'offline' && this.holds(planId)) return
+      // Work goes on without a network. What changes here joins what others have changed by then.
+      if (answer.error === 'offline') return
       throw new Error(`No se pudo comprobar la reserva: ${answer.error}`)
     }
     const plan = answer.plans.find(({ id }) => id === planId)
@@ -83,17 +87,22 @@ export class PlanReservations {
 
   /** Whoever takes the plan next finds what has been done here. `isWanted` says that somebody here has begun with it again. */
   async release(plan: SharedPlan, isWanted = () => false): Promise<ProjectResult<{ plan: ProjectPlan }>> {
-    const { service, sendChanges } = this.#needs
+    const { service, sendChanges, announce } = this.#needs
     this.#own.delete(plan.planId)
     await sendChanges()
-    return this.holds(plan.planId) || isWanted() ? this.renew(plan) : service.releasePlan(plan)
+    if (this.holds(plan.planId) || isWanted()) return this.renew(plan)
+    const answer = await service.releasePlan(plan)
+    if (answer.ok) announce(plan.projectId)
+    return answer
   }
 
   async handOver(place: SharedPlan, summary: string): Promise<ProjectResult<{ plan: ProjectPlan }>> {
-    const { service, sendChanges } = this.#needs
+    const { service, sendChanges, announce } = this.#needs
     await sendChanges()
     const answer = await service.handOverPlan({ ...place, summary })
-    if (answer.ok) this.#own.delete(place.planId)
+    if (!answer.ok) return answer
+    this.#own.delete(place.planId)
+    announce(place.projectId)
     return answer
   }
 }

@@ -28,6 +28,8 @@ type Upload = z.infer<typeof UploadSchema>
 
 interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
   service: Pick<ProjectService, 'createPlanTask' | 'deletePlanTask' | 'reorderPlanTasks' | 'updatePlanTask'>
+  /** The service has taken the changes of a plan. */
+  onSent(projectId: string): void
 }
 
 const RETRY_MS = 60_000
@@ -110,7 +112,7 @@ export class PlanUploads {
   }
 
   async #sendAll(): Promise<void> {
-    const { log } = this.#needs
+    const { log, onSent } = this.#needs
     const failed = new Set<string>()
     while (this.#hasOwnIds) {
       const upload = this.#read().find(({ operationId }) => !failed.has(operationId))
@@ -123,6 +125,7 @@ export class PlanUploads {
       }
       // There is no such plan any more, or not for this account. It stays on this computer.
       if (failure === undefined || failure === 'not_found') await this.#finish(upload)
+      if (failure === undefined) onSent(upload.projectId)
     }
   }
 

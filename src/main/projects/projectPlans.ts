@@ -1,6 +1,6 @@
 import { localizedError } from '@loomdesk/ipc'
 import type { PlanItem, PlanRevision } from '@loomdesk/ipc/areas/plan'
-import type { ProjectFailure, ProjectResult } from '@loomdesk/ipc/areas/project'
+import type { ProjectFailure, ProjectPlan, ProjectResult } from '@loomdesk/ipc/areas/project'
 import type { PlanStore, SharedPlan, SharedPlans } from '../plans/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
@@ -15,6 +15,8 @@ interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
   plans: Pick<PlanStore, 'followTasks' | 'hasPlan'>
   /** Others have changed the plan. */
   announceChange(planId: string): void
+  /** The list of a project's plans has changed. */
+  announcePlans(projectId: string): void
   resolveAccountId(): string | undefined
   sessions: Pick<SessionManager, 'store'>
 }
@@ -30,11 +32,13 @@ export class ProjectPlans implements SharedPlans {
 
   constructor(needs: Needs) {
     this.#needs = needs
-    this.uploads = new PlanUploads(needs)
+    // The phase of a plan follows its tasks.
+    this.uploads = new PlanUploads({ ...needs, onSent: needs.announcePlans })
     this.reservations = new PlanReservations({
       ...needs,
       sendChanges: () => this.uploads.send(),
       fetchTasks: (place) => this.#fetchTasks(place),
+      announce: needs.announcePlans,
     })
   }
 
@@ -56,6 +60,18 @@ export class ProjectPlans implements SharedPlans {
   /** Whether the plan on this computer has to do for now. */
   #isOutOfReach(planId: string, answer: ProjectResult): boolean {
     return !answer.ok && answer.error === 'offline' && this.#needs.plans.hasPlan(planId)
+  }
+
+  /** Lets the plans that this computer has never had be read without a network, too. */
+  async fetchNew(projectId: string, listed: readonly ProjectPlan[]): Promise<void> {
+    for (const { id: planId } of listed) {
+      if (this.#needs.plans.hasPlan(planId)) continue
+      try {
+        await this.#fetchTasks({ projectId, planId })
+      } catch (error) {
+        this.#needs.log.warn({ err: error, projectId, planId }, 'The tasks of a plan could not be read')
+      }
+    }
   }
 
   async readFolder(projectId: string): Promise<string | undefined> {
