@@ -60,7 +60,7 @@ export const PlanTask = memo(function PlanTask(props: PlanTaskProps) {
       style={{ transform: transform ? `translateY(${transform.y}px)` : undefined }}
       className={cn(
         'group/row relative',
-        isDragging && 'z-10 rounded-block bg-raised opacity-90 shadow-float',
+        isDragging && 'z-10 rounded-block bg-raised shadow-float',
         // Where the moved task will stand.
         isOver && !isDragging && 'before:absolute before:inset-x-2 before:z-10 before:h-0.5 before:bg-accent',
         sortable.activeIndex < sortable.index ? 'before:-bottom-px' : 'before:-top-px',
