@@ -1,10 +1,9 @@
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { Page } from 'playwright-core'
-import { localAccount } from '../src/renderer/src/components/account/account.fixture.ts'
-import { sessionOf, snapshotOf } from '../src/renderer/src/components/sessions/sessions.fixture.ts'
-import { bridge } from '../test/support/bridge.ts'
+import { sessionOf } from '../src/renderer/src/components/sessions/sessions.fixture.ts'
 import { InterfaceBrowser } from '../test/support/interface.ts'
+import { answerWith } from './answerWith.ts'
 import { type Measurement, median } from './measure.ts'
 
 const SESSIONS = 2000
@@ -136,23 +135,6 @@ function followDrawnSessions(): void {
         known = rows
       },
     },
-  })
-}
-
-function answerWith(sessions: SessionSummary[]): void {
-  bridge.answer({
-    'auth:status': localAccount,
-    'config:get': undefined,
-    'session:list': sessions,
-    'folder:list': {
-      folders: [...new Set(sessions.map(({ projectPath }) => projectPath))].map((path) => ({
-        path,
-        name: path.slice(1),
-        diskEmpty: false,
-      })),
-    },
-    'provider:allModelOptions': [],
-    'session:snapshot': ({ sessionId }) => snapshotOf(sessions.find(({ id }) => id === sessionId)!),
   })
 }
 

@@ -13,11 +13,12 @@ import {
   IconButton,
   tellFailure,
 } from '../ui/index.ts'
+import type { PlanPlace } from './planCache.ts'
 import { TaskDependenciesDialog } from './TaskDependenciesDialog.tsx'
 import type { KnownPlan } from './useSessionPlan.ts'
 
 /** What the plan is for, and what waits for the person. */
-export function PlanNotices({ sessionId, plan, auto, heldNotices, edits }: KnownPlan & { sessionId: string }) {
+export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan & { place: PlanPlace }) {
   const { t } = useTranslation()
   const { openDialog } = useWorkbench()
   const [orphan, ...others] = droppedDependencyOrphans(plan.items)
@@ -48,7 +49,7 @@ export function PlanNotices({ sessionId, plan, auto, heldNotices, edits }: Known
             <Button
               size="sm"
               variant="secondary"
-              onClick={() => openDialog(TaskDependenciesDialog, { sessionId, item: orphan.item })}
+              onClick={() => openDialog(TaskDependenciesDialog, { ...place, item: orphan.item })}
             >
               {t('planPanel.dependencies')}
             </Button>

@@ -51,7 +51,7 @@ export function PlanPanel(place: PlanPlace) {
             historyButton={historyButton}
             onOpenHistory={() => setHistoryOpen(true)}
           />
-          {workerId !== undefined && <PlanNotices sessionId={workerId} {...view} plan={plan} />}
+          <PlanNotices place={place} {...view} plan={plan} />
           <PlanTasks place={place} {...view} plan={plan} />
         </div>
       )}

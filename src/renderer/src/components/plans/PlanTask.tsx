@@ -1,7 +1,7 @@
 import { useSortable } from '@dnd-kit/sortable'
 import type { PlanItem, PlanStatus } from '@loomdesk/ipc/areas/plan'
 import { Bug, Dot, Ellipsis, Flag } from 'lucide-react'
-import { memo, useState, type MouseEventHandler } from 'react'
+import { useEffect, useState, type MouseEventHandler } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import {
   cn,
@@ -32,18 +32,20 @@ export interface TaskActions {
   send(item: PlanItem): void
 }
 
-interface PlanTaskProps extends PlanRow {
+/** What a line shows. */
+export interface PlanLine extends PlanRow {
   isOpen: boolean
   /** The titles of what it waits for. */
   blockedBy: string | undefined
   /** It has come while the person was looking. */
   isNew: boolean
-  actions: TaskActions
+  /** The person has just added it. */
+  isAdded: boolean
 }
 
 /** One line, which opens what else there is to know of the task. */
-export const PlanTask = memo(function PlanTask(props: PlanTaskProps) {
-  const { item, depth, level, children, childrenDone, isOpen, blockedBy, isNew, actions } = props
+export function PlanTask({ line, actions }: { line: PlanLine; actions: TaskActions }) {
+  const { item, depth, level, children, childrenDone, isOpen, blockedBy, isNew, isAdded } = line
   const { t } = useTranslation()
   const { id, title, status, agent } = item
   const sortable = useSortable({ id, data: { level } })
@@ -52,6 +54,10 @@ export const PlanTask = memo(function PlanTask(props: PlanTaskProps) {
   const [hasControls, setHasControls] = useState(isTouch)
   const [isMenuOpen, setMenuOpen] = useState(false)
   const showControls = () => setHasControls(true)
+  const { node } = sortable
+  useEffect(() => {
+    if (isAdded) node.current?.scrollIntoView({ block: 'nearest' })
+  }, [isAdded, node])
   const indent = { paddingLeft: 20 + depth * 16 }
   return (
     <li
@@ -59,11 +65,12 @@ export const PlanTask = memo(function PlanTask(props: PlanTaskProps) {
       data-task={id}
       style={{ transform: transform ? `translateY(${transform.y}px)` : undefined }}
       className={cn(
-        'group/row relative',
-        isDragging && 'z-10 rounded-block bg-raised shadow-float',
+        // What is out of sight costs nothing, however long the plan is.
+        'group/row relative [contain-intrinsic-size:auto_var(--ad-control)] [content-visibility:auto]',
+        isDragging && 'z-10 [content-visibility:visible] rounded-block bg-raised shadow-float',
         // Where the moved task will stand.
         isOver && !isDragging && 'before:absolute before:inset-x-2 before:z-10 before:h-0.5 before:bg-accent',
-        sortable.activeIndex < sortable.index ? 'before:-bottom-px' : 'before:-top-px',
+        sortable.activeIndex < sortable.index ? 'before:bottom-0' : 'before:top-0',
       )}
     >
       <div
@@ -118,7 +125,9 @@ export const PlanTask = memo(function PlanTask(props: PlanTaskProps) {
           )}
         </span>
       </div>
-      {hasControls && <SortingHandle name={title} sortable={sortable} className="absolute! top-0 left-0.5" />}
+      {hasControls && (
+        <SortingHandle name={title} sortable={sortable} className="absolute! top-0 left-0.5 -outline-offset-2" />
+      )}
       {isOpen && (
         // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- the title does the same
         <div style={indent} onClick={() => getSelection()?.isCollapsed !== false && actions.toggle(id)}>
@@ -127,10 +136,10 @@ export const PlanTask = memo(function PlanTask(props: PlanTaskProps) {
       )}
     </li>
   )
-})
+}
 
 const quietControl =
-  'opacity-0 transition-opacity group-hover/row:opacity-100 focus-visible:opacity-100 aria-expanded:opacity-100 pointer-coarse:opacity-100'
+  '-outline-offset-2 opacity-0 transition-opacity group-hover/row:opacity-100 focus-visible:opacity-100 aria-expanded:opacity-100 pointer-coarse:opacity-100'
 
 function TaskMark({ item: { type, status } }: { item: PlanItem }) {
   const { t } = useTranslation()
@@ -139,7 +148,7 @@ function TaskMark({ item: { type, status } }: { item: PlanItem }) {
 }
 
 /** Parts the list. */
-export const PlanMilestone = memo(function PlanMilestone({ item, depth }: Pick<PlanRow, 'item' | 'depth'>) {
+export function PlanMilestone({ item, depth }: Pick<PlanRow, 'item' | 'depth'>) {
   return (
     <li
       className="flex min-h-control items-center gap-2 pt-2 pr-3 text-meta font-medium tracking-wide text-subtle uppercase"
@@ -150,4 +159,4 @@ export const PlanMilestone = memo(function PlanMilestone({ item, depth }: Pick<P
       <span className="h-px min-w-4 flex-1 bg-border" />
     </li>
   )
-})
+}

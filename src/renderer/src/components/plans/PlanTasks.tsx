@@ -1,6 +1,6 @@
 import { closestCenter, type CollisionDetection } from '@dnd-kit/core'
 import type { PlanItem } from '@loomdesk/ipc/areas/plan'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import { isWork, unmetDependencies } from '../../../../shared/plans/planGraph.ts'
 import { useWorkbench } from '../../contributions/index.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
@@ -9,12 +9,13 @@ import { SortingArea, type IsPlace } from '../sorting/index.ts'
 import { EmptyState, tellFailure } from '../ui/index.ts'
 import { type CachedPlan, findWorker, type PlanPlace } from './planCache.ts'
 import type { PlanEdits } from './planEdits.ts'
-import { arrangePlan, moveTask } from './planRows.ts'
-import { PlanMilestone, PlanTask, type TaskActions } from './PlanTask.tsx'
+import { arrangePlan } from './planRows.ts'
+import type { PlanLine, TaskActions } from './PlanTask.tsx'
 import { TaskComposer } from './TaskComposer.tsx'
 import { TaskDefaultsDialog } from './TaskDefaultsDialog.tsx'
 import { TaskDependenciesDialog } from './TaskDependenciesDialog.tsx'
 import { TaskDetailsDialog } from './TaskDetailsDialog.tsx'
+import { TaskLines, useLines } from './TaskLines.tsx'
 
 interface PlanTasksProps {
   place: PlanPlace
@@ -28,10 +29,21 @@ export function PlanTasks({ place, plan, edits }: PlanTasksProps) {
   const { items } = plan
   const [openIds, setOpenIds] = useState<ReadonlySet<string>>(() => new Set())
   const [seenIds, setSeenIds] = useState<ReadonlySet<string>>(() => new Set(items.map(({ id }) => id)))
-  const rows = useMemo(() => arrangePlan(items, openIds), [items, openIds])
-  const unmet = useMemo(() => unmetDependencies(items), [items])
-  const taskIds = useMemo(() => rows.flatMap(({ item }) => (isWork(item) ? [item.id] : [])), [rows])
-
+  const [addedId, setAddedId] = useState<string>()
+  const current = useMemo(() => {
+    const unmet = unmetDependencies(items)
+    return arrangePlan(items, openIds).map((row): PlanLine => {
+      const { id } = row.item
+      const blockedBy = unmet.get(id)?.map(({ title }) => title)
+      return {
+        ...row,
+        isOpen: openIds.has(id),
+        isNew: !seenIds.has(id),
+        isAdded: id === addedId,
+        blockedBy: blockedBy?.join(', '),
+      }
+    })
+  }, [items, openIds, seenIds, addedId])
   const { now, openDialog, togglePanel } = useWorkbench()
   const { sessionId, projectId, executionSessionId } = place
   const workerId = findWorker(place)
@@ -60,61 +72,42 @@ export function PlanTasks({ place, plan, edits }: PlanTasksProps) {
     }
   }, [sessionId, projectId, executionSessionId, workerId, edits, t, now, openDialog, togglePanel])
 
-  const move = (movedId: string, targetId: string) => {
-    const places = moveTask(items, movedId, targetId)
-    if (places) void tellFailure(edits.reorder(places), t('planPanel.notChanged'))
-  }
+  const lines = useLines(current)
+  const order = listIds(current)
+  const tasks = listIds(current.filter(({ item }) => isWork(item)))
+  // React looks at every line of a list that it draws again, which is most of the work in a long plan.
+  const list = useMemo(() => {
+    const move = (movedId: string, targetId: string) =>
+      void tellFailure(edits.move(movedId, targetId), i18n.t('planPanel.notChanged'))
+    return (
+      <SortingArea
+        ids={tasks.split('\n')}
+        nameOf={(id) => lines.getState().get(id)?.item.title ?? ''}
+        isPlace={isNeighbour}
+        collisionDetection={findNeighbour}
+        onDragEnd={({ active, over }) => over && move(String(active.id), String(over.id))}
+      >
+        <TaskLines order={order} lines={lines} actions={actions} />
+      </SortingArea>
+    )
+  }, [order, tasks, lines, actions, edits])
 
-  const list = useRef<HTMLUListElement>(null)
-  const added = useRef<string>(undefined)
-  useEffect(() => {
-    const row = added.current && list.current?.querySelector(`[data-task="${added.current}"]`)
-    if (!row) return
-    added.current = undefined
-    row.scrollIntoView({ block: 'nearest' })
-  })
+  const expectTask = useCallback((id: string) => {
+    setAddedId(id)
+    setSeenIds((seenIds) => new Set(seenIds).add(id))
+  }, [])
+  const openDefaults = useCallback(
+    () => openDialog(TaskDefaultsDialog, { sessionId: workerId }),
+    [openDialog, workerId],
+  )
 
   return (
     <>
       <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain pb-4">
-        {rows.length === 0 && <EmptyState title={t('planPanel.none')} description={t('planPanel.noneHint')} />}
-        <SortingArea
-          ids={taskIds}
-          nameOf={(id) => items.find((item) => item.id === id)?.title ?? ''}
-          isPlace={isNeighbour}
-          collisionDetection={findNeighbour}
-          onDragEnd={({ active, over }) => over && move(String(active.id), String(over.id))}
-        >
-          <ul ref={list} aria-label={t('planPanel.tab')}>
-            {rows.map((row) =>
-              isWork(row.item) ? (
-                <PlanTask
-                  key={row.item.id}
-                  {...row}
-                  isOpen={openIds.has(row.item.id)}
-                  isNew={!seenIds.has(row.item.id)}
-                  blockedBy={unmet
-                    .get(row.item.id)
-                    ?.map(({ title }) => title)
-                    .join(', ')}
-                  actions={actions}
-                />
-              ) : (
-                <PlanMilestone key={row.item.id} item={row.item} depth={row.depth} />
-              ),
-            )}
-          </ul>
-        </SortingArea>
+        {order === '' && <EmptyState title={t('planPanel.none')} description={t('planPanel.noneHint')} />}
+        {order !== '' && list}
       </div>
-      <TaskComposer
-        planId={plan.sessionId}
-        edits={edits}
-        onOpenDefaults={() => openDialog(TaskDefaultsDialog, { sessionId: workerId ?? '' })}
-        onAdd={(id) => {
-          added.current = id
-          setSeenIds((seenIds) => new Set(seenIds).add(id))
-        }}
-      />
+      <TaskComposer planId={plan.sessionId} edits={edits} onOpenDefaults={openDefaults} onAdd={expectTask} />
     </>
   )
 }
@@ -130,6 +123,9 @@ function describeTask({ title, doneWhen, note, agent }: PlanItem): string {
     .filter(Boolean)
     .join('\n')
 }
+
+/** As a text, which is the same while they are. */
+const listIds = (lines: readonly PlanLine[]) => lines.map(({ item }) => item.id).join('\n')
 
 const isNeighbour: IsPlace = (moved, container) => container.data.current?.level === moved?.data.current?.level
 

@@ -1,6 +1,6 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import { ArrowUp, Settings2 } from 'lucide-react'
-import { type KeyboardEvent } from 'react'
+import { memo, type KeyboardEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { ImageStrip } from '../composer/ImageStrip.tsx'
@@ -18,8 +18,9 @@ interface TaskComposerProps {
   onAdd(id: string): void
 }
 
-/** Where people write one task after the other. */
-export function TaskComposer({ planId, edits, onOpenDefaults, onAdd }: TaskComposerProps) {
+/** Where people write one task after the other. With properties that stay the same, no change of the plan draws it again. */
+export const TaskComposer = memo(function TaskComposer(props: TaskComposerProps) {
+  const { planId, edits, onOpenDefaults, onAdd } = props
   const { t } = useTranslation()
   const store = taskDraftOf(planId)
   const draft = useStore(store)
@@ -95,4 +96,4 @@ export function TaskComposer({ planId, edits, onOpenDefaults, onAdd }: TaskCompo
       </div>
     </div>
   )
-}
+})

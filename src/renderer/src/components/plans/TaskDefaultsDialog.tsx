@@ -6,7 +6,7 @@ import { useAgentNames } from './agentProfiles.ts'
 import { setTaskDefault, taskDefaults } from './taskDefaults.ts'
 
 /** Chooses who runs the tasks that people add, and how hard they think. */
-export function TaskDefaultsDialog({ sessionId, onClose }: { sessionId: string } & DialogProps) {
+export function TaskDefaultsDialog({ sessionId, onClose }: { sessionId: string | undefined } & DialogProps) {
   const { t } = useTranslation()
   const { agent = '', effort = '' } = useStore(taskDefaults)
   const agents = useAgentNames(sessionId)

@@ -25,10 +25,7 @@ beforeEach(() => {
 })
 
 const settled = () => new Promise((resolve) => setTimeout(resolve))
-const titlesOf = (id: string) => {
-  const { plans, owners } = cache.getState()
-  return plans[owners[id] ?? id]?.items.map(({ title }) => title)
-}
+const titlesOf = (id: string) => cache.find(id)?.items.map(({ title }) => title)
 
 test('an answer that was long on its way takes no task back', async () => {
   cache.load({ sessionId: 'execution-2' })

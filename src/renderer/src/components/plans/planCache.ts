@@ -74,6 +74,12 @@ export class PlanCache extends Store<CachedPlans> {
     }
   }
 
+  /** By its own id, or by that of a session that works on it. */
+  find(id: string): CachedPlan | undefined {
+    const { plans, owners } = this.getState()
+    return plans[owners[id] ?? id]
+  }
+
   /**
    * Takes a plan that the main process has told of. `askedId` is the id that it was asked for, and `runId` the session whose
    * run it tells of. An answer may be older than what has come meanwhile.

@@ -9,6 +9,7 @@ import type {
 } from '@loomdesk/ipc/areas/plan'
 import { invoke } from '../../ipc/index.ts'
 import { planCache, type PlanPlace } from './planCache.ts'
+import { moveTask } from './planRows.ts'
 
 /** What people change in a task. Null leaves the choice to the agents again. */
 export interface TaskDetails extends Partial<
@@ -25,9 +26,9 @@ export type PlanEdits = ReturnType<typeof createPlanEdits>
 
 /** What a person can do with a plan. Each ends when every view shows the change, and fails with a message for the person. */
 export function createPlanEdits({ sessionId, projectId, executionSessionId = sessionId }: PlanPlace) {
+  const place = { sessionId, ...(projectId !== undefined && { projectId }) }
   const edit = async (...ops: PlanEdit[]) => {
-    const project = projectId !== undefined && { projectId }
-    planCache.apply(await invoke('session:planUserEdit', { sessionId, ...project, ops }), sessionId)
+    planCache.apply(await invoke('session:planUserEdit', { ...place, ops }), sessionId)
   }
   const run = { sessionId: executionSessionId }
   const take = async (answer: Promise<PlanSummary>) => planCache.apply(await answer, executionSessionId)
@@ -36,9 +37,11 @@ export function createPlanEdits({ sessionId, projectId, executionSessionId = ses
     setStatus: (id: string, status: PlanStatus) =>
       update(id, { status, ...(status === 'done' && { completedAt: Date.now() }) }),
     addItem: (task: NewTask) => edit({ op: 'add', status: 'pending', type: 'task', ...task }),
-    /** All in one revision. */
-    reorder: (places: readonly { id: string; order: number }[]) =>
-      edit(...places.map(({ id, order }) => ({ op: 'update' as const, id, order }))),
+    /** Puts a task in the place of another one with the same parent. */
+    async move(movedId: string, targetId: string) {
+      const places = moveTask(planCache.find(sessionId)?.items ?? [], movedId, targetId)
+      if (places) await edit(...places.map((place) => ({ op: 'update' as const, ...place })))
+    },
     setTaskDetails: (id: string, details: TaskDetails) => update(id, describeDetails(details)),
     unpinField: (id: string, field: PinnableField) => update(id, { unpin: [field] }),
     removeItem: (id: string) => edit({ op: 'remove', id }),
@@ -52,7 +55,7 @@ export function createPlanEdits({ sessionId, projectId, executionSessionId = ses
     setEscalation: (enabled: boolean) => invoke('session:setPlanEscalation', { ...run, enabled }),
     editGoal: (condition: string) => take(invoke('session:planGoalCommand', { ...run, action: 'edit', condition })),
     commandGoal: (action: 'pause' | 'resume' | 'clear') => take(invoke('session:planGoalCommand', { ...run, action })),
-    loadRevisions: () => invoke('session:planRevisions', { sessionId }),
+    loadRevisions: () => invoke('session:planRevisions', place),
   }
 }
 

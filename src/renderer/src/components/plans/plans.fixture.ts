@@ -1,5 +1,5 @@
 import type { PlanItem, PlanSummary } from '@loomdesk/ipc/areas/plan'
-import { noAuto } from './useSessionPlan.ts'
+import { noAuto } from './noAuto.ts'
 
 /** A task that nobody has begun, called by its id. */
 export function taskOf(id: string, fields: Partial<PlanItem> = {}): PlanItem {

@@ -1,6 +1,7 @@
 import type { PlanAuto } from '@loomdesk/ipc/areas/plan'
 import { useEffect, useMemo } from 'react'
 import { useStore } from '../../store/index.ts'
+import { noAuto } from './noAuto.ts'
 import { planCache, type CachedPlan } from './planCache.ts'
 import { createPlanEdits, type PlanEdits } from './planEdits.ts'
 
@@ -32,7 +33,7 @@ export function useSessionPlan(sessionId: string, projectId?: string, executionS
     () => planCache.load({ sessionId, projectId, executionSessionId }),
     [sessionId, projectId, executionSessionId],
   )
-  const plan = useStore(planCache, ({ plans, owners }) => plans[owners[sessionId] ?? sessionId])
+  const plan = useStore(planCache, () => planCache.find(sessionId))
   const run = useStore(planCache, ({ runs }) => runs[executionSessionId ?? sessionId] ?? runs[sessionId])
   const reading = useStore(planCache, ({ readings }) => readings[sessionId])
   const edits = useMemo(
@@ -47,16 +48,4 @@ export function useSessionPlan(sessionId: string, projectId?: string, executionS
     error: reading?.error ?? null,
     edits,
   }
-}
-
-/** Of a session that has never gone on by itself. */
-export const noAuto: PlanAuto = {
-  mode: 'off',
-  maxCycles: 0,
-  maxMinutes: 0,
-  maxTokens: 0,
-  maxCostUsd: 0,
-  stopping: false,
-  cycle: 0,
-  tokens: 0,
 }

@@ -28,11 +28,12 @@ interface SortingAreaProps extends Omit<DndContextProps, 'sensors' | 'accessibil
 /** Lets people move what is inside: by mouse, by a finger on its handle, or from there with the arrow keys. */
 export function SortingArea({ ids, nameOf, isPlace, children, ...context }: SortingAreaProps) {
   const { t } = useTranslation()
-  const step = useMemo(() => stepBetween(isPlace), [isPlace])
+  // With other options, every row is drawn again.
+  const byKeys = useMemo(() => ({ coordinateGetter: stepBetween(isPlace) }), [isPlace])
   const sensors = useSensors(
-    useSensor(MouseSensor, { activationConstraint: { distance: 6 } }),
+    useSensor(MouseSensor, afterSomePixels),
     useSensor(TouchSensor),
-    useSensor(KeyboardSensor, { coordinateGetter: step }),
+    useSensor(KeyboardSensor, byKeys),
   )
   const items = useMemo(() => [...ids], [ids])
   const name = ({ id }: Active | Over) => nameOf(String(id))
@@ -54,6 +55,8 @@ export function SortingArea({ ids, nameOf, isPlace, children, ...context }: Sort
     </DndContext>
   )
 }
+
+const afterSomePixels = { activationConstraint: { distance: 6 } }
 
 /** A line shows where it will stand, so that the others can be read meanwhile. */
 const stayInPlace = () => null
