@@ -157,6 +157,8 @@ export function openPlans(needs: Needs) {
         }
         if (shared) await getSharedPlans().reserve(shared)
         await store.userEdit(views.getKey(sessionId), await checkAttachments(request, ops), reason)
+        const edited = ops.map(({ id }) => id)
+        for (const id of views.listSessions(sessionId)) work.followEdit(id, edited)
         return followEdit(sessionId)
       },
       async 'session:planRevisions'(request) {

@@ -40,3 +40,21 @@ test('a task that one profile has failed is tried again by a stronger one, and s
   expect(failed?.inputTokens).toBeGreaterThan(10_000)
   expect(failed?.costUsd).toBeGreaterThan(0)
 })
+
+test('what a person blocks while an agent works is no failure of the agent', async () => {
+  const { create, invoke, server } = await openAgentWorld({ 'profiles.escalationOrder': ['Quick', 'Thorough'] })
+  for (const name of ['Quick', 'Thorough']) {
+    const profile = { name, description: 'Works.', systemPrompt: 'You work.', models: [] }
+    await invoke('profile:save', { profile: { ...profile, scope: 'global' } })
+  }
+  server.play([[update({ id: 'b', status: 'in_progress' })], ['I look', { wait: 1000 }, ' at B.']])
+  const sessionId = await create()
+  const items = ['a', 'b'].map((id) => ({ op: 'add', id, title: id, status: 'pending', type: 'task' }) as const)
+  await invoke('session:planUserEdit', { sessionId, ops: items.map((item) => ({ ...item, agent: 'Quick' })) })
+  await invoke('session:send', { sessionId, text: 'go' })
+  const readItems = async () => (await invoke('session:planGet', { sessionId })).items
+  await expect.poll(readItems).toMatchObject([{}, { status: 'in_progress' }])
+  await invoke('session:planUserEdit', { sessionId, ops: [{ op: 'update', id: 'a', status: 'blocked' }] })
+  await expect.poll(readItems).toMatchObject([{ status: 'blocked' }, { usage: {} }])
+  expect((await readItems())[0]).not.toHaveProperty('usage')
+})

@@ -27,7 +27,7 @@ interface Needs extends Pick<ServiceBase, 'config' | 'log'> {
 
 /** What has happened in a session since the end of its last turn. */
 interface Work {
-  /** How the plan stood when the turn began. */
+  /** How the plan stood then. What a person has set since counts as if it had been so. */
   before?: PlanStatuses
   usage?: PlanItemUsage
   /** The profiles that have worked, each with its last model. */
@@ -46,9 +46,15 @@ export class PlanWork {
   /** It may be told several times of one turn. */
   followTurnBegin(sessionId: string): void {
     const work = this.#get(sessionId)
-    if (work.before) return
-    const before = new Map(this.#readItems(sessionId).map(({ id, status }) => [id, status]))
-    this.#works.set(sessionId, { ...work, before })
+    if (!work.before) this.#works.set(sessionId, { ...work, before: this.#readStatuses(sessionId) })
+  }
+
+  /** These items are as they are by no doing of the agent. */
+  followEdit(sessionId: string, itemIds: readonly string[]): void {
+    const { before, ...work } = this.#get(sessionId)
+    if (!before) return
+    const edited = [...this.#readStatuses(sessionId)].filter(([id]) => itemIds.includes(id))
+    this.#works.set(sessionId, { ...work, before: new Map([...before, ...edited]) })
   }
 
   followAgent({ parentSessionId, agentName, modelId }: TaskSummary): void {
@@ -75,6 +81,8 @@ export class PlanWork {
     }
     this.#works.delete(sessionId)
     try {
+      // The next turn may have begun.
+      this.followTurnBegin(sessionId)
       await this.#record(sessionId, work, usage)
     } catch (error) {
       this.#needs.log.error({ err: error, sessionId }, 'What a turn has used could not be noted in the plan')
@@ -103,15 +111,14 @@ export class PlanWork {
       ...(retry?.itemId === id && { retry }),
     }))
     await store.recordExecution(views.getKey(sessionId), executions)
+    if (retry) this.followEdit(sessionId, [retry.itemId])
     views.announceSoon(sessionId)
   }
 
   /** Where anything about the failure is in doubt, nobody tries again. */
   #decideRetry(sessionId: string, before: PlanStatuses, items: readonly PlanItem[], profile: string | undefined) {
     const { sessions, config, log, listAgents } = this.#needs
-    // Agents cannot change a status that a person has set, so these were blocked by one.
-    const byAgents = items.filter(({ pinnedFields }) => !pinnedFields?.includes('status'))
-    const failure = attributeTransition(before, byAgents, 'blocked')
+    const failure = attributeTransition(before, items, 'blocked')
     if (failure.kind === 'ambiguous') {
       const { itemIds } = failure
       log.info({ sessionId, itemIds }, 'plan escalation skipped: several items were blocked in the same turn')
@@ -133,6 +140,10 @@ export class PlanWork {
       log.error({ err: error, sessionId }, 'Failed to resolve the agent escalation order')
     }
     return undefined
+  }
+
+  #readStatuses(sessionId: string): PlanStatuses {
+    return new Map(this.#readItems(sessionId).map(({ id, status }) => [id, status]))
   }
 
   #readItems(sessionId: string): readonly PlanItem[] {
