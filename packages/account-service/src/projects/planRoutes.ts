@@ -87,15 +87,22 @@ export function planRoutes(members: MemberRoutes): Routes {
     return { plan: readPlan({ projectId, planId }) }
   }
 
-  function listTasks({ projectId, planId }: PlanPlace): ProjectPlanTask[] {
+  function selectTasks({ projectId, planId }: PlanPlace, condition = 'TRUE', ...values: string[]): ProjectPlanTask[] {
     return db
       .prepare(
         `SELECT id, plan_id AS planId, project_id AS projectId, title, depends_on AS dependsOn, order_hint AS orderHint,
          status, origin, created_at AS createdAt, updated_at AS updatedAt FROM plan_tasks
-         WHERE project_id = ? AND plan_id = ? ORDER BY order_hint, rowid`,
+         WHERE project_id = ? AND plan_id = ? AND ${condition} ORDER BY order_hint, rowid`,
       )
-      .all(projectId, planId)
+      .all(projectId, planId, ...values)
       .map((row) => ProjectPlanTaskSchema.parse({ ...row, dependsOn: JSON.parse(String(row.dependsOn)) }))
+  }
+
+  const findTask = (place: PlanPlace, taskId: string) => selectTasks(place, 'id = ?', taskId)[0]
+
+  function findNextPlace({ projectId, planId }: PlanPlace): number {
+    const last = db.prepare('SELECT MAX(order_hint) AS place FROM plan_tasks WHERE project_id = ? AND plan_id = ?')
+    return Number(last.get(projectId, planId)?.place ?? -1) + 1
   }
 
   function saveTask(task: ProjectPlanTask): { task: ProjectPlanTask } {
@@ -204,22 +211,20 @@ export function planRoutes(members: MemberRoutes): Routes {
 
     'GET /project/plan/tasks': members.read(PlanRequest, (input) => {
       readPlan(input)
-      return { tasks: listTasks(input) }
+      return { tasks: selectTasks(input) }
     }),
 
     'POST /project/plan/task': members.change('project:refine', TaskCreationRequest, (input, account) => {
       readFreePlan(input, account)
-      const tasks = listTasks(input)
-      const existing = tasks.find(({ id }) => id === input.id)
       const time = members.time()
       return saveTask({
         dependsOn: [],
-        orderHint: (tasks.at(-1)?.orderHint ?? -1) + 1,
+        orderHint: findNextPlace(input),
         status: 'pending',
         origin: 'planned',
         createdAt: time,
         updatedAt: time,
-        ...existing,
+        ...findTask(input, input.id),
         ...input,
       })
     }),
@@ -227,7 +232,7 @@ export function planRoutes(members: MemberRoutes): Routes {
     'POST /project/plan/task/update': members.change('project:refine', TaskUpdateRequest, (input, account) => {
       readFreePlan(input, account)
       const { taskId, ...changes } = input
-      const task = listTasks(input).find(({ id }) => id === taskId)
+      const task = findTask(input, taskId)
       if (!task) throw new HttpRefusal(404, 'NOT_FOUND')
       return saveTask({ ...task, ...changes })
     }),
@@ -247,9 +252,9 @@ export function planRoutes(members: MemberRoutes): Routes {
       const move = db.prepare('UPDATE plan_tasks SET order_hint = ? WHERE project_id = ? AND plan_id = ? AND id = ?')
       // Those that the caller does not know follow.
       const known = new Set(input.taskIds)
-      const others = listTasks(input).flatMap(({ id }) => (known.has(id) ? [] : [id]))
+      const others = selectTasks(input).flatMap(({ id }) => (known.has(id) ? [] : [id]))
       for (const [index, id] of [...known, ...others].entries()) move.run(index, input.projectId, input.planId, id)
-      return { tasks: listTasks(input) }
+      return { tasks: selectTasks(input) }
     }),
 
     'GET /project/plan/attempts': members.read(PlanRequest, (input) => {
