@@ -61,6 +61,8 @@ const en = {
     removeFolderSessionsTitle_other: 'Remove “{{name}}” and delete its {{count}} sessions?',
     removeFolderSessions:
       'Conversations are deleted for good, also archived ones. The folder itself stays on the disk.',
+    workEnds_one: '{{count}} session is still at work and stops.',
+    workEnds_other: '{{count}} sessions are still at work and stop.',
     removeFolderConfirm_one: 'Delete the session',
     removeFolderConfirm_other: 'Delete {{count}} sessions',
     removeFolderFailed: 'The folder was not removed',
@@ -215,6 +217,8 @@ const es: typeof en = {
     removeFolderSessionsTitle_other: '¿Quitar «{{name}}» y eliminar sus {{count}} sesiones?',
     removeFolderSessions:
       'Las conversaciones se eliminan para siempre, también las archivadas. La carpeta se queda en el disco.',
+    workEnds_one: '{{count}} sesión sigue trabajando y se detiene.',
+    workEnds_other: '{{count}} sesiones siguen trabajando y se detienen.',
     removeFolderConfirm_one: 'Eliminar la sesión',
     removeFolderConfirm_other: 'Eliminar {{count}} sesiones',
     removeFolderFailed: 'No se ha quitado la carpeta',

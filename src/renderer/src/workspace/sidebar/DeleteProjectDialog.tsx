@@ -4,6 +4,7 @@ import { useSessions } from '../../components/sessions/index.ts'
 import { ConfirmModal, tellFailure } from '../../components/ui/index.ts'
 import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { countAtWork } from './sidebarStatus.ts'
 import { useArrangement } from './useArrangement.ts'
 
 /** Says what goes with a project, and for whom. */
@@ -12,6 +13,7 @@ export function DeleteProjectDialog({ project, onClose }: { project: ProjectSumm
   const plans = useProjectReading(plansOf(project.id)).value ?? []
   const checklists = useProjectReading(checklistsOf(project.id)).value ?? []
   const sessions = useSessions().filter(({ projectId }) => projectId === project.id)
+  const working = countAtWork(sessions)
   const { setProjectProperties } = useArrangement()
   const remove = async () => {
     await deleteProject(project)
@@ -32,6 +34,7 @@ export function DeleteProjectDialog({ project, onClose }: { project: ProjectSumm
         <>
           {t('project.deleteDescription')}
           {parts.length > 0 && ` ${t('project.deleteParts', { parts: parts.join(', ') })}`}
+          {working > 0 && ` ${t('sidebar.workEnds', { count: working })}`}
         </>
       }
       confirmLabel={t('project.delete')}

@@ -6,6 +6,7 @@ import { usePersonalOrganizationId } from '../../components/account/index.ts'
 import { useProjects } from '../../components/projects/index.ts'
 import { useSessions } from '../../components/sessions/index.ts'
 import { FolderPropertiesModal } from './FolderPropertiesModal.tsx'
+import { countAtWork } from './sidebarStatus.ts'
 import type { Arrangement } from './useArrangement.ts'
 import { useRemoveFolder } from './useRemoveFolder.ts'
 
@@ -48,6 +49,7 @@ function RemoveFolderModal({ folder, arrangement, onClose }: RemoveFolderModalPr
     ({ repoPath }) => repoPath && samePath(repoPath, folder.path),
   )
   const count = sessions.length
+  const working = countAtWork(sessions)
   const name = arrangement.folderProperties[folder.path]?.name ?? folder.name
   return (
     <ConfirmModal
@@ -60,6 +62,7 @@ function RemoveFolderModal({ folder, arrangement, onClose }: RemoveFolderModalPr
       description={
         <>
           {count > 0 ? t('sidebar.removeFolderSessions') : t('sidebar.removeFolderEmpty')}
+          {working > 0 && ` ${t('sidebar.workEnds', { count: working })}`}
           {projects.length > 0 &&
             ` ${t('project.goWithFolder', { count: projects.length, titles: projects.map(({ title }) => title).join(', ') })}`}
         </>

@@ -43,7 +43,7 @@ beforeEach(() => {
     'team:activeOrganization': organization,
     'config:get': undefined,
     'session:list': [
-      sessionOf('loose', { updatedAt: 9 }),
+      sessionOf('loose', { updatedAt: 9, agentsAtWork: true }),
       sessionOf('a', { projectId: 'site' }),
       sessionOf('b', { projectId: 'site', updatedAt: 2 }),
     ],
@@ -135,7 +135,9 @@ test('a change that somebody else was faster with says so, and the next one buil
 test('a folder leaves with the projects that are the person’s own, unless one cannot be deleted', async () => {
   const user = await openWorkspace()
   await chooseFrom(user, 'work', 'Remove folder')
-  screen.getByText(/Its projects are deleted as well, with their plans and checklists: Site, Shop\./)
+  screen.getByText(
+    /1 session is still at work and stops\. Its projects are deleted as well, with their plans and checklists: Site, Shop\./,
+  )
   await user.click(screen.getByRole('button', { name: 'Delete all of it' }))
   await screen.findByText('The folder stays, because something in it could not be deleted')
   await waitFor(() => expect(lines()).toEqual(['work', 'Shop', 'loose', 'b', 'a']))

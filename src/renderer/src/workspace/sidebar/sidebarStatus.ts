@@ -1,4 +1,5 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import { isActive } from '../../components/sessions/index.ts'
 
 /** How the sidebar shows a session, the most pressing first. */
 const sidebarStatuses = [
@@ -31,6 +32,11 @@ export function uiStatus(session: SessionSummary): SidebarStatus {
   if (agentsAtWork) return 'working'
   if (pendingReview) return 'pending_review'
   return state === 'completed' ? 'done' : 'stopped'
+}
+
+/** How many of them the person would stop by deleting them. */
+export function countAtWork(sessions: readonly SessionSummary[]): number {
+  return sessions.filter(({ state, agentsAtWork }) => isActive(state) || agentsAtWork).length
 }
 
 /** What a closed group says of the sessions in it. */
