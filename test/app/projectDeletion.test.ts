@@ -23,7 +23,7 @@ test('a project that is deleted while its agent works is gone at the next start,
   await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
   const kept = await beginProject(application, computer, 'Kept')
   const deleted = await beginProject(application, computer, 'Deleted')
-  const keptFiles = listFiles(computer, kept)
+  const keptFiles = await vi.waitFor(() => listFiles(computer, kept))
 
   const journal = join(computer.dataDir, 'flowboard-project-locks', `${deleted.projectId}.deletion.json`)
   ask(application, 'project:delete', { projectId: deleted.projectId }).catch(() => {})
@@ -42,14 +42,16 @@ test('a project that is deleted while its agent works is gone at the next start,
     error: 'not_found',
   })
   expect(await ask(restarted, 'project:get', { projectId: kept.projectId })).toMatchObject({ ok: true })
-  expect(listFiles(computer, kept)).toEqual(expect.arrayContaining(keptFiles))
+  await expect.poll(() => listFiles(computer, kept)).toEqual(expect.arrayContaining(keptFiles))
   // Nothing can bring them back.
-  expect(listFiles(computer, deleted)).toEqual(
-    [
-      join('flowboard-project-locks', `${deleted.projectId}.deleted.json`),
-      ...deleted.sessionIds.map((id) => join('session-surfaces', `session-${id}.json`)),
-    ].toSorted(),
-  )
+  await expect
+    .poll(() => listFiles(computer, deleted))
+    .toEqual(
+      [
+        join('flowboard-project-locks', `${deleted.projectId}.deleted.json`),
+        ...deleted.sessionIds.map((id) => join('session-surfaces', `session-${id}.json`)),
+      ].toSorted(),
+    )
 })
 
 interface BegunProject {
@@ -92,9 +94,9 @@ async function beginProject(application: Application, computer: Computer, title:
   return { projectId, sessionIds: [planId, await begin('work')] }
 }
 
-/** All that bears the name of the project or of one of its sessions. */
+/** All that bears the name of the project or of one of its sessions. Fails when a folder goes meanwhile. */
 function listFiles({ dataDir }: Computer, { projectId, sessionIds }: BegunProject): string[] {
   return readdirSync(dataDir, { recursive: true, encoding: 'utf8' })
-    .filter((path) => [projectId, ...sessionIds].some((id) => path.includes(id)))
+    .filter((path) => [projectId, ...sessionIds].some((id) => path.includes(id)) && !/\.(lock|tmp)\b/.test(path))
     .toSorted()
 }

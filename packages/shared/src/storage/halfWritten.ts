@@ -1,11 +1,11 @@
-import { readdirSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { removeQuietly } from './durable.ts'
 import { processExists } from './processIdentity.ts'
 
-/** Removes what writers that were killed have left in a folder, see `temporaryPath`. */
+/** Removes what writers that were killed have left in a folder, see `temporaryPath`. The folder may have gone meanwhile. */
 export function removeHalfWrittenFiles(folder: string): void {
-  for (const name of readdirSync(folder)) {
+  for (const name of existsSync(folder) ? readdirSync(folder) : []) {
     const writer = /\.(\d+)\.[\da-f]{8}-[\da-f-]{27}\.tmp$/.exec(name)?.[1]
     if (writer !== undefined && !processExists(Number(writer))) removeQuietly(join(folder, name))
   }
