@@ -70,6 +70,7 @@ async function openMember(person: Person, remote: string) {
     server,
     folder,
     invoke,
+    sessions: sessions.manager,
     start: (plan: { projectId: string; planId: string }) =>
       invoke('session:projectStart', { ...plan, projectPath: folder, environmentId: 'local' }),
     /** Sends what the window sends, and waits until the turn is over. */
@@ -89,30 +90,31 @@ async function openMember(person: Person, remote: string) {
 
 const update = (...operations: object[]): AnswerPart => ({ call: 'plan_update', input: { operations } })
 
-test('one agent works on a plan in a copy, and another goes on there after it with the note of who hands the plan over', async () => {
-  const { folder: remote } = createRepository(join(openTestBase().root, 'remote'), { 'a.txt': 'one\n' })
-  const ana = await openMember('ana', remote)
-  const { invoke, start, launch } = ana
-  const created = await invoke('project:create', {
-    organizationId: 'team',
-    title: 'Shop',
-    idea: 'Sell',
-    repoPath: ana.folder,
-  })
+const createRemote = () => createRepository(join(openTestBase().root, 'remote'), { 'a.txt': 'one\n' }).folder
+
+async function createPlan({ invoke, folder: repoPath }: Awaited<ReturnType<typeof openMember>>) {
+  const created = await invoke('project:create', { organizationId: 'team', title: 'Shop', idea: 'Sell', repoPath })
   if (!created.ok) throw new Error(created.error)
   const plan = { projectId: created.project.id, planId: 'abcd1234-5678' }
+  const ofPlan = { projectId: plan.projectId, sessionId: plan.planId }
+  await invoke('session:projectCreate', { ...ofPlan, title: 'Mend the checkout' })
+  const task = { op: 'add', status: 'pending', type: 'task' } as const
+  const ops = [
+    { id: 'form', title: 'Show the form', ...task },
+    { id: 'pay', title: 'Take the money', ...task },
+  ]
+  await invoke('session:planUserEdit', { ...ofPlan, ops })
+  await invoke('session:projectRelease', ofPlan)
+  return plan
+}
+
+test('one agent works on a plan in a copy, and another goes on there after it with the note of who hands the plan over', async () => {
+  const remote = createRemote()
+  const ana = await openMember('ana', remote)
+  const { invoke, start, launch } = ana
+  const plan = await createPlan(ana)
   const { projectId, planId } = plan
   const ofPlan = { projectId, sessionId: planId }
-  await invoke('session:projectCreate', { ...ofPlan, title: 'Mend the checkout' })
-  const task = { status: 'pending', type: 'task' } as const
-  await invoke('session:planUserEdit', {
-    ...ofPlan,
-    ops: [
-      { op: 'add', id: 'form', title: 'Show the form', ...task },
-      { op: 'add', id: 'pay', title: 'Take the money', ...task },
-    ],
-  })
-
   const [first, second] = await Promise.all([start(plan), start(plan)])
   expect(second).toEqual(first)
   expect(await invoke('session:list')).toHaveLength(1)
@@ -155,4 +157,28 @@ test('one agent works on a plan in a copy, and another goes on there after it wi
   for (const text of ['Only the money is missing.', '1. [pending] Take the money', '2. [done] Show the form']) {
     expect(heard).toContain(text)
   }
+})
+
+test('a plan that cannot be started stays free, and one that failed is taken up in its copy by a single agent', async () => {
+  const ana = await openMember('ana', createRemote())
+  const { invoke, server, sessions } = ana
+  const plan = await createPlan(ana)
+  const readPlan = async () => {
+    const answer = await invoke('session:projectPlans', { projectId: plan.projectId })
+    return answer.ok ? answer.plans[0] : undefined
+  }
+  const elsewhere = { ...plan, projectPath: ana.root, environmentId: 'local' }
+  await expect(invoke('session:projectStart', elsewhere)).rejects.toThrow('belongs to no git repository')
+  expect(await readPlan()).toMatchObject({ reservedBy: null })
+
+  const failed = await ana.start(plan)
+  sessions.changes.update(failed.sessionId, () => ({ state: 'error' }))
+  const next = await ana.start(plan)
+  expect(next).toEqual({ ...failed, sessionId: expect.not.stringMatching(failed.sessionId) })
+
+  server.play({ work: [[{ wait: Infinity }]] })
+  await invoke('session:send', { sessionId: next.sessionId, text: 'work' })
+  const second = invoke('session:send', { sessionId: failed.sessionId, text: 'work' })
+  await expect(second).rejects.toThrow('already running in another conversation')
+  await invoke('session:stop', { sessionId: next.sessionId })
 })

@@ -5,7 +5,7 @@ import type { DialogProps } from '../../contributions/index.ts'
 import { formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, ConfirmModal, Field, Modal, Textarea } from '../ui/index.ts'
-import { useReservation } from '../projects/index.ts'
+import { useHolder, useReservation } from '../projects/index.ts'
 
 interface PlanDialogProps extends DialogProps {
   plan: ProjectPlan
@@ -18,11 +18,12 @@ export function PlanInformationDialog({
 }: PlanDialogProps & { session: SessionSummary | undefined }) {
   const { t } = useTranslation()
   const reservation = useReservation(plan)
+  const holder = useHolder(plan)
   const facts = {
     [t('projectPlans.takenBy')]:
       reservation &&
       t('projectPlans.takenUntil', {
-        name: reservation.name || t('project.somebody'),
+        name: holder ? holder.name || t('project.somebody') : t('projectPlans.you'),
         time: formatTime(reservation.until),
       }),
     [t('projectPlans.conversation')]: session?.title,

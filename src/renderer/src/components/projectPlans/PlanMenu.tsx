@@ -15,6 +15,7 @@ import {
   tellFailure,
 } from '../ui/index.ts'
 import { launchPlan } from './launchPlan.ts'
+import { useProjectPlanStatus } from './planStatus.ts'
 import { HandOverDialog, PlanInformationDialog, RemovePlanDialog } from './PlanDialogs.tsx'
 
 interface PlanMenuProps {
@@ -54,10 +55,11 @@ export function PlanMenuItems({ projectId, plan, session }: PlanMenuProps) {
     const newTitle = await ask({ title: t('projectPlans.rename'), initialValue: title })
     if (newTitle !== null) await update(id, { title: newTitle })
   }
+  const status = useProjectPlanStatus(plan, session)
   const mayLaunch = permissions.includes('project:launch')
   return (
     <>
-      {mayLaunch && plan.phase !== 'terminado' && (
+      {mayLaunch && status !== 'finished' && status !== 'working' && (
         <DropdownMenuItem icon={Play} onSelect={() => void launchPlan(workbench, { projectId, plan })}>
           {t(plan.phase === 'refinar' ? 'projectPlans.start' : 'projectPlans.goOn')}
         </DropdownMenuItem>

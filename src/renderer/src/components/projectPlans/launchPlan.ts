@@ -16,7 +16,7 @@ export interface PlanLaunch {
   isRefining?: boolean
 }
 
-/** Opens the session that works on the plan. Its agent begins, unless it has done so before. */
+/** Opens the session that works on the plan, and lets its agent begin, or go on where it has stopped. */
 export async function launchPlan(workbench: Workbench, launch: PlanLaunch): Promise<void> {
   const { projectId, plan, isRefining = false } = launch
   try {
@@ -27,8 +27,13 @@ export async function launchPlan(workbench: Workbench, launch: PlanLaunch): Prom
     const place = { projectPath, environmentId: 'local' }
     const { sessionId } = await invoke('session:projectStart', { projectId, planId: plan.id, ...place })
     workbench.openSession(sessionId)
-    const hasBegun = liveRuns.get(sessionId).busy || (await invoke('session:readTurns', { sessionId })).length > 0
-    if (hasBegun && (isRefining || plan.phase !== 'refinar')) return
+    const turns = await invoke('session:readTurns', { sessionId })
+    if (!workbench.now().isPhone) workbench.openPanel('plan')
+    if (liveRuns.get(sessionId).busy) return
+    if (turns.length > 0 && plan.phase !== 'refinar') {
+      await invoke('session:planContinueNow', { sessionId })
+      return
+    }
     const { prompt } = await expectProjectResult(
       invoke('session:projectLaunchPrompt', {
         projectId,

@@ -42,6 +42,7 @@ const en = {
     changeFailed: 'The plan “{{title}}” could not be changed',
 
     takenBy: 'Taken by',
+    you: 'you',
     takenUntil: '{{name}}, until {{time}}',
     branch: 'Branch',
     published: 'Published up to',
@@ -96,6 +97,7 @@ const es: typeof en = {
     changeFailed: 'No se ha podido cambiar el plan «{{title}}»',
 
     takenBy: 'Ocupado por',
+    you: 'ti',
     takenUntil: '{{name}}, hasta las {{time}}',
     branch: 'Rama',
     published: 'Publicado hasta',
