@@ -143,7 +143,7 @@ test('work without a network reaches the others later, beside what they have don
 })
 
 test('a conversation joins a project with its own plan, and stays when a plan of the project is deleted', async () => {
-  const { ana, plan, start } = await openTwoWorlds()
+  const { ana, eva, plan, start } = await openTwoWorlds()
   const { projectId, planId } = plan
   const { invoke } = ana
   const chat = await ana.create()
@@ -158,6 +158,10 @@ test('a conversation joins a project with its own plan, and stays when a plan of
   )
   expect(await invoke('session:planGet', { sessionId: chat })).toMatchObject({ items: [{ id: 'own' }] })
 
+  await invoke('session:projectCreate', { projectId, sessionId: chat, title: 'Shared' })
+  expect(await eva.invoke('session:planGet', { sessionId: chat, projectId })).toMatchObject({ items: [{ id: 'own' }] })
+  await expect(invoke('session:detachFromProject', { sessionId: chat })).rejects.toThrow('before detaching it')
+
   const first = await start(ana)
   await invoke('session:planUserEdit', { sessionId: first, ops: [{ ...ops[0]!, id: 'shared' }] })
   await invoke('session:detachFromProject', { sessionId: first })
@@ -167,6 +171,6 @@ test('a conversation joins a project with its own plan, and stays when a plan of
   expect(await invoke('session:planGet', { sessionId: second })).toMatchObject({ items: [{ id: 'shared' }] })
   await invoke('session:projectRemove', { projectId, sessionId: planId })
   expect(await invoke('session:get', { sessionId: second })).toMatchObject({ projectId, role: 'chat', title: 'Basket' })
-  await invoke('session:detachFromProject', { sessionId: chat })
-  expect((await invoke('session:get', { sessionId: chat }))?.projectId).toBeUndefined()
+  await invoke('session:detachFromProject', { sessionId: second })
+  expect((await invoke('session:get', { sessionId: second }))?.projectId).toBeUndefined()
 })

@@ -48,7 +48,7 @@ export function openProjects(needs: Needs) {
     releasePlan: (plan: SharedPlan) => reservations.release(plan),
   }
   const access = new ProjectAccess({ ...needs, service })
-  const planSessions = new PlanSessions({ ...needs, service: client, reservations })
+  const planSessions = new PlanSessions({ ...needs, reservations })
   const membership = new ProjectMembership({ ...needs, access, reservations })
   const checklists = openChecklists({ ...needs, service })
   const lists = new ProjectLists({ ...needs, service })

@@ -22,9 +22,14 @@ export function buildPlanHandlers({ service, mirror, planSessions, plans }: Need
       return answer
     },
     async 'session:projectCreate'(input) {
-      // Both would keep their tasks in one file.
-      if (planSessions.isSession(input.sessionId)) return { ok: false as const, error: 'conflict' as const }
-      return mirror.followPlans(input.projectId, service.createPlan(input))
+      const { projectId, sessionId: planId } = input
+      const owner = planSessions.findOwner(planId)
+      if (owner && (owner.projectId !== projectId || owner.planId !== undefined)) {
+        return { ok: false as const, error: 'conflict' as const }
+      }
+      const answer = await mirror.followPlans(projectId, service.createPlan(input))
+      if (answer.ok && owner) await plans.share({ projectId, planId })
+      return answer
     },
     async 'session:projectUpdate'({ sessionId: planId, ...patch }) {
       const answer = await mirror.followPlans(patch.projectId, service.updatePlan({ ...patch, planId }))

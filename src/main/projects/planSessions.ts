@@ -2,13 +2,11 @@ import { localizedError } from '@loomdesk/ipc'
 import type { ProjectFailure } from '@loomdesk/ipc/areas/project'
 import type { SharedPlan } from '../plans/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import { isActive, type SessionManager, type SessionModule } from '../sessions/index.ts'
+import { isActive, type SessionManager, type SessionModule, type SessionRecord } from '../sessions/index.ts'
 import type { PlanReservations } from './planReservations.ts'
-import type { ProjectService } from './projectService.ts'
 
 interface Needs extends Pick<ServiceBase, 'log'> {
   sessions: Pick<SessionManager, 'activity' | 'changes' | 'endings' | 'store'>
-  service: Pick<ProjectService, 'finishPlanAttempt' | 'planAttempts'>
   reservations: PlanReservations
 }
 
@@ -40,13 +38,10 @@ export class PlanSessions {
       },
       removal: {
         name: 'plan_reservation',
-        listTargets: ({ id, projectId, planId }) =>
-          projectId !== undefined && planId !== undefined ? [projectId, planId, id] : [],
-        // Both end by themselves, too, so the deletion waits for no network.
-        remove: ([projectId = '', planId = '', sessionId = '']) => {
-          void this.#endAttempt({ projectId, planId }, sessionId)
-          void this.#release({ projectId, planId })
-        },
+        listTargets: ({ projectId, planId }) =>
+          projectId !== undefined && planId !== undefined ? [projectId, planId] : [],
+        // It lapses by itself, too, so the deletion waits for no network.
+        remove: ([projectId = '', planId = '']) => void this.#release({ projectId, planId }),
       },
     }
   }
@@ -62,8 +57,11 @@ export class PlanSessions {
     clearInterval(this.#renewal)
   }
 
-  isSession(id: string): boolean {
-    return this.#needs.sessions.store.get(id) !== null
+  /** The conversation whose own plan has this id. */
+  findOwner(planId: string): SessionRecord | undefined {
+    const { store } = this.#needs.sessions
+    store.refreshSessionsFromDisk()
+    return store.rawRecord(planId)
   }
 
   /** Answers how many sessions work on the plan. One that cannot be stopped does not keep the others at work. */
@@ -110,23 +108,6 @@ export class PlanSessions {
     if (!answer || answer.ok) return undefined
     log.warn({ sessionId, ...plan, reason: answer.error }, 'no se pudo renovar la reserva del plan')
     return answer.error
-  }
-
-  /** The work on the plan ends with its conversation. */
-  async #endAttempt(plan: SharedPlan, sessionId: string): Promise<void> {
-    const { service, log } = this.#needs
-    try {
-      const listed = await service.planAttempts(plan)
-      const open = listed.ok
-        ? listed.attempts.find((attempt) => attempt.sessionId === sessionId && attempt.finishedAt === null)
-        : undefined
-      if (!open) return
-      const { projectId } = plan
-      const answer = await service.finishPlanAttempt({ projectId, attemptId: open.id, outcome: 'stopped' })
-      if (!answer.ok) log.warn({ ...plan, reason: answer.error }, 'no se pudo cerrar el intento del plan')
-    } catch (error) {
-      log.warn({ err: error, ...plan }, 'no se pudo cerrar el intento del plan')
-    }
   }
 
   async #release(plan: SharedPlan): Promise<void> {

@@ -23,11 +23,14 @@ const UploadSchema = z.object({
   base: z
     .array(ProjectPlanTaskSchema.pick({ id: true, title: true, status: true, dependsOn: true, origin: true }))
     .optional(),
+  /** To others, the service would say that there is no such plan. */
+  accountId: z.string().optional(),
 })
 type Upload = z.infer<typeof UploadSchema>
 
 interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
   service: Pick<ProjectService, 'createPlanTask' | 'deletePlanTask' | 'reorderPlanTasks' | 'updatePlanTask'>
+  resolveAccountId(): string | undefined
   /** The service has taken the changes of a plan. */
   onSent(projectId: string): void
 }
@@ -55,12 +58,13 @@ export class PlanUploads {
 
   /** Once this resolves, the change reaches the service, whatever becomes of this process. */
   async add(place: SharedPlan, { revision, items }: PlanRevision, before: readonly PlanItem[]): Promise<void> {
-    const isShared = !isDeepStrictEqual(toSharedTasks(items), toSharedTasks(before))
+    const tasks = toSharedTasks(items)
+    const isShared = !isDeepStrictEqual(tasks, toSharedTasks(before))
     await this.#change((uploads) => {
       const waiting = uploads.find(({ sessionId }) => sessionId === place.planId)
       if (!waiting && !isShared) return uploads
-      const current = new Set(items.map(({ id }) => id))
-      const earlier = [...(waiting?.removedTaskIds ?? []), ...(waiting?.items ?? before).map(({ id }) => id)]
+      const current = new Set(tasks.map(({ id }) => id))
+      const earlier = toSharedTasks(waiting?.items ?? before).map(({ id }) => id)
       const upload: Upload = {
         operationId: `${place.planId}:${revision}`,
         projectId: place.projectId,
@@ -68,8 +72,9 @@ export class PlanUploads {
         revision,
         enqueuedAt: this.#needs.now(),
         items: [...items],
-        removedTaskIds: [...new Set(earlier)].filter((id) => !current.has(id)),
+        removedTaskIds: [...new Set([...(waiting?.removedTaskIds ?? []), ...earlier])].filter((id) => !current.has(id)),
         base: waiting ? waiting.base : toSharedTasks(before),
+        accountId: this.#needs.resolveAccountId(),
       }
       return [...uploads.filter((other) => other !== waiting), upload]
     })
@@ -112,10 +117,12 @@ export class PlanUploads {
   }
 
   async #sendAll(): Promise<void> {
-    const { log, onSent } = this.#needs
+    const { log, onSent, resolveAccountId } = this.#needs
     const failed = new Set<string>()
+    const isDue = ({ operationId, accountId = resolveAccountId() }: Upload) =>
+      !failed.has(operationId) && accountId === resolveAccountId()
     while (this.#hasOwnIds) {
-      const upload = this.#read().find(({ operationId }) => !failed.has(operationId))
+      const upload = this.#read().find(isDue)
       if (!upload) return
       const failure = await this.#send(upload)
       if (failure === 'offline') return

@@ -47,6 +47,11 @@ export class ProjectMembership {
         if (newest.projectId !== projectId) {
           throw new Error(`Session ${sessionId} changed project before it could be detached safely.`)
         }
+        if (newest.planId === sessionId) {
+          const message =
+            'This legacy execution shares its storage id with the durable plan; open a new conversation before detaching it.'
+          throw localizedError(message, 'project.ownsPlan')
+        }
         return { projectId: undefined, planId: undefined, role: role === 'plan' ? 'chat' : role }
       })
       sessions.engines.renew(sessionId)

@@ -12,13 +12,13 @@ import type { ProjectService } from './projectService.ts'
 interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
   service: ProjectService
   mirror: ProjectMirror
-  plans: Pick<PlanStore, 'followTasks' | 'hasPlan'>
+  plans: Pick<PlanStore, 'followTasks' | 'getRevisions' | 'hasPlan'>
   /** Others have changed the plan. */
   announceChange(planId: string): void
   /** The list of a project's plans has changed. */
   announcePlans(projectId: string): void
   resolveAccountId(): string | undefined
-  sessions: Pick<SessionManager, 'store'>
+  sessions: Pick<SessionManager, 'changes' | 'store'>
 }
 
 /**
@@ -72,6 +72,16 @@ export class ProjectPlans implements SharedPlans {
         this.#needs.log.warn({ err: error, projectId, planId }, 'The tasks of a plan could not be read')
       }
     }
+  }
+
+  /** A conversation's own plan has become one of its project's. */
+  async share(plan: SharedPlan): Promise<void> {
+    const { sessions, plans } = this.#needs
+    const { planId } = plan
+    const revision = plans.getRevisions(planId).at(-1)
+    if (revision) await this.uploads.add(plan, revision, [])
+    sessions.changes.update(planId, () => ({ planId }))
+    await this.uploads.send()
   }
 
   async readFolder(projectId: string): Promise<string | undefined> {

@@ -61,6 +61,7 @@ const en = {
     },
     alreadyAttached: 'This conversation belongs to a project already.',
     notAttached: 'This conversation belongs to no project.',
+    ownsPlan: 'The plan of this conversation belongs to the project, so it has to stay there.',
     planAtWork: 'An agent works on this plan. Stop it first.',
     error: {
       too_many_requests: 'The account service has had too many requests. Try again in a moment.',
@@ -141,6 +142,7 @@ const es: typeof en = {
     },
     alreadyAttached: 'Esta conversación ya es de un proyecto.',
     notAttached: 'Esta conversación no es de ningún proyecto.',
+    ownsPlan: 'El plan de esta conversación es del proyecto, así que tiene que quedarse en él.',
     planAtWork: 'Un agente trabaja en este plan. Detenlo antes.',
     error: {
       too_many_requests: 'El servicio de cuentas ha recibido demasiadas peticiones. Inténtalo de nuevo en un momento.',
