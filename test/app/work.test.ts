@@ -134,6 +134,43 @@ test('a person steers an agent, lets messages wait, stops it, and puts its sessi
   await expect.poll(() => ask(application, 'session:list', { includeArchived: true })).toEqual([])
 })
 
+test('an agent that is to plan shows its plan, and changes the project after the person has agreed', async () => {
+  const server = await startModelServer()
+  onTestFinished(() => server.close())
+  const operations = [{ id: 'a', title: 'Say when the shop opens', status: 'pending', type: 'task' }]
+  const leave = { call: 'exit_plan_mode', input: {} }
+  const edit = { call: 'editor', input: { path: 'hours.txt', new_text: 'From nine.' } }
+  server.play({
+    'when does the shop open?': [{ call: 'plan_update', input: { operations } }, leave, 'I think again.'],
+    'go on': [leave, edit, 'Now it is written down.'],
+  })
+  const computer = new Computer()
+  const projectPath = join(computer.folder, 'corner-shop')
+  createShop(projectPath)
+  const application = await computer.start()
+  const provider = { type: 'openai-compatible', name: 'Mine', baseUrl: server.url } as const
+  await ask(application, 'provider:upsert', provider)
+  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+  await ask(application, 'session:create', { projectPath, environmentId: 'local' })
+  const page = limitPatience(application.page!)
+  await page.reload()
+
+  await chooseMode(page, 'Plan')
+  await send(page, 'When does the shop open?')
+  await card(page, 'Carry out this plan?').getByText('Say when the shop opens').waitFor()
+  await expectNoBarriers(page)
+  await answerCard(page, 'Carry out this plan?', 'Deny')
+  await page.getByText('I think again.').waitFor()
+  await page.getByRole('button', { name: 'Mode: Plan' }).waitFor()
+  expect(readdirSync(projectPath)).not.toContain('hours.txt')
+
+  await send(page, 'Go on')
+  await answerCard(page, 'Carry out this plan?', 'Continue with “Edit freely”')
+  await page.getByText('Now it is written down.').waitFor()
+  await page.getByRole('button', { name: 'Mode: Edit freely' }).waitFor()
+  expect(readFileSync(join(projectPath, 'hours.txt'), 'utf8')).toBe('From nine.')
+})
+
 test('an approval card speaks one language, the one that the person has chosen', async () => {
   const server = await startModelServer()
   onTestFinished(() => server.close())

@@ -12,7 +12,7 @@ export interface UserCommand {
 }
 
 const MODE_INSTRUCTIONS: Record<AgentMode, string> = {
-  plan: 'Plan mode: look into the task and answer with a plan. You may read and search. Whatever would change something is refused until the user leaves plan mode.',
+  plan: 'Plan mode: look into the task and plan it. You may read and search. Whatever would change something is refused until plan mode ends, about which the user decides.',
   act: 'Act mode: carry the task out. Some tool calls may wait for the approval of the user.',
   yolo: 'Yolo mode: carry the task out. Tools run without asking the user, so take care with what cannot be undone.',
 }
