@@ -54,7 +54,15 @@ test('one person at a time works on a plan, and hands it over with a word for th
     eva.deletePlan(plan),
   ]
   expect(await Promise.all(refused)).toEqual(refused.map(() => refusal('reserved')))
-  expect(await expectOk(eva.plans(projectId))).toMatchObject({ plans: [{ reservedBy: 'ana', reservedByName: 'ana' }] })
+  expect(await expectOk(eva.plans(projectId))).toMatchObject({
+    plans: [
+      {
+        reservedBy: 'ana',
+        reservedByName: 'ana',
+        taskCounts: { done: 1, pending: 0, in_progress: 0, blocked: 0 },
+      },
+    ],
+  })
 
   await expectOk(ana.handOverPlan({ ...plan, summary: 'The button is there. Its price is missing.' }))
   expect(await expectOk(eva.reservePlan(plan))).toMatchObject({

@@ -46,7 +46,14 @@ export function planRoutes(members: MemberRoutes): Routes {
         `SELECT plans.id, title, description, phase, flags, pr_url AS prUrl, order_hint AS orderHint,
          plans.created_at AS createdAt, updated_at AS updatedAt, accounts.id AS reservedBy, reserved_until AS reservedUntil,
          branch, remote, last_pushed_commit AS lastPushedCommit, handoff_summary AS handoffSummary,
-         handoff_by AS handoffBy, handoff_at AS handoffAt, name, last_name AS lastName, email
+         handoff_by AS handoffBy, handoff_at AS handoffAt, (
+           SELECT json_object(
+             'pending', COUNT(*) FILTER (WHERE status = 'pending'),
+             'in_progress', COUNT(*) FILTER (WHERE status = 'in_progress'),
+             'blocked', COUNT(*) FILTER (WHERE status = 'blocked'),
+             'done', COUNT(*) FILTER (WHERE status = 'done')
+           ) FROM plan_tasks WHERE plan_tasks.project_id = plans.project_id AND plan_id = plans.id
+         ) AS taskCounts, name, last_name AS lastName, email
          FROM plans LEFT JOIN accounts ON accounts.id = reserved_by AND reserved_until > ? WHERE ${condition}
          ORDER BY order_hint, plans.rowid`,
       )
@@ -298,6 +305,7 @@ function toPlan({ name, lastName, email, reservedUntil, ...row }: SqliteRow): Pr
   return ProjectPlanSchema.parse({
     ...row,
     flags: JSON.parse(String(row.flags)),
+    taskCounts: JSON.parse(String(row.taskCounts)),
     reservedByName: holder ? nameOf(holder) : null,
     reservedUntil: holder ? reservedUntil : null,
   })

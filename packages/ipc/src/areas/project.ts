@@ -58,6 +58,8 @@ export const ProjectPlanSchema = z.object({
   flags: z.array(text),
   prUrl: text.nullish(),
   orderHint: z.int(),
+  /** How its tasks stand, without those that were dropped. Older services don't say. */
+  taskCounts: z.record(z.enum(['pending', 'in_progress', 'blocked', 'done']), z.int()).nullish(),
   createdAt: time,
   updatedAt: time,
   /** The account that works on it, and until when that holds. */

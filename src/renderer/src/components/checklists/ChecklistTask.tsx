@@ -19,7 +19,7 @@ interface ChecklistTaskProps {
 }
 
 /** One line, which opens what else there is to know of the task, to be changed where it stands. */
-export function ChecklistTask({ checklist, item }: ChecklistTaskProps) {
+export const ChecklistTask = memo(function ChecklistTask({ checklist, item }: ChecklistTaskProps) {
   const canWrite = useCanWrite()
   const editor = editorOf(checklist)
   const isOpen = useStore(editor, (edit) => edit?.base.id === item.id)
@@ -69,7 +69,7 @@ export function ChecklistTask({ checklist, item }: ChecklistTaskProps) {
       )}
     </li>
   )
-}
+})
 
 interface TaskLineProps extends ChecklistTaskProps {
   isOpen: boolean

@@ -4,6 +4,7 @@ import type { ProjectResult } from '@loomdesk/ipc/areas/project'
 import { useMemo } from 'react'
 import { invoke, onEvent } from '../../ipc/index.ts'
 import { Store, storePerKey, useStore } from '../../store/index.ts'
+import { keepKnownItems } from '../plans/keepKnownItems.ts'
 import { expectProjectResult } from '../projects/projectFailure.ts'
 import { ProjectReading, useProjectReading } from '../projects/projectReading.ts'
 import type { TaskPlace } from './taskOrder.ts'
@@ -30,7 +31,7 @@ export class Checklist extends ProjectReading<ChecklistDetail> {
   constructor(projectId: string, checklistId: string) {
     const place = { projectId, checklistId }
     super({
-      read: async () => (await expectProjectResult(invoke('checklist:get', place))).checklist,
+      read: async () => this.#keepKnown((await expectProjectResult(invoke('checklist:get', place))).checklist),
       follow: (onChange) =>
         onEvent((event) => {
           if (event.kind === 'checklists-updated' && event.payload.checklistId === checklistId) onChange()
@@ -110,7 +111,11 @@ export class Checklist extends ProjectReading<ChecklistDetail> {
   }
 
   async #take(answer: Promise<ProjectResult<{ checklist: ChecklistDetail }>>): Promise<void> {
-    this.take((await expectProjectResult(answer)).checklist)
+    this.take(this.#keepKnown((await expectProjectResult(answer)).checklist))
+  }
+
+  #keepKnown(checklist: ChecklistDetail): ChecklistDetail {
+    return { ...checklist, items: [...keepKnownItems(this.current?.items ?? [], checklist.items)] }
   }
 
   async #askForItem(answer: Promise<ProjectResult<{ item: ChecklistItem }>>): Promise<ChecklistItem> {

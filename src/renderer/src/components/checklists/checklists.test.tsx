@@ -182,6 +182,6 @@ test('guests read every task and change none', async () => {
   const user = userEvent.setup()
   render(<ChecklistPanel projectId="project" checklistId="guest" onDeleted={() => {}} />)
   await user.click(await titleOf('Pack'))
-  expect(field('Details').matches(':disabled')).toBe(true)
+  expect(field('Details').closest('fieldset')?.disabled).toBe(true)
   expect(screen.getAllByRole('button').map(({ textContent }) => textContent)).toEqual(['Pack'])
 })

@@ -1,7 +1,8 @@
-import type { PlanItem } from '@loomdesk/ipc/areas/plan'
-
 /** Answers the new items, each as the object that was known before where nothing in it has changed: its row is then not drawn again. */
-export function keepKnownItems(known: readonly PlanItem[], items: readonly PlanItem[]): readonly PlanItem[] {
+export function keepKnownItems<Item extends { id: string }>(
+  known: readonly Item[],
+  items: readonly Item[],
+): readonly Item[] {
   const byId = new Map(known.map((item) => [item.id, item]))
   const kept = items.map((item) => {
     const before = byId.get(item.id)

@@ -35,7 +35,9 @@ export function SortingArea({ ids, nameOf, isPlace, children, ...context }: Sort
     useSensor(TouchSensor),
     useSensor(KeyboardSensor, byKeys),
   )
-  const items = useMemo(() => [...ids], [ids])
+  // Everything that can be moved is drawn again with another list.
+  const idText = ids.join('\n')
+  const items = useMemo(() => idText.split('\n'), [idText])
   const name = ({ id }: Active | Over) => nameOf(String(id))
   const accessibility = {
     screenReaderInstructions: { draggable: t('sorting.instructions') },

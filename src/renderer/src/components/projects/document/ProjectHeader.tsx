@@ -13,9 +13,11 @@ import {
   IconButton,
   tellFailure,
 } from '../../ui/index.ts'
+import { useProjectPlans } from '../projectPlans.ts'
 import { useProject } from '../projects.ts'
 import { useCanWrite } from '../useCanWrite.ts'
 import { CloseAnalysisDialog } from './CloseAnalysisDialog.tsx'
+import { ProjectProgress } from './ProjectProgress.tsx'
 import { SECTIONS, sectionId } from './sections.ts'
 
 interface ProjectHeaderProps {
@@ -27,6 +29,7 @@ export function ProjectHeader({ project, contributions }: ProjectHeaderProps) {
   const { t } = useTranslation()
   const canWrite = useCanWrite()
   const { close, reopen } = useProject(project.id)
+  const { plans } = useProjectPlans(project.id, project.repoPath)
   const [isClosing, setClosing] = useState(false)
   const { title, phase, analysisClosedAt } = project
   return (
@@ -75,6 +78,7 @@ export function ProjectHeader({ project, contributions }: ProjectHeaderProps) {
         {t(`projectDocument.phase.${phase}`)}
         {analysisClosedAt !== null && ` · ${t('projectDocument.closedOn', { date: formatDay(analysisClosedAt) })}`}
       </p>
+      <ProjectProgress plans={plans} />
       {isClosing && (
         <CloseAnalysisDialog
           contributions={contributions.filter(({ pickedUp }) => pickedUp === null)}

@@ -85,7 +85,16 @@ export default {
     }),
     'session:projectPlans': ({ projectId }) => ({
       ok: true,
-      plans: projectId === 'shop' ? [planOf('p', { title: 'Orders by phone' }), planOf('q', { title: 'Labels' })] : [],
+      plans:
+        projectId === 'shop'
+          ? [
+              planOf('p', {
+                title: 'Orders by phone',
+                taskCounts: { done: 3, pending: 4, in_progress: 1, blocked: 0 },
+              }),
+              planOf('q', { title: 'Labels' }),
+            ]
+          : [],
     }),
   },
 } satisfies Gallery

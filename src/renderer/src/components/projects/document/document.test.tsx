@@ -1,9 +1,11 @@
 import type { DocumentBlock, Project, ProjectContribution, ProjectFailure } from '@loomdesk/ipc/areas/project'
-import { render, screen, waitFor, within } from '@testing-library/react'
+import { act, render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'
 import { bridge } from '../../../../../../test/support/bridge.ts'
 import { AppStoreProvider } from '../../sessions/index.ts'
+import { planCache } from '../../plans/planCache.ts'
+import { planOf as openedPlanOf, taskOf } from '../../plans/plans.fixture.ts'
 import { AsMember } from '../AsMember.fixture.tsx'
 import { planOf, projectOf } from '../projects.fixture.ts'
 import { ProjectPanel } from './ProjectPanel.tsx'
@@ -187,6 +189,21 @@ test('closing the analysis says which contributions the document has taken up', 
   await user.click(dialog.getByRole('button', { name: 'Close the analysis' }))
   await screen.findByText(/Analysis closed on/)
   expect(state.sent).toEqual([{ picked: ['Heard'] }])
+})
+
+test('the progress of a project is that of all its plans, in this window as soon as an agent has done a task', async () => {
+  const taskCounts = { done: 1, pending: 2, in_progress: 1, blocked: 1 }
+  open()
+  bridge.answer({
+    'session:projectPlans': {
+      ok: true,
+      plans: [planOf('a', { taskCounts }), planOf('b', { taskCounts }), planOf('c')],
+    },
+  })
+  await screen.findByText('2 of 10 tasks completed')
+  screen.getByText('4 pending · 2 running · 2 blocked')
+  act(() => planCache.apply(openedPlanOf('b', 1, [taskOf('x', { status: 'done' })]), 'b'))
+  expect(await screen.findByText('2 of 6 tasks completed')).toBeTruthy()
 })
 
 test('another project is never shown in the place of the one that is asked for', async () => {
