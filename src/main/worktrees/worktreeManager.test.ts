@@ -123,6 +123,13 @@ test('A worktree leaves out what the project leaves out, and belongs to the inne
   expect(existsSync(join(ofInner.path, 'inner.txt'))).toBe(true)
 })
 
+test('A branch without commits of its own begins anew where the project is by now', async () => {
+  repository.git('branch', 'plan')
+  repository.commit({ 'new.txt': '' })
+  const { path } = await create('plan', { reuseExisting: true })
+  expect(existsSync(join(path, 'new.txt'))).toBe(true)
+})
+
 test('A branch that others have published begins there, and only remotes and branches of the repository count', async () => {
   const remote = createRepository(join(base.root, 'remote'))
   remote.git('checkout', '--quiet', '-b', 'plan')
@@ -130,6 +137,11 @@ test('A branch that others have published begins there, and only remotes and bra
   repository.git('remote', 'add', 'origin', remote.folder)
   const { path } = await create('plan', { fetchRemote: 'origin' })
   expect(gitIn(path, 'rev-parse', 'HEAD')).toBe(remote.git('rev-parse', 'plan'))
+  remote.commit({ 'later.txt': '' })
+  expect(await create('plan', { fetchRemote: 'origin', reuseExisting: true })).toMatchObject({ path })
+  expect(gitIn(path, 'rev-parse', 'HEAD')).toBe(remote.git('rev-parse', 'plan'))
+  const merged = await create('merged', { fetchRemote: 'origin' })
+  expect(gitIn(merged.path, 'rev-parse', 'HEAD')).toBe(repository.git('rev-parse', 'HEAD'))
 
   const program = `--upload-pack=touch ${join(base.root, 'ran')};`
   await expect(create('x', { fetchRemote: program })).rejects.toThrow('no remote')

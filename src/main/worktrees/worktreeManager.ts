@@ -21,7 +21,7 @@ export interface CreateRequest {
   baseBranch?: string | undefined
   /** Takes up a worktree of the branch, or the branch alone where its folder is lost. */
   reuseExisting?: boolean
-  /** The remote that has the branch already. A worktree that is taken up gets what is new there. */
+  /** The remote that may have the branch already. A worktree that is taken up gets what is new there. */
   fetchRemote?: string | undefined
 }
 
@@ -82,7 +82,10 @@ export class WorktreeManager {
     const path = join(this.#needs.folders.worktreesDirFor(projectPath), toFolderName(branch))
     if (reuseExisting) {
       const existing = await this.findWorktreeOf(branch, projectPath)
-      if (existing === undefined) await clearLostWorktree(checkout, branch, path)
+      if (existing === undefined) {
+        await clearLostWorktree(checkout, branch, path)
+        await clearIdleBranch(checkout, branch)
+      }
       if (existing !== undefined || (await resolveCommit(checkout, `refs/heads/${branch}`))) {
         if (existing === undefined) await runGit(checkout, ['worktree', 'add', path, branch])
         if (request.fetchRemote !== undefined) await catchUp(existing ?? path, request.fetchRemote, branch)
@@ -253,7 +256,8 @@ function toFolderName(branch: string): string {
 }
 
 async function findStart(checkout: string, { newBranch, baseBranch, fetchRemote }: CreateRequest): Promise<string> {
-  if (fetchRemote !== undefined) return fetchBranch(checkout, fetchRemote, newBranch)
+  const published = fetchRemote === undefined ? undefined : await fetchBranch(checkout, fetchRemote, newBranch)
+  if (published !== undefined) return published
   const start = await resolveCommit(checkout, baseBranch ?? 'HEAD')
   if (start !== undefined) return start
   if (baseBranch === undefined) {
@@ -262,25 +266,37 @@ async function findStart(checkout: string, { newBranch, baseBranch, fetchRemote 
   throw localizedError(`There is no branch "${baseBranch}".`, 'worktree.unknownBranch', { branch: baseBranch })
 }
 
-async function fetchBranch(checkout: string, remote: string, branch: string): Promise<string> {
+/** Answers nothing when the branch is no longer there, as after it was merged. */
+async function fetchBranch(checkout: string, remote: string, branch: string): Promise<string | undefined> {
   const { stdout } = await runGit(checkout, ['remote'])
   if (!stdout.split('\n').includes(remote)) {
     throw localizedError(`The repository has no remote "${remote}".`, 'worktree.unknownRemote', { remote })
   }
   const tracking = `refs/remotes/${remote}/${branch}`
-  await runGit(checkout, ['fetch', '--no-tags', '--', remote, `+refs/heads/${branch}:${tracking}`])
-  const start = await resolveCommit(checkout, tracking)
-  if (start === undefined) throw new Error(`"${remote}" has no branch "${branch}".`)
-  return start
+  try {
+    await runGit(checkout, ['fetch', '--no-tags', '--', remote, `+refs/heads/${branch}:${tracking}`])
+  } catch (error) {
+    if (error instanceof GitError && error.message.includes("couldn't find remote ref")) return undefined
+    throw error
+  }
+  return resolveCommit(checkout, tracking)
 }
 
 /** What cannot simply be added is for whoever works there to merge. */
 async function catchUp(path: string, remote: string, branch: string): Promise<void> {
   try {
-    await runGit(path, ['merge', '--ff-only', '--quiet', await fetchBranch(path, remote, branch)])
+    const published = await fetchBranch(path, remote, branch)
+    if (published !== undefined) await runGit(path, ['merge', '--ff-only', '--quiet', published])
   } catch (error) {
     if (!(error instanceof GitError) || error.exitCode === undefined) throw error
   }
+}
+
+/** A branch without commits of its own would begin where the project was long ago. */
+async function clearIdleBranch(checkout: string, branch: string): Promise<void> {
+  const ref = `refs/heads/${branch}`
+  if ((await resolveCommit(checkout, ref)) === undefined || (await countOwnCommits(checkout, ref, branch)) > 0) return
+  await runGit(checkout, ['branch', '-D', '--quiet', branch])
 }
 
 /** Clears the registration of a worktree whose folder is lost, and no other one. */

@@ -32,7 +32,7 @@ export function buildPlanLaunchPrompt(launch: PlanLaunch): string {
     isRefining && 'La carpeta docs/plan/ de tu copia de trabajo no es este plan: el plan son las tareas de abajo.',
     describeHandover(plan),
     launch.isBehind &&
-      'A tu copia le falta parte de lo publicado. Antes de nada, trae la rama del remoto y únela a la tuya.',
+      'A tu copia le falta parte de lo publicado. Antes de nada, trae la rama del remoto y únela a la tuya, si aún existe.',
     ['## Tareas del plan', ...tasks.map(describeTask)].join('\n\n'),
     tasks.length === 0 && 'Todavía no tiene ninguna.',
     'Lee el plan con plan_get y cámbialo con plan_update.',

@@ -31,7 +31,12 @@ export function LaunchButton({ projectId, plan, session, hasTasks }: LaunchButto
   }
   const label = plan.phase === 'desarrollando' ? 'goOn' : hasTasks ? 'start' : 'refine'
   return (
-    <Button size="sm" disabled={isStarting} onClick={() => void start()}>
+    <Button
+      size="sm"
+      title={label === 'refine' ? undefined : t('projectPlans.startDescription')}
+      disabled={isStarting}
+      onClick={() => void start()}
+    >
       {t(`projectPlans.${label}`)}
     </Button>
   )

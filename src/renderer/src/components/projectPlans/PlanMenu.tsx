@@ -60,7 +60,11 @@ export function PlanMenuItems({ projectId, plan, session }: PlanMenuProps) {
   return (
     <>
       {mayLaunch && status !== 'finished' && status !== 'working' && (
-        <DropdownMenuItem icon={Play} onSelect={() => void launchPlan(workbench, { projectId, plan })}>
+        <DropdownMenuItem
+          icon={Play}
+          description={t('projectPlans.startDescription')}
+          onSelect={() => void launchPlan(workbench, { projectId, plan })}
+        >
           {t(plan.phase === 'refinar' ? 'projectPlans.start' : 'projectPlans.goOn')}
         </DropdownMenuItem>
       )}

@@ -46,12 +46,9 @@ function OpenPlan({ projectId, plan }: { projectId: string; plan: ProjectPlan })
           <h2 className="min-w-0 flex-1 font-semibold">
             <PlanStatusTitle plan={plan} session={session} />
           </h2>
-          <LaunchButton
-            projectId={projectId}
-            plan={plan}
-            session={session}
-            hasTasks={tasks !== undefined && tasks.items.length > 0}
-          />
+          {tasks && (
+            <LaunchButton projectId={projectId} plan={plan} session={session} hasTasks={tasks.items.length > 0} />
+          )}
           <PlanMenu projectId={projectId} plan={plan} session={session} />
         </div>
         {plan.description && <p className="mt-1 pr-1 text-pretty text-muted">{plan.description}</p>}

@@ -21,6 +21,7 @@ const en = {
     remove: 'Delete',
 
     start: 'Start',
+    startDescription: 'In a copy of the project. Finished tasks are pushed on a branch of their own.',
     goOn: 'Go on',
     refine: 'Plan with an agent',
     startMessage: 'Work on the plan “{{title}}”.',
@@ -75,6 +76,7 @@ const es: typeof en = {
     remove: 'Eliminar',
 
     start: 'Empezar',
+    startDescription: 'En una copia del proyecto. Las tareas terminadas se suben en una rama propia.',
     goOn: 'Seguir',
     refine: 'Planear con un agente',
     startMessage: 'Trabaja en el plan «{{title}}».',
