@@ -31,7 +31,16 @@ test.concurrent.for([
 
 test('dialogs, menus and sheets have no barriers either, and give the focus back', async () => {
   const page = await gallery.open('desktop', { theme: 'dark' })
-  for (const name of ['Confirmation', 'Prompt', 'From the left', 'Session menu', 'Mode', 'Budget']) {
+  for (const name of [
+    'Confirmation',
+    'Prompt',
+    'From the left',
+    'Session menu',
+    'Mode',
+    'Budget',
+    'A task',
+    'What it waits for',
+  ]) {
     const opener = page.getByRole('button', { name, exact: true })
     await opener.focus()
     await page.keyboard.press('Enter')

@@ -15,7 +15,8 @@ export function TurnLine({ sessionId, run }: { sessionId: string; run: RunRecord
       {run.turn && <LiveTurnFooter run={run} turn={run.turn} />}
       {!run.turn && run.compacting && <CompactionFooter />}
       {elsewhere && <span className="truncate text-fg">{elsewhere}</span>}
-      <PlanLink sessionId={sessionId} />
+      {/* Behind what the running turn has taken. */}
+      <PlanLink sessionId={sessionId} className={run.turn ? undefined : 'ml-auto'} />
     </div>
   )
 }

@@ -2,12 +2,12 @@ import { ListChecks } from 'lucide-react'
 import { useContext } from 'react'
 import { WorkbenchContext } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { Icon } from '../ui/index.ts'
+import { cn, Icon } from '../ui/index.ts'
 import { planProgress } from './planRows.ts'
 import { useSessionPlan } from './useSessionPlan.ts'
 
 /** Says how far the plan of a session has come, where there is one, and opens it. */
-export function PlanLink({ sessionId }: { sessionId: string }) {
+export function PlanLink({ sessionId, className }: { sessionId: string; className?: string }) {
   const { t } = useTranslation()
   const workbench = useContext(WorkbenchContext)
   const { plan } = useSessionPlan(sessionId)
@@ -17,7 +17,10 @@ export function PlanLink({ sessionId }: { sessionId: string }) {
     <button
       type="button"
       onClick={() => workbench?.openPanel('plan')}
-      className="focus-ring touch-target ml-auto flex shrink-0 items-center gap-1 rounded-control text-subtle transition-colors hover:text-fg"
+      className={cn(
+        'focus-ring touch-target flex shrink-0 items-center gap-1 rounded-control text-subtle transition-colors hover:text-fg',
+        className,
+      )}
     >
       <Icon icon={ListChecks} size="sm" />
       {t('planPanel.link', { done, total })}

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, cn, InlineError, Skeleton } from '../ui/index.ts'
+import { Button, cn, InlineError, Skeleton, tellFailure } from '../ui/index.ts'
 import { findWorker, planCache, type PlanPlace } from './planCache.ts'
 import { PlanHeader } from './PlanHeader.tsx'
 import { PlanHistory } from './PlanHistory.tsx'
@@ -31,9 +31,15 @@ export function PlanPanel(place: PlanPlace) {
         <InlineError
           className="border-b border-border p-3"
           action={
-            <Button size="sm" variant="secondary" onClick={() => planCache.load(place)}>
-              {t('common.retry')}
-            </Button>
+            view.isDamaged ? (
+              <Button size="sm" onClick={() => void tellFailure(view.edits.startAnew(), t('planPanel.notChanged'))}>
+                {t('planPanel.startAnew')}
+              </Button>
+            ) : (
+              <Button size="sm" variant="secondary" onClick={() => planCache.load(place)}>
+                {t('common.retry')}
+              </Button>
+            )
           }
         >
           {t('planPanel.unreadable', { error })}

@@ -4,7 +4,7 @@ import { memo, type KeyboardEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { ImageStrip } from '../composer/ImageStrip.tsx'
-import { findPastedImages, readImages } from '../composer/imageIntake.ts'
+import { addImages, findPastedImages, readImages } from '../composer/imageIntake.ts'
 import { IconButton, pushToast, Textarea } from '../ui/index.ts'
 import type { PlanEdits } from './planEdits.ts'
 import { taskDefaults } from './taskDefaults.ts'
@@ -47,8 +47,10 @@ export const TaskComposer = memo(function TaskComposer(props: TaskComposerProps)
   }
 
   const attach = async (files: readonly File[]) => {
-    const images = (await readImages(files)).flatMap((image) => ('url' in image ? [image.url] : []))
-    store.set({ ...store.getState(), images: [...store.getState().images, ...images] })
+    const read = await readImages(files)
+    const { images, refusal } = addImages(store.getState().images, read)
+    store.set({ ...store.getState(), images })
+    if (refusal) pushToast({ title: t(refusal.key, { ...refusal }) })
   }
 
   const handleKey = (event: KeyboardEvent) => {

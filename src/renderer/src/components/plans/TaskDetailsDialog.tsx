@@ -5,7 +5,7 @@ import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { EffortSelect } from '../profiles/EffortSelect.tsx'
 import { useModelOptions } from '../providers/index.ts'
-import { Button, ConfirmModal, Field, InlineError, Input, Modal, Select, tellFailure, Textarea } from '../ui/index.ts'
+import { Button, ConfirmModal, Field, InlineError, Modal, Select, tellFailure, Textarea } from '../ui/index.ts'
 import { useAgentNames } from './agentProfiles.ts'
 import { AttachmentsEditor } from './AttachmentsEditor.tsx'
 import { PinBadge } from './PinBadge.tsx'
@@ -113,7 +113,16 @@ export function TaskDetailsDialog({ item: opened, onClose, ...place }: TaskDetai
         {pinned(
           'title',
           <Field label={t('taskDetails.name')}>
-            <Input {...textOf('title')} />
+            <Textarea
+              minRows={1}
+              maxRows={6}
+              {...textOf('title')}
+              onKeyDown={(event) => {
+                if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+                event.preventDefault()
+                event.currentTarget.form?.requestSubmit()
+              }}
+            />
           </Field>,
         )}
         {pinned(

@@ -1,7 +1,8 @@
 import type { PlanItem } from '@loomdesk/ipc/areas/plan'
 import { Paperclip } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, Icon } from '../ui/index.ts'
+import { AgentChip, Button, Icon } from '../ui/index.ts'
+import { chosenOf } from './taskChoices.ts'
 import { needsRefinement } from './planRows.ts'
 
 interface TaskFactsProps {
@@ -13,7 +14,7 @@ interface TaskFactsProps {
 /** What stands below the title of an open task. */
 export function TaskFacts({ item, blockedBy, onEdit }: TaskFactsProps) {
   const { t } = useTranslation()
-  const { note, doneWhen, images = [], attachments = [] } = item
+  const { note, doneWhen, agent, images = [], attachments = [] } = item
   return (
     <div className="flex flex-col items-start gap-1.5 pr-3 pb-2 pl-5.5 text-secondary text-muted">
       {blockedBy && <p className="text-pretty text-warning">{t('planPanel.blockedBy', { tasks: blockedBy })}</p>}
@@ -21,6 +22,7 @@ export function TaskFacts({ item, blockedBy, onEdit }: TaskFactsProps) {
       <p className="wrap-anywhere whitespace-pre-wrap">
         {needsRefinement(item) ? t('planPanel.needsRefinement') : t('planPanel.doneWhen', { criterion: doneWhen })}
       </p>
+      {agent && <AgentChip agent={agent} pinned={chosenOf(item, 'agent') !== null} />}
       {images.length > 0 && (
         <ul className="flex flex-wrap gap-2">
           {images.map((image, index) => (

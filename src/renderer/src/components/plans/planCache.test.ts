@@ -33,7 +33,7 @@ test('an answer that was long on its way takes no task back', async () => {
   requests[0]!.answer(planOf('plan-2', 0, []))
   await settled()
   expect(titlesOf('execution-2')).toEqual(['new'])
-  expect(cache.getState().readings['execution-2']).toEqual({ isLoading: false, error: null })
+  expect(cache.getState().readings['execution-2']).toMatchObject({ isLoading: false, error: null })
 
   // Its file was damaged, and the person has begun it anew.
   announce('plan-2', { ...planOf('plan-2', 0, []), revisionCount: 0 })
@@ -68,6 +68,6 @@ test('a plan stays on the page when it cannot be read again, and only what has c
   cache.load({ sessionId: 's' })
   requests[1]!.answer(new Error('The disk is gone.'))
   await settled()
-  expect(cache.getState().readings.s).toEqual({ isLoading: false, error: 'The disk is gone.' })
+  expect(cache.getState().readings.s).toMatchObject({ isLoading: false, error: 'The disk is gone.' })
   expect(titlesOf('s')).toEqual(['a', 'b'])
 })

@@ -1,6 +1,6 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import type { PlanItem, PlanState, PlanSummary } from '@loomdesk/ipc/areas/plan'
-import { invoke, onEvent, onReconnect } from '../../ipc/index.ts'
+import { invoke, onEvent, onReconnect, Refusal } from '../../ipc/index.ts'
 import { Store } from '../../store/index.ts'
 import { isEqual, keepKnownItems } from './keepKnownItems.ts'
 
@@ -30,7 +30,11 @@ interface PlanReading {
   isLoading: boolean
   /** Why the last attempt to read it failed. */
   error: string | null
+  /** Its file cannot be read any more, until the plan is begun anew. */
+  isDamaged: boolean
 }
+
+const readOnce: PlanReading = { isLoading: false, error: null, isDamaged: false }
 
 interface CachedPlans {
   /** By the id of their owner. */
@@ -94,12 +98,12 @@ export class PlanCache extends Store<CachedPlans> {
       plans: isOutdated ? plans : { ...plans, [sessionId]: plan },
       owners: askedId === sessionId ? owners : { ...owners, [askedId]: sessionId },
       runs: isEqual(runs[runId], run) ? runs : { ...runs, [runId]: run },
-      readings: { ...readings, [askedId]: { isLoading: false, error: null } },
+      readings: { ...readings, [askedId]: readOnce },
     })
   }
 
   async #read({ sessionId, projectId, executionSessionId }: PlanPlace): Promise<void> {
-    this.#setReading(sessionId, { isLoading: true, error: null })
+    this.#setReading(sessionId, { ...readOnce, isLoading: true })
     const project = projectId !== undefined && {
       projectId,
       ...(executionSessionId !== undefined && { executionSessionId }),
@@ -108,7 +112,8 @@ export class PlanCache extends Store<CachedPlans> {
       const plan = await this.#needs.invoke('session:planGet', { sessionId, ...project })
       this.apply(plan, sessionId, executionSessionId)
     } catch (error) {
-      this.#setReading(sessionId, { isLoading: false, error: formatError(error) })
+      const isDamaged = error instanceof Refusal && error.code === 'planFailure.damaged'
+      this.#setReading(sessionId, { isLoading: false, error: formatError(error), isDamaged })
     } finally {
       this.#loads.delete(sessionId)
     }

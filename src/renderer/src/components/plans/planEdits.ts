@@ -37,6 +37,8 @@ export function createPlanEdits({ sessionId, projectId, executionSessionId = ses
     setStatus: (id: string, status: PlanStatus) =>
       update(id, { status, ...(status === 'done' && { completedAt: Date.now() }) }),
     addItem: (task: NewTask) => edit({ op: 'add', status: 'pending', type: 'task', ...task }),
+    /** What a damaged file holds is kept beside it. */
+    startAnew: async () => planCache.apply(await invoke('session:planStartAnew', place), sessionId),
     /** Puts a task in the place of another one with the same parent. */
     async move(movedId: string, targetId: string) {
       const places = moveTask(planCache.find(sessionId)?.items ?? [], movedId, targetId)

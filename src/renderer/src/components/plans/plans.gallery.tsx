@@ -1,7 +1,13 @@
 import type { PlanItem } from '@loomdesk/ipc/areas/plan'
+import { useState, type ReactNode } from 'react'
 import type { Gallery } from '../../gallery/gallery.ts'
+import { Button } from '../ui/index.ts'
+import { noAuto } from './noAuto.ts'
 import { PlanPanel } from './PlanPanel.tsx'
 import { planOf, taskOf } from './plans.fixture.ts'
+import { TaskDefaultsDialog } from './TaskDefaultsDialog.tsx'
+import { TaskDependenciesDialog } from './TaskDependenciesDialog.tsx'
+import { TaskDetailsDialog } from './TaskDetailsDialog.tsx'
 
 const tasks: PlanItem[] = [
   taskOf('m', { title: 'Receipts', type: 'milestone', order: 0 }),
@@ -31,14 +37,45 @@ const show = (sessionId: string) => (
   </div>
 )
 
+const ofPlan = { sessionId: 'plan-at-work', item: tasks[1]! }
+
+function Opener({ name, children }: { name: string; children(onClose: () => void): ReactNode }) {
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <>
+      <Button variant="secondary" onClick={() => setOpen(true)}>
+        {name}
+      </Button>
+      {isOpen && children(() => setOpen(false))}
+    </>
+  )
+}
+
 export default {
   title: 'Plan',
-  examples: { 'At work': show('plan-at-work'), Empty: show('plan-empty'), Unreadable: show('plan-damaged') },
+  examples: {
+    'At work': show('plan-at-work'),
+    Stopped: show('plan-stopped'),
+    Empty: show('plan-empty'),
+    Unreadable: show('plan-damaged'),
+    Dialogs: (
+      <div className="flex flex-wrap gap-2">
+        <Opener name="A task">{(onClose) => <TaskDetailsDialog {...ofPlan} onClose={onClose} />}</Opener>
+        <Opener name="What it waits for">
+          {(onClose) => <TaskDependenciesDialog {...ofPlan} onClose={onClose} />}
+        </Opener>
+        <Opener name="New tasks">{(onClose) => <TaskDefaultsDialog sessionId="plan" onClose={onClose} />}</Opener>
+      </div>
+    ),
+  },
   answers: {
     'profile:list': { profiles: [], errors: [] },
     'session:planGet'({ sessionId }) {
       if (sessionId === 'plan-damaged') throw new Error('The file with the plan of this session is damaged.')
-      return planOf(sessionId, 0, sessionId === 'plan-empty' ? [] : tasks)
+      const plan = planOf(sessionId, 0, sessionId === 'plan-empty' ? [] : tasks)
+      if (sessionId !== 'plan-stopped') return plan
+      const goal = { condition: 'All receipts show the new totals, and every customer has got one.' }
+      return { ...plan, auto: { ...noAuto, mode: 'semi', goal, lastStopReason: 'no_progress' } }
     },
   },
 } satisfies Gallery

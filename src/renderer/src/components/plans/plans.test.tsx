@@ -1,3 +1,4 @@
+import { localizedError } from '@loomdesk/ipc/page'
 import type { PlanEdit, PlanItem } from '@loomdesk/ipc/areas/plan'
 import { act, render, screen, within } from '@testing-library/react'
 import { userEvent, type UserEvent } from '@testing-library/user-event'
@@ -260,4 +261,28 @@ test('the history says what each change has done, as far as it was kept', async 
   screen.getByText('Only the latest changes are kept in full.')
   await user.click(screen.getByRole('button', { name: 'Back to the plan' }))
   expect(document.activeElement).toBe(screen.getByRole('button', { name: 'History' }))
+})
+
+test('a plan whose file is damaged is begun anew by one press', async () => {
+  const failure = localizedError('The file is damaged.', 'planFailure.damaged', { path: '/plans/old.json' })
+  let isDamaged = true
+  bridge.answer({
+    'session:planGet'() {
+      if (isDamaged) throw failure
+      return planOf(sessionId, 0, [])
+    },
+    'session:planStartAnew'() {
+      isDamaged = false
+      return { ...planOf(sessionId, 0, []), revisionCount: 0 }
+    },
+  })
+  render(
+    <AppStoreProvider>
+      <PanelInWindow />
+    </AppStoreProvider>,
+  )
+  await screen.findByText(/is kept in \/plans\/old.json/)
+  await userEvent.click(screen.getByRole('button', { name: 'Start anew' }))
+  await screen.findByText('This session has no tasks yet.')
+  expect(screen.queryByRole('alert')).toBeNull()
 })

@@ -16,6 +16,8 @@ export interface SessionPlan {
   isLoading: boolean
   /** Why it could not be read. What was known before stays. */
   error: string | null
+  /** It can only be begun anew. */
+  isDamaged: boolean
   edits: PlanEdits
 }
 
@@ -46,6 +48,7 @@ export function useSessionPlan(sessionId: string, projectId?: string, executionS
     heldNotices: run?.backgroundNoticesPaused ? run.backgroundNotices.length : 0,
     isLoading: reading?.isLoading ?? true,
     error: reading?.error ?? null,
+    isDamaged: reading?.isDamaged ?? false,
     edits,
   }
 }

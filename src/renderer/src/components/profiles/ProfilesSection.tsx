@@ -1,6 +1,5 @@
 import type { AgentProfile, ProfileListing } from '@loomdesk/ipc/areas/profile'
 import { useState } from 'react'
-import { contributed } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading, Store, useStore } from '../../store/index.ts'
@@ -45,8 +44,6 @@ function Profiles({ sessionId }: { sessionId: string | undefined }) {
   if (!opened) {
     const remove = async ({ path }: AgentProfile) =>
       reading.publish(await invoke('profile:delete', { sessionId, path }))
-    // Only plans have tasks.
-    const hasPlans = contributed().some(({ panelTabs }) => panelTabs?.some(({ id }) => id === 'plan'))
     return (
       <>
         <ProfileList
@@ -54,7 +51,7 @@ function Profiles({ sessionId }: { sessionId: string | undefined }) {
           onOpen={(profile) => draft.set(open(sessionId, profile))}
           onRemove={(profile) => void tellFailure(remove(profile), t('profiles.notRemoved'))}
         />
-        {hasPlans && <EscalationCard profiles={value.profiles.filter(({ shadowed }) => !shadowed)} />}
+        <EscalationCard profiles={value.profiles.filter(({ shadowed }) => !shadowed)} />
       </>
     )
   }
