@@ -36,7 +36,7 @@ export function AnalysisSection({ projectId, section, blocks, focusedBlock }: An
     if (canWrite && !isControl && getSelection()?.isCollapsed !== false) edit()
   }
   return (
-    <section id={sectionId(section)} aria-label={name} className="group/section scroll-mt-4">
+    <section tabIndex={-1} id={sectionId(section)} aria-label={name} className="group/section scroll-mt-4 outline-none">
       <div className="flex min-h-control items-center gap-1">
         <h3 className="font-semibold">{name}</h3>
         {!isEditing && canWrite && (

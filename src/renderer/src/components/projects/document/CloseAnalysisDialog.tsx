@@ -56,9 +56,7 @@ export function CloseAnalysisDialog({ contributions, onConfirm, onClose }: Close
                 setPicked(isPicked ? [...picked, id] : picked.filter((other) => other !== id))
               }
             >
-              <span className="min-w-0 truncate">
-                {authorName}: {summarize(text)}
-              </span>
+              <span className="min-w-0 truncate">{[authorName, summarize(text)].filter(Boolean).join(': ')}</span>
             </Checkbox>
           ))}
         </fieldset>

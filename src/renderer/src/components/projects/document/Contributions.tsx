@@ -10,6 +10,7 @@ import { Button, InlineError, isTouch, Textarea } from '../../ui/index.ts'
 import { useProjectReading } from '../projectReading.ts'
 import { useCanWrite } from '../useCanWrite.ts'
 import type { ProjectContributions } from './contributions.ts'
+import { sectionId } from './sections.ts'
 import { summarize } from './summarize.ts'
 
 interface ContributionsProps {
@@ -26,10 +27,13 @@ export function Contributions({ contributions, version, onShowBlock }: Contribut
   const canWrite = useCanWrite()
   const { value = [], loading, error } = useProjectReading(contributions)
   return (
-    <section aria-labelledby="project-contributions" className="flex flex-col gap-3">
-      <h3 id="project-contributions" className="font-semibold">
-        {t('projectDocument.contributions')}
-      </h3>
+    <section
+      tabIndex={-1}
+      id={sectionId('contributions')}
+      aria-label={t('projectDocument.contributions')}
+      className="flex flex-col gap-3"
+    >
+      <h3 className="font-semibold">{t('projectDocument.contributions')}</h3>
       {canWrite && <ContributeBox contributions={contributions} />}
       {error && <InlineError>{t(`project.error.${error}`)}</InlineError>}
       {value.length === 0 && !loading && !error && (
@@ -55,7 +59,8 @@ function ContributionRow({ contribution, version, onShowBlock }: ContributionRow
   const [isOpen, setOpen] = useState(false)
   const { authorName, authorKind, model, createdAt, documentVersion, pickedUp, text, blockId } = contribution
   const facts = [
-    authorName,
+    // The local account has no name.
+    ...(authorName ? [authorName] : []),
     ...(authorKind === 'agent' ? [model || t('projectDocument.byAgent')] : []),
     formatDay(createdAt, { day: 'numeric', month: 'short', year: 'numeric' }),
     ...(pickedUp ? [t('projectDocument.pickedUp')] : []),

@@ -33,7 +33,12 @@ export function ProjectDocument({ project, onOpenPlan }: ProjectDocumentProps) {
       <div className="mx-auto grid max-w-180 gap-x-12 gap-y-8 px-4 pt-4 pb-12 @3xl:max-w-260 @3xl:grid-cols-[minmax(0,1fr)_17rem] @3xl:px-8">
         <article className="flex min-w-0 flex-col gap-6 text-conversation">
           <ProjectHeader project={project} contributions={value ?? []} />
-          <section id={sectionId('idea')} aria-label={t('projectDocument.idea')} className="scroll-mt-4">
+          <section
+            tabIndex={-1}
+            id={sectionId('idea')}
+            aria-label={t('projectDocument.idea')}
+            className="scroll-mt-4 outline-none"
+          >
             <h3 className="font-semibold">{t('projectDocument.idea')}</h3>
             {document.idea.text.trim() ? (
               <Markdown className="mt-1">{document.idea.text}</Markdown>

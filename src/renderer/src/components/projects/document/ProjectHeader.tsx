@@ -1,6 +1,6 @@
 import type { Project, ProjectContribution } from '@loomdesk/ipc/areas/project'
 import { Ellipsis, LockKeyhole, LockKeyholeOpen } from 'lucide-react'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { formatDay } from '../../../i18n/format.ts'
 import { useTranslation } from '../../../i18n/index.ts'
 import {
@@ -18,7 +18,7 @@ import { useProject } from '../projects.ts'
 import { useCanWrite } from '../useCanWrite.ts'
 import { CloseAnalysisDialog } from './CloseAnalysisDialog.tsx'
 import { ProjectProgress } from './ProjectProgress.tsx'
-import { SECTIONS, sectionId } from './sections.ts'
+import { SECTIONS, sectionId, type Section } from './sections.ts'
 
 interface ProjectHeaderProps {
   project: Project
@@ -32,6 +32,16 @@ export function ProjectHeader({ project, contributions }: ProjectHeaderProps) {
   const { plans } = useProjectPlans(project.id, project.repoPath)
   const [isClosing, setClosing] = useState(false)
   const { title, phase, analysisClosedAt } = project
+  const chosen = useRef<Section>(undefined)
+  const goToChosen = (event: Event) => {
+    const section = chosen.current && document.getElementById(sectionId(chosen.current))
+    chosen.current = undefined
+    if (!section) return
+    // The menu's button would take the focus, and the page back to it.
+    event.preventDefault()
+    section.focus({ preventScroll: true })
+    section.scrollIntoView({ block: 'start' })
+  }
   return (
     <header>
       <div className="flex items-start gap-2">
@@ -40,7 +50,7 @@ export function ProjectHeader({ project, contributions }: ProjectHeaderProps) {
           <DropdownMenuTrigger asChild>
             <IconButton icon={Ellipsis} label={t('projectDocument.menu')} />
           </DropdownMenuTrigger>
-          <DropdownMenuContent align="end">
+          <DropdownMenuContent align="end" onCloseAutoFocus={goToChosen}>
             {canWrite && (
               <>
                 {analysisClosedAt === null ? (
@@ -60,12 +70,9 @@ export function ProjectHeader({ project, contributions }: ProjectHeaderProps) {
             )}
             <DropdownMenuLabel>{t('projectDocument.contents')}</DropdownMenuLabel>
             {SECTIONS.map((section) => (
-              <DropdownMenuItem
-                key={section}
-                onSelect={() => document.getElementById(sectionId(section))?.scrollIntoView({ block: 'start' })}
-              >
+              <DropdownMenuItem key={section} onSelect={() => (chosen.current = section)}>
                 {t(
-                  section === 'idea' || section === 'plans'
+                  section === 'idea' || section === 'plans' || section === 'contributions'
                     ? `projectDocument.${section}`
                     : `projectDocument.section.${section}`,
                 )}

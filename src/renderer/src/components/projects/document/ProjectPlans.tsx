@@ -14,7 +14,12 @@ export function ProjectPlans({ project, onOpenPlan }: ProjectPlansProps) {
   const { t } = useTranslation()
   const { plans, loading, error } = useProjectPlans(project.id, project.repoPath)
   return (
-    <section id={sectionId('plans')} aria-label={t('projectDocument.plans')} className="scroll-mt-4">
+    <section
+      tabIndex={-1}
+      id={sectionId('plans')}
+      aria-label={t('projectDocument.plans')}
+      className="scroll-mt-4 outline-none"
+    >
       <h3 className="font-semibold">{t('projectDocument.plans')}</h3>
       {error && <InlineError>{t(`project.error.${error}`)}</InlineError>}
       {plans.length === 0 && !loading && !error && <p className="mt-1 text-subtle">{t('projectDocument.noPlans')}</p>}

@@ -174,6 +174,13 @@ test('a contribution says who wrote it on which version, and marks what it is ab
   expect(marked()).toBe('Rain')
 })
 
+test('the menu leads to each section, from where the keyboard goes on', async () => {
+  const { user } = open()
+  await user.click(await screen.findByRole('button', { name: 'Project menu' }))
+  await user.click(await screen.findByRole('menuitem', { name: 'Risks' }))
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('region', { name: 'Risks' })))
+})
+
 test('closing the analysis says which contributions the document has taken up', async () => {
   const { state, user } = open({}, [
     contributionOf('Heard'),

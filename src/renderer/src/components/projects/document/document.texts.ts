@@ -25,10 +25,10 @@ const en = {
       risks: 'Risks',
     },
     phase: {
-      idea: 'Idea',
-      analysis: 'Analysis',
-      plan: 'Plan',
-      development: 'Development',
+      idea: 'An idea so far',
+      analysis: 'In analysis',
+      plan: 'Being planned',
+      development: 'In development',
       done: 'Done',
     },
     /** What each section is for, while nobody has written it. */
@@ -92,10 +92,10 @@ const es: typeof en = {
       risks: 'Riesgos',
     },
     phase: {
-      idea: 'Idea',
-      analysis: 'Análisis',
-      plan: 'Plan',
-      development: 'Desarrollo',
+      idea: 'Una idea, por ahora',
+      analysis: 'En análisis',
+      plan: 'En planificación',
+      development: 'En desarrollo',
       done: 'Terminado',
     },
     hint: {
