@@ -74,6 +74,8 @@ function execute(cwd: string, args: readonly string[], options: GitRun) {
     ...addGitSettings(getUserEnvironment(), [...own, ...settings]),
     LC_ALL: 'C',
     GIT_OPTIONAL_LOCKS: '0',
+    // Nobody would see the question for a password.
+    GIT_TERMINAL_PROMPT: '0',
     ...(index !== undefined && { GIT_INDEX_FILE: index }),
   }
   // By its path, since Windows would look in the current folder first.

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { GitError, requireAvailableEnvironment, runGit } from '@loomdesk/engine-core'
+import { GitError, listExecutionEnvironments, runGit } from '@loomdesk/engine-core'
 import { withFileLock } from '@loomdesk/engine-shared/storage'
 import { type ChannelAnswer, type ChannelRequest, localizedError } from '@loomdesk/ipc'
 import type { ProjectFailure, ProjectPlan } from '@loomdesk/ipc/areas/project'
@@ -42,7 +42,8 @@ export class PlanLaunches {
   /** Those who start a plan at the same time get the same session. */
   async start(request: StartRequest): Promise<ChannelAnswer<'session:projectStart'>> {
     const { projectId, planId, environmentId } = request
-    requireAvailableEnvironment(environmentId)
+    const environment = listExecutionEnvironments().find(({ id }) => id === environmentId)
+    if (environment?.status !== 'available') throw new Error('Select an available execution environment.')
     return this.whileAlone(planId, async () => {
       const plans = await this.#needs.service.plans(projectId)
       if (!plans.ok) throw refuse(`Cannot start plan: ${plans.error}`, plans.error)

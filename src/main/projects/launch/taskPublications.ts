@@ -3,7 +3,7 @@ import type { ApprovalGate } from '../../approvals/index.ts'
 import type { ServiceBase } from '../../service/index.ts'
 import { isActive, type SessionManager, type SessionRecord } from '../../sessions/index.ts'
 import type { ProjectService } from '../projectService.ts'
-import { publishTask } from './publishTask.ts'
+import { commitTask, pushBranch } from './publishBranch.ts'
 
 export interface PublicationNeeds extends Pick<ServiceBase, 'broadcast' | 'config' | 'log'> {
   service: Pick<ProjectService, 'recordPush'>
@@ -41,10 +41,10 @@ export class TaskPublications {
   async #publish({ id: sessionId, projectId, planId, worktreePath = '', branch = '' }: SessionRecord, title: string) {
     const { service, sessions, broadcast, log } = this.#needs
     try {
-      const commit = await sessions.access.read(sessionId, () =>
-        publishTask(this.#needs, { worktreePath, branch, remote: REMOTE, title }),
-      )
+      // A deletion waits for the commit, but not for the network.
+      await sessions.access.read(sessionId, () => commitTask(this.#needs, worktreePath, title))
       broadcast({ kind: 'git-changed', sessionId, payload: {} })
+      const commit = await pushBranch(this.#needs, { worktreePath, branch, remote: REMOTE })
       if (commit === undefined || projectId === undefined || planId === undefined) return
       const recorded = await service.recordPush({ projectId, planId, branch, remote: REMOTE, commit })
       if (recorded.ok) broadcast({ kind: 'plans-updated', payload: { projectId } })

@@ -37,7 +37,7 @@ export function LaunchButton({ projectId, plan, session, hasTasks }: LaunchButto
       disabled={isStarting}
       onClick={() => void start()}
     >
-      {t(`projectPlans.${label}`)}
+      {t(`projectPlans.${isStarting ? 'starting' : label}`)}
     </Button>
   )
 }

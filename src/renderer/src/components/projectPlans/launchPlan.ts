@@ -9,52 +9,64 @@ import { liveRuns } from '../sessions/index.ts'
 import { pushToast } from '../ui/index.ts'
 import { HeldPlanDialog } from './HeldPlanDialog.tsx'
 
-export interface PlanLaunch {
+interface PlanLaunch {
   projectId: string
   plan: ProjectPlan
   /** To agree on the plan with the agent first. */
   isRefining?: boolean
 }
 
+/** The plans whose copy is being made. A second press must not tell the agent twice to begin. */
+const underWay = new Set<string>()
+
 /** Opens the session that works on the plan, and lets its agent begin, or go on where it has stopped. */
 export async function launchPlan(workbench: Workbench, launch: PlanLaunch): Promise<void> {
-  const { projectId, plan, isRefining = false } = launch
+  const { projectId, plan } = launch
+  if (underWay.has(plan.id)) return
+  underWay.add(plan.id)
   try {
-    const { project } = await expectProjectResult(invoke('project:get', { projectId }))
-    const projectPath = project.repoPath
-    if (!projectPath) throw new Error(i18n.t('projectPlans.noFolder'))
-    // Copies are made on this computer alone.
-    const place = { projectPath, environmentId: 'local' }
-    const { sessionId } = await invoke('session:projectStart', { projectId, planId: plan.id, ...place })
-    workbench.openSession(sessionId)
-    const turns = await invoke('session:readTurns', { sessionId })
-    if (!workbench.now().isPhone) workbench.openPanel('plan')
-    if (liveRuns.get(sessionId).busy) return
-    if (turns.length > 0 && plan.phase !== 'refinar') {
-      await invoke('session:planContinueNow', { sessionId })
-      return
-    }
-    const { prompt } = await expectProjectResult(
-      invoke('session:projectLaunchPrompt', {
-        projectId,
-        sessionId: plan.id,
-        executionSessionId: sessionId,
-        autonomo: false,
-        refinar: isRefining,
-      }),
-    )
-    const text = i18n.t(isRefining ? 'projectPlans.refineMessage' : 'projectPlans.startMessage', { title: plan.title })
-    const clientMessageId = newId()
-    await liveRuns.whileSending(sessionId, { clientMessageId, text }, () =>
-      invoke('session:send', { sessionId, text: prompt + text, clientMessageId }),
-    )
+    await launchAgent(workbench, launch)
   } catch (error) {
-    const holder = await findHolder(projectId, plan.id)
+    const holder = await findHolder(projectId, plan.id).catch(() => undefined)
     if (holder) {
       const onStart = () => void launchPlan(workbench, launch)
       workbench.openDialog(HeldPlanDialog, { projectId, plan: holder, onStart })
     } else pushToast({ title: i18n.t('projectPlans.launchFailed'), description: formatError(error) })
+  } finally {
+    underWay.delete(plan.id)
   }
+}
+
+async function launchAgent(workbench: Workbench, { projectId, plan, isRefining = false }: PlanLaunch): Promise<void> {
+  const { project } = await expectProjectResult(invoke('project:get', { projectId }))
+  const projectPath = project.repoPath
+  if (!projectPath) throw new Error(i18n.t('projectPlans.noFolder'))
+  // Copies are made on this computer alone.
+  const place = { projectPath, environmentId: 'local' }
+  const { sessionId } = await invoke('session:projectStart', { projectId, planId: plan.id, ...place })
+  workbench.openSession(sessionId)
+  const turns = await invoke('session:readTurns', { sessionId })
+  const { isPhone, session } = workbench.now()
+  if (!isPhone && session?.id === sessionId) workbench.openPanel('plan')
+  if (liveRuns.get(sessionId).busy) return
+  if (turns.length > 0 && plan.phase !== 'refinar') {
+    await invoke('session:planContinueNow', { sessionId })
+    return
+  }
+  const { prompt } = await expectProjectResult(
+    invoke('session:projectLaunchPrompt', {
+      projectId,
+      sessionId: plan.id,
+      executionSessionId: sessionId,
+      autonomo: false,
+      refinar: isRefining,
+    }),
+  )
+  const text = i18n.t(isRefining ? 'projectPlans.refineMessage' : 'projectPlans.startMessage', { title: plan.title })
+  const clientMessageId = newId()
+  await liveRuns.whileSending(sessionId, { clientMessageId, text }, () =>
+    invoke('session:send', { sessionId, text: prompt + text, clientMessageId }),
+  )
 }
 
 /** The plan as it is now, where somebody else has it. */

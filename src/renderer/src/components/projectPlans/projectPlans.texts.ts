@@ -21,7 +21,8 @@ const en = {
     remove: 'Delete',
 
     start: 'Start',
-    startDescription: 'In a copy of the project. Finished tasks are pushed on a branch of their own.',
+    startDescription: 'In a copy. Finished tasks are pushed.',
+    starting: 'Starting…',
     goOn: 'Go on',
     refine: 'Plan with an agent',
     startMessage: 'Work on the plan “{{title}}”.',
@@ -76,7 +77,8 @@ const es: typeof en = {
     remove: 'Eliminar',
 
     start: 'Empezar',
-    startDescription: 'En una copia del proyecto. Las tareas terminadas se suben en una rama propia.',
+    startDescription: 'En una copia. Lo terminado se sube.',
+    starting: 'Empezando…',
     goOn: 'Seguir',
     refine: 'Planear con un agente',
     startMessage: 'Trabaja en el plan «{{title}}».',

@@ -6,26 +6,34 @@ import type { ServiceBase } from '../../service/index.ts'
 
 const PUSH_LIMIT_MS = 5 * 60 * 1000
 
-interface Needs extends Pick<ServiceBase, 'config' | 'log'> {
-  approvals: Pick<ApprovalGate, 'isCommandForbidden'>
-}
+type Needs = Pick<ServiceBase, 'log'> & { approvals: Pick<ApprovalGate, 'isCommandForbidden'> }
 
-interface FinishedTask {
+interface PublishedBranch {
   worktreePath: string
   branch: string
   remote: string
-  title: string
 }
 
-/** Commits what the worktree holds and pushes its branch. Answers the published commit, or nothing when it stays here. */
-export async function publishTask({ approvals, config, log }: Needs, task: FinishedTask): Promise<string | undefined> {
-  const { worktreePath, branch, remote, title } = task
+/** Commits what the worktree holds, unless the agent has done so itself. */
+export async function commitTask(
+  { config, log }: Pick<ServiceBase, 'config' | 'log'>,
+  worktreePath: string,
+  title: string,
+): Promise<void> {
   const { clean } = await gitService.statusDetailed(worktreePath)
-  if (clean) log.info({ worktreePath }, 'publishTaskCommit: árbol limpio, nada que commitear')
-  else {
-    const { hash } = await gitService.commit(worktreePath, { message: `chore: completa tarea "${title}"` }, config)
-    log.info({ worktreePath, commit: hash }, 'publishTaskCommit: commit creado')
+  if (clean) {
+    log.info({ worktreePath }, 'publishTaskCommit: árbol limpio, nada que commitear')
+    return
   }
+  const { hash } = await gitService.commit(worktreePath, { message: `chore: completa tarea "${title}"` }, config)
+  log.info({ worktreePath, commit: hash }, 'publishTaskCommit: commit creado')
+}
+
+/** Answers the commit up to which the branch is published now, or nothing when it stays here. */
+export async function pushBranch(
+  { approvals, log }: Needs,
+  { worktreePath, branch, remote }: PublishedBranch,
+): Promise<string | undefined> {
   const { stdout: remotes } = await runGit(worktreePath, ['remote'])
   if (!remotes.split('\n').includes(remote)) {
     log.warn({ worktreePath, remote }, 'publishTaskCommit: sin remoto configurado')

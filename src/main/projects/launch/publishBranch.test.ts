@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createRepository, gitIn } from '../../../../test/support/repository.ts'
 import { openTestBase } from '../../../../test/support/serviceBase.ts'
-import { publishTask } from './publishTask.ts'
+import { commitTask, pushBranch } from './publishBranch.ts'
 
 test('a finished task is committed and published, unless there is no way or the person forbids it', async () => {
   const base = openTestBase()
@@ -10,11 +10,13 @@ test('a finished task is committed and published, unless there is no way or the 
   const repository = createRepository(join(base.root, 'shop'))
   const remote = join(base.root, 'remote.git')
   repository.git('checkout', '--quiet', '-b', 'plan/shop')
-  const publish = (name = 'origin') =>
-    publishTask(
+  const publish = async (name = 'origin') => {
+    await commitTask(base, repository.folder, 'Pay "now"')
+    return pushBranch(
       { ...base, approvals: { isCommandForbidden: (command) => forbidden.has(command) } },
-      { worktreePath: repository.folder, branch: 'plan/shop', remote: name, title: 'Pay "now"' },
+      { worktreePath: repository.folder, branch: 'plan/shop', remote: name },
     )
+  }
   const head = () => repository.git('rev-parse', 'HEAD')
 
   repository.write({ 'paid.txt': '' })
