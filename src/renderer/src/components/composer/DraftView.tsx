@@ -47,6 +47,8 @@ export function DraftView({ folder: beganIn, project, onCreated, onOpenSettings 
   const notSent = useStore(draftOf(NEW_SESSION_DRAFT), ({ notSent }) => notSent)
   useEffect(() => resumeSending({ id: NEW_SESSION_DRAFT, title: '' }), [])
 
+  const target = project?.repoPath && folder.path && samePath(project.repoPath, folder.path) ? project : undefined
+
   const createSession = async (text: string) => {
     if (!folder.path) throw new Error(t('newSession.pickFolder'))
     if (!environments) throw new Error(t('draft.environmentLoading'))
@@ -55,7 +57,7 @@ export function DraftView({ folder: beganIn, project, onCreated, onOpenSettings 
     const session = await create({
       projectPath: folder.path,
       environmentId: environment.id,
-      projectId: project?.repoPath && samePath(project.repoPath, folder.path) ? project.id : undefined,
+      projectId: target?.id,
       ...createFields,
       ...(worktree && (await planCopy(folder.path, baseBranch, text))),
     })
@@ -87,7 +89,9 @@ export function DraftView({ folder: beganIn, project, onCreated, onOpenSettings 
       {/* On a phone the composer stands where it does in a conversation: above the keyboard. */}
       <div className="m-auto w-full max-w-180 py-6 max-sm:mb-0 max-sm:pb-[max(12px,env(safe-area-inset-bottom))]">
         <div className="mb-2 flex min-h-control items-center gap-1">
-          <h1 className="text-title font-semibold">{t('newSession.title')}</h1>
+          <h1 className="truncate text-title font-semibold">
+            {target ? t('newSession.titleIn', { project: target.title }) : t('newSession.title')}
+          </h1>
           {!missingStep && folder.path && (
             <SessionContextBar
               path={folder.path}

@@ -84,6 +84,7 @@ const en = {
   },
   newSession: {
     title: 'New session',
+    titleIn: 'New session in “{{project}}”',
     folder: 'Folder: {{folder}}',
     otherFolder: 'Another folder…',
     pickFolder: 'Choose a folder first.',
@@ -202,6 +203,7 @@ const es: typeof en = {
   },
   newSession: {
     title: 'Nueva sesión',
+    titleIn: 'Nueva sesión en «{{project}}»',
     folder: 'Carpeta: {{folder}}',
     otherFolder: 'Otra carpeta…',
     pickFolder: 'Elige antes una carpeta.',

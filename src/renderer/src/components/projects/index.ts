@@ -4,11 +4,12 @@ export { expectProjectResult, readProjectAccessFailure } from './projectFailure.
 export { plansOf, useProjectPlans } from './projectPlans.ts'
 export { useProjectReading } from './projectReading.ts'
 export {
+  changeProject,
   createProject,
   deleteProject,
   findProjectsFor,
   isArchived,
-  reloadProjects,
+  setProjectArchived,
   updateProject,
   useProject,
   useProjects,

@@ -1,5 +1,6 @@
 const en = {
   project: {
+    archived: 'Archived projects',
     goWithFolder_one: 'Its project is deleted as well, with its plans and checklists: {{titles}}.',
     goWithFolder_other: 'Its projects are deleted as well, with their plans and checklists: {{titles}}.',
     removeFolderConfirm: 'Delete all of it',
@@ -81,6 +82,7 @@ const en = {
 
 const es: typeof en = {
   project: {
+    archived: 'Proyectos archivados',
     goWithFolder_one: 'También se elimina su proyecto, con sus planes y listas de tareas: {{titles}}.',
     goWithFolder_other: 'También se eliminan sus proyectos, con sus planes y listas de tareas: {{titles}}.',
     removeFolderConfirm: 'Eliminarlo todo',

@@ -5,7 +5,7 @@ import { useMemo } from 'react'
 import { invoke, onEvent } from '../../ipc/index.ts'
 import { storePerKey } from '../../store/index.ts'
 import { samePath } from '../folders/index.ts'
-import { expectProjectResult } from './projectFailure.ts'
+import { expectProjectResult, readProjectAccessFailure } from './projectFailure.ts'
 import { ProjectReading, useProjectReading } from './projectReading.ts'
 
 const projectsOf = storePerKey(
@@ -76,17 +76,33 @@ export function useProject(projectId: string) {
 export const updateProject = (changes: ChannelInput<'project:update'>): Promise<Project> =>
   publish(invoke('project:update', changes))
 
+type ProjectChanges = Omit<ChannelInput<'project:update'>, 'projectId' | 'version'>
+
+/** Changes what it names of a project as a list shows it. After a conflict the list shows what others have made of it. */
+export async function changeProject(project: ProjectSummary, changes: ProjectChanges): Promise<void> {
+  const { id, version, organizationId } = project
+  try {
+    await updateProject({ projectId: id, version, ...changes })
+  } catch (error) {
+    if (readProjectAccessFailure(error) === 'conflict') await projectsOf(organizationId).reload()
+    throw error
+  }
+}
+
+export function setProjectArchived(project: ProjectSummary, isToBeArchived: boolean): Promise<void> {
+  const flags = project.flags.filter((flag) => flag !== 'archived')
+  return changeProject(project, { flags: isToBeArchived ? [...flags, 'archived'] : flags })
+}
+
 export const createProject = (input: ChannelInput<'project:create'>): Promise<Project> =>
   publish(invoke('project:create', input))
 
 /** Deletes it for all of its people. One that is gone already counts as deleted. */
 export async function deleteProject({ id, organizationId }: ProjectSummary): Promise<void> {
   const answer = await invoke('project:delete', { projectId: id })
-  if (answer.ok || answer.error === 'not_found') await reloadProjects(organizationId)
+  if (answer.ok || answer.error === 'not_found') await projectsOf(organizationId).reload()
   else await expectProjectResult(Promise.resolve(answer))
 }
-
-export const reloadProjects = (organizationId: string): Promise<void> => projectsOf(organizationId).reload()
 
 /** Shows the project as the answer has it, wherever it is on screen. */
 async function publish(answer: Promise<ProjectResult<{ project: Project }>>): Promise<Project> {

@@ -2,7 +2,7 @@ import type { ProjectSummary } from '@loomdesk/ipc/areas/project'
 import { checklistsOf, deleteProject, plansOf, useProjectReading } from '../../components/projects/index.ts'
 import { useSessions } from '../../components/sessions/index.ts'
 import { ConfirmModal, tellFailure } from '../../components/ui/index.ts'
-import type { DialogProps } from '../../contributions/index.ts'
+import { useWorkbench, type DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { countAtWork } from './sidebarStatus.ts'
 import { useArrangement } from './useArrangement.ts'
@@ -15,8 +15,10 @@ export function DeleteProjectDialog({ project, onClose }: { project: ProjectSumm
   const sessions = useSessions().filter(({ projectId }) => projectId === project.id)
   const working = countAtWork(sessions)
   const { setProjectProperties } = useArrangement()
+  const { now, openNewSession } = useWorkbench()
   const remove = async () => {
     await deleteProject(project)
+    if (now().projectItem?.projectId === project.id) openNewSession(project.repoPath ?? undefined)
     setProjectProperties(project.id)
   }
   const parts = [

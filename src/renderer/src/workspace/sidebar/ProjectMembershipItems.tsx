@@ -1,6 +1,6 @@
 import type { ProjectSummary } from '@loomdesk/ipc/areas/project'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import { FolderInput, FolderOutput } from 'lucide-react'
+import { FolderKanban, FolderOutput } from 'lucide-react'
 import { useOrganizationId, usePermissions } from '../../components/account/index.ts'
 import { findProjectsFor, useProjects } from '../../components/projects/index.ts'
 import {
@@ -33,7 +33,7 @@ export function ProjectMembershipItems({ session }: { session: SessionSummary })
     <>
       {targets.length > 0 && (
         <DropdownMenuSub>
-          <DropdownMenuSubTrigger icon={FolderInput}>{t('project.moveTo')}</DropdownMenuSubTrigger>
+          <DropdownMenuSubTrigger icon={FolderKanban}>{t('project.moveTo')}</DropdownMenuSubTrigger>
           <DropdownMenuSubContent>
             {targets.map((project) => (
               <DropdownMenuItem

@@ -79,15 +79,17 @@ export const ProjectRow = memo(
           onRename={(name) => actions.rename(project, name)}
           className="pl-10 pointer-coarse:pr-22 group-hover/line:pr-14 group-has-focus-visible/line:pr-14"
         />
-        <button
-          type="button"
-          aria-expanded={isOpen}
-          aria-label={t('project.unfold', { title })}
-          onClick={() => actions.toggle(project)}
-          className="focus-ring touch-target absolute! left-5 grid size-4 place-items-center rounded-control text-subtle hover:text-fg"
-        >
-          <Icon icon={ChevronRight} size="xs" className={cn('transition-transform', isOpen && 'rotate-90')} />
-        </button>
+        {!isArchived(project) && (
+          <button
+            type="button"
+            aria-expanded={isOpen}
+            aria-label={t('project.unfold', { title })}
+            onClick={() => actions.toggle(project)}
+            className="focus-ring touch-target absolute! left-5 grid size-4 place-items-center rounded-control text-subtle hover:text-fg"
+          >
+            <Icon icon={ChevronRight} size="xs" className={cn('transition-transform', isOpen && 'rotate-90')} />
+          </button>
+        )}
       </SidebarLine>
     )
   },

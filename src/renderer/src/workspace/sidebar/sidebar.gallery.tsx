@@ -3,12 +3,17 @@ import { Button } from '../../components/ui/index.ts'
 import type { Gallery } from '../../gallery/gallery.ts'
 import { AppStoreProvider } from '../../components/sessions/index.ts'
 import { sessionOf } from '../../components/sessions/sessions.fixture.ts'
+import { AuthProvider } from '../../components/account/index.ts'
+import { planOf, projectOf } from '../../components/projects/projects.fixture.ts'
 import { FolderBrowser } from '../FolderBrowser.tsx'
 import { ColorSwatchPicker } from './ColorSwatchPicker.tsx'
 import { GroupRow, type GroupActions } from './GroupRow.tsx'
+import { ChecklistRow, FailureRow, PlanRow } from './ProjectItemRows.tsx'
+import { ProjectRow } from './ProjectRow.tsx'
 import { SessionRow } from './SessionRow.tsx'
 import type { SidebarGroup } from './sidebarRows.ts'
 import { useArrangement } from './useArrangement.ts'
+import type { ProjectActions } from './useProjectActions.ts'
 
 const sessions = [
   sessionOf('Working', { state: 'running' }),
@@ -75,6 +80,57 @@ const groups: SidebarGroup[] = [
   { kind: 'others', key: 'others', name: '', projects: [], sessions },
 ]
 
+const nothing = () => {}
+const projectActions: ProjectActions = {
+  open: nothing,
+  toggle: nothing,
+  newSession: nothing,
+  rename: async () => {},
+  editProperties: nothing,
+  setArchived: async () => {},
+  remove: nothing,
+  newPlan: nothing,
+  openPlan: nothing,
+  renamePlan: async () => {},
+  askPlanTitle: async () => {},
+  newChecklist: nothing,
+  openChecklist: nothing,
+  renameChecklist: async () => {},
+  askChecklistTitle: async () => {},
+  reread: nothing,
+}
+
+function Projects() {
+  const arrangement = useArrangement()
+  const project = projectOf('Spring catalogue')
+  const state = { isSelected: false, isTabStop: true, actions: projectActions }
+  const header = { ...state, project, arrangement, onNewSection: nothing }
+  const row = { ...state, projectId: project.id }
+  const reservation = { reservedBy: 'ada', reservedUntil: '2999-01-01T00:00:00Z' }
+  return (
+    <div className="max-w-66 bg-sunken py-2">
+      <ProjectRow {...header} sessions={[]} properties={{ color: '#5fa267', icon: 'rocket' }} isOpen />
+      <PlanRow {...row} rowKey="1" plan={planOf('Not begun')} session={undefined} />
+      <PlanRow {...row} rowKey="2" plan={planOf('Taken by somebody', reservation)} session={undefined} />
+      <PlanRow {...row} rowKey="3" plan={planOf('Being worked on')} session={sessions[0]} isSelected />
+      <PlanRow {...row} rowKey="4" plan={planOf('Done', { phase: 'terminado' })} session={undefined} />
+      <ChecklistRow
+        {...row}
+        rowKey="5"
+        checklist={{ id: '5', title: 'A checklist with a name that is too long', doneCount: 12, totalCount: 40 }}
+      />
+      <FailureRow {...row} rowKey="6" error="server_error" />
+      <ProjectRow
+        {...header}
+        project={projectOf('Closed, with a session that waits')}
+        sessions={sessions}
+        properties={undefined}
+        isOpen={false}
+      />
+    </div>
+  )
+}
+
 function Colours() {
   const [color, setColor] = useState<string>()
   return <ColorSwatchPicker value={color} onChange={setColor} />
@@ -98,6 +154,13 @@ export default {
     'Sessions in every state': (
       <AppStoreProvider>
         <Sessions />
+      </AppStoreProvider>
+    ),
+    Projects: (
+      <AppStoreProvider>
+        <AuthProvider>
+          <Projects />
+        </AuthProvider>
       </AppStoreProvider>
     ),
     'Groups, open and closed': (

@@ -1,13 +1,12 @@
 import type { ChecklistSummary } from '@loomdesk/ipc/areas/checklist'
 import type { ProjectPlan, ProjectSummary } from '@loomdesk/ipc/areas/project'
 import {
+  changeProject,
   checklistsOf,
   createChecklist,
   plansOf,
-  readProjectAccessFailure,
-  reloadProjects,
   renameChecklist as saveChecklistTitle,
-  updateProject,
+  setProjectArchived,
 } from '../../components/projects/index.ts'
 import { tellFailure } from '../../components/ui/index.ts'
 import { lazyPiece, useWorkbench } from '../../contributions/index.ts'
@@ -33,8 +32,8 @@ export function useProjectActions({
   const openPlan = (projectId: string, planId: string) => openProjectItem({ kind: 'plan', projectId, planId })
   const openChecklist = (projectId: string, checklistId: string) =>
     openProjectItem({ kind: 'checklist', projectId, checklistId })
-  const change = (project: ProjectSummary, changes: Partial<Pick<ProjectSummary, 'title' | 'flags'>>) =>
-    tellFailure(changeProject(project, changes), t('project.notChanged'))
+  const rename = (project: ProjectSummary, title: string) =>
+    tellFailure(changeProject(project, { title }), t('project.notChanged'))
   const renameChecklist = (projectId: string, { id }: ChecklistSummary, title: string) =>
     tellFailure(saveChecklistTitle(projectId, id, title), t('project.notChanged'))
   const renamePlan = (projectId: string, { id }: ProjectPlan, title: string) =>
@@ -51,18 +50,16 @@ export function useProjectActions({
       unfold(id)
       workbench.openNewSession(repoPath ?? undefined, id)
     },
-    rename: (project: ProjectSummary, title: string) => change(project, { title }),
+    rename,
     editProperties: (project: ProjectSummary) =>
       openDialog(ProjectPropertiesDialog, {
         project,
         onRename(title: string): void {
-          void change(project, { title })
+          void rename(project, title)
         },
       }),
-    setArchived(project: ProjectSummary, isArchived: boolean) {
-      const flags = project.flags.filter((flag) => flag !== 'archived')
-      void change(project, { flags: isArchived ? [...flags, 'archived'] : flags })
-    },
+    setArchived: (project: ProjectSummary, isArchived: boolean) =>
+      tellFailure(setProjectArchived(project, isArchived), t('project.notChanged')),
     remove: (project: ProjectSummary) => openDialog(DeleteProjectDialog, { project }),
 
     newPlan({ id }: ProjectSummary) {
@@ -93,16 +90,3 @@ export function useProjectActions({
 }
 
 export type ProjectActions = ReturnType<typeof useProjectActions>
-
-async function changeProject(
-  { id, version, organizationId }: ProjectSummary,
-  changes: Partial<Pick<ProjectSummary, 'title' | 'flags'>>,
-): Promise<void> {
-  try {
-    await updateProject({ projectId: id, version, ...changes })
-  } catch (error) {
-    // The next try is to build on what others have made of it.
-    if (readProjectAccessFailure(error) === 'conflict') await reloadProjects(organizationId)
-    throw error
-  }
-}

@@ -1,0 +1,92 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { openAccountService, serveAccounts } from '@loomdesk/account-service'
+import { expect, onTestFinished, test } from 'vitest'
+import { Computer } from '../support/application.ts'
+import { useFolder } from '../support/folder.ts'
+import { startModelServer } from '../support/modelServer/index.ts'
+import { OFFLINE } from '../support/offline.ts'
+import { ask } from './ask.ts'
+
+test('a large project opens with a few requests, and stays in sight without the account service, also after a restart', async () => {
+  const service = await startAccountService()
+  const computer = new Computer()
+  writeFileSync(join(computer.dataDir, 'config.json'), JSON.stringify({ ...OFFLINE, 'auth.baseUrl': service.url }))
+  const first = await computer.start()
+  first.page!.setDefaultTimeout(60_000)
+  await ask(first, 'auth:signIn', service.account)
+  const organization = await ask(first, 'team:activeOrganization')
+  if (!organization.ok) throw new Error(organization.error)
+
+  const models = await startModelServer()
+  onTestFinished(() => models.close())
+  await ask(first, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: models.url })
+  await expect.poll(() => ask(first, 'provider:modelOptions')).not.toEqual([])
+
+  const repoPath = computer.folder
+  const created = await ask(first, 'project:create', {
+    organizationId: organization.activeOrganizationId,
+    title: 'Relaunch',
+    idea: 'A shop that people like to visit.',
+    repoPath,
+  })
+  if (!created.ok) throw new Error(created.error)
+  const projectId = created.project.id
+  const session = { projectPath: repoPath, environmentId: 'local', title: 'Colours of the shop', projectId } as const
+  await ask(first, 'session:create', session)
+  await ask(first, 'session:create', { ...session, title: 'Something else', projectId: undefined })
+  for (let number = 1; number <= 50; number += 1) {
+    await ask(first, 'session:projectCreate', { projectId, sessionId: crypto.randomUUID(), title: `Plan ${number}` })
+  }
+
+  const sidebar = first.page!.getByRole('navigation', { name: 'Sessions' })
+  await sidebar.getByText('Something else').click()
+  await sleep(500)
+  service.requests.length = 0
+  await first.page!.getByRole('button', { name: 'Show what is in “Relaunch”' }).click()
+  await sidebar.getByText('Relaunch').click()
+  await sidebar.getByText('Plan 9', { exact: true }).waitFor()
+  await first.page!.getByText('A shop that people like to visit.').waitFor()
+  await sleep(500)
+  expect(service.requests.length).toBeLessThanOrEqual(5)
+
+  await service.stop()
+  await first.kill()
+  const second = await computer.start()
+  second.page!.setDefaultTimeout(60_000)
+  const same = second.page!.getByRole('navigation', { name: 'Sessions' })
+  for (const text of ['Relaunch', 'Colours of the shop', 'Plan 9']) {
+    await same.getByText(text, { exact: true }).waitFor()
+  }
+})
+
+/** One with the account of a person who has confirmed their address. */
+async function startAccountService() {
+  const folder = useFolder()
+  const outbox = join(folder, 'outbox')
+  const publicUrl = 'https://accounts.example'
+  const log = { info() {}, error: console.error }
+  const service = openAccountService({ file: join(folder, 'account.db'), publicUrl, outbox, log })
+  const account = { email: 'ana@example.org', password: 'correct horse' }
+  const person = { ...account, name: 'Ana', lastName: 'Ruiz', country: 'ES' }
+  await service.handle(new Request(`${publicUrl}/sign-up/email`, { method: 'POST', body: JSON.stringify(person) }))
+  const mail = readFileSync(join(outbox, readdirSync(outbox)[0]!), 'utf8')
+  await service.handle(new Request(/https:\S+/.exec(mail)![0]))
+
+  /** What the application has asked for. */
+  const requests: string[] = []
+  const counting = {
+    handle(request: Request) {
+      requests.push(new URL(request.url).pathname)
+      return service.handle(request)
+    },
+  }
+  const server = await serveAccounts(counting, { port: 0 })
+  const stop = async () => {
+    await server.close()
+    service.close()
+  }
+  onTestFinished(() => stop().catch(() => {}))
+  return { url: `http://127.0.0.1:${server.port}`, account, requests, stop }
+}
