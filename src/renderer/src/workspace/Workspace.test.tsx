@@ -154,3 +154,24 @@ test('a list that cannot be loaded is not shown as an empty one', async () => {
   await user.click(screen.getByRole('button', { name: 'Try again' }))
   expect(await screen.findByText('Conversation of a')).toBeTruthy()
 })
+
+test('a folder takes its new name together with the place for its copies, or neither', async () => {
+  const user = await openWorkspace()
+  let isRefused = true
+  bridge.answer({
+    'folder:setWorktreesPath': ({ path, worktreesPath }) => {
+      if (isRefused) throw new Error('The disk is full')
+      return { folders: [{ path, name: 'work', diskEmpty: false, worktreesPath: worktreesPath ?? undefined }] }
+    },
+  })
+  await chooseFrom(user, /^work/, 'Name and colour…')
+  await user.clear(screen.getByRole('textbox', { name: 'Name' }))
+  await user.type(screen.getByRole('textbox', { name: 'Name' }), 'Shop')
+  await user.type(screen.getByRole('textbox', { name: 'Folder for copies' }), '/copies')
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  await screen.findByText('The disk is full')
+  expect(screen.getByRole('dialog', { name: 'Name and colour' })).toBeTruthy()
+  isRefused = false
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  await waitFor(() => expect(lines()[0]).toBe('Shop'))
+})

@@ -1,6 +1,17 @@
-import { Archive, FolderPlus, Maximize2, Minimize2, PanelLeft, PanelRight, Search, SquarePen } from 'lucide-react'
+import {
+  Archive,
+  FolderKanban,
+  FolderPlus,
+  Maximize2,
+  Minimize2,
+  PanelLeft,
+  PanelRight,
+  Search,
+  SquarePen,
+} from 'lucide-react'
 import { contribute } from '../contributions/index.ts'
 import { AddFolderDialog } from './AddFolderDialog.tsx'
+import { CreateProjectDialog } from './sidebar/CreateProjectDialog.tsx'
 import { toggleDocumentFullscreen } from './focusMode.ts'
 import { hasPanel } from './panelTabs.ts'
 import { WorkspacePalette } from './WorkspacePalette.tsx'
@@ -18,6 +29,13 @@ contribute('workspace', {
       label: 'command.addFolder',
       icon: FolderPlus,
       run: ({ openDialog }) => openDialog(AddFolderDialog, {}),
+    },
+    newProject: {
+      label: 'project.newIn',
+      icon: FolderKanban,
+      permission: 'project:refine',
+      when: ({ session }) => session !== null,
+      run: ({ now, openDialog }) => openDialog(CreateProjectDialog, { folder: now().session!.projectPath }),
     },
     archived: {
       label: 'command.showArchived',

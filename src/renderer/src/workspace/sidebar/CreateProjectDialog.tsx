@@ -1,25 +1,24 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import { useState } from 'react'
+import { useOrganizationId } from '../../components/account/index.ts'
 import { createProject } from '../../components/projects/index.ts'
 import { Button, Field, Input, Modal, Textarea } from '../../components/ui/index.ts'
 import { useWorkbench, type DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 
-interface CreateProjectDialogProps extends DialogProps {
-  organizationId: string
-  folder: string
-}
-
 /** Begins a project that lives in a folder. */
-export function CreateProjectDialog({ organizationId, folder, onClose }: CreateProjectDialogProps) {
+export function CreateProjectDialog({ folder, onClose }: { folder: string } & DialogProps) {
   const { t } = useTranslation()
   const { openProjectItem } = useWorkbench()
+  const { organizationId } = useOrganizationId()
   const [title, setTitle] = useState('')
   const [idea, setIdea] = useState('')
   const [isCreating, setCreating] = useState(false)
   const [error, setError] = useState<string>()
 
+  const canCreate = organizationId !== null && title.trim() !== '' && !isCreating
   const create = async () => {
+    if (!canCreate) return
     setCreating(true)
     setError(undefined)
     try {
@@ -43,7 +42,7 @@ export function CreateProjectDialog({ organizationId, folder, onClose }: CreateP
           <Button variant="secondary" onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button type="submit" form="new-project" disabled={!title.trim() || isCreating}>
+          <Button type="submit" form="new-project" disabled={!canCreate}>
             {t('project.create')}
           </Button>
         </>
@@ -54,7 +53,7 @@ export function CreateProjectDialog({ organizationId, folder, onClose }: CreateP
         className="flex flex-col gap-4"
         onSubmit={(event) => {
           event.preventDefault()
-          if (title.trim() && !isCreating) void create()
+          void create()
         }}
       >
         <Field label={t('project.title')} error={error}>

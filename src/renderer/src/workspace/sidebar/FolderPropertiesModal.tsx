@@ -1,8 +1,10 @@
 import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import type { FolderProperties } from '@loomdesk/ipc/areas/workspace'
 import { useState } from 'react'
-import { Button, Field, Input, Modal } from '../../components/ui/index.ts'
+import { useFolders } from '../../components/folders/index.ts'
+import { Button, Field, Input, Modal, tellFailure } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { isRemoteClient } from '../../ipc/index.ts'
 import { ColorSwatchPicker } from './ColorSwatchPicker.tsx'
 
 interface FolderPropertiesModalProps {
@@ -12,11 +14,20 @@ interface FolderPropertiesModalProps {
   onSave(properties: FolderProperties): void
 }
 
-/** How a folder looks in the sidebar. The folder on the disk keeps its name. */
+/** How a folder looks in the sidebar, and where its copies go. The folder on the disk keeps its name. */
 export function FolderPropertiesModal({ folder, properties, onClose, onSave }: FolderPropertiesModalProps) {
   const { t } = useTranslation()
   const [name, setName] = useState(properties?.name ?? folder.name)
   const [color, setColor] = useState(properties?.color)
+  const [worktreesPath, setWorktreesPath] = useState(folder.worktreesPath ?? '')
+  const folders = useFolders()
+
+  const save = async () => {
+    const newPath = worktreesPath.trim() || null
+    if (newPath !== (folder.worktreesPath ?? null)) await folders.setWorktreesPath(folder.path, newPath)
+    onSave({ name: name.trim() || folder.name, color })
+    onClose()
+  }
   return (
     <Modal
       open
@@ -39,8 +50,7 @@ export function FolderPropertiesModal({ folder, properties, onClose, onSave }: F
         className="flex flex-col gap-4"
         onSubmit={(event) => {
           event.preventDefault()
-          onSave({ name: name.trim() || folder.name, color })
-          onClose()
+          void tellFailure(save(), t('sidebar.folderSaveFailed'))
         }}
       >
         <Field label={t('sidebar.folderName')}>
@@ -50,6 +60,11 @@ export function FolderPropertiesModal({ folder, properties, onClose, onSave }: F
           <legend className="mb-1.5 font-medium">{t('sidebar.folderColor')}</legend>
           <ColorSwatchPicker value={color} onChange={setColor} />
         </fieldset>
+        {!isRemoteClient && (
+          <Field label={t('sidebar.folderCopies')} hint={t('sidebar.folderCopiesHint')}>
+            <Input value={worktreesPath} onChange={(event) => setWorktreesPath(event.target.value)} />
+          </Field>
+        )}
       </form>
     </Modal>
   )

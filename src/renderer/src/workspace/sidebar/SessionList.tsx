@@ -1,6 +1,5 @@
 import { useContext, useEffect, useMemo, useRef } from 'react'
 import { Virtuoso, type VirtuosoHandle } from 'react-virtuoso'
-import { useOrganizationId } from '../../components/account/index.ts'
 import { isArchived } from '../../components/projects/index.ts'
 import { renameSession } from '../../components/sessions/renameSession.ts'
 import { Button, InlineError, Skeleton, tellFailure, useRovingRows } from '../../components/ui/index.ts'
@@ -158,7 +157,6 @@ function useGroupActions(
 ): GroupActions {
   const { t } = useTranslation()
   const { ask, openDialog } = useWorkbench()
-  const { organizationId } = useOrganizationId()
   const keys = groups.filter(({ kind }) => kind !== 'others').map(({ key }) => key)
   const move = (source: string, target: string | undefined, position: 'before' | 'after') => {
     const order = target && reorderKeys(keys, source, target, position)
@@ -167,9 +165,7 @@ function useGroupActions(
   return useStableHandlers<GroupActions>({
     toggle,
     newSession: onNewSession,
-    newProject: (folder) => {
-      if (organizationId) openDialog(CreateProjectDialog, { organizationId, folder })
-    },
+    newProject: (folder) => openDialog(CreateProjectDialog, { folder }),
     edit: async (group) => {
       if (group.kind === 'folder') onOpenDialog({ kind: 'editFolder', folder: group.folder })
       if (group.kind !== 'section') return
