@@ -25,6 +25,7 @@ import {
 } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { usePermissions } from '../../components/account/index.ts'
+import { isItemDrag, readDraggedItem } from './itemDrag.ts'
 import { SECTION_COLORS } from './sectionColors.ts'
 import { SidebarLine } from './SidebarLine.tsx'
 import { sessionsIn, type SidebarGroup } from './sidebarRows.ts'
@@ -42,6 +43,8 @@ export interface GroupActions {
   /** One place up or down. */
   step(key: string, by: -1 | 1): void
   move(source: string, target: string, position: 'before' | 'after'): void
+  /** Takes a session or a project that was dropped on a section. */
+  take(group: SidebarGroup, itemId: string): void
 }
 
 interface GroupRowProps {
@@ -56,7 +59,7 @@ const dragType = 'text/loom-drag-group'
 export const GroupRow = memo(
   function GroupRow({ group, isOpen, isTabStop, actions }: GroupRowProps) {
     const { t } = useTranslation()
-    const [dropPosition, setDropPosition] = useState<'before' | 'after'>()
+    const [dropPosition, setDropPosition] = useState<'before' | 'after' | 'into'>()
     const { key, kind, color } = group
     const name = kind === 'others' ? t('sidebar.otherFolders') : group.name
     const pressing = isOpen ? undefined : mostPressing(sessionsIn(group))
@@ -92,18 +95,21 @@ export const GroupRow = memo(
           event.dataTransfer.effectAllowed = 'move'
         }}
         onDragOver={(event) => {
-          if (!event.dataTransfer.types.includes(dragType)) return
+          const isItem = isItemDrag(event)
+          if (isItem ? kind !== 'section' : !event.dataTransfer.types.includes(dragType)) return
           event.preventDefault()
-          setDropPosition(positionOf(event))
+          setDropPosition(isItem ? 'into' : positionOf(event))
         }}
         onDragLeave={() => setDropPosition(undefined)}
         onDrop={(event) => {
           setDropPosition(undefined)
-          actions.move(event.dataTransfer.getData(dragType), key, positionOf(event))
+          if (isItemDrag(event)) actions.take(group, readDraggedItem(event))
+          else actions.move(event.dataTransfer.getData(dragType), key, positionOf(event))
         }}
         className={cn(
           'relative px-2 pt-2 after:absolute after:inset-x-2 after:h-0.5 after:rounded-full after:bg-accent',
-          dropPosition === undefined && 'after:hidden',
+          (dropPosition === undefined || dropPosition === 'into') && 'after:hidden',
+          dropPosition === 'into' && '**:aria-expanded:bg-accent/15',
           dropPosition === 'before' ? 'after:top-1' : 'after:bottom-0',
         )}
       >

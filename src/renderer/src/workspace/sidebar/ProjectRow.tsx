@@ -24,6 +24,7 @@ import {
   IconButton,
 } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { startItemDrag } from './itemDrag.ts'
 import { SectionItems } from './SectionItems.tsx'
 import { SidebarLine } from './SidebarLine.tsx'
 import { projectKey } from './sidebarRows.ts'
@@ -67,6 +68,7 @@ export const ProjectRow = memo(
             />
           )
         }
+        onDragStart={(event) => startItemDrag(event, id, 'project')}
         className="mx-2"
       >
         <EditableTitle

@@ -181,6 +181,9 @@ function useGroupActions(
     },
     step: (key, by) => move(key, keys[keys.indexOf(key) + by], by === 1 ? 'after' : 'before'),
     move,
+    take(group, itemId) {
+      if (group.kind === 'section') arrangement.putInSection(itemId, group.section.id)
+    },
   })
 }
 

@@ -12,6 +12,7 @@ import {
 } from '../../components/sessions/index.ts'
 import { CommandItems } from '../CommandControls.tsx'
 import { useSessionCommands } from '../commands.ts'
+import { startItemDrag } from './itemDrag.ts'
 import { ProjectMembershipItems } from './ProjectMembershipItems.tsx'
 import { SectionItems } from './SectionItems.tsx'
 import { SidebarLine } from './SidebarLine.tsx'
@@ -55,6 +56,7 @@ export const SessionRow = memo(function SessionRow({
       describe={() => describeSession(session, liveRuns.get(id))}
       name={title}
       menu={menu}
+      onDragStart={(event) => startItemDrag(event, id, 'session')}
       className="mx-2"
     >
       <EditableTitle

@@ -1,5 +1,5 @@
 import { Ellipsis } from 'lucide-react'
-import { useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import { useLayoutEffect, useRef, useState, type DragEvent, type ReactNode } from 'react'
 import {
   cn,
   DropdownMenu,
@@ -24,6 +24,8 @@ interface SidebarLineProps {
   actions?: ReactNode
   children: ReactNode
   className?: string
+  /** It can be dragged. */
+  onDragStart?(event: DragEvent): void
 }
 
 /** One line of the sidebar, with the menu of what it shows. The menu opens on a right click too. */
@@ -36,6 +38,7 @@ export function SidebarLine({
   actions,
   children,
   className,
+  onDragStart,
 }: SidebarLineProps) {
   const { t } = useTranslation()
   // Lines fly past while the person scrolls. Those that nobody points at do without their controls, which are hidden then.
@@ -49,6 +52,8 @@ export function SidebarLine({
     <div
       ref={line}
       data-row={rowKey}
+      draggable={onDragStart && true}
+      onDragStart={onDragStart}
       className={cn('group/line relative flex items-center', className)}
       onFocus={() => setHasControls(true)}
       onPointerEnter={({ currentTarget }) => {

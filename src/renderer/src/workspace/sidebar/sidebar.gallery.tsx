@@ -53,6 +53,7 @@ const actions: GroupActions = {
   remove() {},
   step() {},
   move() {},
+  take() {},
 }
 
 const folder = (name: string, diskEmpty = false): SidebarGroup => ({

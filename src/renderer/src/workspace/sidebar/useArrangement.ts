@@ -45,6 +45,9 @@ export function useArrangement() {
           assigned: Object.fromEntries(Object.entries(current.assigned).filter(([, section]) => section !== id)),
         }))
       },
+      putInSection(itemId: string, sectionId: string) {
+        setSections((current) => ({ ...current, assigned: { ...current.assigned, [itemId]: sectionId } }))
+      },
       /** Takes the session or project out again when it is in the section already. */
       toggleSection(itemId: string, sectionId: string) {
         setSections((current) => {
