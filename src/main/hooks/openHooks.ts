@@ -3,7 +3,7 @@ import type { Confirmations } from '../confirmations/index.ts'
 import { resolveHooksConfigSearchPaths } from '../instructions/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import type { SessionManager, SessionModule, SessionRecord } from '../sessions/index.ts'
 import { createHookConfigFileHooks, DeferredHookMessages } from './agentHooks.ts'
 import { HookLifecycle, type HookPlace } from './hookLifecycle.ts'
 
@@ -17,13 +17,8 @@ export function openHooks({ getSessions, ...base }: Needs) {
   const lifecycle = new HookLifecycle(base)
   const messages = new DeferredHookMessages()
 
-  /** What lies on another machine cannot run here. */
-  const findPlace = (sessionId: string): HookPlace | undefined => {
-    const { environmentId, projectPath, workspaceRoot } = getSessions().store.requireRecord(sessionId)
-    return environmentId === 'local' ? { projectPath, workspaceRoot } : undefined
-  }
   const toPlace = ({ sessionId, folder }: { sessionId?: string | undefined; folder?: string | undefined }) => {
-    if (sessionId !== undefined) return findPlace(sessionId)
+    if (sessionId !== undefined) return placeOf(getSessions().store.requireRecord(sessionId))
     return folder === undefined ? undefined : { projectPath: folder, workspaceRoot: folder }
   }
 
@@ -39,7 +34,11 @@ export function openHooks({ getSessions, ...base }: Needs) {
             lifecycle,
             messages,
             sessionId,
-            getPlace: () => findPlace(sessionId),
+            getPlace() {
+              const session = getSessions().store.rawRecord(sessionId)
+              // Its agents end behind its deletion.
+              return session && placeOf(session)
+            },
           }),
         },
       ],
@@ -65,4 +64,9 @@ export function openHooks({ getSessions, ...base }: Needs) {
     listFolders: (workspacePath: string) =>
       resolveHooksConfigSearchPaths({ homeDir: base.homeDir, workspacePath }).map(({ path }) => path),
   }
+}
+
+/** What lies on another machine cannot run here. */
+function placeOf({ environmentId, projectPath, workspaceRoot }: SessionRecord): HookPlace | undefined {
+  return environmentId === 'local' ? { projectPath, workspaceRoot } : undefined
 }

@@ -1,7 +1,15 @@
 import { formatError } from '@loomdesk/engine-shared'
 import type { ProjectFailure } from '@loomdesk/ipc/areas/project'
 import type { ServiceBase } from '../../service/index.ts'
-import { type CleanupClaim, endClaim, isAbandoned, type SessionManager, takeClaim } from '../../sessions/index.ts'
+import {
+  type CleanupClaim,
+  endClaim,
+  isAbandoned,
+  isActive,
+  type SessionManager,
+  type SessionRecord,
+  takeClaim,
+} from '../../sessions/index.ts'
 import type { CleanupTarget, ProjectDeletionJournals } from './projectDeletionJournal.ts'
 
 /** Something that keeps data of projects, such as their plans. */
@@ -181,6 +189,8 @@ export class ProjectDeletions {
     const pendingSessions = sessions.store
       .records()
       .filter((session) => session.projectId === projectId)
+      // Agents cost money as long as they work.
+      .toSorted((a, b) => Number(isAtWork(b)) - Number(isAtWork(a)))
       .map(({ id, role, projectPath, workspaceRoot, worktreePath }) => ({
         sessionId: id,
         role,
@@ -212,6 +222,10 @@ export class ProjectDeletions {
     journals.writeTombstone({ version: 1, projectId, deletedAt: now(), sessionIds })
     journals.remove(journal)
   }
+}
+
+function isAtWork({ state, agentsAtWork = false }: SessionRecord): boolean {
+  return isActive(state) || agentsAtWork
 }
 
 interface RemoteAttempt {
