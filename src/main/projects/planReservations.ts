@@ -34,18 +34,15 @@ export class PlanReservations {
 
   /** Whoever gets a plan gets it as it stands by now. */
   async reserve(place: SharedPlan): Promise<ProjectResult<{ plan: ProjectPlan }>> {
-    const { service, resolveAccountId, fetchTasks, announce } = this.#needs
+    const { service, resolveAccountId, announce } = this.#needs
     const answer = await service.reservePlan(place)
     if (!answer.ok) {
       if (answer.error !== 'offline') this.#own.delete(place.planId)
       return answer
     }
     const isNew = !this.holds(place.planId)
-    const fetched = isNew ? await fetchTasks(place) : undefined
-    if (fetched?.ok === false) {
-      await service.releasePlan(place)
-      return fetched
-    }
+    const fetched = isNew ? await this.#fetchTasks(place) : answer
+    if (!fetched.ok) return fetched
     const until = Date.parse(answer.plan.reservedUntil ?? '')
     this.#own.set(place.planId, { ...place, plan: answer.plan, accountId: resolveAccountId(), until })
     if (isNew) announce(place.projectId)
@@ -80,9 +77,11 @@ export class PlanReservations {
     }
     const plan = answer.plans.find(({ id }) => id === planId)
     if (!plan) throw new Error('La sesión compartida ya no existe en el proyecto.')
-    if (plan.reservedBy !== accountId || Date.parse(plan.reservedUntil ?? '') <= now()) {
-      throw new Error('La sesión compartida está sin reserva para esta cuenta.')
-    }
+    const isReserved = Date.parse(plan.reservedUntil ?? '') > now()
+    if (isReserved && plan.reservedBy === accountId) return
+    // The computer may have slept for longer than the reservation holds.
+    if (!isReserved && (await this.reserve({ projectId, planId })).ok) return
+    throw new Error('La sesión compartida está sin reserva para esta cuenta.')
   }
 
   /** Whoever takes the plan next finds what has been done here. `isWanted` says that somebody here has begun with it again. */
@@ -104,5 +103,17 @@ export class PlanReservations {
     this.#own.delete(place.planId)
     announce(place.projectId)
     return answer
+  }
+
+  /** Where they cannot be read, nobody can begin here, so others may. */
+  async #fetchTasks(place: SharedPlan): Promise<ProjectResult> {
+    const { service, fetchTasks } = this.#needs
+    let fetched: ProjectResult | undefined
+    try {
+      fetched = await fetchTasks(place)
+      return fetched
+    } finally {
+      if (!fetched?.ok) await service.releasePlan(place)
+    }
   }
 }
