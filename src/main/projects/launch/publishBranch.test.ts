@@ -1,21 +1,25 @@
 import { join } from 'node:path'
+import { deniedCommands } from '@loomdesk/ipc/areas/permission'
 import { expect, test } from 'vitest'
 import { createRepository, gitIn } from '../../../../test/support/repository.ts'
 import { openTestBase } from '../../../../test/support/serviceBase.ts'
+import { openApprovals } from '../../approvals/index.ts'
+import { Confirmations } from '../../confirmations/index.ts'
 import { commitTask, pushBranch } from './publishBranch.ts'
 
 test('a finished task is committed and published, unless there is no way or the person forbids it', async () => {
   const base = openTestBase()
-  const forbidden = new Set<string>()
+  const { gate: approvals } = openApprovals({
+    ...base,
+    confirmations: new Confirmations(base),
+    sessions: { getSession: () => undefined, setPendingApproval() {} },
+  })
   const repository = createRepository(join(base.root, 'shop'))
   const remote = join(base.root, 'remote.git')
   repository.git('checkout', '--quiet', '-b', 'plan/shop')
   const publish = async (name = 'origin') => {
     await commitTask(base, repository.folder, 'Pay "now"')
-    return pushBranch(
-      { ...base, approvals: { isCommandForbidden: (command) => forbidden.has(command) } },
-      { worktreePath: repository.folder, branch: 'plan/shop', remote: name },
-    )
+    return pushBranch({ ...base, approvals }, { worktreePath: repository.folder, branch: 'plan/shop', remote: name })
   }
   const head = () => repository.git('rev-parse', 'HEAD')
 
@@ -27,11 +31,11 @@ test('a finished task is committed and published, unless there is no way or the 
   repository.git('init', '--quiet', '--bare', remote)
   repository.git('remote', 'add', 'origin', remote)
   expect(await publish(`--receive-pack=touch ${join(base.root, 'ran')}`)).toBeUndefined()
-  forbidden.add('git push origin plan/shop --set-upstream')
+  await base.config.set(deniedCommands, ['git push'])
   expect(await publish()).toBeUndefined()
   expect(gitIn(remote, 'branch')).toBe('')
 
-  forbidden.clear()
+  await base.config.set(deniedCommands, [])
   const first = head()
   expect(await publish()).toBe(first)
   expect(gitIn(remote, 'rev-parse', 'plan/shop')).toBe(first)

@@ -1,9 +1,9 @@
 import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
-import { act, render, screen } from '@testing-library/react'
+import { act, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { type ReactNode, useState } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
-import { bridge } from '../../../../../test/support/bridge.ts'
+import { bridge, type ChannelAnswers } from '../../../../../test/support/bridge.ts'
 import { CircumstancesContext, type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { AuthProvider } from '../account/index.ts'
 import { planOf as tasksOf, taskOf } from '../plans/plans.fixture.ts'
@@ -13,6 +13,14 @@ import { describePlanStatus } from './planStatus.ts'
 import { ProjectPlanPanel } from './ProjectPlanPanel.tsx'
 
 afterEach(() => vi.useRealTimers())
+
+const person: ChannelAnswers = {
+  'auth:status': { signedIn: true, user: null, expiresAt: null, lastVerifiedAt: null, unverified: false },
+  'session:list': [],
+  'project:get': { ok: true, project: projectOf('shop'), lastSyncedAt: '' },
+}
+/** The sessions that the window was told to open. */
+const opened: string[] = []
 
 const idle = { state: 'idle', pendingApproval: false } as const
 const running = { state: 'running', pendingApproval: false } as const
@@ -49,9 +57,7 @@ test('starting a plan of somebody else says who has it, and offers it as soon as
     reservedUntil: until,
   })
   bridge.answer({
-    'auth:status': { signedIn: true, user: null, expiresAt: null, lastVerifiedAt: null, unverified: false },
-    'session:list': [],
-    'project:get': { ok: true, project: projectOf('shop'), lastSyncedAt: '' },
+    ...person,
     'session:projectPlans': { ok: true, plans: [plan] },
     'session:planGet': tasksOf('p', 0, [taskOf('a')]),
     'session:projectStart'() {
@@ -75,11 +81,34 @@ test('starting a plan of somebody else says who has it, and offers it as soon as
   expect([isOffered(/^Reserve/), isOffered(/^Release/)]).toEqual([true, false])
 })
 
+test('an agent begins with a plan once, however often the person presses, and reads more than people see', async () => {
+  const sent: string[] = []
+  bridge.answer({
+    ...person,
+    'session:projectPlans': { ok: true, plans: [planOf('q', { title: 'Labels' })] },
+    'session:planGet': tasksOf('q', 0, [taskOf('a')]),
+    'session:projectStart': { sessionId: 's' },
+    'session:readTurns': [],
+    'session:projectLaunchPrompt': { ok: true, prompt: 'The tasks. ' },
+    'session:send': ({ text }) => void sent.push(text),
+  })
+  render(
+    <Window>
+      <ProjectPlanPanel projectId="labels" planId="q" />
+    </Window>,
+  )
+  await userEvent.setup().dblClick(await screen.findByRole('button', { name: 'Start' }))
+  await waitFor(() => expect(sent).toEqual(['The tasks. Work on the plan “Labels”.']))
+  expect(opened).toContain('s')
+})
+
 const isOffered = (name: RegExp) => !screen.getByRole('menuitem', { name }).hasAttribute('aria-disabled')
 
 function Window({ children }: { children: ReactNode }) {
   const [dialog, setDialog] = useState<ReactNode>()
   const workbench = {
+    now: () => ({ isPhone: true }),
+    openSession: (id) => void opened.push(id),
     openDialog: ((Dialog, props) =>
       setDialog(<Dialog {...props} onClose={() => setDialog(undefined)} />)) as Workbench['openDialog'],
   } as Workbench
