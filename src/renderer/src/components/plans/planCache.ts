@@ -94,8 +94,10 @@ export class PlanCache extends Store<CachedPlans> {
     const known = plans[sessionId]
     const isOutdated = known !== undefined && known.currentRevision > currentRevision
     const plan = { sessionId, currentRevision, revisionCount, items: keepKnownItems(known?.items ?? [], items) }
+    // The answer to a change repeats what an event has told already.
+    const isKnown = isEqual(known, plan)
     this.set({
-      plans: isOutdated ? plans : { ...plans, [sessionId]: plan },
+      plans: isOutdated || isKnown ? plans : { ...plans, [sessionId]: plan },
       owners: askedId === sessionId ? owners : { ...owners, [askedId]: sessionId },
       runs: isEqual(runs[runId], run) ? runs : { ...runs, [runId]: run },
       readings: { ...readings, [askedId]: readOnce },

@@ -201,6 +201,31 @@ test('a field goes back to the agents, a file is checked before it is attached, 
   expect(edits).toEqual([[{ op: 'update', id: 'a', attachments: ['src/a.ts', 'b.ts'], unpin: ['agent'] }]])
 })
 
+const reasoning = (...effortLevels: string[]) => ({ reasoning: { effortLevels } as never })
+
+test('a field that is given back is not sent again, and an effort that the model does not know is', async () => {
+  const provider = { providerId: 'p', providerName: 'P', alias: 'p' }
+  bridge.answer({
+    'provider:allModelOptions': [
+      { ...provider, modelId: 'large', label: 'Large', ...reasoning('low', 'high') },
+      { ...provider, modelId: 'small', label: 'Small', ...reasoning('low') },
+    ],
+  })
+  const user = await open(
+    taskOf('a', { note: 'Mine.', model: 'large', effort: 'high', pinnedFields: ['note', 'model', 'effort'] }),
+  )
+  await choose(user, 'a', 'Edit…')
+  await user.click(screen.getAllByRole('button', { name: 'Unpin' })[0]!)
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  await choose(user, 'a', 'Edit…')
+  await user.selectOptions(screen.getByRole('combobox', { name: 'Model' }), 'Small')
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  expect(edits).toEqual([
+    [{ op: 'update', id: 'a', unpin: ['note'] }],
+    [{ op: 'update', id: 'a', model: 'small', unpin: ['effort'] }],
+  ])
+})
+
 test('a task waits for others, but not for one that waits for it', async () => {
   const user = await open(
     taskOf('a'),

@@ -15,7 +15,9 @@ export function findChanges(item: PlanItem, draft: TaskDetails): TaskDetails {
     field,
     typeof value === 'string' ? value.trim() : value,
   ]) as [keyof TaskDetails, TaskDetails[keyof TaskDetails]][]
-  return Object.fromEntries(entries.filter(([field, value]) => !isEqual(value, readField(item, field))))
+  return Object.fromEntries(
+    entries.filter(([field, value]) => value !== undefined && !isEqual(value, readField(item, field))),
+  )
 }
 
 function readField(item: PlanItem, field: keyof TaskDetails): unknown {
