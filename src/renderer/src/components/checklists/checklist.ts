@@ -27,6 +27,8 @@ export class Checklist extends ProjectReading<ChecklistDetail> {
   /** The task that the person is about to add. It stays while they look at something else. */
   readonly newTask = new Store<{ categoryId: string | null; title: string } | undefined>(undefined)
   #lastSaving: Promise<unknown> = Promise.resolve()
+  /** Which version has come of which by a change of the person, by the task's id and the earlier one. */
+  readonly #ownVersions = new Map<string, number>()
 
   constructor(projectId: string, checklistId: string) {
     const place = { projectId, checklistId }
@@ -58,37 +60,33 @@ export class Checklist extends ProjectReading<ChecklistDetail> {
       ...checklist,
       categories: checklist.categories.toSorted((a, b) => (places.get(a.id) ?? 0) - (places.get(b.id) ?? 0)),
     })
-    return this.#showWhile(order, () =>
-      this.#take(invoke('checklist:reorderCategories', { ...this.#place, categoryIds })),
-    )
+    const save = () => this.#take(invoke('checklist:reorderCategories', { ...this.#place, categoryIds }))
+    return this.#showWhile(order, this.#inTurn(save))
   }
 
   async createItem(title: string, categoryId: string | null): Promise<void> {
     this.#takeItem(await this.#askForItem(invoke('checklist:createItem', { ...this.#place, title, categoryId })))
   }
 
-  /** Is refused when the task has changed since that version. */
-  async updateItem(itemId: string, expectedVersion: number, changes: TaskChanges): Promise<ChecklistItem> {
-    const item = await this.#askForItem(
-      invoke('checklist:updateItem', { ...this.#place, itemId, expectedVersion, ...changes }),
-    )
-    this.#takeItem(item)
-    return item
+  /** Is refused when somebody else has changed the task since the person has seen that version. */
+  updateItem(itemId: string, seenVersion: number, changes: TaskChanges): Promise<ChecklistItem> {
+    return this.#inTurn(async () => {
+      const expectedVersion = this.#followOwn(itemId, seenVersion)
+      const item = await this.#askForItem(
+        invoke('checklist:updateItem', { ...this.#place, itemId, expectedVersion, ...changes }),
+      )
+      if (item.version > expectedVersion) this.#ownVersions.set(`${itemId} ${expectedVersion}`, item.version)
+      this.#takeItem(item)
+      return item
+    })
   }
 
-  /** Builds on earlier ones whose answers are still on their way. Answers the version that it has replaced, too. */
-  setStatus(
-    { id, version }: ChecklistItem,
-    status: ChecklistItem['status'],
-  ): Promise<{ item: ChecklistItem; previousVersion: number }> {
+  setStatus({ id, version }: ChecklistItem, status: ChecklistItem['status']): Promise<ChecklistItem> {
     const set: Change = (checklist) => ({
       ...checklist,
       items: checklist.items.map((item) => (item.id === id ? { ...item, status } : item)),
     })
-    return this.#showWhile(set, async () => {
-      const previousVersion = this.current?.items.find((item) => item.id === id)?.version ?? version
-      return { item: await this.updateItem(id, previousVersion, { status }), previousVersion }
-    })
+    return this.#showWhile(set, this.updateItem(id, version, { status }))
   }
 
   async hideItem(itemId: string): Promise<void> {
@@ -107,7 +105,8 @@ export class Checklist extends ProjectReading<ChecklistDetail> {
       // Others may have added some meanwhile.
       return { ...checklist, items: [...ordered, ...left.values()] }
     }
-    return this.#showWhile(order, () => this.#take(invoke('checklist:reorderItems', { ...this.#place, items })))
+    const save = () => this.#take(invoke('checklist:reorderItems', { ...this.#place, items }))
+    return this.#showWhile(order, this.#inTurn(save))
   }
 
   async #take(answer: Promise<ProjectResult<{ checklist: ChecklistDetail }>>): Promise<void> {
@@ -132,11 +131,21 @@ export class Checklist extends ProjectReading<ChecklistDetail> {
     this.take({ ...checklist, items })
   }
 
+  /** The version to which the person's own changes have brought a task since then. */
+  #followOwn(itemId: string, seenVersion: number): number {
+    const next = this.#ownVersions.get(`${itemId} ${seenVersion}`)
+    return next === undefined ? seenVersion : this.#followOwn(itemId, next)
+  }
+
   /** One after the other, since each builds on what the one before has left. */
-  async #showWhile<Answer>(change: Change, save: () => Promise<Answer>): Promise<Answer> {
-    this.unsaved.set([...this.unsaved.getState(), change])
+  #inTurn<Answer>(save: () => Promise<Answer>): Promise<Answer> {
     const saving = this.#lastSaving.then(save)
     this.#lastSaving = saving.catch(() => {})
+    return saving
+  }
+
+  async #showWhile<Answer>(change: Change, saving: Promise<Answer>): Promise<Answer> {
+    this.unsaved.set([...this.unsaved.getState(), change])
     try {
       return await saving
     } finally {

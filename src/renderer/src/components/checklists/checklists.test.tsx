@@ -27,6 +27,19 @@ function open(items: ChecklistItem[], groups: string[] = []) {
 const titleOf = (task: string) => screen.findByRole('button', { name: task })
 const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name)
 
+/** Lets the service answer changes of tasks only when the promise resolves. */
+function holdUpdates(service: PretendChecklist): PromiseWithResolvers<void> {
+  const held = Promise.withResolvers<void>()
+  const update = service.answers['checklist:updateItem'] as Function
+  bridge.answer({
+    'checklist:updateItem': async (request) => {
+      await held.promise
+      return update(request)
+    },
+  })
+  return held
+}
+
 test('a task is changed where it stands: closing it saves what the person has changed, and nothing else', async () => {
   const { service, user } = open([taskOf('Pack', { version: 3, detail: 'Boxes' }), taskOf('Clean')])
   await user.click(await titleOf('Pack'))
@@ -47,14 +60,7 @@ test('a task is changed where it stands: closing it saves what the person has ch
 
 test('a press on the title while the task is saved neither saves it twice nor closes it early', async () => {
   const { service, user } = open([taskOf('Pack')])
-  const answer = Promise.withResolvers<void>()
-  const save = service.answers['checklist:updateItem'] as Function
-  bridge.answer({
-    'checklist:updateItem': async (request) => {
-      await answer.promise
-      return save(request)
-    },
-  })
+  const answer = holdUpdates(service)
   await user.click(await titleOf('Pack'))
   await user.type(field('Details'), 'Boxes')
   await user.click(await titleOf('Pack'))
@@ -63,6 +69,18 @@ test('a press on the title while the task is saved neither saves it twice nor cl
   answer.resolve()
   await waitFor(() => expect(screen.queryByLabelText('Details')).toBeNull())
   expect(service.changes).toHaveLength(1)
+})
+
+test('a task that is ticked off and closed at once is in no conflict with itself', async () => {
+  const { service, user } = open([taskOf('Pack')])
+  const answer = holdUpdates(service)
+  await user.click(await titleOf('Pack'))
+  await user.type(field('Details'), 'Boxes')
+  await user.click(screen.getByRole('checkbox'))
+  await user.click(await titleOf('Pack'))
+  answer.resolve()
+  await waitFor(() => expect(screen.queryByLabelText('Details')).toBeNull())
+  expect(service.checklist.items[0]).toMatchObject({ status: 'done', detail: 'Boxes' })
 })
 
 test('when an agent has changed the open task, the person reads both texts and the next save works', async () => {

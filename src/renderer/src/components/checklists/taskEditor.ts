@@ -83,12 +83,13 @@ export class TaskEditor extends Store<TaskEdit | undefined> {
   /** Gives up what was written. */
   readonly discard = (): void => this.set(undefined)
 
-  /** Changes a task in its line. When it is the open one, that is no conflict. */
+  /** Changes a task in its line, and in its fields where they are open. */
   readonly setStatus = async (task: ChecklistItem, status: ChecklistItem['status']): Promise<void> => {
-    const { item, previousVersion } = await this.#checklist.setStatus(task, status)
+    await this.#checklist.setStatus(task, status)
     const edit = this.getState()
-    if (edit?.base.id !== item.id || edit.base.version !== previousVersion) return
-    this.set({ ...edit, base: item, draft: followUntouched(edit, item) })
+    if (edit?.base.id !== task.id) return
+    const base = { ...edit.base, status }
+    this.set({ ...edit, base, draft: followUntouched(edit, base) })
   }
 
   async #save({ base, draft }: TaskEdit, changes: Partial<TaskDraft>): Promise<boolean> {
@@ -102,9 +103,11 @@ export class TaskEditor extends Store<TaskEdit | undefined> {
 
   #finish(sent: TaskDraft, saved: ChecklistItem): boolean {
     const latest = this.getState()
-    const isClosed = latest?.draft === sent
-    // The person wrote on while it was saved.
-    this.set(isClosed || !latest ? undefined : { ...latest, base: saved, isSaving: false, theirs: {} })
+    if (!latest) return true
+    const { draft } = latest
+    const isClosed = FIELDS.every((field) => draft[field] === sent[field] || draft[field] === saved[field])
+    // Otherwise the person wrote on while it was saved.
+    this.set(isClosed ? undefined : { ...latest, base: saved, isSaving: false, theirs: {} })
     return isClosed
   }
 
