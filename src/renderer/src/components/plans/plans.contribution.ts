@@ -8,7 +8,7 @@ contribute('plans', {
       label: 'planPanel.tab',
       icon: ListChecks,
       outlivesPage: true,
-      Panel: lazyPiece(async () => (await import('./PlanPanel.tsx')).PlanPanel),
+      Panel: lazyPiece(async () => (await import('../projectPlans/PlanTab.tsx')).PlanTab),
     },
   ],
   tools: {
