@@ -34,4 +34,12 @@ test('with a full home, an agent can be stopped, and conversations can be read a
   const second = await computer.start()
   const conversation = expect.arrayContaining([expect.objectContaining({ role: 'user' })])
   expect(await ask(second, 'session:readMessages', { sessionId })).toEqual(conversation)
+
+  // What ends well leaves nothing behind that could be used again.
+  disk.free()
+  second.process.kill('SIGTERM')
+  await second.ended()
+  disk.fill()
+  const third = await computer.start()
+  expect(await ask(third, 'session:readMessages', { sessionId })).toEqual(conversation)
 })

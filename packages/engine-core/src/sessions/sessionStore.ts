@@ -103,10 +103,10 @@ function openDatabase(path: string, readKnownSessions: () => SessionRow[]): Sqli
     ensureSessionSchema(preparation, () => {
       for (const row of readKnownSessions()) upsert(preparation, row)
     })
-    return loadSqliteDb(path, { patienceMs: PATIENCE_MS })
   } finally {
     preparation.close()
   }
+  return loadSqliteDb(path, { patienceMs: PATIENCE_MS })
 }
 
 function upsert(db: SqliteDb, row: SessionRow): void {

@@ -28,7 +28,7 @@ interface SqliteDbOptions {
 /** Opens a database file. The file and its folder are created when they are missing. */
 export function loadSqliteDb(filePath: string, { patienceMs = 5_000 }: SqliteDbOptions = {}): SqliteDb {
   mkdirSync(dirname(filePath), { recursive: true })
-  const database = new DatabaseSync(filePath, { timeout: patienceMs })
+  const database = openDatabase(filePath, patienceMs)
   const patiently = <T>(operation: () => T) => withSqliteBusyRetry(operation, patienceMs)
   const wrapStatement = (statement: StatementSync): SqliteStatement => ({
     run: (...params) => ({ changes: Number(patiently(() => statement.run(...params)).changes) }),
@@ -39,6 +39,25 @@ export function loadSqliteDb(filePath: string, { patienceMs = 5_000 }: SqliteDbO
     prepare: (sql) => wrapStatement(patiently(() => database.prepare(sql))),
     exec: (sql) => patiently(() => database.exec(sql)),
     close: () => database.close(),
+  }
+}
+
+/**
+ * Connections share an index in a file of its own, for which a full disk has no room, so that nothing could even be read.
+ * One that keeps the database to itself does without.
+ */
+function openDatabase(filePath: string, timeout: number): DatabaseSync {
+  const database = new DatabaseSync(filePath, { timeout })
+  try {
+    database.exec('PRAGMA schema_version')
+    return database
+  } catch (error) {
+    // Whoever uses the database hears of everything else.
+    if (readErrorCode(error) !== SQLITE_IOERR_SHMSIZE) return database
+    database.close()
+    const alone = new DatabaseSync(filePath, { timeout })
+    alone.exec('PRAGMA locking_mode = EXCLUSIVE')
+    return alone
   }
 }
 
@@ -62,11 +81,15 @@ export function inTransaction<T>(db: SqliteDb, work: () => T): T {
 
 /** Whether a file is no database, or one whose contents cannot be read any more. */
 export function isSqliteDamageError(error: unknown): boolean {
-  if (!(error instanceof Error && 'errcode' in error)) return false
   // The higher bits only say more about where.
-  const code = Number(error.errcode) & 0xff
+  const code = readErrorCode(error) & 0xff
   return code === SQLITE_CORRUPT || code === SQLITE_NOTADB
+}
+
+function readErrorCode(error: unknown): number {
+  return error instanceof Error && 'errcode' in error ? Number(error.errcode) : 0
 }
 
 const SQLITE_CORRUPT = 11
 const SQLITE_NOTADB = 26
+const SQLITE_IOERR_SHMSIZE = 4874
