@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
+import type { ServiceBase } from '../service/index.ts'
 
 const MailboxMessage = z.object({
   id: z.string(),
@@ -14,13 +15,18 @@ const MailboxMessage = z.object({
 })
 type MailboxMessage = z.infer<typeof MailboxMessage>
 
+const MailboxFile = z.object({ messages: z.array(z.unknown()) })
+type MailboxFile = z.infer<typeof MailboxFile>
+
 /** What sessions have sent to each other, in `session-mailbox.json`. */
 export class SessionMailbox {
   readonly #path: string
+  readonly #log: ServiceBase['log']
   readonly #now: () => number
 
-  constructor({ dataDir, now }: { dataDir: string; now: () => number }) {
+  constructor({ dataDir, log, now }: Pick<ServiceBase, 'dataDir' | 'log' | 'now'>) {
     this.#path = join(dataDir, 'session-mailbox.json')
+    this.#log = log
     this.#now = now
   }
 
@@ -47,7 +53,11 @@ export class SessionMailbox {
   }
 
   #read(): MailboxMessage[] {
-    const { data } = z.object({ messages: z.array(z.unknown()) }).safeParse(readJsonFile(this.#path))
-    return (data?.messages ?? []).flatMap((message) => MailboxMessage.safeParse(message).data ?? [])
+    const { messages } = readJsonFile<MailboxFile>(this.#path, {
+      fallback: { messages: [] },
+      validate: (value): value is MailboxFile => MailboxFile.safeParse(value).success,
+      onCorrupt: (corruption) => this.#log.error(corruption, 'What sessions have sent to each other is unreadable'),
+    })
+    return messages.flatMap((message) => MailboxMessage.safeParse(message).data ?? [])
   }
 }

@@ -21,7 +21,7 @@ function openCopies() {
   })
   const copies = new AgentCopies({
     manager,
-    unfinished: new UnfinishedCopies(base.dataDir),
+    unfinished: new UnfinishedCopies(base),
     getSession: () => ({ projectPath, workspaceRoot }),
   })
   return { copies, repository, workspaceRoot, projectPath }

@@ -18,10 +18,10 @@ interface Needs extends ServiceBase, WorktreeFoldersNeeds {
 
 /** Opens the copies of projects in which sessions work apart from the person's own files. */
 export function openWorktrees(needs: Needs) {
-  const { sessions, dataDir } = needs
+  const { sessions } = needs
   const folders = new WorktreeFolders(needs)
   const manager = new WorktreeManager({ ...needs, folders })
-  const unfinished = new UnfinishedCopies(dataDir)
+  const unfinished = new UnfinishedCopies(needs)
   const copies = new SessionCopies({ ...needs, manager, unfinished })
   const agentCopies = new AgentCopies({
     manager,

@@ -9,6 +9,7 @@ import {
   writeJsonAtomic,
 } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
+import type { ServiceBase } from '../service/index.ts'
 
 const recordSchema = z.looseObject({
   pid: z.int().positive(),
@@ -16,6 +17,9 @@ const recordSchema = z.looseObject({
   projectPath: z.string(),
   branch: z.string(),
 })
+
+const isUnfinishedCopy = (value: unknown): value is z.infer<typeof recordSchema> =>
+  recordSchema.safeParse(value).success
 
 interface CopyPlan {
   projectPath: string
@@ -25,9 +29,11 @@ interface CopyPlan {
 /** Notes which copies are being made, so that one whose process dies meanwhile does not stay for ever. */
 export class UnfinishedCopies {
   readonly #folder: string
+  readonly #log: ServiceBase['log']
 
-  constructor(dataDir: string) {
+  constructor({ dataDir, log }: Pick<ServiceBase, 'dataDir' | 'log'>) {
     this.#folder = join(dataDir, 'worktree-creations')
+    this.#log = log
   }
 
   async whileMaking<T>({ projectPath, branch }: CopyPlan, make: () => Promise<T>): Promise<T> {
@@ -45,9 +51,12 @@ export class UnfinishedCopies {
   async clear(remove: (copy: CopyPlan) => Promise<void>): Promise<void> {
     for (const name of this.#list()) {
       const path = join(this.#folder, name)
-      const record = recordSchema.safeParse(readJsonFile(path)).data
-      if (record && isProcessOwnerAlive(record)) continue
-      if (record) await remove(record)
+      const record = readJsonFile(path, {
+        validate: isUnfinishedCopy,
+        onCorrupt: (corruption) => this.#log.error(corruption, 'A copy that was not finished cannot be cleared away'),
+      })
+      if (!record || isProcessOwnerAlive(record)) continue
+      await remove(record)
       rmSync(path, { force: true })
     }
   }

@@ -1,0 +1,50 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { Computer } from '../support/application.ts'
+import { startModelServer } from '../support/modelServer/index.ts'
+import { ask } from './ask.ts'
+
+const files = [
+  'flowboard-project-locks/p1.deletion.json',
+  'metrics.json',
+  'monitors.json',
+  'plan-sync-queue.json',
+  'session-mailbox.json',
+  'tasks.json',
+  'usage-limits.json',
+  'worktree-creations/copy.json',
+]
+
+test.for([
+  { name: 'cut in half', text: '{"version":1,"items":[{"id":"a","na' },
+  { name: 'of a later version', text: '{"version":99,"future":{"kind":"unknown"}}' },
+])('with every file $name, the application works, names them and keeps them', async ({ text }) => {
+  const server = await startModelServer()
+  onTestFinished(() => server.close())
+  server.play(['Here I am.'])
+  const computer = new Computer()
+  for (const file of files) {
+    const path = join(computer.dataDir, file)
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, text)
+  }
+  const application = await computer.start()
+  await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
+  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+  const session = { projectPath: computer.folder, environmentId: 'local', mode: 'yolo' } as const
+  const { id: sessionId } = await ask(application, 'session:create', session)
+  await ask(application, 'session:send', { sessionId, text: 'Are you there?' })
+  await expect
+    .poll(async () => JSON.stringify(await ask(application, 'session:readMessages', { sessionId })))
+    .toContain('Here I am.')
+  await ask(application, 'session:delete', { sessionId })
+
+  const log = computer.readLog()
+  const fates = files.map((file) => {
+    const path = join(computer.dataDir, file)
+    const isKept = [path, `${path}.corrupt-0`].some((copy) => existsSync(copy) && readFileSync(copy, 'utf8') === text)
+    return `${file}: ${isKept ? 'kept' : 'lost'}${log.includes(file) ? ' and named' : ''}`
+  })
+  expect(fates).toEqual(files.map((file) => `${file}: kept and named`))
+})
