@@ -1,16 +1,20 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type ProviderMessage, withTimeout } from '@loomdesk/engine-shared'
 import type { ChannelAnswer, ChannelArguments, ChannelName } from '@loomdesk/ipc'
 import { vi } from 'vitest'
 import type { Application, Computer } from '../support/application.ts'
-import { type ModelServer, type Scripts, startModelServer } from '../support/modelServer/index.ts'
+import { type ModelRequest, type ModelServer, type Scripts, startModelServer } from '../support/modelServer/index.ts'
+import { createRepository } from '../support/repository.ts'
 import type { SmallDisk } from '../support/smallDisk.ts'
 import { ask } from './ask.ts'
+import { LastingThings, type Place } from './lastingThings.ts'
 
 /** No answer may take longer, even on a busy machine. */
 const PATIENCE_MS = 60_000
+
+const OWN_FILE = 'mine.txt'
 
 interface SentMessage {
   sessionId: string
@@ -22,6 +26,8 @@ interface SentMessage {
   outcome?: 'accepted' | 'refused'
   /** A stop drops what waits. */
   mayBeDropped?: true
+  /** Its person has taken it back. */
+  mayBeUndone?: true
 }
 
 /** Works with several agents at once, as chance decides, and knows afterwards what must not be lost. */
@@ -31,8 +37,15 @@ export class RoughWork {
   readonly #random: () => number
   readonly #disk: SmallDisk | undefined
   readonly #project: string
+  /** Copies are made of it. */
+  readonly #repository: string
   readonly #sessions = new Map<string, 'there' | 'being deleted' | 'deleted'>()
   readonly #messages: SentMessage[] = []
+  readonly #things: LastingThings
+  /** The folders of the sessions that work in copies, each with a file that nobody has committed. */
+  readonly #copies = new Map<string, string>()
+  /** A project that everybody may change. */
+  #shared!: Pick<Place, 'projectId' | 'checklistId'>
   #application!: Application
   #hasEnded = false
   /** What ran when the application ended. */
@@ -50,23 +63,33 @@ export class RoughWork {
     this.#computer = computer
     this.#server = server
     this.#random = random
+    this.#things = new LastingThings(random)
     this.#project = join(computer.folder, 'project')
     mkdirSync(this.#project)
     writeFileSync(join(this.#project, 'watched.txt'), 'Nothing happens here.\n')
+    this.#repository = createRepository(join(computer.folder, 'repository')).folder
     server.play(scriptsIn(this.#project))
+    const hooks = join(computer.folder, '.tarvo', 'hooks')
+    mkdirSync(hooks, { recursive: true })
+    writeFileSync(
+      join(hooks, 'tool_call.sh'),
+      `grep -q hooked && tail -f ${join(this.#project, 'watched.txt')}\nexit 0`,
+    )
   }
 
   /** Starts the application and goes on with everything. Answers what is wrong. */
   async start(): Promise<string[]> {
     this.#application = await this.#computer.start()
     this.#hasEnded = false
-    if (this.#sessions.size === 0) await this.#addProvider()
+    if (this.#sessions.size === 0) await this.#prepare()
     const faults = await this.#checkSessions()
     this.#disk?.free()
     return [
       ...faults,
       ...(await this.#checkCutTurn()),
       ...(await this.#checkMessages()),
+      ...(await this.#checkThings()),
+      ...(await this.#checkCopies()),
       ...(await Promise.all(this.#openSessions().map((sessionId) => this.#goOn(sessionId)))).flat(),
       ...(await this.#checkMessages()),
       ...(await this.#checkProcesses()),
@@ -76,6 +99,7 @@ export class RoughWork {
   /** Begins one thing after another, without waiting for any, and ends the application in the middle of it. */
   async continueUntilEnded(): Promise<void> {
     await answerApprovals(this.#application)
+    if (this.#openSessions().length === 0) await this.#create()
     const begun: Promise<unknown>[] = []
     for (let timeLeft = this.#random() * 2_000; timeLeft > 0;) {
       begun.push(this.#doSomething().catch((error: unknown) => this.#expectEnded(error)))
@@ -109,7 +133,7 @@ export class RoughWork {
     if (exitCode !== 0) throw new Error(`It ended with the code ${exitCode} (${way}).`)
   }
 
-  async #addProvider(): Promise<void> {
+  async #prepare(): Promise<void> {
     const fields = {
       type: 'openai-compatible',
       name: 'Pretend',
@@ -118,27 +142,65 @@ export class RoughWork {
     } as const
     await this.#ask('provider:upsert', fields)
     await vi.waitUntil(async () => (await this.#ask('provider:modelOptions')).length > 0, PATIENCE_MS)
+    const idea = { organizationId: 'local', title: 'Shared', idea: 'To be there.', repoPath: this.#project }
+    const created = await this.#ask('project:create', idea)
+    if (!created.ok) throw new Error(`There is no project: ${created.error}`)
+    const projectId = created.project.id
+    const listed = await this.#ask('checklist:create', { projectId, title: 'Shared' })
+    if (!listed.ok) throw new Error(`There is no checklist: ${listed.error}`)
+    this.#shared = { projectId, checklistId: listed.checklist.id }
   }
 
   async #doSomething(): Promise<unknown> {
     const sessions = this.#openSessions()
     const chance = this.#random()
     const sessionId = sessions[Math.floor(this.#random() * sessions.length)]
-    const script = this.#pick(['talk', 'talk', 'run', 'run', 'edit', 'watch', 'hang', 'cut', 'refuse'])
+    const script = this.#pick([
+      'talk',
+      'run',
+      'run',
+      'edit',
+      'plan',
+      'watch',
+      'hook',
+      'delegate',
+      'hang',
+      'cut',
+      'refuse',
+    ])
     const delivery = this.#pick([undefined, 'queue', 'steer'] as const)
-    if (!sessionId || (sessions.length < 3 && chance < 0.2)) return this.#create()
+    if (!sessionId || (sessions.length < 3 && chance < 0.2)) return this.#create(chance < 0.1)
     if (this.#disk && chance < 0.3) return chance < 0.25 ? this.#disk.fill() : this.#disk.free()
-    if (chance < 0.7) return this.#send(sessionId, script, delivery)
+    if (chance < 0.45 && this.#copies.has(sessionId)) return this.#undo(sessionId)
+    if (chance < 0.45) return this.#things.makeOrRemove(this.#placeOf(sessionId))
+    if (chance < 0.7) return this.#send(sessionId, this.#copies.has(sessionId) ? 'write' : script, delivery)
     if (chance < 0.82) return this.#stop(sessionId)
     if (chance < 0.86) return this.#delete(sessionId)
     if (chance < 0.94) return this.#ask('session:archive', { sessionId, archived: chance < 0.9 })
     return this.#ask('session:snapshot', { sessionId })
   }
 
-  async #create(): Promise<string> {
-    const { id } = await this.#ask('session:create', { projectPath: this.#project, environmentId: 'local' })
+  async #create(inCopy = false): Promise<string> {
+    const copy = { createWorktree: true, worktreeBranch: `copy-${this.#random()}`, mode: 'yolo' } as const
+    const { id, workspaceRoot } = await this.#ask('session:create', {
+      environmentId: 'local',
+      projectPath: inCopy ? this.#repository : this.#project,
+      ...(inCopy && copy),
+    })
+    if (inCopy) {
+      writeFileSync(join(workspaceRoot, OWN_FILE), 'The work of a person.\n')
+      this.#copies.set(id, workspaceRoot)
+    }
     this.#sessions.set(id, 'there')
     return id
+  }
+
+  /** Takes back some of the last messages, with what the agent has written since then. */
+  async #undo(sessionId: string): Promise<void> {
+    const checkpoint = this.#pick(await this.#ask('checkpoint:list', { sessionId }))
+    if (!checkpoint) return
+    for (const message of this.#messages) if (message.sessionId === sessionId) message.mayBeUndone = true
+    await this.#ask('rewind:apply', { sessionId, checkpointRunCount: checkpoint.runCount })
   }
 
   async #delete(sessionId: string): Promise<void> {
@@ -206,9 +268,10 @@ export class RoughWork {
       const { messages, active } = await this.#ask('session:snapshot', { sessionId })
       const texts = [...messages.filter(isFromPerson).map(textOf), ...active.queue.map(({ prompt }) => prompt)]
       const sent = this.#messages.filter((message) => message.sessionId === sessionId)
-      for (const [index, { name, script, outcome, mayBeDropped }] of sent.entries()) {
+      for (const [index, { name, script, outcome, mayBeDropped, mayBeUndone }] of sent.entries()) {
         const times = texts.filter((text) => text.startsWith(name)).length
-        const isKept = seenByModel.includes(name) || (outcome === 'accepted' && (index === 0 || !mayBeDropped))
+        const isKept =
+          !mayBeUndone && (seenByModel.includes(name) || (outcome === 'accepted' && (index === 0 || !mayBeDropped)))
         // A full disk has no room for some.
         const expected = isKept && !this.#disk ? [1] : outcome === 'refused' ? [0] : [0, 1]
         if (expected.includes(times)) continue
@@ -216,6 +279,44 @@ export class RoughWork {
       }
     }
     return faults
+  }
+
+  async #checkThings(): Promise<string[]> {
+    const faults = this.#openSessions().map((sessionId) => this.#things.check(this.#placeOf(sessionId)))
+    return (await Promise.all(faults)).flat()
+  }
+
+  /** Whatever has become of their sessions, copies keep what nobody has committed. */
+  async #checkCopies(): Promise<string[]> {
+    const faults: string[] = []
+    for (const [sessionId, folder] of this.#copies) {
+      if (!existsSync(join(folder, OWN_FILE))) faults.push(`The copy of session ${sessionId} has lost a file.`)
+      if (this.#sessions.get(sessionId) === 'there') faults.push(...(await this.#checkUndone(sessionId, folder)))
+    }
+    const sessions = await this.#ask('session:list', { includeArchived: true })
+    const used = new Set(sessions.map(({ worktreePath }) => worktreePath))
+    let left: string[] = []
+    const isClear = async () => {
+      const copies = await this.#ask('worktree:list', { projectPath: this.#repository })
+      left = copies.flatMap(({ path, isCurrent }) =>
+        isCurrent || used.has(path) || existsSync(join(path, OWN_FILE)) ? [] : [path],
+      )
+      return left.length === 0
+    }
+    return (await comesTrue(isClear)) ? faults : [...faults, `Nobody uses the copies ${left.join(', ')}.`]
+  }
+
+  /** A file that an agent has written is there exactly as long as the message that asked for it. */
+  async #checkUndone(sessionId: string, folder: string): Promise<string[]> {
+    const { pending } = await this.#ask('rewind:pendingCheck', { sessionId })
+    if (pending) await this.#ask('rewind:resolvePending', { sessionId, action: 'resume' })
+    const texts = (await this.#ask('session:readMessages', { sessionId })).map(textOf)
+    return this.#messages.flatMap(({ name, ...message }) => {
+      if (message.sessionId !== sessionId || message.script !== 'write') return []
+      const isThere = existsSync(join(folder, `${name}md`))
+      if (isThere && !texts.some((text) => text.startsWith(name))) return [`What “${name}” has written is still there.`]
+      return !isThere && texts.includes(`I wrote ${name}md`) ? [`What “${name}” has written is gone.`] : []
+    })
   }
 
   async #goOn(sessionId: string): Promise<string[]> {
@@ -231,9 +332,11 @@ export class RoughWork {
       await this.#stop(sessionId)
     }
     await this.#send(sessionId, 'still there?')
+    const { name } = this.#messages.findLast((message) => message.sessionId === sessionId)!
     const isAnswered = async () => {
-      const last = (await this.#ask('session:readMessages', { sessionId })).at(-1)
-      return last && textOf(last) === 'I am still here.'
+      const texts = (await this.#ask('session:readMessages', { sessionId })).map(textOf)
+      // What has ended in the background may come behind it.
+      return texts.slice(texts.findLastIndex((text) => text.startsWith(name))).includes('I am still here.')
     }
     return (await comesTrue(isAnswered)) ? [] : [`Session ${sessionId} does not answer the next message.`]
   }
@@ -250,6 +353,10 @@ export class RoughWork {
     return withTimeout(ask(this.#application, channel, ...input), PATIENCE_MS, `${channel} does not answer.`)
   }
 
+  #placeOf(sessionId: string): Place {
+    return { ...this.#shared, sessionId, ask: (channel, ...input) => this.#ask(channel, ...input) }
+  }
+
   #openSessions(): string[] {
     return [...this.#sessions].filter(([, state]) => state === 'there').map(([id]) => id)
   }
@@ -259,7 +366,10 @@ export class RoughWork {
   }
 
   #expectEnded(error: unknown): void {
-    this.#expectEndedOr(/deletion|Unknown session|ENOSPC|disk/, error)
+    this.#expectEndedOr(
+      /deletion|Unknown session|ENOSPC|disk|no longer active|archived|denied|stopped|working|workspace_dirty|Refused/,
+      error,
+    )
   }
 
   /** What two things done at once may say to each other is no fault either. */
@@ -291,6 +401,16 @@ function scriptsIn(project: string): Scripts {
     talk: ['I have a lot to say. '.repeat(40)],
     run: [['I run a command.', run('echo one && sleep 0.1 && echo two')], 'It has run.'],
     edit: [['I write.', { call: 'editor', input: { path: 'notes.md', new_text: 'A note.\n' } }], 'I wrote a note.'],
+    write: [
+      (request) => ({ call: 'editor', input: { path: `${nameIn(request)}md`, new_text: 'A note.\n' } }),
+      (request) => `I wrote ${nameIn(request)}md`,
+    ],
+    plan: [
+      [{ call: 'plan_update', input: { operations: [{ id: 'a', title: 'A', status: 'pending', type: 'task' }] } }],
+      'I have a plan.',
+    ],
+    hook: [['My hooks have to see this.', run('echo hooked')], 'They did.'],
+    delegate: [[{ call: 'spawn_agent', input: { task: 'watch' } }], 'They have ended.'],
     watch: [['I watch a file.', run(`tail -f ${join(project, 'watched.txt')}`)], 'Something has happened.'],
     hang: [['I think about', { wait: Infinity }]],
     cut: [['The connection breaks in the', { end: 'broken' }]],
@@ -298,6 +418,11 @@ function scriptsIn(project: string): Scripts {
     'still there': ['I am still here.'],
     '*': ['A title'],
   }
+}
+
+/** That of the message which is answered. */
+function nameIn({ turns }: ModelRequest): string {
+  return turns.flatMap(({ text }) => text.match(/Message \d+\.(?=\nwrite)/g) ?? []).at(-1)!
 }
 
 function run(command: string) {
