@@ -33,9 +33,9 @@ test('a large project opens with a few requests, and stays in sight without the 
   })
   if (!created.ok) throw new Error(created.error)
   const projectId = created.project.id
-  const session = { projectPath: repoPath, environmentId: 'local', title: 'Colours of the shop', projectId } as const
-  await ask(first, 'session:create', session)
-  await ask(first, 'session:create', { ...session, title: 'Something else', projectId: undefined })
+  const session = { projectPath: repoPath, environmentId: 'local' } as const
+  await ask(first, 'session:create', { ...session, title: 'Something else' })
+  await ask(first, 'session:create', { ...session, title: 'Colours of the shop', projectId })
   for (let number = 1; number <= 50; number += 1) {
     await ask(first, 'session:projectCreate', { projectId, sessionId: crypto.randomUUID(), title: `Plan ${number}` })
   }

@@ -16,11 +16,8 @@ interface Needs {
 export function buildPlanHandlers({ service, mirror, planSessions, plans }: Needs) {
   const { reservations, uploads } = plans
   return serve(projectPlanChannels, {
-    async 'session:projectPlans'({ projectId }) {
-      const answer = await mirror.readPlans(projectId)
-      if (answer.ok) void plans.fetchNew(projectId, answer.plans)
-      return answer
-    },
+    // The tasks of a plan are read when somebody opens it: a project can have many plans.
+    'session:projectPlans': ({ projectId }) => mirror.readPlans(projectId),
     async 'session:projectCreate'(input) {
       const { projectId, sessionId: planId } = input
       const owner = planSessions.findOwner(planId)

@@ -1,6 +1,6 @@
 import { localizedError } from '@loomdesk/ipc'
 import type { PlanItem, PlanRevision } from '@loomdesk/ipc/areas/plan'
-import type { ProjectFailure, ProjectPlan, ProjectResult } from '@loomdesk/ipc/areas/project'
+import type { ProjectFailure, ProjectResult } from '@loomdesk/ipc/areas/project'
 import type { PlanStore, SharedPlan, SharedPlans } from '../plans/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
@@ -60,18 +60,6 @@ export class ProjectPlans implements SharedPlans {
   /** Whether the plan on this computer has to do for now. */
   #isOutOfReach(planId: string, answer: ProjectResult): boolean {
     return !answer.ok && answer.error === 'offline' && this.#needs.plans.hasPlan(planId)
-  }
-
-  /** Lets the plans that this computer has never had be read without a network, too. */
-  async fetchNew(projectId: string, listed: readonly ProjectPlan[]): Promise<void> {
-    for (const { id: planId } of listed) {
-      if (this.#needs.plans.hasPlan(planId)) continue
-      try {
-        await this.#fetchTasks({ projectId, planId })
-      } catch (error) {
-        this.#needs.log.warn({ err: error, projectId, planId }, 'The tasks of a plan could not be read')
-      }
-    }
   }
 
   /** A conversation's own plan has become one of its project's. */

@@ -1,6 +1,6 @@
 import { startTransition, useState } from 'react'
 import type { ProjectItem, ViewName } from '../contributions/index.ts'
-import { useAppActions, useSelectedSession, useSessions } from '../components/sessions/index.ts'
+import { useAppActions, useSelectedSession } from '../components/sessions/index.ts'
 
 /** A session that does not exist yet. */
 interface Draft {
@@ -27,9 +27,9 @@ interface OpenProjectItem {
 
 /** What the person sees beside the sidebar, and the ways to something else. */
 export function useNavigation() {
-  const { select } = useAppActions()
+  // The list is read when it is needed: the whole window would be drawn again with each of its changes.
+  const { select, getState } = useAppActions()
   const selected = useSelectedSession()
-  const sessions = useSessions()
   const [draft, setDraft] = useState<Draft>()
   /** It lies over the session, which is there again afterwards. */
   const [view, setView] = useState<OpenView>()
@@ -53,7 +53,7 @@ export function useNavigation() {
     openSession(sessionId: string) {
       // What lay beside the draft stays beside the session that has come of it.
       if (!draft || selected?.id !== sessionId) setProjectItem(undefined)
-      const projectId = sessions.find(({ id }) => id === sessionId)?.projectId
+      const projectId = getState().sessions.find(({ id }) => id === sessionId)?.projectId
       if (projectId) lastSessions.set(projectId, sessionId)
       select(sessionId)
       setDraft(undefined)
@@ -69,7 +69,7 @@ export function useNavigation() {
     openProjectItem(item: ProjectItem) {
       const { projectId } = item
       if (shownProjectId !== projectId) {
-        const members = sessions.filter((session) => session.projectId === projectId && !session.archived)
+        const members = getState().sessions.filter((session) => session.projectId === projectId && !session.archived)
         const last = members.find(({ id }) => id === lastSessions.get(projectId))
         const newest = members.toSorted((a, b) => b.updatedAt - a.updatedAt)[0]
         const member = last ?? newest

@@ -257,6 +257,28 @@ test('the header’s menu opens a summary of the conversation on screen', async 
   expect(screen.getByText('Messages: 1 · Replies: 3 · Tool calls: 4 · Errors: 1')).toBeTruthy()
 })
 
+test('the last whole reply goes to the project of the conversation, which says so, or why not', async () => {
+  const { session } = chatSamples['finished']!
+  const sent: unknown[] = []
+  bridge.answer({
+    'session:list': [{ ...session, projectId: 'p' }],
+    'project:contribute': (contribution) => {
+      sent.push(contribution)
+      return sent.length > 1 ? { ok: false, error: 'offline' } : { ok: true, contributions: [] }
+    },
+  })
+  const user = userEvent.setup()
+  await show('finished')
+  const replies = screen.getAllByRole('article')
+  const append = await screen.findByRole('button', { name: 'appendToProject' })
+  await user.click(append)
+  await waitFor(() => expect(toastStore.getState().at(-1)?.title).toBe('Appended to the project'))
+  expect(sent).toEqual([{ projectId: 'p', text: expect.any(String) }])
+  expect(replies.at(-1)!.textContent).toContain((sent[0] as { text: string }).text.slice(0, 20))
+  await user.click(append)
+  await waitFor(() => expect(toastStore.getState().at(-1)?.description).toBe('The account service cannot be reached.'))
+})
+
 test('a failure of the account service is told, but not that there is no network', async () => {
   let error: 'offline' | 'server_error' = 'offline'
   bridge.answer({ 'team:activeOrganization': () => ({ ok: false, error, permissions: [] }) })

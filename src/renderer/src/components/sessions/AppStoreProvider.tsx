@@ -55,7 +55,7 @@ export const useSession = (sessionId: string | null): SessionSummary | undefined
 export const useSelectedSession = (): SessionSummary | null => useSession(useSelectedSessionId()) ?? null
 
 /** Failures reject with a message for the person. */
-export function useAppActions(): Pick<AppStore, 'select' | 'refresh' | 'create' | 'remove'> {
+export function useAppActions(): Pick<AppStore, 'select' | 'refresh' | 'create' | 'remove' | 'getState'> {
   return useAppStore()
 }
 

@@ -1,4 +1,4 @@
-import { useContext, useEffect, useMemo, useRef } from 'react'
+import { useContext, useEffect, useEffectEvent, useMemo, useRef } from 'react'
 import { Virtuoso, type VirtuosoHandle } from 'react-virtuoso'
 import { isArchived } from '../../components/projects/index.ts'
 import { renameSession } from '../../components/sessions/renameSession.ts'
@@ -64,13 +64,18 @@ export function SessionList(props: SessionListProps) {
     },
   })
 
-  // A session that was opened elsewhere comes into sight, once.
+  // A session that was opened elsewhere comes into sight, once. Its project opens: a line that came and went with it would
+  // push the others away from the pointer.
+  const showProject = useEffectEvent((row: SidebarRow | undefined) => {
+    if (row?.kind === 'session' && row.session.projectId && row.isInProject) folding.openProject(row.session.projectId)
+  })
   const shown = useRef(selectedSessionId)
   useEffect(() => {
     if (shown.current === selectedSessionId) return
     shown.current = selectedSessionId
     const index = rows.findIndex(({ key }) => key === selectedSessionId)
     if (index !== -1) list.current?.scrollIntoView({ index })
+    showProject(rows[index])
   }, [rows, selectedSessionId])
 
   const drawRow = (_: number, row: SidebarRow) => {

@@ -108,7 +108,9 @@ test('a project without sessions opens where its first one begins', async () => 
   await screen.findByText('First session of shop')
   await user.click(list().getByRole('button', { name: 'Site' }))
   await screen.findByText('Conversation b')
-  // It is in sight also in its closed project.
+  await waitFor(() => expect(lines()).toEqual(['work', 'Site', 'b', 'a', 'Redesign', 'Launch1/3', 'Shop', 'loose']))
+  // The open conversation stays in sight when its project is closed.
+  await user.click(screen.getByRole('button', { name: 'Show what is in “Site”' }))
   expect(lines()).toEqual(['work', 'Site', 'b', 'Shop', 'loose'])
 })
 

@@ -25,7 +25,10 @@ export function useFolding() {
       if (key.startsWith(projectKey(''))) set({ closed, open: toggled(open, key) })
       else set({ closed: toggled(closed, key), open })
     },
-    openProject: (projectId: string) => set({ ...folding, open: new Set(folding.open).add(projectKey(projectId)) }),
+    openProject(projectId: string) {
+      const key = projectKey(projectId)
+      if (!folding.open.has(key)) set({ ...folding, open: toggled(folding.open, key) })
+    },
   }
 }
 
