@@ -87,7 +87,7 @@ const rows = () => screen.getAllByRole('listitem').map((row) => within(row).getA
 
 test('people write one task after the other, and lose none that was refused', async () => {
   const user = await open()
-  screen.getByText('This session has no tasks yet.')
+  screen.getByText('There are no tasks yet.')
   await user.type(screen.getByRole('textbox'), 'First{Enter}Second{Enter}{Enter}')
   expect(await screen.findByText('Second')).toBeTruthy()
   expect(edits.map(([edit]) => edit)).toEqual([
@@ -308,6 +308,6 @@ test('a plan whose file is damaged is begun anew by one press', async () => {
   )
   await screen.findByText(/is kept in \/plans\/old.json/)
   await userEvent.click(screen.getByRole('button', { name: 'Start anew' }))
-  await screen.findByText('This session has no tasks yet.')
+  await screen.findByText('There are no tasks yet.')
   expect(screen.queryByRole('alert')).toBeNull()
 })
