@@ -29,7 +29,7 @@ test('a newcomer gets from the first start to a mended file, and finds everythin
   await page.getByRole('button', { name: 'corner-shop' }).click()
   await page.getByRole('button', { name: 'Choose “corner-shop”' }).click()
   await messageField(page).waitFor()
-  await page.getByText('In a copy of the project').waitFor()
+  await page.getByText('In a copy of the folder').waitFor()
   // The composer has the focus, so that people can write at once.
   await page.keyboard.type(SHOP_TASK)
   await page.keyboard.press('Enter')

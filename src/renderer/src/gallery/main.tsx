@@ -1,6 +1,7 @@
 // First, since modules look for the main process as soon as they are loaded.
 import { bridge } from '../../../../test/support/bridge.ts'
 import { createRoot } from 'react-dom/client'
+import { AuthProvider } from '../components/account/index.ts'
 import { AppStoreProvider } from '../components/sessions/index.ts'
 import {
   applyAppearance,
@@ -82,8 +83,10 @@ installFocusSourceTracking()
 applyAppearance()
 createRoot(document.getElementById('root')!).render(
   <WorkbenchContext value={workbench}>
-    <AppStoreProvider>
-      <GalleryPage />
-    </AppStoreProvider>
+    <AuthProvider>
+      <AppStoreProvider>
+        <GalleryPage />
+      </AppStoreProvider>
+    </AuthProvider>
   </WorkbenchContext>,
 )

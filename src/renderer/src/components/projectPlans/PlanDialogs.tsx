@@ -30,7 +30,9 @@ export function PlanInformationDialog({
     [t('projectPlans.branch')]: plan.branch ?? session?.branch,
     [t('projectPlans.published')]: plan.lastPushedCommit?.slice(0, 7),
     [t('projectPlans.review')]: plan.prUrl,
-    [t('projectPlans.handedOverBy', { name: plan.handoffBy || t('project.somebody') })]: plan.handoffSummary,
+    // An account on this computer alone has no name.
+    [plan.handoffBy ? t('projectPlans.handedOverBy', { name: plan.handoffBy }) : t('projectPlans.lastNote')]:
+      plan.handoffSummary,
   }
   return (
     <Modal

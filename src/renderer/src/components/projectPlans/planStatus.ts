@@ -1,18 +1,19 @@
 import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import { useReservation } from '../projects/index.ts'
+import { useHolder } from '../projects/index.ts'
 import { useSessions } from '../sessions/index.ts'
 
 export type ProjectPlanStatus = 'reserved' | 'stopped' | 'working' | 'finished' | 'unstarted'
 
 /** How the work on a project's plan stands, with or without a session that does it on this computer. */
 export function useProjectPlanStatus(plan: ProjectPlan, session: SessionSummary | undefined): ProjectPlanStatus {
-  return describePlanStatus(plan, session, useReservation(plan) !== undefined)
+  return describePlanStatus(plan, session, useHolder(plan) !== undefined)
 }
 
 export function describePlanStatus(
   { phase, flags }: Pick<ProjectPlan, 'flags' | 'phase'>,
   session: Pick<SessionSummary, 'pendingApproval' | 'recovery' | 'state'> | undefined,
+  /** By somebody else. */
   isReserved: boolean,
 ): ProjectPlanStatus {
   const { state, pendingApproval, recovery } = session ?? {}

@@ -1,3 +1,4 @@
+import type { AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
 import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
 import { act, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
@@ -44,6 +45,23 @@ test.each([
       isReserved,
     ),
   ).toBe(status)
+})
+
+test('whoever has changed a plan, and so keeps it, does not read that it is taken', async () => {
+  const user = { id: 'ana' } as AuthSessionStatus['user']
+  const reservedUntil = new Date(Date.now() + 10 * 60_000).toISOString()
+  bridge.answer({
+    'auth:status': { signedIn: true, user, expiresAt: null, lastVerifiedAt: null, unverified: false },
+    'session:list': [],
+    'session:projectPlans': { ok: true, plans: [planOf('own', { reservedBy: 'ana', reservedUntil })] },
+    'session:planGet': tasksOf('own', 0, [taskOf('a')]),
+  })
+  render(
+    <Window>
+      <ProjectPlanPanel projectId="own" planId="own" />
+    </Window>,
+  )
+  expect(await screen.findByRole('img', { name: 'Not begun' })).toBeTruthy()
 })
 
 test('starting a plan of somebody else says who has it, and offers it as soon as their time is over', async () => {

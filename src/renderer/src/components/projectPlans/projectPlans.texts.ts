@@ -51,6 +51,7 @@ const en = {
     review: 'Review',
     conversation: 'Conversation',
     handedOverBy: 'Note of {{name}}',
+    lastNote: 'Last note',
   },
 }
 
@@ -108,6 +109,7 @@ const es: typeof en = {
     review: 'Revisión',
     conversation: 'Conversación',
     handedOverBy: 'Nota de {{name}}',
+    lastNote: 'Última nota',
   },
 }
 

@@ -1,3 +1,4 @@
+export { createPlan } from './createPlan.ts'
 export { ProjectIcon } from './ProjectIcon.tsx'
 export { checklistsOf, createChecklist, renameChecklist } from './projectChecklists.ts'
 export { expectProjectResult, readProjectAccessFailure } from './projectFailure.ts'

@@ -1,6 +1,6 @@
 const en = {
   copy: {
-    new: 'In a copy of the project',
+    new: 'In a copy of the folder',
     newWithout_one: 'In a copy, without your uncommitted change',
     newWithout_other: 'In a copy, without your {{count}} uncommitted changes',
     begins: 'The copy begins at {{branch}}',
@@ -59,7 +59,7 @@ const en = {
 
 const es: typeof en = {
   copy: {
-    new: 'En una copia del proyecto',
+    new: 'En una copia de la carpeta',
     newWithout_one: 'En una copia, sin tu cambio por confirmar',
     newWithout_other: 'En una copia, sin tus {{count}} cambios por confirmar',
     begins: 'La copia parte de {{branch}}',

@@ -4,6 +4,7 @@ import {
   changeProject,
   checklistsOf,
   createChecklist,
+  createPlan,
   plansOf,
   renameChecklist as saveChecklistTitle,
   setProjectArchived,
@@ -42,6 +43,16 @@ export function useProjectActions({
     const title = await ask({ title: t('project.rename'), initialValue: current, confirmLabel: t('common.save') })
     if (title && title !== current) await rename(title)
   }
+  const askForChecklist = async (projectId: string) => {
+    const title = await ask({
+      title: t('project.checklistTitle'),
+      label: t('project.title'),
+      confirmLabel: t('project.createItem'),
+    })
+    if (!title) return
+    const create = async () => openChecklist(projectId, await createChecklist(projectId, title))
+    await tellFailure(create(), t('project.notCreated'))
+  }
 
   return useStableHandlers({
     open: ({ id }: ProjectSummary) => openProjectItem({ kind: 'project', projectId: id }),
@@ -64,8 +75,7 @@ export function useProjectActions({
 
     newPlan({ id }: ProjectSummary) {
       unfold(id)
-      const create = async () => openPlan(id, await plansOf(id).operations.create(t('project.untitledPlan')))
-      void tellFailure(create(), t('project.notCreated'))
+      void createPlan(workbench, id)
     },
     openPlan: (projectId: string, { id }: ProjectPlan) => openPlan(projectId, id),
     renamePlan,
@@ -74,8 +84,7 @@ export function useProjectActions({
 
     newChecklist({ id }: ProjectSummary) {
       unfold(id)
-      const create = async () => openChecklist(id, await createChecklist(id, t('project.untitledChecklist')))
-      void tellFailure(create(), t('project.notCreated'))
+      void askForChecklist(id)
     },
     openChecklist: (projectId: string, { id }: ChecklistSummary) => openChecklist(projectId, id),
     renameChecklist,

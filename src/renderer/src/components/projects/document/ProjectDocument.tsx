@@ -14,10 +14,11 @@ import { sectionId } from './sections.ts'
 interface ProjectDocumentProps {
   project: Project
   onOpenPlan(planId: string): void
+  onNewPlan(): void
 }
 
 /** The contributions stand beside the text, and below it where there is no room. */
-export function ProjectDocument({ project, onOpenPlan }: ProjectDocumentProps) {
+export function ProjectDocument({ project, onOpenPlan, onNewPlan }: ProjectDocumentProps) {
   const { t } = useTranslation()
   const { id, version, document } = project
   const contributions = contributionsOf(id)
@@ -55,7 +56,7 @@ export function ProjectDocument({ project, onOpenPlan }: ProjectDocumentProps) {
               focusedBlock={focusedBlock}
             />
           ))}
-          <ProjectPlans project={project} onOpenPlan={onOpenPlan} />
+          <ProjectPlans project={project} onOpenPlan={onOpenPlan} onNewPlan={onNewPlan} />
         </article>
         <aside className="min-w-0 @3xl:pt-2">
           <Contributions contributions={contributions} version={version} onShowBlock={showBlock} />

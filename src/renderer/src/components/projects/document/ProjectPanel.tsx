@@ -9,12 +9,13 @@ import { ProjectDocument } from './ProjectDocument.tsx'
 interface ProjectPanelProps {
   projectId: string
   onOpenPlan(planId: string): void
+  onNewPlan(): void
 }
 
 const PARTS = ['document', 'memory'] as const
 
 /** What a project is about, and what its agents remember. */
-export function ProjectPanel({ projectId, onOpenPlan }: ProjectPanelProps) {
+export function ProjectPanel({ projectId, onOpenPlan, onNewPlan }: ProjectPanelProps) {
   const { t } = useTranslation()
   const { project, loading, error, reload } = useProject(projectId)
   const [part, setPart] = useState<(typeof PARTS)[number]>('document')
@@ -53,7 +54,7 @@ export function ProjectPanel({ projectId, onOpenPlan }: ProjectPanelProps) {
         />
       )}
       {part === 'document' ? (
-        <ProjectDocument key={projectId} project={project} onOpenPlan={onOpenPlan} />
+        <ProjectDocument key={projectId} project={project} onOpenPlan={onOpenPlan} onNewPlan={onNewPlan} />
       ) : (
         <div className="mx-auto max-w-180 p-4">
           <AgentMemorySection />

@@ -1,17 +1,21 @@
 import type { Project } from '@loomdesk/ipc/areas/project'
+import { Plus } from 'lucide-react'
 import { useTranslation } from '../../../i18n/index.ts'
 import { PlanRow } from '../../projectPlans/PlanRow.tsx'
-import { InlineError } from '../../ui/index.ts'
+import { Button, Icon, InlineError } from '../../ui/index.ts'
 import { useProjectPlans } from '../projectPlans.ts'
+import { useCanWrite } from '../useCanWrite.ts'
 import { sectionId } from './sections.ts'
 
 interface ProjectPlansProps {
   project: Project
   onOpenPlan(planId: string): void
+  onNewPlan(): void
 }
 
-export function ProjectPlans({ project, onOpenPlan }: ProjectPlansProps) {
+export function ProjectPlans({ project, onOpenPlan, onNewPlan }: ProjectPlansProps) {
   const { t } = useTranslation()
+  const canWrite = useCanWrite()
   const { plans, loading, error } = useProjectPlans(project.id, project.repoPath)
   return (
     <section
@@ -28,6 +32,12 @@ export function ProjectPlans({ project, onOpenPlan }: ProjectPlansProps) {
           <PlanRow key={plan.id} projectId={project.id} plan={plan} onOpen={() => onOpenPlan(plan.id)} />
         ))}
       </ul>
+      {canWrite && (
+        <Button size="sm" variant="secondary" className="mt-2" onClick={onNewPlan}>
+          <Icon icon={Plus} size="sm" />
+          {t('project.newPlan')}
+        </Button>
+      )}
     </section>
   )
 }

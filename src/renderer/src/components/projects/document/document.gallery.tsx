@@ -62,7 +62,7 @@ const contributions: ProjectContribution[] = [
 const show = (projectId: string) => (
   <AsMember>
     <div className="border border-border">
-      <ProjectPanel projectId={projectId} onOpenPlan={() => {}} />
+      <ProjectPanel projectId={projectId} onOpenPlan={() => {}} onNewPlan={() => {}} />
     </div>
   </AsMember>
 )

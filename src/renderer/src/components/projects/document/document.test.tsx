@@ -3,6 +3,7 @@ import { act, render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'
 import { bridge } from '../../../../../../test/support/bridge.ts'
+import { AuthProvider } from '../../account/index.ts'
 import { AppStoreProvider } from '../../sessions/index.ts'
 import { planCache } from '../../plans/planCache.ts'
 import { planOf as openedPlanOf, taskOf } from '../../plans/plans.fixture.ts'
@@ -29,6 +30,7 @@ function open(fields: Partial<Project> = {}, contributions: ProjectContribution[
     project: (state.project = { ...state.project, ...changes, version: state.project.version + 1 }),
   })
   bridge.answer({
+    'auth:status': { signedIn: true, user: null, expiresAt: null, lastVerifiedAt: null, unverified: false },
     'project:get': () => ({ ok: true, project: state.project, lastSyncedAt: '' }),
     'project:update': ({ version, document }) =>
       version === state.project.version
@@ -46,11 +48,13 @@ function open(fields: Partial<Project> = {}, contributions: ProjectContribution[
   })
   const plans: string[] = []
   const panel = (
-    <AppStoreProvider>
-      <AsMember>
-        <ProjectPanel projectId={state.project.id} onOpenPlan={(id) => plans.push(id)} />
-      </AsMember>
-    </AppStoreProvider>
+    <AuthProvider>
+      <AppStoreProvider>
+        <AsMember>
+          <ProjectPanel projectId={state.project.id} onOpenPlan={(id) => plans.push(id)} onNewPlan={() => {}} />
+        </AsMember>
+      </AppStoreProvider>
+    </AuthProvider>
   )
   /** As another window does. */
   const writeElsewhere = (analysis: Project['document']['analysis']) =>
@@ -218,7 +222,7 @@ test('another project is never shown in the place of the one that is asked for',
   await user.click(await screen.findByRole('button', { name: 'Not begun First plan' }))
   expect(plans).toEqual(['p'])
   bridge.answer({ 'project:get': { ok: false, error: 'not_found' } })
-  rerender(<ProjectPanel projectId="gone" onOpenPlan={() => {}} />)
+  rerender(<ProjectPanel projectId="gone" onOpenPlan={() => {}} onNewPlan={() => {}} />)
   expect(screen.queryByText('Shop')).toBeNull()
   await screen.findByText('This is no longer there.')
 })
