@@ -78,15 +78,26 @@ test('a toast can be dismissed without closing the dialog below it', async () =>
 })
 
 test('a task is moved by mouse, by keyboard and by touch, also into an empty group', async () => {
-  const { page, handleOf, tasksOf, empty } = await openChecklist('desktop')
-  await handleOf('Measure the doors').dragTo(empty, { steps: 10 })
+  const { page, handleOf, tasksOf, empty, hear } = await openChecklist('desktop')
+  await handleOf('Measure the doors').hover()
+  await page.mouse.down()
+  await handleOf('Choose a table').hover({ force: true })
+  await empty.hover({ force: true })
+  await hear('“Measure the doors” is at “Paperwork”.')
+  await page.mouse.up()
   await expect.poll(() => tasksOf('Paperwork')).toEqual(['Measure the doors'])
+
   await handleOf('Choose a table').focus()
-  for (const key of ['Space', 'ArrowDown', 'ArrowDown', 'Space']) {
+  const steps = [
+    ['Space', 'Choose a table'],
+    ['ArrowDown', 'Paint the kitchen'],
+    ['ArrowDown', 'Measure the doors'],
+  ] as const
+  for (const [key, place] of steps) {
     await page.keyboard.press(key)
-    // The next key counts from where the task is by then.
-    await page.waitForTimeout(200)
+    await hear(`“Choose a table” is at “${place}”.`)
   }
+  await page.keyboard.press('Space')
   await expect.poll(() => tasksOf('Paperwork')).toEqual(['Measure the doors', 'Choose a table'])
 
   const phone = await openChecklist('phone')
@@ -97,8 +108,8 @@ test('a task is moved by mouse, by keyboard and by touch, also into an empty gro
     await touchscreen.send('Input.dispatchTouchEvent', { type, touchPoints })
   }
   await touch('touchStart', phone.handleOf('Measure the doors'))
-  await touch('touchMove', phone.handleOf('Choose a table'))
   await touch('touchMove', phone.empty)
+  await phone.hear('“Measure the doors” is at “Paperwork”.')
   await touchscreen.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
   await expect.poll(() => phone.tasksOf('Paperwork')).toEqual(['Measure the doors'])
 })
@@ -138,5 +149,7 @@ async function openChecklist(device: 'desktop' | 'phone') {
         .getByRole('checkbox')
         .evaluateAll((boxes) => boxes.map((box) => box.ariaLabel?.replace('Done: ', ''))),
     empty: list.getByText('No tasks yet'),
+    /** What is said to people who do not see where a task is. */
+    hear: (text: string) => page.getByText(text).waitFor({ state: 'attached' }),
   }
 }

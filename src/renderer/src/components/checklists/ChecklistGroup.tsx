@@ -19,7 +19,7 @@ import {
 } from '../ui/index.ts'
 import type { Checklist } from './checklist.ts'
 import { ChecklistTask } from './ChecklistTask.tsx'
-import type { DropPlace } from './dropPlaces.ts'
+import { dropZoneOf, type DropPlace } from './dropPlaces.ts'
 import { NameDialog } from './NameDialog.tsx'
 import { QuickAdd } from './QuickAdd.tsx'
 import { countTasks, type TaskGroup } from './taskOrder.ts'
@@ -42,7 +42,7 @@ export function ChecklistGroup({ checklist, group: { category, items }, isOnly }
   const { done, total } = countTasks(items)
 
   const place: DropPlace = { kind: 'group', categoryId, isEmpty: items.length === 0 || isFolded }
-  const zone = useDroppable({ id: `group:${categoryId ?? ''}`, data: place })
+  const zone = useDroppable({ id: dropZoneOf(categoryId), data: place })
   const sortable = useSortable({
     id: categoryId ?? 'none',
     data: { kind: 'category', categoryId },

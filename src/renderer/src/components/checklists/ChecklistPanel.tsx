@@ -8,7 +8,7 @@ import { Button, InlineError, Skeleton, tellFailure } from '../ui/index.ts'
 import { checklistOf, useChecklist, type Checklist } from './checklist.ts'
 import { ChecklistGroup } from './ChecklistGroup.tsx'
 import { ChecklistHeader } from './ChecklistHeader.tsx'
-import { findDropPlace, isDropPlace, placeOf, targetOf } from './dropPlaces.ts'
+import { dropZoneOf, findDropPlace, isDropPlace, placeOf, targetOf } from './dropPlaces.ts'
 import { editorOf } from './taskEditor.ts'
 import { groupTasks, moveTask } from './taskOrder.ts'
 
@@ -58,7 +58,8 @@ function Groups({ checklist, shown }: { checklist: Checklist; shown: ChecklistDe
     [groups],
   )
   const nameOf = (id: string) =>
-    [...shown.items, ...shown.categories].find((part) => part.id === id)?.title ?? t('checklists.ungrouped')
+    [...shown.items, ...shown.categories].find((part) => part.id === id || dropZoneOf(part.id) === id)?.title ??
+    t('checklists.ungrouped')
 
   const drop = ({ active, over, collisions }: DragEndEvent) => {
     const moved = placeOf(active)

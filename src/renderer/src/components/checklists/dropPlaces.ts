@@ -9,6 +9,9 @@ export type DropPlace =
   /** All of a group: a task that is put there comes last. */
   | { kind: 'group'; categoryId: string | null; isEmpty: boolean }
 
+/** The id of all of a group as a place, since its heading has the group's own. */
+export const dropZoneOf = (categoryId: string | null): string => `group:${categoryId ?? ''}`
+
 /** They carry it as their `data`. */
 export const placeOf = (part: { data: Active['data'] } | null): DropPlace | undefined =>
   part?.data.current as DropPlace | undefined
