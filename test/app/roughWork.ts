@@ -48,6 +48,8 @@ export class RoughWork {
   #shared!: Pick<Place, 'projectId' | 'checklistId'>
   #application!: Application
   #hasEnded = false
+  /** How many sessions are being created. */
+  #creations = 0
   /** What ran when the application ended. */
   #leftProcesses: number[] = []
   /** A session whose agent was surely at work when the application ended. */
@@ -99,7 +101,7 @@ export class RoughWork {
   /** Begins one thing after another, without waiting for any, and ends the application in the middle of it. */
   async continueUntilEnded(): Promise<void> {
     await answerApprovals(this.#application)
-    if (this.#openSessions().length === 0) await this.#create()
+    if (this.#openSessions().length === 0) await Promise.all([this.#create(), this.#create(true)])
     const begun: Promise<unknown>[] = []
     for (let timeLeft = this.#random() * 2_000; timeLeft > 0;) {
       begun.push(this.#doSomething().catch((error: unknown) => this.#expectEnded(error)))
@@ -169,7 +171,9 @@ export class RoughWork {
       'refuse',
     ])
     const delivery = this.#pick([undefined, 'queue', 'steer'] as const)
-    if (!sessionId || (sessions.length < 3 && chance < 0.2)) return this.#create(chance < 0.1)
+    const canCreate = sessions.length + this.#creations < 3
+    if (canCreate && (!sessionId || chance < 0.2)) return this.#create(chance < 0.1)
+    if (!sessionId) return undefined
     if (this.#disk && chance < 0.3) return chance < 0.25 ? this.#disk.fill() : this.#disk.free()
     if (chance < 0.45 && this.#copies.has(sessionId)) return this.#undo(sessionId)
     if (chance < 0.45) return this.#things.makeOrRemove(this.#placeOf(sessionId))
@@ -181,6 +185,15 @@ export class RoughWork {
   }
 
   async #create(inCopy = false): Promise<string> {
+    this.#creations += 1
+    try {
+      return await this.#createSession(inCopy)
+    } finally {
+      this.#creations -= 1
+    }
+  }
+
+  async #createSession(inCopy: boolean): Promise<string> {
     const copy = { createWorktree: true, worktreeBranch: `copy-${this.#random()}`, mode: 'yolo' } as const
     const { id, workspaceRoot } = await this.#ask('session:create', {
       environmentId: 'local',
