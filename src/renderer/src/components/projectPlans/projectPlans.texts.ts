@@ -39,6 +39,7 @@ const en = {
     handOverTitle: 'Hand over “{{title}}”',
     handOverNote: 'How far has it come?',
     handOverHint: 'The next agent reads it before it begins.',
+    staysWithoutSession: 'Its plan stays in the project, and an agent can go on with it in a new session.',
     removeTitle: 'Delete the plan “{{title}}”?',
     removeWarning: 'It goes with all of its tasks, for everybody in the project. Conversations and branches stay.',
     changeFailed: 'The plan “{{title}}” could not be changed',
@@ -96,6 +97,7 @@ const es: typeof en = {
     handOverTitle: 'Ceder «{{title}}»',
     handOverNote: '¿Hasta dónde ha llegado?',
     handOverHint: 'El siguiente agente lo lee antes de empezar.',
+    staysWithoutSession: 'Su plan se queda en el proyecto, y un agente puede seguir con él en una sesión nueva.',
     removeTitle: '¿Eliminar el plan «{{title}}»?',
     removeWarning:
       'Se elimina con todas sus tareas, para todas las personas del proyecto. Las conversaciones y las ramas se quedan.',

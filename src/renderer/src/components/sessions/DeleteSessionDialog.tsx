@@ -27,6 +27,7 @@ export function DeleteSessionDialog({ session, onClose }: { session: SessionSumm
       description={
         <>
           {t('session.deleteDescription')}
+          {session.planId && ` ${t('projectPlans.staysWithoutSession')}`}
           {agents.length > 0 &&
             ` ${t('agents.endWithSession', { names: agents.map(({ title }) => title).join(', ') })}`}
           {running.length > 0 && ` ${t('jobs.endWithSession', { names: running.map(({ name }) => name).join(', ') })}`}

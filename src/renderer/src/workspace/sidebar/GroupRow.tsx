@@ -70,7 +70,7 @@ export const GroupRow = memo(
         onClick={() => actions.toggle(key)}
         className={cn(
           'gap-1 px-1 font-medium',
-          'group-hover/line:pr-14 group-has-focus-visible/line:pr-14 pointer-coarse:pr-22',
+          'group-hover/line:pr-14 group-has-focus-visible/line:pr-14 group-has-data-[state=open]/line:pr-14 pointer-coarse:pr-22',
         )}
       >
         <Icon icon={ChevronRight} size="xs" className={cn('text-subtle transition-transform', isOpen && 'rotate-90')} />

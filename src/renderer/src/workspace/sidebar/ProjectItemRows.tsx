@@ -21,7 +21,8 @@ interface ItemRowProps {
   actions: ProjectActions
 }
 
-const titleLook = 'pl-10 pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7'
+const titleLook =
+  'pl-10 pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7 group-has-data-[state=open]/line:pr-7'
 
 interface PlanRowProps extends ItemRowProps {
   plan: ProjectPlan

@@ -79,7 +79,7 @@ export const ProjectRow = memo(
           note={pressing && <StatusBullet status={pressing} className="group-hover/line:hidden" />}
           onActivate={() => actions.open(project)}
           onRename={(name) => actions.rename(project, name)}
-          className="pl-10 pointer-coarse:pr-22 group-hover/line:pr-14 group-has-focus-visible/line:pr-14"
+          className="pl-10 pointer-coarse:pr-22 group-hover/line:pr-14 group-has-focus-visible/line:pr-14 group-has-data-[state=open]/line:pr-14"
         />
         {!isArchived(project) && (
           <button

@@ -73,7 +73,7 @@ export const SessionRow = memo(function SessionRow({
         // Its mark stands below that of its group, and its name below that name.
         className={cn(
           isInProject ? 'pl-10' : 'pl-5',
-          'pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7',
+          'pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7 group-has-data-[state=open]/line:pr-7',
         )}
       />
     </SidebarLine>
