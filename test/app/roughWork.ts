@@ -321,6 +321,7 @@ export class RoughWork {
 
   /** A file that an agent has written is there exactly as long as the message that asked for it. */
   async #checkUndone(sessionId: string, folder: string): Promise<string[]> {
+    await this.#ask('session:archive', { sessionId, archived: false })
     const { pending } = await this.#ask('rewind:pendingCheck', { sessionId })
     if (pending) await this.#ask('rewind:resolvePending', { sessionId, action: 'resume' })
     const texts = (await this.#ask('session:readMessages', { sessionId })).map(textOf)
