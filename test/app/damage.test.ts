@@ -59,6 +59,8 @@ test.skipIf(process.platform === 'win32')(
       // Each line stands for itself.
       'permission-audit.jsonl': 'in place',
       'plans/first.json': `${whole}, without the plan of the first`,
+      // A copy of what the account service has, which replaces it.
+      'project-lists/25bf8e1a2393f1108d37029b3df55932.json': 'in place',
       'secrets.json': whole,
       'session-surfaces/contract.json': whole,
       'session-surfaces/session-first.json': whole,
