@@ -1,15 +1,12 @@
 import type { Project } from '@loomdesk/ipc/areas/project'
-import { ANALYSIS_SECTIONS } from '@loomdesk/ipc/constants/project'
 import { useState } from 'react'
-import { useTranslation } from '../../../i18n/index.ts'
-import { Markdown } from '../../chat/Markdown.tsx'
 import { useProjectReading } from '../projectReading.ts'
-import { AnalysisSection } from './AnalysisSection.tsx'
 import { Contributions } from './Contributions.tsx'
 import { contributionsOf } from './contributions.ts'
+import { DocumentSection } from './DocumentSection.tsx'
 import { ProjectHeader } from './ProjectHeader.tsx'
 import { ProjectPlans } from './ProjectPlans.tsx'
-import { sectionId } from './sections.ts'
+import { readSection, WRITTEN_SECTIONS } from './sections.ts'
 
 interface ProjectDocumentProps {
   project: Project
@@ -19,7 +16,6 @@ interface ProjectDocumentProps {
 
 /** The contributions stand beside the text, and below it where there is no room. */
 export function ProjectDocument({ project, onOpenPlan, onNewPlan }: ProjectDocumentProps) {
-  const { t } = useTranslation()
   const { id, version, document } = project
   const contributions = contributionsOf(id)
   const { value } = useProjectReading(contributions)
@@ -34,25 +30,12 @@ export function ProjectDocument({ project, onOpenPlan, onNewPlan }: ProjectDocum
       <div className="mx-auto grid max-w-180 gap-x-12 gap-y-8 px-4 pt-4 pb-12 @3xl:max-w-260 @3xl:grid-cols-[minmax(0,1fr)_17rem] @3xl:px-8">
         <article className="flex min-w-0 flex-col gap-6 text-conversation">
           <ProjectHeader project={project} contributions={value ?? []} />
-          <section
-            tabIndex={-1}
-            id={sectionId('idea')}
-            aria-label={t('projectDocument.idea')}
-            className="scroll-mt-4 outline-none"
-          >
-            <h3 className="font-semibold">{t('projectDocument.idea')}</h3>
-            {document.idea.text.trim() ? (
-              <Markdown className="mt-1">{document.idea.text}</Markdown>
-            ) : (
-              <p className="mt-1 text-subtle">{t('projectDocument.noIdea')}</p>
-            )}
-          </section>
-          {ANALYSIS_SECTIONS.map((section) => (
-            <AnalysisSection
+          {WRITTEN_SECTIONS.map((section) => (
+            <DocumentSection
               key={section}
               projectId={id}
               section={section}
-              blocks={document.analysis[section] ?? []}
+              blocks={readSection(document, section)}
               focusedBlock={focusedBlock}
             />
           ))}

@@ -72,7 +72,7 @@ export function ProjectHeader({ project, contributions }: ProjectHeaderProps) {
             {SECTIONS.map((section) => (
               <DropdownMenuItem key={section} onSelect={() => (chosen.current = section)}>
                 {t(
-                  section === 'idea' || section === 'plans' || section === 'contributions'
+                  section === 'plans' || section === 'contributions'
                     ? `projectDocument.${section}`
                     : `projectDocument.section.${section}`,
                 )}

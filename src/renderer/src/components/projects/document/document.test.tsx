@@ -100,6 +100,28 @@ test('a section is edited where it stands, without its blank paragraphs, and the
   ])
 })
 
+test('the idea is written where it stands, unless somebody else has done it meanwhile', async () => {
+  const { state, user } = open()
+  const { document } = state.project
+  await user.click(await edit('Idea'))
+  const idea = await section('Idea')
+  await user.type(idea.getByRole('textbox', { name: 'Idea' }), 'Sell')
+  state.project = {
+    ...state.project,
+    version: 2,
+    document: { ...document, idea: { ...document.idea, text: 'Lend' } },
+  }
+  await user.click(idea.getByRole('button', { name: 'Save' }))
+  await idea.findByText('Lend')
+  expect(state.sent).toEqual([])
+
+  await user.click(idea.getByRole('button', { name: 'Save' }))
+  await waitFor(() => expect(idea.queryByRole('textbox')).toBeNull())
+  idea.getByText('Sell')
+  expect(state.project.document).toEqual({ ...document, idea: { text: 'Sell', writtenAt: expect.any(String) } })
+  expect(state.project.document.idea.writtenAt).not.toBe(document.idea.writtenAt)
+})
+
 test('when two edit one section, the second reads both texts and can save', async () => {
   const { state, user, writeElsewhere } = open({ document: { ...projectOf('').document, analysis: {} } })
   await user.click(await edit('Risks'))

@@ -5,8 +5,6 @@ const en = {
       document: 'Document',
       memory: 'Memory',
     },
-    idea: 'Idea',
-    noIdea: 'Nobody has written down the idea yet.',
     plans: 'Plans',
     tasksDone: '{{done}} of {{total}} tasks completed',
     pending_one: '{{count}} pending',
@@ -16,6 +14,7 @@ const en = {
     blocked_other: '{{count}} blocked',
     noPlans: 'No plans yet.',
     section: {
+      idea: 'Idea',
       current: 'Where things stand',
       objective: 'Objective',
       summary: 'Summary',
@@ -33,6 +32,7 @@ const en = {
     },
     /** What each section is for, while nobody has written it. */
     hint: {
+      idea: 'What is it about?',
       current: 'What is it like today?',
       objective: 'What will be different in the end?',
       summary: 'All of it in a few sentences.',
@@ -72,8 +72,6 @@ const es: typeof en = {
       document: 'Documento',
       memory: 'Memoria',
     },
-    idea: 'Idea',
-    noIdea: 'Nadie ha escrito la idea todavía.',
     plans: 'Planes',
     tasksDone: '{{done}} de {{total}} tareas completadas',
     pending_one: '{{count}} pendiente',
@@ -83,6 +81,7 @@ const es: typeof en = {
     blocked_other: '{{count}} bloqueadas',
     noPlans: 'Aún no hay planes.',
     section: {
+      idea: 'Idea',
       current: 'Situación actual',
       objective: 'Objetivo',
       summary: 'Resumen',
@@ -99,6 +98,7 @@ const es: typeof en = {
       done: 'Terminado',
     },
     hint: {
+      idea: '¿De qué trata?',
       current: '¿Cómo es hoy?',
       objective: '¿Qué será distinto al final?',
       summary: 'Todo en unas pocas frases.',

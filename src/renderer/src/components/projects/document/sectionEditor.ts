@@ -1,9 +1,10 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import type { AnalysisSection, DocumentBlock, Project } from '@loomdesk/ipc/areas/project'
+import type { DocumentBlock, Project } from '@loomdesk/ipc/areas/project'
 import { i18n } from '../../../i18n/index.ts'
 import { newId, Store, storePerKey } from '../../../store/index.ts'
 import { readProjectAccessFailure } from '../projectFailure.ts'
 import { projectOf, updateProject } from '../projects.ts'
+import { readSection, replaceSection, type WrittenSection } from './sections.ts'
 
 interface SectionDraft {
   /** What the section held when the person began, or when they last read what others have written. */
@@ -19,9 +20,9 @@ interface SectionDraft {
 /** What the person writes into one section of a project's document. It stays while they look at something else. */
 export class SectionEditor extends Store<SectionDraft | undefined> {
   readonly #projectId: string
-  readonly #section: AnalysisSection
+  readonly #section: WrittenSection
 
-  constructor(projectId: string, section: AnalysisSection) {
+  constructor(projectId: string, section: WrittenSection) {
     super(undefined)
     this.#projectId = projectId
     this.#section = section
@@ -61,13 +62,13 @@ export class SectionEditor extends Store<SectionDraft | undefined> {
       const project = reading.current
       if (!project) return { ...draft, error: i18n.t('project.error.not_found') }
       const { version, document } = project
-      const theirs = document.analysis[this.#section] ?? []
+      const theirs = readSection(document, this.#section)
       if (!isSame(theirs, draft.base)) {
         return { ...draft, base: theirs, theirs, error: i18n.t('project.error.conflict') }
       }
       const blocks = draft.rows.filter(({ text }) => text.trim())
-      const analysis = { ...document.analysis, [this.#section]: blocks }
-      if (await this.#send({ version, document: { ...document, analysis } })) return undefined
+      const changed = replaceSection(document, this.#section, blocks)
+      if (await this.#send({ version, document: changed })) return undefined
     }
   }
 
@@ -96,9 +97,9 @@ const isSame = (some: readonly DocumentBlock[], others: readonly DocumentBlock[]
   some.every(({ id, text }, index) => others[index]?.id === id && others[index].text === text)
 
 const editors = storePerKey((key) => {
-  const [projectId, section] = JSON.parse(key) as [string, AnalysisSection]
+  const [projectId, section] = JSON.parse(key) as [string, WrittenSection]
   return new SectionEditor(projectId, section)
 })
 
-export const sectionEditorOf = (projectId: string, section: AnalysisSection): SectionEditor =>
+export const sectionEditorOf = (projectId: string, section: WrittenSection): SectionEditor =>
   editors(JSON.stringify([projectId, section]))

@@ -1,4 +1,4 @@
-import type { AnalysisSection as SectionKey, DocumentBlock } from '@loomdesk/ipc/areas/project'
+import type { DocumentBlock } from '@loomdesk/ipc/areas/project'
 import { Pencil, Plus } from 'lucide-react'
 import { useState, type KeyboardEvent, type MouseEvent } from 'react'
 import { useTranslation } from '../../../i18n/index.ts'
@@ -7,18 +7,18 @@ import { Markdown } from '../../chat/Markdown.tsx'
 import { Button, cn, Icon, IconButton, InlineError, takeFocus, Textarea } from '../../ui/index.ts'
 import { useCanWrite } from '../useCanWrite.ts'
 import { sectionEditorOf, type SectionEditor } from './sectionEditor.ts'
-import { sectionId } from './sections.ts'
+import { sectionId, type WrittenSection } from './sections.ts'
 
-interface AnalysisSectionProps {
+interface DocumentSectionProps {
   projectId: string
-  section: SectionKey
+  section: WrittenSection
   blocks: readonly DocumentBlock[]
   /** The block that a contribution is about. */
   focusedBlock: string | undefined
 }
 
 /** A section of the document, which is written where it is read. */
-export function AnalysisSection({ projectId, section, blocks, focusedBlock }: AnalysisSectionProps) {
+export function DocumentSection({ projectId, section, blocks, focusedBlock }: DocumentSectionProps) {
   const { t } = useTranslation()
   const canWrite = useCanWrite()
   const editor = sectionEditorOf(projectId, section)
@@ -51,7 +51,13 @@ export function AnalysisSection({ projectId, section, blocks, focusedBlock }: An
         )}
       </div>
       {isEditing ? (
-        <SectionFields editor={editor} name={name} hint={t(`projectDocument.hint.${section}`)} takesFocus={hasEdited} />
+        <SectionFields
+          editor={editor}
+          name={name}
+          hint={t(`projectDocument.hint.${section}`)}
+          hasParagraphs={section !== 'idea'}
+          takesFocus={hasEdited}
+        />
       ) : (
         // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- the button above does the same
         <div onClick={editByPress} className={cn('flex flex-col gap-2', canWrite && 'cursor-text')}>
@@ -75,10 +81,12 @@ interface SectionFieldsProps {
   editor: SectionEditor
   name: string
   hint: string
+  /** Otherwise it is one text. */
+  hasParagraphs: boolean
   takesFocus: boolean
 }
 
-function SectionFields({ editor, name, hint, takesFocus }: SectionFieldsProps) {
+function SectionFields({ editor, name, hint, hasParagraphs, takesFocus }: SectionFieldsProps) {
   const { t } = useTranslation()
   const draft = useStore(editor)
   if (!draft) return null
@@ -93,7 +101,7 @@ function SectionFields({ editor, name, hint, takesFocus }: SectionFieldsProps) {
         <Textarea
           key={id}
           ref={takesFocus && index === 0 ? takeFocus : undefined}
-          aria-label={t('projectDocument.paragraph', { section: name, number: index + 1 })}
+          aria-label={hasParagraphs ? t('projectDocument.paragraph', { section: name, number: index + 1 }) : name}
           placeholder={hint}
           minRows={2}
           readOnly={isSaving}
@@ -122,10 +130,12 @@ function SectionFields({ editor, name, hint, takesFocus }: SectionFieldsProps) {
         <Button size="sm" variant="ghost" disabled={isSaving} onClick={editor.cancel}>
           {t('common.cancel')}
         </Button>
-        <Button size="sm" variant="ghost" className="ml-auto" disabled={isSaving} onClick={() => editor.addRow()}>
-          <Icon icon={Plus} size="sm" />
-          {t('projectDocument.addParagraph')}
-        </Button>
+        {hasParagraphs && (
+          <Button size="sm" variant="ghost" className="ml-auto" disabled={isSaving} onClick={() => editor.addRow()}>
+            <Icon icon={Plus} size="sm" />
+            {t('projectDocument.addParagraph')}
+          </Button>
+        )}
       </div>
     </div>
   )
