@@ -22,7 +22,7 @@ interface ItemRowProps {
 }
 
 const titleLook =
-  'pl-10 pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7 group-has-data-[state=open]/line:pr-7'
+  'pl-14 pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7 group-has-data-[state=open]/line:pr-7'
 
 interface PlanRowProps extends ItemRowProps {
   plan: ProjectPlan
@@ -118,7 +118,7 @@ export function FailureRow({ rowKey, projectId, isTabStop, error, actions }: Fai
         tabIndex={isTabStop ? 0 : -1}
         title={reason}
         onClick={() => actions.reread(projectId)}
-        className="pl-10 text-muted"
+        className="pl-14 text-muted"
       >
         <Icon icon={RotateCw} />
         <span className="truncate">{t('project.contentsFailed')}</span>

@@ -70,9 +70,9 @@ export const SessionRow = memo(function SessionRow({
         }
         onActivate={() => onSelect(id)}
         onRename={(name) => void tellFailure(sessionActions.rename(id, name), t('session.renameFailed'))}
-        // Its mark stands below that of its group, and its name below that name.
+        // Its name stands below that of its group, and deeper than that of its project.
         className={cn(
-          isInProject ? 'pl-10' : 'pl-5',
+          isInProject ? 'pl-14' : 'pl-5',
           'pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7 group-has-data-[state=open]/line:pr-7',
         )}
       />
