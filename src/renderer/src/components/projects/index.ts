@@ -12,6 +12,7 @@ export {
   isArchived,
   setProjectArchived,
   updateProject,
+  useIsBeingDeleted,
   useProject,
   useProjects,
 } from './projects.ts'

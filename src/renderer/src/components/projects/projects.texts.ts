@@ -33,6 +33,7 @@ const en = {
     deleteTitle: 'Delete “{{title}}”?',
     deleteDescription:
       'The project is deleted for good, for everybody in the organisation. The files in its folder stay.',
+    beingDeleted: 'Deleting…',
     deleteParts: 'With it go: {{parts}}.',
     planCount_one: '{{count}} plan',
     planCount_other: '{{count}} plans',
@@ -117,6 +118,7 @@ const es: typeof en = {
     deleteTitle: '¿Eliminar «{{title}}»?',
     deleteDescription:
       'El proyecto se elimina para siempre y para todas las personas de la organización. Los archivos de su carpeta se quedan.',
+    beingDeleted: 'Eliminando…',
     deleteParts: 'Con él se van: {{parts}}.',
     planCount_one: '{{count}} plan',
     planCount_other: '{{count}} planes',

@@ -3,7 +3,7 @@ import type { Project, ProjectResult, ProjectSummary } from '@loomdesk/ipc/areas
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { useMemo } from 'react'
 import { invoke, onEvent } from '../../ipc/index.ts'
-import { storePerKey } from '../../store/index.ts'
+import { Store, storePerKey, useStore } from '../../store/index.ts'
 import { samePath } from '../folders/index.ts'
 import { expectProjectResult, readProjectAccessFailure } from './projectFailure.ts'
 import { ProjectReading, useProjectReading } from './projectReading.ts'
@@ -97,11 +97,22 @@ export function setProjectArchived(project: ProjectSummary, isToBeArchived: bool
 export const createProject = (input: ChannelInput<'project:create'>): Promise<Project> =>
   publish(invoke('project:create', input))
 
+/** The ids of the projects that are being deleted. */
+const deletions = new Store<ReadonlySet<string>>(new Set())
+
+/** With many plans and sessions it takes seconds. */
+export const useIsBeingDeleted = (projectId: string): boolean => useStore(deletions, (ids) => ids.has(projectId))
+
 /** Deletes it for all of its people. One that is gone already counts as deleted. */
 export async function deleteProject({ id, organizationId }: ProjectSummary): Promise<void> {
-  const answer = await invoke('project:delete', { projectId: id })
-  if (answer.ok || answer.error === 'not_found') await projectsOf(organizationId).reload()
-  else await expectProjectResult(Promise.resolve(answer))
+  deletions.set(new Set(deletions.getState()).add(id))
+  try {
+    const answer = await invoke('project:delete', { projectId: id })
+    if (answer.ok || answer.error === 'not_found') await projectsOf(organizationId).reload()
+    else await expectProjectResult(Promise.resolve(answer))
+  } finally {
+    deletions.set(new Set([...deletions.getState()].filter((other) => other !== id)))
+  }
 }
 
 /** Shows the project as the answer has it, wherever it is on screen. */

@@ -14,7 +14,7 @@ import {
 } from 'lucide-react'
 import { memo } from 'react'
 import { usePermissions } from '../../components/account/index.ts'
-import { isArchived, ProjectIcon } from '../../components/projects/index.ts'
+import { isArchived, ProjectIcon, useIsBeingDeleted } from '../../components/projects/index.ts'
 import {
   cn,
   DropdownMenuItem,
@@ -22,6 +22,7 @@ import {
   EditableTitle,
   Icon,
   IconButton,
+  ListRow,
 } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { startItemDrag } from './itemDrag.ts'
@@ -50,6 +51,18 @@ export const ProjectRow = memo(
     const { project, sessions, properties, isOpen, isSelected, isTabStop, actions } = props
     const { t } = useTranslation()
     const { id, title, phase, repoPath } = project
+    const isBeingDeleted = useIsBeingDeleted(id)
+    if (isBeingDeleted) {
+      return (
+        <div data-row={projectKey(id)} className="mx-2">
+          <ListRow tabIndex={isTabStop ? 0 : -1} aria-disabled className="pl-10 text-muted hover:bg-transparent">
+            <ProjectIcon {...properties} />
+            <span className="truncate">{title}</span>
+            <span className="ml-auto shrink-0 text-secondary">{t('project.beingDeleted')}</span>
+          </ListRow>
+        </div>
+      )
+    }
     const pressing = isOpen ? undefined : mostPressing(sessions)
     return (
       <SidebarLine

@@ -144,3 +144,23 @@ test('a folder leaves with the projects that are the person’s own, unless one 
   await screen.findByText('The folder stays, because something in it could not be deleted')
   await waitFor(() => expect(lines()).toEqual(['work', 'Shop', 'loose', 'b', 'a']))
 })
+
+test('a project says that it is being deleted, until it is gone or stays after all', async () => {
+  const user = await openWorkspace()
+  const answered = Promise.withResolvers<void>()
+  bridge.answer({
+    async 'project:delete'({ projectId }) {
+      await answered.promise
+      if (projectId === 'shop') return { ok: false, error: 'not_allowed' }
+      projects = projects.filter(({ id }) => id !== projectId)
+      return { ok: true, detachedSessions: 0, trashedArtifacts: 0 }
+    },
+  })
+  for (const title of ['Site', 'Shop']) {
+    await chooseFrom(user, title, 'Delete project')
+    await user.click(within(await screen.findByRole('dialog')).getByRole('button', { name: 'Delete project' }))
+  }
+  await waitFor(() => expect(lines()).toEqual(['work', 'SiteDeleting…', 'ShopDeleting…', 'loose']))
+  answered.resolve()
+  await waitFor(() => expect(lines()).toEqual(['work', 'Shop', 'loose', 'b', 'a']))
+})
