@@ -6,7 +6,7 @@ import { CenterPage } from './CenterPage.tsx'
 import { CommandIconButton } from './CommandControls.tsx'
 import { useSessionCommands, useWindowCommands } from './commands.ts'
 import { PanelCard } from './PanelCard.tsx'
-import { findProjectItemTab, PROJECT_ITEM_TAB, usePanelTabs } from './panelTabs.ts'
+import { findProjectItemTab, findTabOfItem, PROJECT_ITEM_TAB, usePanelTabs } from './panelTabs.ts'
 import { SessionSidebar } from './sidebar/SessionSidebar.tsx'
 import { SidePanel } from './SidePanel.tsx'
 import { useFrame } from './useFrame.ts'
@@ -91,7 +91,8 @@ function OpenPanel({ openTab, hasRoom }: { openTab: string; hasRoom: boolean }) 
     contentKey: session!.id,
     content: <Panel sessionId={session!.id} />,
   }))
-  const itemTab = projectItem && describeItemTab(projectItem)
+  const hasOwnTab = projectItem && findTabOfItem(projectItem, session) === PROJECT_ITEM_TAB
+  const itemTab = hasOwnTab && describeItemTab(projectItem)
   return (
     <SidePanel
       tabs={itemTab ? [...tabs, itemTab] : tabs}

@@ -39,6 +39,10 @@ export function hasPanel(now: Circumstances): boolean {
 /** The tab of what is open of a project. */
 export const PROJECT_ITEM_TAB = 'projectItem'
 
+/** The plan on which the session works is in its own tab already. */
+export const findTabOfItem = (item: ProjectItem, session: SessionSummary | null): string =>
+  item.kind === 'plan' && item.planId === session?.planId ? 'plan' : PROJECT_ITEM_TAB
+
 /** Undefined for a kind that no subject shows. */
 export function findProjectItemTab({ kind }: ProjectItem): ProjectItemTab<object> | undefined {
   const found = contributed().find(({ projectItems }) => projectItems?.[kind])

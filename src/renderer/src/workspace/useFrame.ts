@@ -5,7 +5,7 @@ import { useAuth, usePermissions } from '../components/account/index.ts'
 import { useIsFocusMode } from './focusMode.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
 import { useIsPhone } from './useIsPhone.ts'
-import { findProjectItemTab, PROJECT_ITEM_TAB, usePanel } from './panelTabs.ts'
+import { findProjectItemTab, findTabOfItem, PROJECT_ITEM_TAB, usePanel } from './panelTabs.ts'
 import { useNavigation } from './useNavigation.ts'
 import { useStableHandlers } from './useStableHandlers.ts'
 
@@ -44,10 +44,10 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
   const projectItem = !view?.Page && openItem && findProjectItemTab(openItem.item) ? openItem.item : null
   const isItemInFront = projectItem !== null && openItem!.isInFront
   const sessionTab = session ? panel.openTabOf(session.id) : undefined
-  const itemTab = openItem?.isHidden ? undefined : PROJECT_ITEM_TAB
+  const itemTab = projectItem && !openItem!.isHidden ? findTabOfItem(projectItem, session) : undefined
   const openTab = isItemInFront ? itemTab : sessionTab
   const isPanelOpen = openTab !== undefined
-  const isProjectItemInFront = openTab === PROJECT_ITEM_TAB
+  const isProjectItemInFront = isItemInFront && isPanelOpen
   const hasAccountService = status?.local !== true
 
   const now = useMemo(

@@ -2,6 +2,7 @@ import type { ChannelAnswer } from '@loomdesk/ipc'
 import type { Project, ProjectFailure } from '@loomdesk/ipc/areas/project'
 import { act, screen, waitFor, within } from '@testing-library/react'
 import type { userEvent } from '@testing-library/user-event'
+import { ListChecks } from 'lucide-react'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { localAccount } from '../../components/account/account.fixture.ts'
@@ -10,6 +11,14 @@ import { sessionOf } from '../../components/sessions/sessions.fixture.ts'
 import { contribute } from '../../contributions/index.ts'
 import { renderWorkspace } from '../workspace.fixture.tsx'
 
+const Nothing = () => null
+contribute('plans', { panelTabs: [{ id: 'plan', label: 'planPanel.tab', icon: ListChecks, Panel: Nothing }] })
+contribute('projects', {
+  projectItems: {
+    project: { label: 'project.name', icon: ListChecks, Panel: Nothing },
+    plan: { label: 'projectPlans.tab', icon: ListChecks, Panel: Nothing },
+  },
+})
 contribute('sessions', {
   views: {
     session: { Page: ({ sessionId }) => <p>Conversation {sessionId}</p> },
@@ -77,6 +86,7 @@ const lines = () =>
   [...screen.getByRole('navigation').querySelectorAll('[data-row]')].map(
     (line) => line.querySelector('button')?.textContent,
   )
+const tabs = () => screen.getAllByRole('tab').map(({ textContent }) => textContent)
 const chooseFrom = async (user: ReturnType<typeof userEvent.setup>, line: string, entry: string) => {
   await user.pointer({ keys: '[MouseRight]', target: list().getByRole('button', { name: line }) })
   await user.click(await screen.findByRole('menuitem', { name: entry }))
@@ -100,6 +110,18 @@ test('an open project shows what is in it, read once, and stays as it was while 
   failure = 'not_allowed'
   act(() => bridge.play({ kind: 'project-updated', payload: {} }))
   await waitFor(() => expect(lines()).toEqual(['work', 'loose', 'b', 'a']))
+})
+
+test('the plan of a session has one tab beside it, also when it is opened from the sidebar', async () => {
+  bridge.answer({ 'session:list': [sessionOf('a', { projectId: 'site', planId: 'Redesign' })] })
+  const user = await openWorkspace()
+  await user.click(screen.getByRole('button', { name: 'Show what is in “Site”' }))
+  await user.click(list().getByRole('button', { name: 'Site' }))
+  await waitFor(() => expect(tabs()).toEqual(['Plan', 'Project']))
+  await user.click(await list().findByRole('button', { name: /^Redesign/ }))
+  await waitFor(() => expect(tabs()).toEqual(['Plan']))
+  expect(screen.getByRole('tab', { selected: true }).textContent).toBe('Plan')
+  expect(list().getByRole('button', { current: 'page' }).textContent).toMatch(/^Redesign/)
 })
 
 test('a project without sessions opens where its first one begins', async () => {
