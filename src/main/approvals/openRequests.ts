@@ -63,7 +63,7 @@ export class OpenRequests {
     try {
       this.#needs.setPendingApproval(sessionId, false)
     } catch (error) {
-      // A deleted session has no state any more.
+      // The agent goes on all the same.
       this.#needs.log.warn({ err: error, sessionId }, 'The end of a wait could not be shown')
     }
   }

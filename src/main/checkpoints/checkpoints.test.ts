@@ -234,3 +234,14 @@ test('the files alone go back to any message, and the conversation stays', async
   await invoke('rewind:apply', { sessionId, checkpointRunCount: 0 })
   expect([read('a.txt').toString(), await countMessages()]).toEqual(['0\n', 0])
 })
+
+test('a session can be deleted while it waits for an approval, without a word in the log', async () => {
+  const { create, dataDir, invoke, logged, project, server } = await openWorld()
+  const sessionId = await create(project, 'ask')
+  server.play({ go: [run('touch new.txt')] })
+  await invoke('session:send', { sessionId, text: 'go' })
+  await expect.poll(async () => (await invoke('session:list')).some((one) => one.pendingApproval)).toBe(true)
+  expect(await invoke('session:delete', { sessionId })).toMatchObject({ failures: [] })
+  expect(logged).toEqual([])
+  expect(existsSync(join(dataDir, 'checkpoints', sessionId))).toBe(false)
+})

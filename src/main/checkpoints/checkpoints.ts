@@ -231,10 +231,11 @@ export class Checkpoints {
     })
   }
 
-  /** Folders outside of any repository have no checkpoints. */
+  /** Folders outside of any repository have no checkpoints, and deleted sessions need none. */
   #attempt(sessionId: string, failure: string, work: (workspace: WorkspaceHistory) => Promise<void>): Promise<void> {
     return this.#enqueue(sessionId, work).catch((error: unknown) => {
-      if (!(error instanceof NoRepositoryError)) this.#needs.log.error({ err: error, sessionId }, failure)
+      if (error instanceof NoRepositoryError || !this.#needs.sessions.store.get(sessionId)) return
+      this.#needs.log.error({ err: error, sessionId }, failure)
     })
   }
 

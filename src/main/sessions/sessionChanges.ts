@@ -72,6 +72,11 @@ export class SessionChanges {
 
   /** For the approvals: the session waits for a person, or no longer does. */
   setPendingApproval(sessionId: string, pendingApproval: boolean): void {
+    // What a session waited for ends with it.
+    if (!pendingApproval && !this.#needs.store.get(sessionId)) {
+      this.#statesBefore.delete(sessionId)
+      return
+    }
     this.update(sessionId, ({ state }) => {
       if (pendingApproval) {
         // Between the turns, an agent in the background asks, or what the person has begun themselves.
