@@ -1,8 +1,9 @@
 import { Ellipsis } from 'lucide-react'
-import type { ReactNode } from 'react'
-import { droppedDependencyOrphans } from '../../../../shared/plans/planGraph.ts'
+import { type ReactNode, useEffect, useState } from 'react'
+import { droppedDependencyOrphans, readyItems } from '../../../../shared/plans/planGraph.ts'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { useSession } from '../sessions/index.ts'
 import {
   Button,
   cn,
@@ -13,7 +14,7 @@ import {
   IconButton,
   tellFailure,
 } from '../ui/index.ts'
-import type { PlanPlace } from './planCache.ts'
+import { findWorker, type PlanPlace } from './planCache.ts'
 import { TaskDependenciesDialog } from './TaskDependenciesDialog.tsx'
 import type { KnownPlan } from './useSessionPlan.ts'
 
@@ -21,7 +22,10 @@ import type { KnownPlan } from './useSessionPlan.ts'
 export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan & { place: PlanPlace }) {
   const { t } = useTranslation()
   const { openDialog } = useWorkbench()
+  const worker = useSession(findWorker(place) ?? '')
   const [orphan, ...others] = droppedDependencyOrphans(plan.items)
+  // An agent looks for its next task when a turn ends. What became ready later would wait unnoticed.
+  const isForgotten = auto.mode === 'auto' && heldNotices === 0 && isAtRest(worker) && readyItems(plan.items).length > 0
   const goOn = (
     <Button
       size="sm"
@@ -42,6 +46,7 @@ export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan
           {t(`planPanel.stopped.${auto.lastStopReason}`)}
         </Notice>
       )}
+      {isForgotten && <RestNotice action={goOn} />}
       {heldNotices > 0 && <Notice action={goOn}>{t('planPanel.heldNotices', { count: heldNotices })}</Notice>}
       {orphan && (
         <Notice
@@ -64,6 +69,21 @@ export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan
       )}
     </>
   )
+}
+
+/** Not between two turns of an agent that goes on at once. */
+function RestNotice({ action }: Pick<NoticeProps, 'action'>) {
+  const { t } = useTranslation()
+  const [isLasting, setLasting] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setLasting(true), 1500)
+    return () => clearTimeout(timer)
+  }, [])
+  return isLasting && <Notice action={action}>{t('planPanel.resting')}</Notice>
+}
+
+function isAtRest(worker: ReturnType<typeof useSession>): boolean {
+  return worker !== undefined && worker.mode !== 'plan' && ['idle', 'completed', 'interrupted'].includes(worker.state)
 }
 
 interface NoticeProps {

@@ -7,7 +7,9 @@ import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
+import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { toastStore } from '../ui/toasts.ts'
+import { noAuto } from './noAuto.ts'
 import { PlanPanel } from './PlanPanel.tsx'
 import { planOf, taskOf } from './plans.fixture.ts'
 
@@ -310,4 +312,20 @@ test('a plan whose file is damaged is begun anew by one press', async () => {
   await userEvent.click(screen.getByRole('button', { name: 'Start anew' }))
   await screen.findByText('There are no tasks yet.')
   expect(screen.queryByRole('alert')).toBeNull()
+})
+
+test('an agent that rests although it goes on by itself can be sent to a task that became ready', async () => {
+  const auto = { ...noAuto, mode: 'auto' as const }
+  const told: string[] = []
+  bridge.answer({
+    'session:list': [sessionOf(sessionId)],
+    'session:planGet': () => ({ ...planOf(sessionId, revision, items), auto }),
+    'session:planContinueNow'({ sessionId: id }) {
+      told.push(id)
+      return { ...planOf(id, revision, items), auto }
+    },
+  })
+  const user = await open(taskOf('a', { status: 'done' }), taskOf('b'))
+  await user.click(await screen.findByRole('button', { name: 'Continue now' }, { timeout: 10_000 }))
+  expect(told).toEqual([sessionId])
 })

@@ -1,5 +1,5 @@
 import { Search } from 'lucide-react'
-import type { ComponentProps } from 'react'
+import { type ComponentProps, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
 import TextareaAutosize, { type TextareaAutosizeProps } from 'react-textarea-autosize'
 import { cn } from './cn.ts'
 import { useFieldControl } from './Field.tsx'
@@ -41,11 +41,21 @@ export interface TextareaProps extends TextareaAutosizeProps {
 }
 
 /** Grows with its text between `minRows` and `maxRows`. */
-export function Textarea({ invalid, className, minRows = 3, ...rest }: TextareaProps) {
+export function Textarea({ invalid, className, minRows = 3, ref, ...rest }: TextareaProps) {
   const { invalid: isFieldInvalid, ...field } = useFieldControl() ?? {}
+  const area = useRef<HTMLTextAreaElement>(null)
+  useImperativeHandle(ref, () => area.current!, [])
+  // The height is measured with each rendering, and a panel that opens or is dragged wider changes the lines.
+  const [, setWidth] = useState(0)
+  useLayoutEffect(() => {
+    const widths = new ResizeObserver(([entry]) => setWidth(entry!.contentRect.width))
+    widths.observe(area.current!)
+    return () => widths.disconnect()
+  }, [])
   return (
     <TextareaAutosize
       {...field}
+      ref={area}
       minRows={minRows}
       aria-invalid={invalid || isFieldInvalid || undefined}
       className={cn(fieldLook, 'min-h-control resize-none py-1', className)}
