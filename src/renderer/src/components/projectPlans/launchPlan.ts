@@ -2,12 +2,13 @@ import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
 import type { Workbench } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
-import { invoke } from '../../ipc/index.ts'
+import { invoke, Refusal } from '../../ipc/index.ts'
 import { newId } from '../../store/index.ts'
 import { expectProjectResult } from '../projects/index.ts'
 import { liveRuns } from '../sessions/index.ts'
 import { pushToast } from '../ui/index.ts'
 import { HeldPlanDialog } from './HeldPlanDialog.tsx'
+import { MissingCommitDialog } from './MissingCommitDialog.tsx'
 
 interface PlanLaunch {
   projectId: string
@@ -19,6 +20,9 @@ interface PlanLaunch {
 /** The plans whose copy is being made. A second press must not tell the agent twice to begin. */
 const underWay = new Set<string>()
 
+/** The refusals of a folder of which no copy can be made, because it has no commit. */
+const withoutCommit = ['git.noRepository', 'worktree.noCommit']
+
 /** Opens the session that works on the plan, and lets its agent begin, or go on where it has stopped. */
 export async function launchPlan(workbench: Workbench, launch: PlanLaunch): Promise<void> {
   const { projectId, plan } = launch
@@ -27,10 +31,11 @@ export async function launchPlan(workbench: Workbench, launch: PlanLaunch): Prom
   try {
     await launchAgent(workbench, launch)
   } catch (error) {
+    const onStart = () => void launchPlan(workbench, launch)
     const holder = await findHolder(projectId, plan.id).catch(() => undefined)
-    if (holder) {
-      const onStart = () => void launchPlan(workbench, launch)
-      workbench.openDialog(HeldPlanDialog, { projectId, plan: holder, onStart })
+    if (holder) workbench.openDialog(HeldPlanDialog, { projectId, plan: holder, onStart })
+    else if (error instanceof Refusal && withoutCommit.includes(error.code)) {
+      workbench.openDialog(MissingCommitDialog, { reason: error.message, onStart })
     } else pushToast({ title: i18n.t('projectPlans.launchFailed'), description: formatError(error) })
   } finally {
     underWay.delete(plan.id)

@@ -1,5 +1,6 @@
 import type { AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
 import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
+import { localizedError } from '@loomdesk/ipc/page'
 import { act, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { type ReactNode, useState } from 'react'
@@ -97,6 +98,31 @@ test('starting a plan of somebody else says who has it, and offers it as soon as
   await screen.findByRole('img', { name: 'Waits' })
   await user.click(screen.getByRole('button', { name: 'Options of “Receipts”' }))
   expect([isOffered(/^Reserve/), isOffered(/^Release/)]).toEqual([true, false])
+})
+
+test('whoever starts a plan in a folder without a commit reads what to do, and can try again', async () => {
+  const reason = localizedError('No repository.', 'git.noRepository', { folder: '/work/shop' })
+  let attempts = 0
+  bridge.answer({
+    ...person,
+    'session:projectPlans': { ok: true, plans: [planOf('r', { title: 'Prices' })] },
+    'session:planGet': tasksOf('r', 0, [taskOf('a')]),
+    'session:projectStart'() {
+      attempts++
+      throw reason
+    },
+  })
+  render(
+    <Window>
+      <ProjectPlanPanel projectId="prices" planId="r" />
+    </Window>,
+  )
+  const user = userEvent.setup()
+  await user.click(await screen.findByRole('button', { name: 'Start' }))
+  await screen.findByText(/no git repository: \/work\/shop/)
+  screen.getByText(/Run “git init” in the folder/)
+  await user.click(screen.getByRole('button', { name: 'Try again' }))
+  await waitFor(() => expect(attempts).toBe(2))
 })
 
 test('an agent begins with a plan once, however often the person presses, and reads more than people see', async () => {

@@ -29,6 +29,8 @@ const en = {
     refineMessage: 'Let us go through the plan “{{title}}”.',
     launchFailed: 'The plan could not be started',
     noFolder: 'The project has no folder on this computer.',
+    makeCommit:
+      'An agent works on a plan in a copy of the last commit. Run “git init” in the folder, commit its files, and try again.',
     alreadyRunning: 'Another conversation is working on this plan. Wait until it rests, or stop it.',
 
     heldTitle: '{{name}} is working on “{{title}}”',
@@ -87,6 +89,8 @@ const es: typeof en = {
     refineMessage: 'Repasemos el plan «{{title}}».',
     launchFailed: 'No se ha podido empezar el plan',
     noFolder: 'El proyecto no tiene carpeta en este equipo.',
+    makeCommit:
+      'Los agentes trabajan en una copia del último commit. Ejecuta «git init» en la carpeta, haz un commit con sus archivos y vuelve a intentarlo.',
     alreadyRunning: 'Otra conversación trabaja en este plan. Espera a que descanse, o párala.',
 
     heldTitle: '{{name}} trabaja en «{{title}}»',
