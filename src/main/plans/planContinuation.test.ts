@@ -95,6 +95,8 @@ test('an agent that a person has stopped ends its turn, and goes on once when th
   expect(first).toMatchObject({ value: { auto: { mode: 'off', cycle: 2 }, backgroundNoticesPaused: false } })
   expect(second?.status).toBe('rejected')
   await expect.poll(readState).toBe('idle')
+  await invoke('session:planUserEdit', { sessionId, ops: [{ op: 'update', id: 'b', status: 'blocked' }] })
+  await expect(invoke('session:planContinueNow', { sessionId })).rejects.toThrow('none of its tasks is ready')
   expect(asked()).toHaveLength(4)
 })
 

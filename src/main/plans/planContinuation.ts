@@ -99,6 +99,9 @@ export class PlanContinuation {
     const plan = store.getPlan(views.getKey(sessionId))
     const next = nextReadyItem(plan.items)
     if (next) refuseUnseenPictures(providers, record, next)
+    else if (!record.pendingBackgroundCompletions?.length) {
+      throw refuse('none of its tasks is ready', 'planRefusal.nothingReady')
+    }
     this.#change(sessionId, { stopping: false, lastStopReason: undefined })
     this.#releaseNotices(sessionId)
     const ready = readyItems(plan.items)

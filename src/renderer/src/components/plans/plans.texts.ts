@@ -17,6 +17,7 @@ const en = {
   planRefusal: {
     blindModel:
       'The model “{{modelId}}” takes no pictures, but the task “{{title}}” has some: {{files}}. Choose another model, or remove the pictures.',
+    nothingReady: 'No task is ready. What is left is blocked, or waits for another task.',
     planning: 'The agent is only planning. Let it end plan mode first.',
     unknownModel:
       'Nobody knows whether the model “{{modelId}}” takes pictures, but the task “{{title}}” has some: {{files}}. Choose another model, or say in the settings of the model that it does.',
@@ -44,6 +45,7 @@ const es: typeof en = {
   planRefusal: {
     blindModel:
       'El modelo «{{modelId}}» no admite imágenes, pero la tarea «{{title}}» tiene algunas: {{files}}. Elige otro modelo o quita las imágenes.',
+    nothingReady: 'Ninguna tarea está lista. Lo que queda está bloqueado o espera a otra tarea.',
     planning: 'El agente solo está planificando. Deja que termine antes el modo de plan.',
     unknownModel:
       'No se sabe si el modelo «{{modelId}}» admite imágenes, pero la tarea «{{title}}» tiene algunas: {{files}}. Elige otro modelo o indica en los ajustes del modelo que las admite.',
