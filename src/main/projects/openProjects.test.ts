@@ -166,6 +166,8 @@ test('a conversation joins a project with its own plan, and stays when a plan of
   await invoke('session:planUserEdit', { sessionId: first, ops: [{ ...ops[0]!, id: 'shared' }] })
   await invoke('session:detachFromProject', { sessionId: first })
   expect(await invoke('session:planGet', { sessionId: first })).toMatchObject({ items: [] })
+  const shown = ana.events.findLast(({ kind, sessionId }) => kind === 'session-work-updated' && sessionId === first)
+  expect(shown?.payload).toMatchObject({ sessionId: first, items: [] })
 
   const second = await start(ana)
   expect(await invoke('session:planGet', { sessionId: second })).toMatchObject({ items: [{ id: 'shared' }] })

@@ -1,11 +1,13 @@
 import { localizedError } from '@loomdesk/ipc'
 import type { ServiceBase } from '../service/index.ts'
+import type { openPlans } from '../plans/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
 import { ProjectDeletionJournals } from './deletion/projectDeletionJournal.ts'
 import type { PlanReservations } from './planReservations.ts'
 import type { ProjectAccess } from './projectAccess.ts'
 
 interface Needs extends Pick<ServiceBase, 'dataDir'> {
+  plans: Pick<ReturnType<typeof openPlans>, 'followEdit'>
   sessions: Pick<SessionManager, 'access' | 'changes' | 'engines' | 'store'>
   access: ProjectAccess
   reservations: PlanReservations
@@ -37,7 +39,7 @@ export class ProjectMembership {
   }
 
   async detach(sessionId: string): Promise<void> {
-    const { sessions, reservations } = this.#needs
+    const { sessions, reservations, plans } = this.#needs
     await sessions.access.change(sessionId, async () => {
       const { projectId, planId } = sessions.store.requireRecord(sessionId)
       sessions.changes.update(sessionId, ({ role, ...newest }) => {
@@ -55,7 +57,10 @@ export class ProjectMembership {
         return { projectId: undefined, planId: undefined, role: role === 'plan' ? 'chat' : role }
       })
       sessions.engines.renew(sessionId)
-      if (projectId !== undefined && planId !== undefined) void reservations.release({ projectId, planId })
+      if (projectId === undefined || planId === undefined) return
+      void reservations.release({ projectId, planId })
+      // From here on it has a plan of its own.
+      plans.followEdit(sessionId)
     })
   }
 }

@@ -55,6 +55,13 @@ test('sessions that work on one plan share its tasks, and each goes on as it was
   announce('one', { ...changed, auto: { ...changed.auto, mode: 'auto' } })
   const { runs } = cache.getState()
   expect([runs.one?.auto.mode, runs.two?.auto.mode, titlesOf('plan')]).toEqual(['auto', 'off', ['a']])
+
+  // Taken out of the project, it has a plan of its own.
+  expect(titlesOf('one')).toEqual(['a'])
+  cache.load({ sessionId: 'one' })
+  requests[2]!.answer(planOf('one', 0, []))
+  await settled()
+  expect([titlesOf('one'), titlesOf('plan')]).toEqual([[], ['a']])
 })
 
 test('a plan stays on the page when it cannot be read again, and only what has changed is new', async () => {

@@ -98,7 +98,7 @@ export class PlanCache extends Store<CachedPlans> {
     const isKnown = isEqual(known, plan)
     this.set({
       plans: isOutdated || isKnown ? plans : { ...plans, [sessionId]: plan },
-      owners: askedId === sessionId ? owners : { ...owners, [askedId]: sessionId },
+      owners: (owners[askedId] ?? askedId) === sessionId ? owners : { ...owners, [askedId]: sessionId },
       runs: isEqual(runs[runId], run) ? runs : { ...runs, [runId]: run },
       readings: { ...readings, [askedId]: readOnce },
     })
