@@ -218,6 +218,8 @@ export class RoughWork {
 
   async #delete(sessionId: string): Promise<void> {
     this.#sessions.set(sessionId, 'being deleted')
+    // Its agent is stopped first.
+    this.#expectDropped(sessionId)
     await this.#ask('session:delete', { sessionId })
     this.#sessions.set(sessionId, 'deleted')
   }
@@ -306,6 +308,8 @@ export class RoughWork {
       if (!existsSync(join(folder, OWN_FILE))) faults.push(`The copy of session ${sessionId} has lost a file.`)
       if (this.#sessions.get(sessionId) === 'there') faults.push(...(await this.#checkUndone(sessionId, folder)))
     }
+    // On a full disk, some could neither be finished nor taken away.
+    if (this.#disk) return faults
     const sessions = await this.#ask('session:list', { includeArchived: true })
     const used = new Set(sessions.map(({ worktreePath }) => worktreePath))
     let left: string[] = []

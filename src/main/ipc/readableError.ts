@@ -18,7 +18,7 @@ export async function withReadableError<T>(log: Pick<Logger, 'warn'>, work: () =
 function isDiskFullError(error: unknown): boolean {
   if (isRecord(error) && (error.code === 'ENOSPC' || error.code === 'EDQUOT' || isDiskFullError(error.cause)))
     return true
-  return /ENOSPC|no space left on device|disk full|Disco lleno/.test(messageOf(error))
+  return /ENOSPC|no space left on device|disk full|Disco lleno/i.test(messageOf(error))
 }
 
 function messageOf(error: unknown): string {
