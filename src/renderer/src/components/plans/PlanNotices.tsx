@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { droppedDependencyOrphans, readyItems } from '../../../../shared/plans/planGraph.ts'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { isAtWork, useSessionTasks } from '../agents/sessionTasks.ts'
 import { useSession } from '../sessions/index.ts'
 import {
   Button,
@@ -22,7 +23,8 @@ import type { KnownPlan } from './useSessionPlan.ts'
 export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan & { place: PlanPlace }) {
   const { t } = useTranslation()
   const { openDialog } = useWorkbench()
-  const worker = useSession(findWorker(place) ?? '')
+  const workerId = findWorker(place) ?? ''
+  const worker = useSession(workerId)
   const [orphan, ...others] = droppedDependencyOrphans(plan.items)
   // An agent looks for its next task when a turn ends. What became ready later would wait unnoticed.
   const isForgotten = auto.mode === 'auto' && heldNotices === 0 && isAtRest(worker) && readyItems(plan.items).length > 0
@@ -46,7 +48,7 @@ export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan
           {t(`planPanel.stopped.${auto.lastStopReason}`)}
         </Notice>
       )}
-      {isForgotten && <RestNotice action={goOn} />}
+      {isForgotten && <RestNotice sessionId={workerId} action={goOn} />}
       {heldNotices > 0 && <Notice action={goOn}>{t('planPanel.heldNotices', { count: heldNotices })}</Notice>}
       {orphan && (
         <Notice
@@ -71,15 +73,16 @@ export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan
   )
 }
 
-/** Not between two turns of an agent that goes on at once. */
-function RestNotice({ action }: Pick<NoticeProps, 'action'>) {
+/** Not between two turns of an agent that goes on at once, nor while it waits for other agents. */
+function RestNotice({ sessionId, action }: Pick<NoticeProps, 'action'> & { sessionId: string }) {
   const { t } = useTranslation()
+  const isWaiting = useSessionTasks(sessionId).some(isAtWork)
   const [isLasting, setLasting] = useState(false)
   useEffect(() => {
     const timer = setTimeout(() => setLasting(true), 1500)
     return () => clearTimeout(timer)
   }, [])
-  return isLasting && <Notice action={action}>{t('planPanel.resting')}</Notice>
+  return isLasting && !isWaiting && <Notice action={action}>{t('planPanel.resting')}</Notice>
 }
 
 function isAtRest(worker: ReturnType<typeof useSession>): boolean {

@@ -319,6 +319,7 @@ test('an agent that rests although it goes on by itself can be sent to a task th
   const told: string[] = []
   bridge.answer({
     'session:list': [sessionOf(sessionId)],
+    'task:list': [],
     'session:planGet': () => ({ ...planOf(sessionId, revision, items), auto }),
     'session:planContinueNow'({ sessionId: id }) {
       told.push(id)
