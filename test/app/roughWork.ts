@@ -341,7 +341,10 @@ export class RoughWork {
     await this.#ask('session:archive', { sessionId, archived: false })
     const { active } = await this.#ask('session:snapshot', { sessionId })
     // They would go first, and some never end.
-    for (const { id: promptId } of active.queue) await this.#ask('session:queueDelete', { sessionId, promptId })
+    for (const { id: promptId, prompt } of active.queue) {
+      await this.#ask('session:queueDelete', { sessionId, promptId })
+      for (const message of this.#messages) if (prompt.startsWith(message.name)) message.mayBeUndone = true
+    }
     this.#expectDropped(sessionId)
     for (const message of this.#messages) {
       if (message.sessionId !== sessionId || message.outcome) continue
