@@ -3,8 +3,9 @@ import type { ChecklistDetail } from '@loomdesk/ipc/areas/checklist'
 import { useEffect, useMemo } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
+import { ReadingProblem } from '../projects/index.ts'
 import { SortingArea } from '../sorting/index.ts'
-import { Button, InlineError, Skeleton, tellFailure } from '../ui/index.ts'
+import { Skeleton, tellFailure } from '../ui/index.ts'
 import { checklistOf, useChecklist, type Checklist } from './checklist.ts'
 import { ChecklistGroup } from './ChecklistGroup.tsx'
 import { ChecklistHeader } from './ChecklistHeader.tsx'
@@ -21,24 +22,12 @@ interface ChecklistPanelProps {
 
 /** A checklist of a project, on which its people and agents work at the same time. */
 export function ChecklistPanel({ projectId, checklistId, onDeleted }: ChecklistPanelProps) {
-  const { t } = useTranslation()
   const checklist = checklistOf(projectId, checklistId)
   const { checklist: shown, loading, error } = useChecklist(checklist)
   const editor = editorOf(checklist)
   useEffect(() => () => void editor.leave(), [editor])
 
-  const problem = error && (
-    <InlineError
-      className="m-4"
-      action={
-        <Button size="sm" variant="secondary" onClick={() => void checklist.reload()}>
-          {t('common.retry')}
-        </Button>
-      }
-    >
-      {t(`project.error.${error}`)}
-    </InlineError>
-  )
+  const problem = error && <ReadingProblem error={error} onRetry={checklist.reload} />
   if (!shown) return loading ? <Skeleton className="m-4 h-24" /> : problem
   return (
     <div className="mx-auto max-w-180 pb-12">

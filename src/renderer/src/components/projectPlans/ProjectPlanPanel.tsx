@@ -2,8 +2,8 @@ import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
 import { useTranslation } from '../../i18n/index.ts'
 import { PlanPanel } from '../plans/PlanPanel.tsx'
 import { useSessionPlan } from '../plans/useSessionPlan.ts'
-import { useProjectPlans } from '../projects/index.ts'
-import { Button, EmptyState, InlineError, Skeleton } from '../ui/index.ts'
+import { ReadingProblem, useProjectPlans } from '../projects/index.ts'
+import { EmptyState, Skeleton } from '../ui/index.ts'
 import { usePlanSession } from './planStatus.ts'
 import { SharedPlanHeader } from './SharedPlanHeader.tsx'
 
@@ -14,18 +14,7 @@ export function ProjectPlanPanel({ projectId, planId }: { projectId: string; pla
   const plan = plans.find(({ id }) => id === planId)
   return (
     <div className="flex h-full flex-col">
-      {error !== null && (
-        <InlineError
-          className="border-b border-border p-3"
-          action={
-            <Button size="sm" variant="secondary" onClick={() => void reload()}>
-              {t('common.retry')}
-            </Button>
-          }
-        >
-          {t(`project.error.${error}`)}
-        </InlineError>
-      )}
+      {error !== null && <ReadingProblem error={error} onRetry={reload} className="border-b border-border p-3" />}
       {plan && <OpenPlan projectId={projectId} plan={plan} />}
       {error === null &&
         !plan &&

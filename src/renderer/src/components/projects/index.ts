@@ -16,4 +16,5 @@ export {
   useProject,
   useProjects,
 } from './projects.ts'
+export { ReadingProblem } from './ReadingProblem.tsx'
 export { useHolder, useReservation } from './reservation.ts'

@@ -2,8 +2,9 @@ import { useState } from 'react'
 import { useTranslation } from '../../../i18n/index.ts'
 import { isRemoteClient } from '../../../ipc/index.ts'
 import { AgentMemorySection } from '../../memory/AgentMemorySection.tsx'
-import { Button, InlineError, SegmentedControl, Spinner } from '../../ui/index.ts'
+import { SegmentedControl, Spinner } from '../../ui/index.ts'
 import { useProject } from '../projects.ts'
+import { ReadingProblem } from '../ReadingProblem.tsx'
 import { ProjectDocument } from './ProjectDocument.tsx'
 
 interface ProjectPanelProps {
@@ -19,18 +20,7 @@ export function ProjectPanel({ projectId, onOpenPlan, onNewPlan }: ProjectPanelP
   const { t } = useTranslation()
   const { project, loading, error, reload } = useProject(projectId)
   const [part, setPart] = useState<(typeof PARTS)[number]>('document')
-  const problem = error && (
-    <InlineError
-      className="m-4"
-      action={
-        <Button size="sm" variant="secondary" onClick={() => void reload()}>
-          {t('common.retry')}
-        </Button>
-      }
-    >
-      {t(`project.error.${error}`)}
-    </InlineError>
-  )
+  const problem = error && <ReadingProblem error={error} onRetry={reload} />
   if (!project) {
     return loading ? (
       <div className="grid h-40 place-items-center">
