@@ -336,7 +336,8 @@ test('a session shows that agents work in the background, and takes them and the
   const world = await openAgentWorld()
   const { create, invoke, server, project, dataDir } = world
   const { git } = createRepository(project)
-  const work = [run('echo $$ > pid; sleep 600')]
+  // Beside the files, so that the copy holds no work and is cleared away with its agent.
+  const work = [run('echo $$ > "$(git rev-parse --absolute-git-dir)/pid"; sleep 600')]
   server.play({
     go: [[spawn('copy', { background: true, isolatedWorktree: true }), spawn('stay', { background: true })], 'Begun.'],
     copy: work,

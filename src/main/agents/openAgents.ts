@@ -102,6 +102,10 @@ export function openAgents(needs: Needs) {
         .filter(({ background, endedAt, parentTaskId }) => background && endedAt && parentTaskId === undefined)
         .map((task) => ({ eventId: eventOf(task), at: task.endedAt ?? 0, message: describeEnd(task) })),
     onEngineReleased: (sessionId) => tasks.release(sessionId),
+    async close(sessionId, reason) {
+      // Those that work in copies still clear them away after they were stopped.
+      if (reason === 'deleted') await Promise.all(tasks.listLive(sessionId).map((task) => subAgents.stop(task)))
+    },
     removal: { name: 'tasks', remove: (ids) => tasks.removeSessions(ids) },
     dispose: () => tasks.dispose(),
   }
