@@ -11,12 +11,12 @@ export function openPlanLaunches(needs: PlanLaunchNeeds & PublicationNeeds) {
   const publications = new TaskPublications(needs)
   const sessionModule: SessionModule = {
     async aroundSend({ sessionId }, deliver) {
-      const { planId } = needs.sessions.store.requireRecord(sessionId)
-      if (planId === undefined) return deliver()
-      return launches.whileAlone(planId, () => {
-        launches.requireFreePlan(needs.sessions.store.requireRecord(sessionId))
-        return deliver()
-      })
+      const planId = launches.findPlan(sessionId)
+      return planId === undefined ? deliver() : launches.whileAlone(planId, deliver)
+    },
+    preflight({ sessionId }) {
+      const planId = launches.findPlan(sessionId)
+      if (planId !== undefined) launches.requireFreePlan(planId, sessionId)
     },
   }
   return {

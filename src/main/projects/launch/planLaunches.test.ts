@@ -181,4 +181,16 @@ test('a plan that cannot be started stays free, and one that failed is taken up 
   const second = invoke('session:send', { sessionId: failed.sessionId, text: 'work' })
   await expect(second).rejects.toThrow('already running in another conversation')
   await invoke('session:stop', { sessionId: next.sessionId })
+
+  // It leaves the project, but not the copy.
+  await invoke('session:detachFromProject', { sessionId: next.sessionId })
+  await invoke('session:send', { sessionId: next.sessionId, text: 'work' })
+  await invoke('session:delete', { sessionId: failed.sessionId })
+  await expect(ana.start(plan)).rejects.toThrow('already running in another conversation')
+  await invoke('session:stop', { sessionId: next.sessionId })
+  const third = await ana.start(plan)
+  await invoke('session:send', { sessionId: third.sessionId, text: 'work' })
+  const former = invoke('session:send', { sessionId: next.sessionId, text: 'work' })
+  await expect(former).rejects.toThrow('already running in another conversation')
+  await invoke('session:stop', { sessionId: third.sessionId })
 })

@@ -92,9 +92,24 @@ export class PlanLaunches {
     return withFileLock(path, work, { timeoutMs: PATIENCE_MS })
   }
 
-  /** Fails while another session works on the plan of this one. */
-  requireFreePlan({ id, planId }: SessionRecord): void {
-    if (!this.#listExecutions(planId).some((other) => other.id !== id && isActive(other.state))) return
+  /** The plan in whose copy the session works, also when it has left the project and another session goes on with the plan. */
+  findPlan(sessionId: string): string | undefined {
+    const { planId, branch } = this.#needs.sessions.store.requireRecord(sessionId)
+    if (planId !== undefined || branch === undefined) return planId
+    return this.#listSessions()
+      .flatMap((other) => other.planId ?? [])
+      .find((other) => isBranchOfPlan(branch, other))
+  }
+
+  /** Fails while another session works in the copy of the plan. */
+  requireFreePlan(planId: string, sessionId?: string): void {
+    const isBusy = this.#listSessions().some(
+      (other) =>
+        other.id !== sessionId &&
+        isActive(other.state) &&
+        (other.planId === planId || (other.planId === undefined && isBranchOfPlan(other.branch ?? '', planId))),
+    )
+    if (!isBusy) return
     throw localizedError(`Plan ${planId} is already running in another conversation.`, 'projectPlans.alreadyRunning')
   }
 
@@ -117,7 +132,7 @@ export class PlanLaunches {
   }
 
   #findExecution(planId: string): SessionRecord | undefined {
-    const sessions = this.#listExecutions(planId).filter(({ archived }) => !archived)
+    const sessions = this.#listSessions().filter((record) => record.planId === planId && !record.archived)
     const [active, ...others] = sessions.filter(({ state }) => isActive(state))
     if (others.length > 0) throw new Error(`Plan ${planId} has multiple active executions.`)
     if (active) return active
@@ -126,15 +141,16 @@ export class PlanLaunches {
       .toSorted((a, b) => b.updatedAt - a.updatedAt)[0]
   }
 
-  #listExecutions(planId: string | undefined): SessionRecord[] {
+  #listSessions(): SessionRecord[] {
     const { store } = this.#needs.sessions
     store.refreshSessionsFromDisk()
-    return store.records().filter((record) => planId !== undefined && record.planId === planId)
+    return store.records()
   }
 
   async #createExecution({ projectId, projectPath, environmentId }: StartRequest, plan: ProjectPlan) {
     const { copies, folders, broadcast } = this.#needs
     const { id: planId, title, remote } = plan
+    this.requireFreePlan(planId)
     const worktreeBranch = await findBranch(projectPath, plan)
     const session = await copies.createSessionOnBranch(
       { kind: 'session', projectId, projectPath, environmentId, title, worktreeBranch },
