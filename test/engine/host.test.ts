@@ -45,13 +45,14 @@ test('messages sent during a turn run after it in their order, and one sent late
 })
 
 test.each([
-  { moment: 'the model writes', answer: ['Well', { wait: Infinity }], sign: 'Well' },
+  { moment: 'the model writes', answer: ['Well', { wait: Infinity }], sign: 'Well', stored: 'Well' },
   {
     moment: 'a tool works',
     answer: [{ call: 'run_commands', input: { commands: ['sleep 60'] } }],
     sign: '"toolName":"run_commands"',
+    stored: 'sleep 60',
   },
-])('a session survives its process, killed while $moment', async ({ answer, sign }) => {
+])('a session survives its process, killed while $moment', async ({ answer, sign, stored }) => {
   server.play(['One.', 'Two.', answer])
   const sessionId = 'chat'
   const config = configure(sessionId)
@@ -61,6 +62,8 @@ test.each([
   const cut = other.event((event) => event.type === 'chunk' && event.payload.chunk.includes(sign))
   await other.call('send', { sessionId, prompt: 'third', delivery: 'queue' })
   await cut
+  const transcript = join(folder, 'data', 'sessions', sessionId, `${sessionId}.messages.json`)
+  await expect.poll(() => readFile(transcript, 'utf8')).toContain(stored)
   await other.kill()
 
   server.play(['One.', 'Two.', 'Yes.', 'Yes.'])
@@ -71,8 +74,8 @@ test.each([
     core.start({ config, interactive: true, initialMessages, prompt: 'Are you there?' }),
   ).resolves.toMatchObject({ result: { finishReason: 'completed' } })
   const texts = await readTexts(sessionId)
-  for (const text of ['first', 'One.', 'second', 'Two.', 'third', 'Are you there?']) {
-    expect(texts.filter((other) => other === text)).toHaveLength(1)
+  for (const text of ['first', 'One.', 'second', 'Two.', 'third', stored, 'Are you there?']) {
+    expect(texts.filter((other) => other.includes(text))).toHaveLength(1)
   }
 })
 

@@ -32,7 +32,7 @@ import type { HostReports } from './hostReports.ts'
 import type { PendingPrompts } from './pendingPrompts.ts'
 import { SessionTools } from './sessionTools.ts'
 import { ActiveSessionState } from './activeSessionState.ts'
-import { TranscriptWriter } from './transcriptWriter.ts'
+import { TranscriptWriter, UNFINISHED_ANSWER_MS } from './transcriptWriter.ts'
 import { buildSteeringMessage, loadUserFileContent, prepareTurnInput, requirePrompt } from './turnInput.ts'
 import type {
   CompactionResult,
@@ -88,6 +88,8 @@ export class ActiveSession {
   readonly #tools: SessionTools
   readonly #agent: SessionRuntime
   readonly #transcript: TranscriptWriter
+  /** What the agent has said of an answer so far. It is stored as well, for the case that this process dies. */
+  #unfinishedAnswer: ProviderMessage | undefined
   /** Some of the transcript was not in the agent's context to begin with. */
   #hasEarlierMessages: boolean
   #config: SessionConfig
@@ -126,7 +128,7 @@ export class ActiveSession {
     this.#hasEarlierMessages = mergeTranscriptMessages(storedMessages, initialMessages).length > initialMessages.length
     this.#agent.subscribeEvents((event) => this.#dispatchAgentEvent(event))
     this.#transcript = new TranscriptWriter({
-      read: () => this.#agent.getMessages(),
+      read: () => [...this.#agent.getMessages(), ...(this.#unfinishedAnswer ? [this.#unfinishedAnswer] : [])],
       store: async (messages) => {
         await service.persistSessionMessages(sessionId, messages, this.#config.systemPrompt)
         pendingPrompts.settle(sessionId, messages)
@@ -415,6 +417,7 @@ export class ActiveSession {
     try {
       return await run
     } finally {
+      this.#unfinishedAnswer = undefined
       await this.#transcript.save().catch((error: unknown) => {
         this.#reportUnsaved(error)
         this.#announceError(error, true)
@@ -530,6 +533,8 @@ export class ActiveSession {
         ...hooks,
         onEvent: async (event: AgentRuntimeEvent) => {
           await hooks?.onEvent?.(event)
+          if (event.type === 'assistant-text-delta') this.#keepUnfinishedAnswer(event.accumulatedText)
+          if (event.type === 'message-added') this.#unfinishedAnswer = undefined
           const isFromPerson = event.type === 'message-added' && event.message.role === 'user'
           if (event.type === 'assistant-message' || isFromPerson) await this.#trySave()
           else if (event.type === 'message-added') this.#transcript.deferSaving()
@@ -537,6 +542,14 @@ export class ActiveSession {
         },
       },
     }
+  }
+
+  #keepUnfinishedAnswer(text: string): void {
+    if (text.trim() === '') return
+    const { id = createMessageId(), ts = Date.now() } = this.#unfinishedAnswer ?? {}
+    const metadata = { interrupted: true }
+    this.#unfinishedAnswer = { id, role: 'assistant', content: [{ type: 'text', text }], ts, metadata }
+    this.#transcript.deferSaving(UNFINISHED_ANSWER_MS)
   }
 
   /** Lets the application keep the turn open. What a person writes meanwhile reaches the agent at once. */

@@ -3,6 +3,9 @@ import type { ProviderMessage } from '@loomdesk/engine-shared'
 /** How long a finished tool's result may be in memory only. */
 const DEFERRED_WRITE_MS = 500
 
+/** The same for the words of an answer that is not finished. */
+export const UNFINISHED_ANSWER_MS = 2_000
+
 interface TranscriptWriterOptions {
   /** The conversation as it is now. Messages in it never change. */
   read: () => readonly ProviderMessage[]
@@ -47,8 +50,8 @@ export class TranscriptWriter {
   }
 
   /** Stores the conversation soon. Many calls in a short time make one write. */
-  deferSaving(): void {
-    this.#timer ??= setTimeout(() => this.save().catch(this.#options.onDeferredFailure), DEFERRED_WRITE_MS).unref()
+  deferSaving(delayMs = DEFERRED_WRITE_MS): void {
+    this.#timer ??= setTimeout(() => this.save().catch(this.#options.onDeferredFailure), delayMs).unref()
   }
 
   /** Makes up for a write that is still deferred or under way. */

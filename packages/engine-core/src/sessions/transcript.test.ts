@@ -65,6 +65,22 @@ test('what a compaction takes from the agent stays, every message once', async (
   expect(readIds()).toBe('a b summary c second e f')
 })
 
+test('an answer that grows stands there once, and gives way to the whole one or to none', async () => {
+  await transcript.persist([a, b], 'Prompt')
+  const half = say('half')
+  await transcript.persist([a, b, half], 'Prompt')
+  await transcript.persist([a, b, { ...half, content: 'More' }], 'Prompt')
+  expect(readPersistedMessagesFile(path)).toEqual([a, b, { ...half, content: 'More' }])
+  await transcript.persist([a, b, c, d])
+  expect(readIds()).toBe('a b c d')
+  await transcript.persist([a, b, c, d, half])
+  await transcript.persist([a, b, c, d])
+  expect(readIds()).toBe('a b c d')
+  // Its turn may have ended in a summary.
+  await transcript.persist([a, b, c, say('summary', 'compaction_summary')])
+  expect(readIds()).toBe('a b c d summary')
+})
+
 test('a conversation that was set back grows from there, and an agent without messages changes nothing', async () => {
   await transcript.persist([a, b, c])
   await transcript.replace([a])

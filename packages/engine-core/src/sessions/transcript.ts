@@ -139,17 +139,23 @@ interface WrittenFile {
 class ChangedByOthersError extends Error {}
 
 /**
- * Which messages at the end of the file give way to which others, where the agent has only added some or summed some up.
+ * Which messages at the end of the file give way to which others, where the agent has only added some, gone on with
+ * the last one or summed some up.
  * The agent's messages never change, so the same objects have the same text.
  */
 function findChange(
   written: readonly ProviderMessage[],
   messages: readonly ProviderMessage[],
 ): Record<'removed' | 'added', readonly ProviderMessage[]> | undefined {
-  const isLonger = written.length <= messages.length && written.every((message, index) => message === messages[index])
-  if (isLonger) return { removed: [], added: messages.slice(written.length) }
+  const firstChange = written.findIndex((message, index) => message !== messages[index])
+  if (firstChange < 0) return { removed: [], added: messages.slice(written.length) }
 
   const summary = messages.findIndex(isCompactionSummary)
+  // An answer that grows is another message each time.
+  const isLastOne = firstChange === written.length - 1 && firstChange < messages.length
+  if (isLastOne && firstChange > Math.max(summary, 0)) {
+    return { removed: written.slice(firstChange), added: messages.slice(firstChange) }
+  }
   if (summary < 0) return undefined
   // What the agent has kept word for word follows the summary, in the file as well.
   const added = messages.slice(summary)
