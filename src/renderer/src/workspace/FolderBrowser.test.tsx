@@ -1,4 +1,5 @@
-import { fireEvent, render, screen, waitFor } from '@testing-library/react'
+import type { FolderListing } from '@loomdesk/ipc/areas/folder'
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../test/support/bridge.ts'
@@ -28,6 +29,8 @@ beforeEach(() => {
     },
   })
 })
+
+const emptyFolder = (path: string) => ({ path, parent: '/home', home: '/home/ada', drives: ['/'], folders: [] })
 
 const expectFocus = (name: string) => waitFor(() => expect(document.activeElement?.textContent).toBe(name))
 
@@ -91,4 +94,31 @@ test('a pasted path is opened by Enter and chosen by the next, or by the button 
   await paste('/home/ada/code')
   await user.click(screen.getByRole('button', { name: 'Choose “code”' }))
   await waitFor(() => expect(chosen).toEqual(['/home/ada/code/engine', '/home/ada/code']))
+})
+
+test('the folder opened last is shown, also when the answer about an earlier one comes after it', async () => {
+  render(<FolderBrowser open onOpenChange={() => {}} onSelect={() => {}} />)
+  const code = await screen.findByRole('button', { name: 'code' })
+  const late = Promise.withResolvers<FolderListing>()
+  bridge.answer({ 'folder:browse': ({ path } = {}) => (path === '/home/ada/code' ? late.promise : emptyFolder(path!)) })
+  fireEvent.click(code)
+  fireEvent.click(screen.getByRole('button', { name: 'music' }))
+  await screen.findByRole('button', { name: 'Choose “music”' })
+  await act(async () => late.resolve(emptyFolder('/home/ada/code')))
+  expect(screen.getByRole('button', { name: 'Choose “music”' })).toBeTruthy()
+})
+
+test('a choice is sent once, however often Enter is pressed', async () => {
+  const chosen: string[] = []
+  const saved = Promise.withResolvers<void>()
+  const choose = (path: string) => {
+    chosen.push(path)
+    return saved.promise
+  }
+  render(<FolderBrowser open onOpenChange={() => {}} onSelect={choose} />)
+  const user = userEvent.setup()
+  await user.click(await screen.findByRole('textbox', { name: 'Path of the folder' }))
+  await user.keyboard('{Enter}{Enter}')
+  expect(chosen).toEqual(['/home/ada'])
+  await act(async () => saved.resolve())
 })

@@ -35,29 +35,35 @@ function OpenFolderBrowser({ lastFolder, onOpenChange, onSelect, errorMessage = 
   const [busy, setBusy] = useState<'loading' | 'saving' | 'systemDialog' | null>('loading')
   const [error, setError] = useState<string>()
 
-  const run = async (kind: typeof busy, work: () => Promise<void>) => {
+  const attempts = useRef(0)
+  const run = async (kind: typeof busy, work: (show: (next: FolderListing) => void) => Promise<void>) => {
+    // A folder that still loads gives way to the next one, a choice does not.
+    if (busy === 'saving') return
+    const attempt = ++attempts.current
+    const ifLatest = (change: () => void) => attempt === attempts.current && change()
     setBusy(kind)
     setError(undefined)
     try {
-      await work()
+      await work((next) =>
+        ifLatest(() => {
+          setListing(next)
+          setTyped(undefined)
+        }),
+      )
     } catch (failure) {
-      setError(errorMessage(failure))
+      ifLatest(() => setError(errorMessage(failure)))
     } finally {
-      setBusy(null)
+      ifLatest(() => setBusy(null))
     }
   }
-  const show = (next: FolderListing) => {
-    setListing(next)
-    setTyped(undefined)
-  }
-  const browse = (path?: string) => run('loading', async () => show(await invoke('folder:browse', { path })))
+  const browse = (path?: string) => run('loading', async (show) => show(await invoke('folder:browse', { path })))
   const askSystem = () =>
-    run('systemDialog', async () => {
+    run('systemDialog', async (show) => {
       const { canceled, path } = await invoke('system:selectFolder')
       if (!canceled && path) show(await invoke('folder:browse', { path }))
     })
   const confirm = () =>
-    run('saving', async () => {
+    run('saving', async (show) => {
       if (!listing) return
       const target =
         typed === undefined ? listing : await invoke('folder:browse', { path: resolveTyped(typed, listing) })
@@ -69,7 +75,7 @@ function OpenFolderBrowser({ lastFolder, onOpenChange, onSelect, errorMessage = 
 
   // Projects stand side by side. Where that place is gone or not open to this device, the dialog begins at home.
   const begin = useRef(() =>
-    run('loading', async () => {
+    run('loading', async (show) => {
       const beside = lastFolder && (await invoke('folder:browse', { path: `${lastFolder}/..` }).catch(() => undefined))
       show(beside || (await invoke('folder:browse')))
     }),

@@ -175,3 +175,16 @@ test('a folder takes its new name together with the place for its copies, or nei
   await user.click(screen.getByRole('button', { name: 'Save' }))
   await waitFor(() => expect(lines()[0]).toBe('Shop'))
 })
+
+test('a dialog whose work ends after it was closed leaves the next one open', async () => {
+  const user = await openWorkspace()
+  const late = Promise.withResolvers<{ folders: [] }>()
+  bridge.answer({ 'folder:setWorktreesPath': () => late.promise })
+  await chooseFrom(user, /^work/, 'Name and colour…')
+  await user.type(screen.getByRole('textbox', { name: 'Folder for copies' }), '/copies')
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  await user.click(screen.getByRole('button', { name: 'Cancel' }))
+  await chooseFrom(user, /^empty/, 'Name and colour…')
+  await act(async () => late.resolve({ folders: [] }))
+  expect(screen.getByRole<HTMLInputElement>('textbox', { name: 'Name' }).value).toBe('empty')
+})

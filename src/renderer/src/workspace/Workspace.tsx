@@ -75,7 +75,7 @@ export function Workspace() {
         >
           {sidePanel}
         </Sheet>
-        <Suspense>{dialog && <dialog.Dialog {...dialog.props} onClose={frame.closeDialog} />}</Suspense>
+        <Suspense>{dialog && <dialog.Dialog key={dialog.id} {...dialog.props} />}</Suspense>
         {modal}
       </WorkbenchContext>
     </CircumstancesContext>

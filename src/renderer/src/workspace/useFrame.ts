@@ -2,6 +2,7 @@ import { useMemo, useState, type ComponentType } from 'react'
 import type { PromptOptions } from '../components/ui/index.ts'
 import { contributed, type Circumstances, type DialogProps, type View, type Workbench } from '../contributions/index.ts'
 import { useAuth, usePermissions } from '../components/account/index.ts'
+import { newId } from '../store/index.ts'
 import { useIsFocusMode } from './focusMode.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
 import { useIsPhone } from './useIsPhone.ts'
@@ -11,8 +12,10 @@ import { useStableHandlers } from './useStableHandlers.ts'
 
 /** A dialog on screen, with its properties. */
 interface OpenDialog {
+  /** It begins anew when it is opened again. */
+  id: string
   Dialog: ComponentType<DialogProps>
-  props: object
+  props: DialogProps
 }
 
 /** What the window shows, and all that can be done with it. */
@@ -80,7 +83,12 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
     ...ways,
     now: () => now,
     ask,
-    openDialog: (Dialog, props) => setDialog({ Dialog: Dialog as ComponentType<DialogProps>, props }),
+    openDialog(Dialog, props) {
+      const id = newId()
+      // What it waits for may end when the person has closed it and opened another one.
+      const onClose = () => setDialog((open) => (open?.id === id ? undefined : open))
+      setDialog({ id, Dialog: Dialog as ComponentType<DialogProps>, props: { ...props, onClose } })
+    },
     openPanel(tab) {
       changeProjectItem({ isInFront: tab === PROJECT_ITEM_TAB, isHidden: false })
       if (session && tab !== PROJECT_ITEM_TAB) panel.open(session.id, tab)
@@ -113,7 +121,6 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
     isSheetOpen,
     setSheetOpen,
     dialog,
-    closeDialog: () => setDialog(undefined),
   }
 }
 

@@ -9,10 +9,11 @@ import { useAppActions, useSessionsError, useSessionsLoaded } from '../../compon
 import { useFolders } from '../../components/folders/index.ts'
 import { useStableHandlers } from '../useStableHandlers.ts'
 import { CreateProjectDialog } from './CreateProjectDialog.tsx'
-import type { GroupDialog } from './GroupDialogs.tsx'
+import { FolderPropertiesDialog } from './FolderPropertiesDialog.tsx'
 import { GroupRow, type GroupActions } from './GroupRow.tsx'
 import { ChecklistRow, FailureRow, PlanRow } from './ProjectItemRows.tsx'
 import { ProjectRow } from './ProjectRow.tsx'
+import { RemoveFolderDialog } from './RemoveFolderDialog.tsx'
 import { SessionRow } from './SessionRow.tsx'
 import { keyOfItem, listRows, projectKey, reorderKeys, type SidebarGroup, type SidebarRow } from './sidebarRows.ts'
 import type { Arrangement } from './useArrangement.ts'
@@ -27,7 +28,6 @@ interface SessionListProps {
   arrangement: Arrangement
   onSelectSession(sessionId: string): void
   onNewSession(folder: string): void
-  onOpenDialog(dialog: GroupDialog): void
 }
 
 /** The groups with their sessions. Only the lines in sight are in the page. */
@@ -157,7 +157,7 @@ function useMarkedKey(): string | undefined {
 }
 
 function useGroupActions(
-  { groups, arrangement, onNewSession, onOpenDialog }: SessionListProps,
+  { groups, arrangement, onNewSession }: SessionListProps,
   toggle: (key: string) => void,
 ): GroupActions {
   const { t } = useTranslation()
@@ -172,7 +172,7 @@ function useGroupActions(
     newSession: onNewSession,
     newProject: (folder) => openDialog(CreateProjectDialog, { folder }),
     edit: async (group) => {
-      if (group.kind === 'folder') onOpenDialog({ kind: 'editFolder', folder: group.folder })
+      if (group.kind === 'folder') openDialog(FolderPropertiesDialog, { folder: group.folder })
       if (group.kind !== 'section') return
       const name = await ask({ title: t('sidebar.sectionName'), initialValue: group.name })
       if (name) arrangement.changeSection(group.section.id, { name })
@@ -181,7 +181,7 @@ function useGroupActions(
       if (group.kind === 'section') arrangement.changeSection(group.section.id, { color })
     },
     remove: (group) => {
-      if (group.kind === 'folder') onOpenDialog({ kind: 'removeFolder', folder: group.folder })
+      if (group.kind === 'folder') openDialog(RemoveFolderDialog, { folder: group.folder })
       if (group.kind === 'section') arrangement.removeSection(group.section.id)
     },
     step: (key, by) => move(key, keys[keys.indexOf(key) + by], by === 1 ? 'after' : 'before'),

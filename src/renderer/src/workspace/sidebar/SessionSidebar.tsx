@@ -1,4 +1,4 @@
-import { useContext, useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { useContext, useEffect, useEffectEvent, useMemo } from 'react'
 import { Icon, ListRow } from '../../components/ui/index.ts'
 import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -9,7 +9,6 @@ import { useSessions } from '../../components/sessions/index.ts'
 import { CommandButton, CommandIconButton } from '../CommandControls.tsx'
 import { useWindowCommands } from '../commands.ts'
 import { AccountRow } from './AccountRow.tsx'
-import { GroupDialogs, type GroupDialog } from './GroupDialogs.tsx'
 import { SessionList } from './SessionList.tsx'
 import { groupSessions, isEmptyGroup } from './sidebarRows.ts'
 import { useArrangement } from './useArrangement.ts'
@@ -23,7 +22,6 @@ export function SessionSidebar() {
   const commands = useWindowCommands('sidebar')
   const { folders } = useFolders()
   const arrangement = useArrangement()
-  const [dialog, setDialog] = useState<GroupDialog>()
 
   const { organizationId } = useOrganizationId()
   const { projects } = useProjects(organizationId)
@@ -87,13 +85,11 @@ export function SessionSidebar() {
           arrangement={arrangement}
           onSelectSession={openSession}
           onNewSession={openNewSession}
-          onOpenDialog={setDialog}
         />
       </div>
       <div className="border-t border-border">
         <AccountRow />
       </div>
-      <GroupDialogs dialog={dialog} arrangement={arrangement} onClose={() => setDialog(undefined)} />
     </aside>
   )
 }

@@ -1,22 +1,18 @@
 import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
-import type { FolderProperties } from '@loomdesk/ipc/areas/workspace'
 import { useState } from 'react'
 import { useFolders } from '../../components/folders/index.ts'
 import { Button, Field, Input, Modal, tellFailure } from '../../components/ui/index.ts'
+import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { isRemoteClient } from '../../ipc/index.ts'
 import { ColorSwatchPicker } from './ColorSwatchPicker.tsx'
-
-interface FolderPropertiesModalProps {
-  folder: WorkspaceFolder
-  properties: FolderProperties | undefined
-  onClose(): void
-  onSave(properties: FolderProperties): void
-}
+import { useArrangement } from './useArrangement.ts'
 
 /** How a folder looks in the sidebar, and where its copies go. The folder on the disk keeps its name. */
-export function FolderPropertiesModal({ folder, properties, onClose, onSave }: FolderPropertiesModalProps) {
+export function FolderPropertiesDialog({ folder, onClose }: { folder: WorkspaceFolder } & DialogProps) {
   const { t } = useTranslation()
+  const { folderProperties, setFolderProperties } = useArrangement()
+  const properties = folderProperties[folder.path]
   const [name, setName] = useState(properties?.name ?? folder.name)
   const [color, setColor] = useState(properties?.color)
   const [worktreesPath, setWorktreesPath] = useState(folder.worktreesPath ?? '')
@@ -25,7 +21,7 @@ export function FolderPropertiesModal({ folder, properties, onClose, onSave }: F
   const save = async () => {
     const newPath = worktreesPath.trim() || null
     if (newPath !== (folder.worktreesPath ?? null)) await folders.setWorktreesPath(folder.path, newPath)
-    onSave({ name: name.trim() || folder.name, color })
+    setFolderProperties(folder.path, { name: name.trim() || folder.name, color })
     onClose()
   }
   return (

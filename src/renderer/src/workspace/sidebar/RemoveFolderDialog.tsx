@@ -1,46 +1,19 @@
 import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import { ConfirmModal } from '../../components/ui/index.ts'
+import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { samePath } from '../../components/folders/index.ts'
 import { usePersonalOrganizationId } from '../../components/account/index.ts'
 import { useProjects } from '../../components/projects/index.ts'
 import { useSessions } from '../../components/sessions/index.ts'
-import { FolderPropertiesModal } from './FolderPropertiesModal.tsx'
 import { countAtWork } from './sidebarStatus.ts'
-import type { Arrangement } from './useArrangement.ts'
+import { useArrangement } from './useArrangement.ts'
 import { useRemoveFolder } from './useRemoveFolder.ts'
 
-export interface GroupDialog {
-  kind: 'editFolder' | 'removeFolder'
-  folder: WorkspaceFolder
-}
-
-interface GroupDialogsProps {
-  dialog: GroupDialog | undefined
-  arrangement: Arrangement
-  onClose(): void
-}
-
-export function GroupDialogs({ dialog, arrangement, onClose }: GroupDialogsProps) {
-  if (dialog?.kind === 'removeFolder') {
-    return <RemoveFolderModal folder={dialog.folder} arrangement={arrangement} onClose={onClose} />
-  }
-  if (dialog?.kind !== 'editFolder') return null
-  const { path } = dialog.folder
-  return (
-    <FolderPropertiesModal
-      folder={dialog.folder}
-      properties={arrangement.folderProperties[path]}
-      onClose={onClose}
-      onSave={(properties) => arrangement.setFolderProperties(path, properties)}
-    />
-  )
-}
-
-type RemoveFolderModalProps = Omit<GroupDialogsProps, 'dialog'> & Pick<GroupDialog, 'folder'>
-
-function RemoveFolderModal({ folder, arrangement, onClose }: RemoveFolderModalProps) {
+/** What goes with a folder that leaves the list. */
+export function RemoveFolderDialog({ folder, onClose }: { folder: WorkspaceFolder } & DialogProps) {
   const { t } = useTranslation()
+  const arrangement = useArrangement()
   const removeFolder = useRemoveFolder(arrangement)
   // Archived ones too.
   const sessions = useSessions().filter(({ projectPath }) => samePath(projectPath, folder.path))
