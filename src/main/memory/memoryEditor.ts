@@ -75,8 +75,7 @@ export class MemoryEditor {
       writeFileAtomic(path, hasHeader ? formatMarkdownFrontmatter(header, `\n${text.trim()}\n`) : `${text.trim()}\n`)
     })
     if (path === resolveMemoryEntrypoint(directory)) return
-    const title = fileName.replace(/\.md$/i, '')
-    await appendMemoryIndexEntry(directory, { title, fileName, hook: description ?? '' })
+    await appendMemoryIndexEntry(directory, { fileName, hook: description })
   }
 
   /** Answers whether there was anything to delete. */

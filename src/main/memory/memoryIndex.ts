@@ -8,10 +8,11 @@ import { readMemoryText } from './readMemoryText.ts'
 export const MEMORY_ENTRYPOINT_NAME = 'MEMORY.md'
 
 export interface MemoryIndexEntry {
-  title: string
+  /** Without title or hook, the memory's line keeps what it says. */
+  title?: string | undefined
   /** Relative to the memory. */
   fileName: string
-  hook: string
+  hook?: string | undefined
 }
 
 export function resolveMemoryEntrypoint(memoryDir: string): string {
@@ -38,8 +39,8 @@ export async function ensureMemoryDir(memoryDir: string): Promise<string> {
 export async function appendMemoryIndexEntry(memoryDir: string, entry: MemoryIndexEntry): Promise<void> {
   await ensureMemoryDir(memoryDir)
   await changeIndex(memoryDir, (lines) => {
-    const line = formatIndexEntry(entry)
     const place = lines.findIndex(pointsTo(entry.fileName))
+    const line = formatIndexEntry(entry, lines[place])
     return place === -1 ? [...lines, line] : lines.with(place, line)
   })
 }
@@ -69,6 +70,8 @@ function pointsTo(fileName: string): (line: string) => boolean {
   return (line) => line.includes(`](${fileName})`)
 }
 
-function formatIndexEntry({ title, fileName, hook }: MemoryIndexEntry): string {
-  return `- [${title}](${fileName}) — ${hook}`.replaceAll(/\s+/g, ' ').trim()
+function formatIndexEntry({ title, fileName, hook }: MemoryIndexEntry, oldLine = ''): string {
+  const [oldStart = '', oldEnd = ''] = oldLine.split(`](${fileName})`)
+  const name = title ?? (oldStart.replace(/^[^[]*\[/, '') || fileName.replace(/\.md$/i, ''))
+  return `- [${name}](${fileName}) — ${hook ?? oldEnd.replace(/^[\s—-]+/, '')}`.replaceAll(/\s+/g, ' ').trim()
 }

@@ -119,8 +119,10 @@ test('people read, change and delete what agents have saved, and the index follo
     indexTruncated: false,
     customDirectory: false,
   })
-  expect(index()).toBe('# Index\n- [role](role.md) — Ben: leads\n- [Gone](gone.md) — Old\n')
+  expect(index()).toBe('# Index\n- [Role](role.md) — Ben: leads\n- [Gone](gone.md) — Old\n')
 
+  await invoke('memory:write', { sessionId, fileName: 'gone.md', text: 'Back again.' })
+  expect(index()).toContain('- [Gone](gone.md) — Old\n')
   expect(await invoke('memory:delete', { sessionId, fileName: 'gone.md' })).toEqual({ ok: true })
   expect(await invoke('memory:delete', { sessionId, fileName: 'gone.md' })).toEqual({ ok: false })
   expect(await invoke('memory:delete', { sessionId, fileName })).toEqual({ ok: true })
