@@ -160,7 +160,6 @@ async function undo(page: Page, message: string): Promise<void> {
   await runCommand(page, 'Undo what the agent did')
   await page.getByRole('button', { name: `Undo up to here: “${message}”` }).click()
   await page.getByRole('dialog', { name: 'Undo this?' }).getByRole('button', { name: 'Undo', exact: true }).click()
-  await page.getByRole('button', { name: 'Back' }).first().click()
 }
 
 async function createChecklist(page: Page, project: string, title: string): Promise<void> {

@@ -4,6 +4,7 @@ import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
+import { useUnsavedFiles } from '../files/index.ts'
 import { Button, InlineError, Modal, pushToast, Textarea } from '../ui/index.ts'
 import { gitStatusOf } from './gitStatusOf.ts'
 
@@ -11,6 +12,7 @@ import { gitStatusOf } from './gitStatusOf.ts'
 export function CommitDialog({ sessionId, onClose }: { sessionId: string } & DialogProps) {
   const { t } = useTranslation()
   const { value: status, error: unreadable } = useStore(gitStatusOf(sessionId))
+  const unsaved = useUnsavedFiles(sessionId)
   const [message, setMessage] = useState('')
   const [isBusy, setBusy] = useState(false)
   const [failure, setFailure] = useState<string | null>(null)
@@ -68,6 +70,9 @@ export function CommitDialog({ sessionId, onClose }: { sessionId: string } & Dia
             if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) void commit()
           }}
         />
+        {unsaved.length > 0 && (
+          <p className="text-pretty wrap-anywhere text-muted">{t('files.leftOut', { paths: unsaved.join(', ') })}</p>
+        )}
         {error !== null && <InlineError className="max-h-60 overflow-y-auto whitespace-pre-wrap">{error}</InlineError>}
       </div>
     </Modal>

@@ -3,6 +3,7 @@ import { render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
+import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
 import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { CheckpointsSection } from './CheckpointsSection.tsx'
@@ -30,9 +31,11 @@ test('a person reads what goes before it goes, and why it cannot', async () => {
     },
   })
   render(
-    <AppStoreProvider>
-      <CheckpointsSection />
-    </AppStoreProvider>,
+    <WorkbenchContext value={{ closeView: () => done.push('conversation') } as Partial<Workbench> as Workbench}>
+      <AppStoreProvider>
+        <CheckpointsSection />
+      </AppStoreProvider>
+    </WorkbenchContext>,
   )
 
   await click('Finish it')
@@ -40,10 +43,10 @@ test('a person reads what goes before it goes, and why it cannot', async () => {
   await click(/^Undo up to here/)
   expect((await screen.findByRole('dialog')).textContent).toMatch(/4 messages.*2 files.*a\.txtb\.txt/)
   await click('Cancel')
-  expect(done).toEqual(['resume'])
+  expect(done).toEqual(['resume', 'conversation'])
   await click(/^Undo up to here/)
   await click('Undo')
-  await waitFor(() => expect(done.at(-1)).toEqual(['undo', 0]))
+  await waitFor(() => expect(done.slice(2)).toEqual([['undo', 0], 'conversation']))
 
   report = { ...report, blockedReasons: ['workspace_dirty'] }
   await click(/^Undo up to here/)
@@ -51,6 +54,5 @@ test('a person reads what goes before it goes, and why it cannot', async () => {
   await click(/^Go back here/)
   expect((await screen.findByRole('dialog')).textContent).toContain('a.txt')
   await click('Put back')
-  await waitFor(() => expect(done.at(-1)).toEqual(['restore', 0]))
-  expect(done).toHaveLength(3)
+  await waitFor(() => expect(done.slice(4)).toEqual([['restore', 0], 'conversation']))
 })

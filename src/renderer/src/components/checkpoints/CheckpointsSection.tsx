@@ -1,6 +1,7 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import type { CheckpointSummary, RewindReport } from '@loomdesk/ipc/areas/checkpoint'
 import { useState } from 'react'
+import { useWorkbench } from '../../contributions/index.ts'
 import { formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke, onEvent } from '../../ipc/index.ts'
@@ -8,7 +9,7 @@ import { SharedReading, useStore } from '../../store/index.ts'
 import { describeOpening } from '../chat/describeOpening.ts'
 import { useSelectedSession } from '../sessions/index.ts'
 import { SectionCard } from '../settings/SectionCard.tsx'
-import { Button, ConfirmModal, InlineError } from '../ui/index.ts'
+import { Button, ConfirmModal, InlineError, pushToast } from '../ui/index.ts'
 
 /** How many files a question names. */
 const NAMED_FILES = 100
@@ -24,6 +25,7 @@ type Question = { kind: 'undo' | 'restore'; checkpoint: CheckpointSummary; repor
 
 function Checkpoints({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
+  const { closeView } = useWorkbench()
   const [reading] = useState(
     () => new SharedReading({ read: () => read(sessionId), follow: (onChange) => follow(sessionId, onChange) }),
   )
@@ -52,12 +54,23 @@ function Checkpoints({ sessionId }: { sessionId: string }) {
       if (kind === 'undo' && report.blockedReasons.length > 0) throw new Error(t('checkpoints.blocked'))
       setQuestion({ kind, checkpoint, report })
     })
-  const answer = ({ kind, ...given }: Question) =>
-    attempt(() => {
-      if (!('checkpoint' in given)) return invoke('rewind:resolvePending', { sessionId, action: 'discard' })
-      const input = { sessionId, checkpointRunCount: given.checkpoint.runCount }
-      return kind === 'undo' ? invoke('rewind:apply', input) : invoke('checkpoint:restore', input)
+  /** Leads back to the conversation, where the person sees what has come of it. */
+  const goBack = (work: Promise<unknown>, title: string) =>
+    attempt(async () => {
+      await work
+      pushToast({ title })
+      closeView()
     })
+  const answer = ({ kind, ...given }: Question) => {
+    if (!('checkpoint' in given)) {
+      return attempt(() => invoke('rewind:resolvePending', { sessionId, action: 'discard' }))
+    }
+    const input = { sessionId, checkpointRunCount: given.checkpoint.runCount }
+    return kind === 'undo'
+      ? goBack(invoke('rewind:apply', input), t('checkpoints.undone'))
+      : goBack(invoke('checkpoint:restore', input), t('checkpoints.restored'))
+  }
+  const resume = () => goBack(invoke('rewind:resolvePending', { sessionId, action: 'resume' }), t('checkpoints.undone'))
 
   return (
     <SectionCard title={t('checkpoints.title')}>
@@ -68,10 +81,7 @@ function Checkpoints({ sessionId }: { sessionId: string }) {
           <Button variant="secondary" disabled={isBusy} onClick={() => setQuestion({ kind: 'discard' })}>
             {t('checkpoints.discard')}
           </Button>
-          <Button
-            disabled={isBusy}
-            onClick={() => void attempt(() => invoke('rewind:resolvePending', { sessionId, action: 'resume' }))}
-          >
+          <Button disabled={isBusy} onClick={() => void resume()}>
             {t('checkpoints.resume')}
           </Button>
         </div>

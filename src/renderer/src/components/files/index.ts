@@ -1,3 +1,3 @@
 export { MentionedFilesContext } from './mentionedFiles.ts'
 export { openMentionedFile } from './openMentionedFile.ts'
-export { useUnsavedFiles } from './useUnsavedFiles.ts'
+export { listUnsavedFiles, useUnsavedFiles } from './unsavedFiles.ts'

@@ -1,17 +1,22 @@
 import { useEffect, useState } from 'react'
 
-/** The paths of a session's files with texts that were not saved, as they are when a question about them is asked. */
+/** The paths of a session's files with texts that were not saved. */
+export async function listUnsavedFiles(sessionId: string): Promise<readonly string[]> {
+  try {
+    const { listFileDraftsOf } = await import('./fileDrafts.ts')
+    return await listFileDraftsOf(sessionId)
+  } catch {
+    // Where the page may store nothing, nothing is known.
+    return []
+  }
+}
+
+/** They are those of the moment when a question about them is asked. */
 export function useUnsavedFiles(sessionId: string): readonly string[] {
   const [paths, setPaths] = useState<readonly string[]>([])
   useEffect(() => {
     let isCurrent = true
-    const read = async () => {
-      const { listFileDraftsOf } = await import('./fileDrafts.ts')
-      const found = await listFileDraftsOf(sessionId)
-      if (isCurrent) setPaths(found)
-    }
-    // Where the page may store nothing, nothing is known.
-    read().catch(() => {})
+    void listUnsavedFiles(sessionId).then((found) => isCurrent && setPaths(found))
     return () => {
       isCurrent = false
     }

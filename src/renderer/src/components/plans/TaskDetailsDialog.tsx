@@ -5,7 +5,7 @@ import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { EffortSelect } from '../profiles/EffortSelect.tsx'
 import { useModelOptions } from '../providers/index.ts'
-import { Button, ConfirmModal, Field, InlineError, Modal, Select, tellFailure, Textarea } from '../ui/index.ts'
+import { Button, Field, InlineError, Modal, Select, tellFailure, Textarea, useLeaving } from '../ui/index.ts'
 import { useAgentNames } from './agentProfiles.ts'
 import { AttachmentsEditor } from './AttachmentsEditor.tsx'
 import { PinBadge } from './PinBadge.tsx'
@@ -30,7 +30,6 @@ export function TaskDetailsDialog({ item: opened, onClose, ...place }: TaskDetai
   const { plan, edits } = useSessionPlan(sessionId, projectId, executionSessionId)
   const item = plan?.items.find(({ id }) => id === opened.id) ?? opened
   const [draft, setDraft] = useState<TaskDetails>({})
-  const [isLeaving, setLeaving] = useState(false)
   const [isSaving, setSaving] = useState(false)
   const [error, setError] = useState<string>()
   const { options } = useModelOptions()
@@ -39,6 +38,7 @@ export function TaskDetailsDialog({ item: opened, onClose, ...place }: TaskDetai
 
   const changes = findChanges(item, draft)
   const isChanged = Object.keys(changes).length > 0
+  const { leave, question } = useLeaving(isChanged, onClose)
   const change = (part: TaskDetails) => setDraft((draft) => ({ ...draft, ...part }))
   const save = async (event: SubmitEvent) => {
     event.preventDefault()
@@ -95,7 +95,7 @@ export function TaskDetailsDialog({ item: opened, onClose, ...place }: TaskDetai
   return (
     <Modal
       open
-      onOpenChange={() => (isChanged ? setLeaving(true) : onClose())}
+      onOpenChange={leave}
       title={t('taskDetails.title')}
       className="max-w-130"
       footer={
@@ -192,15 +192,7 @@ export function TaskDetailsDialog({ item: opened, onClose, ...place }: TaskDetai
         <TaskRecord item={item} />
         {error && <InlineError>{error}</InlineError>}
       </form>
-      <ConfirmModal
-        open={isLeaving}
-        onOpenChange={setLeaving}
-        title={t('settings.leaveTitle')}
-        description={t('settings.leaveHint')}
-        confirmLabel={t('settings.leave')}
-        cancelLabel={t('common.cancel')}
-        onConfirm={onClose}
-      />
+      {question}
     </Modal>
   )
 }

@@ -15,6 +15,7 @@ export {
   useIsBeingDeleted,
   useProject,
   useProjects,
+  useProjectsBeingDeleted,
 } from './projects.ts'
 export { ReadingProblem } from './ReadingProblem.tsx'
 export { useHolder, useReservation } from './reservation.ts'

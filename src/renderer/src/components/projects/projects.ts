@@ -97,10 +97,11 @@ export function setProjectArchived(project: ProjectSummary, isToBeArchived: bool
 export const createProject = (input: ChannelInput<'project:create'>): Promise<Project> =>
   publish(invoke('project:create', input))
 
-/** The ids of the projects that are being deleted. */
+/** The ids of the projects that are being deleted. With many plans and sessions it takes seconds. */
 const deletions = new Store<ReadonlySet<string>>(new Set())
 
-/** With many plans and sessions it takes seconds. */
+export const useProjectsBeingDeleted = (): ReadonlySet<string> => useStore(deletions)
+
 export const useIsBeingDeleted = (projectId: string): boolean => useStore(deletions, (ids) => ids.has(projectId))
 
 /** Deletes it for all of its people. One that is gone already counts as deleted. */

@@ -1,7 +1,7 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import { type ReactNode, type SubmitEvent, useRef, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, ConfirmModal, InlineError } from '../ui/index.ts'
+import { Button, InlineError, useLeaving } from '../ui/index.ts'
 import { SubPage } from './SubPage.tsx'
 
 interface EditorPageProps {
@@ -20,7 +20,7 @@ interface EditorPageProps {
 /** A page within a section whose fields are saved together. */
 export function EditorPage({ title, back, action, isChanged, onSave, onBack, children }: EditorPageProps) {
   const { t } = useTranslation()
-  const [isLeaving, setLeaving] = useState(false)
+  const { leave, question } = useLeaving(isChanged, onBack)
   const [error, setError] = useState<string>()
   const isSaving = useRef(false)
   const submit = async (event: SubmitEvent) => {
@@ -37,7 +37,7 @@ export function EditorPage({ title, back, action, isChanged, onSave, onBack, chi
     isSaving.current = false
   }
   return (
-    <SubPage title={title} back={back} action={action} onBack={() => (isChanged ? setLeaving(true) : onBack())}>
+    <SubPage title={title} back={back} action={action} onBack={leave}>
       <form noValidate autoComplete="off" onSubmit={submit} className="flex flex-col gap-4">
         {children}
         {error && <InlineError>{error}</InlineError>}
@@ -48,15 +48,7 @@ export function EditorPage({ title, back, action, isChanged, onSave, onBack, chi
           {isChanged && <span className="text-muted">{t('settings.unsaved')}</span>}
         </div>
       </form>
-      <ConfirmModal
-        open={isLeaving}
-        onOpenChange={setLeaving}
-        title={t('settings.leaveTitle')}
-        description={t('settings.leaveHint')}
-        confirmLabel={t('settings.leave')}
-        cancelLabel={t('common.cancel')}
-        onConfirm={onBack}
-      />
+      {question}
     </SubPage>
   )
 }

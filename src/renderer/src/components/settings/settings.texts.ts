@@ -63,9 +63,6 @@ const en = {
 
     models: 'Models',
     unsaved: 'Not saved yet',
-    leaveTitle: 'Leave without saving?',
-    leaveHint: 'What you have changed here is lost.',
-    leave: 'Leave',
     searchModels: 'Search models…',
     noModels: 'The provider has not listed any models yet.',
     hideModel: 'Hide {{name}} from the model picker',
@@ -207,9 +204,6 @@ const es: typeof en = {
 
     models: 'Modelos',
     unsaved: 'Aún sin guardar',
-    leaveTitle: '¿Salir sin guardar?',
-    leaveHint: 'Se pierde lo que has cambiado aquí.',
-    leave: 'Salir',
     searchModels: 'Buscar modelos…',
     noModels: 'El proveedor todavía no ofrece ningún modelo.',
     hideModel: 'Ocultar {{name}} en el selector de modelos',

@@ -15,6 +15,11 @@ const en = {
     costLocal: 'Local',
     costLocalHint: 'Ran on a local model, which costs nothing',
   },
+  leaving: {
+    title: 'Leave without saving?',
+    hint: 'What you have changed here is lost.',
+    confirm: 'Leave',
+  },
 }
 
 const es: typeof en = {
@@ -33,6 +38,11 @@ const es: typeof en = {
     agentPinned: 'Fijado a esta tarea',
     costLocal: 'Local',
     costLocalHint: 'Se ejecutó en un modelo local, que no cuesta nada',
+  },
+  leaving: {
+    title: '¿Salir sin guardar?',
+    hint: 'Se pierde lo que has cambiado aquí.',
+    confirm: 'Salir',
   },
 }
 

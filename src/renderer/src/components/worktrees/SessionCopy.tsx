@@ -6,6 +6,7 @@ import { CircumstancesContext } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
+import { listUnsavedFiles } from '../files/index.ts'
 import { useSession } from '../sessions/index.ts'
 import { Button, Icon, InlineError, pushToast } from '../ui/index.ts'
 import { copyWorkOf } from './copyWork.ts'
@@ -29,8 +30,11 @@ function Copy({ session: { id: sessionId, baseBranch, worktreePath, state } }: {
     setBusy(true)
     setError(undefined)
     try {
-      await invoke('worktree:bringBack', { sessionId })
-      pushToast({ title: t('copy.broughtBack', { branch: baseBranch }) })
+      const [unsaved] = await Promise.all([listUnsavedFiles(sessionId), invoke('worktree:bringBack', { sessionId })])
+      pushToast({
+        title: t('copy.broughtBack', { branch: baseBranch }),
+        ...(unsaved.length > 0 && { description: t('files.leftOut', { paths: unsaved.join(', ') }) }),
+      })
     } catch (reason) {
       setError(formatError(reason))
     }

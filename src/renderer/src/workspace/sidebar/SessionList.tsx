@@ -1,6 +1,6 @@
 import { useContext, useEffect, useEffectEvent, useMemo, useRef } from 'react'
 import { Virtuoso, type VirtuosoHandle } from 'react-virtuoso'
-import { isArchived } from '../../components/projects/index.ts'
+import { isArchived, useProjectsBeingDeleted } from '../../components/projects/index.ts'
 import { renameSession } from '../../components/sessions/renameSession.ts'
 import { Button, InlineError, Skeleton, tellFailure, useRovingRows } from '../../components/ui/index.ts'
 import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
@@ -135,13 +135,15 @@ function useRows(
   { closedGroups, openProjects }: ReturnType<typeof useFolding>,
   selectedSessionId: string | null,
 ): SidebarRow[] {
+  const leaving = useProjectsBeingDeleted()
   const shownProjects = useMemo(
     () =>
       groups
         .filter(({ key }) => !closedGroups.has(key))
         .flatMap(({ projects }) => projects.map(({ project }) => project))
-        .filter((project) => openProjects.has(projectKey(project.id)) && !isArchived(project)),
-    [groups, closedGroups, openProjects],
+        .filter(({ id }) => openProjects.has(projectKey(id)) && !leaving.has(id))
+        .filter((project) => !isArchived(project)),
+    [groups, closedGroups, openProjects, leaving],
   )
   const contents = useProjectContents(shownProjects)
   return useMemo(

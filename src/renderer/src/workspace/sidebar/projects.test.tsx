@@ -169,6 +169,8 @@ test('a folder leaves with the projects that are the person’s own, unless one 
 
 test('a project says that it is being deleted, until it is gone or stays after all', async () => {
   const user = await openWorkspace()
+  await user.click(screen.getByRole('button', { name: 'Show what is in “Site”' }))
+  await list().findByRole('button', { name: /^Redesign/ })
   const answered = Promise.withResolvers<void>()
   bridge.answer({
     async 'project:delete'({ projectId }) {
