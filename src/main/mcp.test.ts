@@ -70,7 +70,7 @@ async function openWorld() {
     async ask(sessionId: string, text: string) {
       const before = countTurns()
       await invoke('session:send', { sessionId, text })
-      await expect.poll(countTurns, { timeout: 15_000 }).toBeGreaterThan(before)
+      await expect.poll(countTurns).toBeGreaterThan(before)
     },
     /** What the model has been told at its last request. */
     readLast: () => JSON.stringify(model.requests.findLast(({ body }) => body.tools)?.body),
@@ -89,7 +89,7 @@ test('an open session finds the tool of a new server, loads it, calls it once it
   world.configure({ files: { quirk: 'chatty' } })
   const answered = world.ask(sessionId, 'Echo')
   const findCard = () => world.events.find((event) => event.kind === 'approval-requested')?.payload
-  await expect.poll(findCard, { timeout: 10_000 }).toMatchObject({ owner: 'mcp:files', toolName: 'files__echo' })
+  await expect.poll(findCard).toMatchObject({ owner: 'mcp:files', toolName: 'files__echo' })
   expect(world.readCalls()).not.toContain('echo')
   await world.invoke('approval:resolve', { sessionId, approvalId: findCard()!.approvalId, decision: 'allow' })
   await answered
@@ -196,6 +196,6 @@ test('no agent adds a server unasked, wherever the list of servers lies', async 
   const sessionId = await world.create('auto')
   await world.invoke('session:send', { sessionId, text: 'Add it' })
   const findCards = () => world.events.flatMap((event) => (event.kind === 'approval-requested' ? event.payload : []))
-  await expect.poll(findCards, { timeout: 10_000 }).toMatchObject([{ input: { path } }])
+  await expect.poll(findCards).toMatchObject([{ input: { path } }])
   expect(existsSync(path)).toBe(false)
 })

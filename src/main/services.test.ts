@@ -124,7 +124,7 @@ test('nothing waits for a provider that never answers, and only one is asked at 
   ]
   const { invoke, start } = await open({ providers })
   start()
-  await vi.waitUntil(() => asked > 0)
+  await expect.poll(() => asked).toBeGreaterThan(0)
   expect(await invoke('session:list')).toEqual([])
   expect(await invoke('provider:modelOptions')).toHaveLength(2)
   expect(asked).toBe(1)

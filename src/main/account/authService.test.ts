@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { openAccountService } from '@loomdesk/account-service'
 import type { AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
@@ -48,7 +48,7 @@ function start(fetch: Fetch, secrets: SecretStore, settings = {}, configuredUrl 
     async check(): Promise<AuthSessionStatus | undefined> {
       const before = heard.length
       timer?.run()
-      await vi.waitFor(() => expect(heard.length).toBeGreaterThan(before), { interval: 1 })
+      await expect.poll(() => heard.length, { interval: 1 }).toBeGreaterThan(before)
       return heard.at(-1)
     },
   }
@@ -152,7 +152,7 @@ test('an answer that comes after signing out brings no session back', async () =
   await checked
   const late = Response.json({ user, session: { expiresAt: '2028-01-01T00:00:00Z' } })
   slow.resolve(late)
-  await vi.waitFor(() => expect(late.bodyUsed).toBe(true), { interval: 1 })
+  await expect.poll(() => late.bodyUsed, { interval: 1 }).toBe(true)
   await setImmediate()
   expect([secrets.get(AUTH_SESSION_SECRET_ID), run.heard.length]).toEqual([null, 1])
 })
@@ -225,7 +225,7 @@ test('the sign-in with Google goes through the browser', async () => {
   const signInWith = async (answer: string) => {
     const run = start(fetch, createMemorySecretStore())
     const result = run.auth.signInWithGoogle()
-    await vi.waitFor(() => expect(run.opened).toHaveLength(1), { interval: 1 })
+    await expect.poll(() => run.opened, { interval: 1 }).toHaveLength(1)
     const returnUrl = new URL(String(run.opened[0])).searchParams.get('callbackURL')
     await globalThis.fetch(`${returnUrl}&${answer}`)
     return [await result, run.auth.status().signedIn]

@@ -584,7 +584,7 @@ test('a session that cannot show that it waits is asked nothing', async () => {
 test('a session waits until its approvals and its questions are all answered', async () => {
   const running = run('echo one')
   const asking = callTool('ask_question', { question: 'Which?', options: ['a', 'b'] })
-  await vi.waitFor(() => expect(gate.requests.list('s1')).toHaveLength(2))
+  await expect.poll(() => gate.requests.list('s1')).toHaveLength(2)
   await answer('allow')
   const [{ approvalId } = {}] = listCards()
   expect(events.at(-1)).toMatchObject({ kind: 'approval-resolved', sessionId: 's1', payload: { approvalId } })

@@ -33,9 +33,7 @@ async function openWorld(hooks: Record<string, string>) {
       return sessionId
     },
     async waitUntilIdle(sessionId: string): Promise<void> {
-      await expect
-        .poll(async () => (await invoke('session:get', { sessionId }))?.state, { timeout: 20_000 })
-        .toBe('idle')
+      await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('idle')
     },
   }
 }
@@ -174,7 +172,7 @@ test('an agent does not wait for the hooks that record its work, and reads later
   const sessionId = await start('Read')
   await waitUntilIdle(sessionId)
   expect(listOut()).toEqual([])
-  await expect.poll(() => listOut().length, { timeout: 10_000 }).toBe(5)
+  await expect.poll(() => listOut().length).toBe(5)
   await expect.poll(async () => (await invoke('hook:runs', { sessionId })).length).toBe(5)
 
   await invoke('session:send', { sessionId, text: 'Mend' })

@@ -32,41 +32,43 @@ test.skipIf(!hasRemotePrograms)('a job on another machine tells its output and h
   const { jobs, run, home } = await openWorld()
   const first = run(`pwd; echo "it's $HOME"; exit 7`)
   const second = run('printf', { process: { command: 'printf', args: ['%s|', 'a b', "c'd", '$e'] } })
-  expect(await jobs.waitForSession(first.jobId, 'chat', 30_000)).toMatchObject({
+  expect(await jobs.waitForSession(first.jobId, 'chat', 120_000)).toMatchObject({
     status: 'failed',
     exitCode: 7,
     stdoutTail: `${home}/my shop\nit's ${home}\n`,
   })
-  expect(await jobs.waitForSession(second.jobId, 'chat', 30_000)).toMatchObject({
+  expect(await jobs.waitForSession(second.jobId, 'chat', 120_000)).toMatchObject({
     status: 'passed',
     stdoutTail: "a b|c'd|$e|",
   })
   const limited = run("trap '' TERM; while :; do sleep 0.1; done", { timeoutMs: 1_000 })
-  expect(await jobs.waitForSession(limited.jobId, 'chat', 30_000)).toMatchObject({ status: 'timeout' })
+  expect(await jobs.waitForSession(limited.jobId, 'chat', 120_000)).toMatchObject({ status: 'timeout' })
   await expect.poll(() => readdirSync(join(home, '.loomdesk', 'jobs'))).toEqual([])
 })
+
+const readTicks = (jobs: BackgroundJobService, jobId: string) =>
+  jobs.readLogForSession(jobId, 'chat').text.trimEnd().split('\n')
 
 test.skipIf(!hasRemotePrograms)(
   'a job goes on without a connection, and its log has no gap afterwards, also after a restart',
   async () => {
     const { jobs, open, run, disconnect, reconnect, file } = await openWorld()
     const { jobId } = run('i=0; until [ -e go ]; do i=$((i + 1)); echo "tick $i"; sleep 0.1; done')
-    await expect.poll(() => jobs.readLogForSession(jobId, 'chat').text, { timeout: 20_000 }).toContain('tick 1\n')
+    await expect.poll(() => jobs.readLogForSession(jobId, 'chat').text).toContain('tick 1\n')
     disconnect()
-    await expect
-      .poll(() => jobs.getForSession(jobId, 'chat').remoteDiagnostic, { timeout: 20_000 })
-      .toContain('Connection refused')
+    await expect.poll(() => jobs.getForSession(jobId, 'chat').remoteDiagnostic).toContain('Connection refused')
     expect(jobs.getForSession(jobId, 'chat').status).toBe('running')
+    const known = readTicks(jobs, jobId)
     jobs.close()
 
     await reconnect()
     const next = open()
     next.reconcile()
     writeFileSync(file('go'), '')
-    expect(await next.waitForSession(jobId, 'chat', 30_000)).toMatchObject({ status: 'passed' })
-    const ticks = next.readLogForSession(jobId, 'chat').text.trimEnd().split('\n')
+    expect(await next.waitForSession(jobId, 'chat', 120_000)).toMatchObject({ status: 'passed' })
+    const ticks = readTicks(next, jobId)
     expect(ticks).toEqual(ticks.map((_, index) => `tick ${index + 1}`))
-    expect(ticks.length).toBeGreaterThan(20)
+    expect(ticks.length).toBeGreaterThan(known.length)
   },
 )
 
@@ -77,8 +79,8 @@ test.skipIf(!hasRemotePrograms)(
     const stubborn = "trap '' HUP TERM; echo $$ > pid; while :; do sleep 0.1; done"
     const { jobId } = run(`(${stubborn}) & ${stubborn.replace('pid', 'other')}`, { tmuxSession: 'build' })
     run('sleep 1000', { tmuxSession: 'build-prod' })
-    await expect.poll(() => existsSync(file('pid')) && existsSync(file('other')), { timeout: 20_000 }).toBe(true)
-    await expect.poll(listTmuxSessions, { timeout: 20_000 }).toContain('build-prod')
+    await expect.poll(() => existsSync(file('pid')) && existsSync(file('other'))).toBe(true)
+    await expect.poll(listTmuxSessions).toContain('build-prod')
     expect(await jobs.cancelForSession(jobId, 'chat')).toMatchObject({ status: 'cancelled' })
     for (const name of ['pid', 'other']) expect(processExists(Number(readFileSync(file(name), 'utf8')))).toBe(false)
     expect(listTmuxSessions()).toContain('build-prod')
@@ -91,7 +93,7 @@ test.skipIf(!hasRemotePrograms)(
   async () => {
     const { jobs, open, run, disconnect, reconnect, file } = await openWorld()
     const { jobId } = run('touch begun; sleep 1000')
-    await expect.poll(() => existsSync(file('begun')), { timeout: 20_000 }).toBe(true)
+    await expect.poll(() => existsSync(file('begun'))).toBe(true)
     disconnect()
     expect(await jobs.cancelForSession(jobId, 'chat')).toMatchObject({
       status: 'running',
@@ -101,7 +103,7 @@ test.skipIf(!hasRemotePrograms)(
     await reconnect()
     const next = open()
     next.reconcile()
-    expect(await next.waitForSession(jobId, 'chat', 30_000)).toMatchObject({ status: 'cancelled' })
+    expect(await next.waitForSession(jobId, 'chat', 120_000)).toMatchObject({ status: 'cancelled' })
     run('sleep 1000', {}, next)
     disconnect()
     await next.cancelAll('chat')
@@ -115,9 +117,9 @@ test.skipIf(!hasRemotePrograms)('only the newest part of a flood is kept, on bot
   const { jobId } = run('yes flood | head -c 300000000; sleep 2; until [ -e go ]; do sleep 0.1; done; echo end')
   const log = join(home, '.loomdesk', 'jobs', jobId, 'log')
   const measure = () => (existsSync(`${log}.dropped`) ? statSync(log).size : Infinity)
-  await expect.poll(measure, { timeout: 20_000 }).toBeLessThan(20e6)
+  await expect.poll(measure).toBeLessThan(20e6)
   writeFileSync(file('go'), '')
-  const { stdoutTail } = await jobs.waitForSession(jobId, 'chat', 30_000)
+  const { stdoutTail } = await jobs.waitForSession(jobId, 'chat', 120_000)
   expect(stdoutTail).toMatch(/^(?:flood\n)+(?:f?l?o?o?d?)end\n$/)
 })
 
@@ -133,9 +135,9 @@ test.skipIf(!hasRemotePrograms)(
       exitCodePath: '~/my shop/code',
       logPath: '~/my shop/log',
     })
-    await expect.poll(() => jobs.readLogForSession(jobId, 'chat').text, { timeout: 20_000 }).toBe('first\n')
+    await expect.poll(() => jobs.readLogForSession(jobId, 'chat').text).toBe('first\n')
     writeFileSync(file('code'), '3\n')
-    expect(await jobs.waitForSession(jobId, 'chat', 30_000)).toMatchObject({ status: 'failed', exitCode: 3 })
+    expect(await jobs.waitForSession(jobId, 'chat', 120_000)).toMatchObject({ status: 'failed', exitCode: 3 })
     expect(existsSync(file('code'))).toBe(true)
   },
 )

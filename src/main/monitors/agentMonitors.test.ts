@@ -67,6 +67,6 @@ test.skipIf(!hasRemotePrograms)('an agent waits for a line of a job on another m
   server.play([findTools, job, watchJob('^listening'), 'I wait.', 'It listens there.'])
   const sessionId = await create()
   await invoke('session:send', { sessionId, text: 'serve' })
-  await expect.poll(() => readTexts(sessionId), { timeout: 30_000 }).toContain('It listens there.')
+  await expect.poll(() => readTexts(sessionId)).toContain('It listens there.')
   expect(await invoke('backgroundJob:list', { sessionId })).toMatchObject([{ status: 'running', remoteHost: REMOTE }])
 })

@@ -47,7 +47,8 @@ test('what a person blocks while an agent works is no failure of the agent', asy
     const profile = { name, description: 'Works.', systemPrompt: 'You work.', models: [] }
     await invoke('profile:save', { profile: { ...profile, scope: 'global' } })
   }
-  server.play([[update({ id: 'b', status: 'in_progress' })], ['I look', { wait: 1000 }, ' at B.']])
+  const { promise: isBlocked, resolve: goOn } = Promise.withResolvers<void>()
+  server.play([[update({ id: 'b', status: 'in_progress' })], ['I look', { wait: isBlocked }, ' at B.']])
   const sessionId = await create()
   const items = ['a', 'b'].map((id) => ({ op: 'add', id, title: id, status: 'pending', type: 'task' }) as const)
   await invoke('session:planUserEdit', { sessionId, ops: items.map((item) => ({ ...item, agent: 'Quick' })) })
@@ -55,6 +56,7 @@ test('what a person blocks while an agent works is no failure of the agent', asy
   const readItems = async () => (await invoke('session:planGet', { sessionId })).items
   await expect.poll(readItems).toMatchObject([{}, { status: 'in_progress' }])
   await invoke('session:planUserEdit', { sessionId, ops: [{ op: 'update', id: 'a', status: 'blocked' }] })
+  goOn()
   await expect.poll(readItems).toMatchObject([{ status: 'blocked' }, { usage: {} }])
   expect((await readItems())[0]).not.toHaveProperty('usage')
 })

@@ -83,7 +83,7 @@ test('whoever changes a setting, those who follow it hear of it once', async () 
 
   const otherProcess = new ConfigStore(file)
   await otherProcess.set(rules, ['rm'])
-  await vi.waitFor(() => expect(heard).toEqual([['language'], ['rules']]))
+  await expect.poll(() => heard).toEqual([['language'], ['rules']])
 
   const fields = { 'organization.maxEffort': 'high' }
   const policy = setting('settingsSync', { schema: z.unknown() })

@@ -26,7 +26,7 @@ export function openTestProviders(secrets: SecretStore = createMemorySecretStore
     notices,
     logged: base.logged,
     /** Resolves with the notice of the next refresh that nobody waits for. */
-    nextNotice: () => vi.waitUntil(() => notices.shift()),
+    nextNotice: () => vi.waitUntil(() => notices.shift(), 60_000),
     readConfig: () => readFileSync(join(base.dataDir, 'config.json'), 'utf8'),
     invoke: connectWindow(channels),
   }

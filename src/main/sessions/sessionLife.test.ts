@@ -138,9 +138,7 @@ test('a file is named while the model still writes what goes into it', async () 
   const { sessions, create, events } = await start()
   const { id: sessionId } = create(project)
   await sessions.delivery.send({ sessionId, text: 'Write' })
-  await expect
-    .poll(() => JSON.stringify(events), { timeout: 30_000 })
-    .toContain('"tool_call_begun","toolName":"editor","path":"a.txt"')
+  await expect.poll(() => JSON.stringify(events)).toContain('"tool_call_begun","toolName":"editor","path":"a.txt"')
   await sessions.endings.stop(sessionId)
 })
 
@@ -227,7 +225,7 @@ test('the engine lets a session go that has rested, and takes it up with the nex
   await vi.waitFor(async () => {
     await expect(run.sessions.idleEngines.releaseIdleEngines()).resolves.toBe(0)
     expect(run.sessions.store.get(sessionId)).toMatchObject({ state: 'idle', pendingApproval: false })
-  })
+  }, 60_000)
   minutes = 11
   await expect(run.sessions.idleEngines.releaseIdleEngines()).resolves.toBe(1)
   expect(run.sessions.store.get(sessionId)?.state).toBe('idle')

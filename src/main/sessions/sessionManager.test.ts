@@ -107,7 +107,7 @@ describe('A message', () => {
 test('a session whose process was killed at work is listed as interrupted, and answers', async () => {
   const { dataDir, project, server, start } = await prepareWorld()
   const sign = join(project, 'sign')
-  server.play([[{ call: 'run_commands', input: { commands: [`touch ${sign}; sleep 5`] } }], 'Yes.'])
+  server.play([[{ call: 'run_commands', input: { commands: [`touch ${sign}; sleep 600`] } }], 'Yes.'])
   const program = `
     const { openSessions } = await import(${JSON.stringify(import.meta.resolve('./openSessions.fixture.ts'))})
     const { sessions, create } = await openSessions(${JSON.stringify({ dataDir, modelUrl: server.url })})
@@ -116,7 +116,7 @@ test('a session whose process was killed at work is listed as interrupted, and a
   const child = spawn(process.execPath, ['--input-type=module', '-e', program], {
     stdio: 'inherit',
   })
-  await expect.poll(() => existsSync(sign), { timeout: 45_000 }).toBe(true)
+  await expect.poll(() => existsSync(sign)).toBe(true)
   child.kill('SIGKILL')
   await once(child, 'exit')
 

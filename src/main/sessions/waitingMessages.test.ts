@@ -39,9 +39,11 @@ test('a message whose turn is being prepared stays on the disk, and its session 
   const { server, sessions, sessionId, queueFile, send, event, readTexts } = await openSession({
     readNotes: hold as never,
   })
-  server.play([[{ wait: 100 }, 'One.'], 'Two.', 'Three.'])
+  const { promise: isWaiting, resolve: goOn } = Promise.withResolvers<void>()
+  server.play([[{ wait: isWaiting }, 'One.'], 'Two.', 'Three.'])
   await send('first')
   await send('second')
+  goOn()
   await reached
   expect(readFileSync(queueFile, 'utf8')).toContain('second')
   sessions.engines.renew(sessionId)
@@ -75,10 +77,12 @@ test.each(['written', 'refused by the disk'])(
     const { hold, reached, release } = holdSecond()
     const module: SessionModule = { extendConfig: async (_, config) => (await hold(), config) }
     const { server, sessions, sessionId, queueFile, send, event, readWaiting } = await openSession(module)
-    server.play([[{ wait: 100 }, { fail: 400 }]])
+    const { promise: isWaiting, resolve: goOn } = Promise.withResolvers<void>()
+    server.play([[{ wait: isWaiting }, { fail: 400 }]])
     await send('first')
     if (state !== 'written') mkdirSync(queueFile)
     await send('second')
+    goOn()
     await event(isTurnEnd)
     sessions.engines.renew(sessionId)
     const starting = send('third')
@@ -116,9 +120,12 @@ test('what an agent had just got when its process died does not wait again, alth
 
 test('what waits behind a failed turn waits on after a summary, also what the application wants', async () => {
   const { server, sessions, sessionId, send, event, readTexts, readWaiting } = await openSession()
-  server.play({ first: [[{ wait: 100 }, { fail: 400 }]], second: ['Two.'], third: ['Three.'], '*': ['A summary.'] })
+  const { promise: isWaiting, resolve: goOn } = Promise.withResolvers<void>()
+  const first = [[{ wait: isWaiting }, { fail: 400 }]]
+  server.play({ first, second: ['Two.'], third: ['Three.'], '*': ['A summary.'] })
   await send('first')
   await send('second')
+  goOn()
   await event(isTurnEnd)
   await sessions.delivery.startTurn(sessionId, { prompt: 'third', label: 'jobs.agentWentOn' })
   sessions.engines.renew(sessionId)

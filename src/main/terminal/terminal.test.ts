@@ -71,11 +71,17 @@ test('a shell opens in the folder of the session, and tells what runs in it and 
   await run(ptyId, 'echo "<$PWD|$TERM|$LOOMDESK_SECRET_PASSPHRASE>"; stty size', `<${folder}|xterm-256color|>`)
   await call('pty:resize', { ptyId, cols: 90, rows: 30 })
   await run(ptyId, 'stty size', /\n30 90/)
-  await call('pty:write', { ptyId, data: 'sleep 0.5; exit 3\r' })
+  const listPrograms = () => events.flatMap(({ kind, payload }) => (kind === 'pty-program' ? [payload.program] : []))
+  expect(listPrograms()[0]).toBe('sh')
+  await call('pty:write', { ptyId, data: 'cat; exit 3\r' })
+  const typeOn = async () => {
+    await call('pty:write', { ptyId, data: '\r' })
+    return listPrograms()
+  }
+  await expect.poll(typeOn).toContain('cat')
+  await call('pty:write', { ptyId, data: '\u0004' })
   await expect.poll(() => events.at(-1)).toMatchObject({ kind: 'pty-exit', payload: { ptyId, exitCode: 3 } })
   expect(read(ptyId).join('').endsWith('\r\n\u001B[90m[process exited 3]\u001B[0m\r\n')).toBe(true)
-  const programs = events.flatMap(({ kind, payload }) => (kind === 'pty-program' ? [payload.program] : []))
-  expect(programs).toEqual(['sh', 'sleep'])
   expect(registered.size).toBe(0)
 })
 
@@ -95,11 +101,11 @@ test('a program waits until the page has drawn its output, and Ctrl+C reaches it
   expect(read(ptyId)).toHaveLength(sent)
 
   await call('pty:write', { ptyId, data: '\u0003' })
-  for (let left = 0; left < 5; left++) {
+  const draw = async () => {
     await call('pty:ack', { ptyId })
-    await new Promise((resolve) => setTimeout(resolve, 50))
+    return read(ptyId).join('').slice(-100)
   }
-  expect(read(ptyId).join('')).toMatch(/\^C[^y]*ready> $/)
+  await expect.poll(draw).toMatch(/\^C[^y]*ready> $/)
   expect(Math.max(...read(ptyId).map(({ length }) => length))).toBeLessThan(512 * 1024)
 })
 

@@ -14,7 +14,7 @@ async function follow(folder: string) {
   })
   onTestFinished(close)
   const expectTold = async (...expected: string[]) => {
-    await expect.poll(() => [...told], { timeout: 20_000 }).toEqual(expect.arrayContaining(expected))
+    await expect.poll(() => [...told]).toEqual(expect.arrayContaining(expected))
     const all = [...told]
     told.clear()
     return all

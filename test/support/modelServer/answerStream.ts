@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { raceWithAbort } from '@loomdesk/engine-shared'
 import { type AnswerWriter, type ModelApi, signatureOf } from './api.ts'
 import type { ModelRequest } from './modelServer.ts'
 import type { AnswerPart, TokenUsage } from './script.ts'
@@ -121,8 +122,10 @@ export class AnswerStream {
     }
   }
 
-  async #wait(milliseconds: number): Promise<void> {
-    await sleep(Math.min(milliseconds, LONGEST_WAIT), undefined, { signal: this.#gone.signal })
+  async #wait(wait: number | Promise<unknown>): Promise<void> {
+    const { signal } = this.#gone
+    if (typeof wait === 'number') await sleep(Math.min(wait, LONGEST_WAIT), undefined, { signal })
+    else await raceWithAbort(wait, signal)
   }
 
   #fail(failure: Extract<AnswerPart, { fail: number }>): void {

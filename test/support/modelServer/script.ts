@@ -27,8 +27,8 @@ export type AnswerPart =
   | { call: string; input?: unknown }
   /** A search of the web that the provider runs on its own side. Only Anthropic's API knows it here. */
   | { search: string }
-  /** Milliseconds before the next part. `Infinity` waits until the client hangs up. */
-  | { wait: number }
+  /** Milliseconds before the next part, or what has to happen first. `Infinity` waits until the client hangs up. */
+  | { wait: number | Promise<unknown> }
   /** Milliseconds between the pieces from here on. */
   | { pace: number }
   /** At the beginning an HTTP status, later an error inside the stream. */

@@ -64,9 +64,9 @@ test('what is no catalogue, or only a part of one, is a failure that ends in tim
   })
   onTestFinished(() => server.closeAllConnections())
   await once(server.listen(0, '127.0.0.1'), 'listening')
-  const load = (path: string) =>
-    loadModelCatalog(`http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`, { timeoutMs: 500 })
-  await expect(load('/silent')).rejects.toThrow('timeout')
+  const load = (path: string, timeoutMs = 60_000) =>
+    loadModelCatalog(`http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`, { timeoutMs })
+  await expect(load('/silent', 500)).rejects.toThrow('timeout')
   await expect(load('/half')).rejects.toThrow('JSON')
   await expect(load('/nothing')).rejects.toThrow('HTTP 404')
   await expect(load('/whole')).resolves.toHaveProperty('groq')

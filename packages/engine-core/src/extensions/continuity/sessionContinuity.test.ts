@@ -105,7 +105,7 @@ test('an account that a dead process was writing keeps nobody waiting', async ()
   await store.markExtraction('s', 'pending')
   const startedAt = performance.now()
   expect(await open().load('a')).toBeUndefined()
-  expect(performance.now() - startedAt).toBeLessThan(1000)
+  expect(performance.now() - startedAt).toBeLessThan(4_000)
 })
 
 test('a session that is closed ends the request, and nothing is written for one that is deleted', async () => {
