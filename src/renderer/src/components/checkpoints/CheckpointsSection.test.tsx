@@ -51,7 +51,7 @@ test('a person reads what goes before it goes, and why it cannot', async () => {
   report = { ...report, blockedReasons: ['workspace_dirty'] }
   await click(/^Undo up to here/)
   expect((await screen.findByRole('alert')).textContent).toContain('Files have changed')
-  await click(/^Go back here/)
+  await click(/^Put back the files/)
   expect((await screen.findByRole('dialog')).textContent).toContain('a.txt')
   await click('Put back')
   await waitFor(() => expect(done.slice(4)).toEqual([['restore', 0], 'conversation']))

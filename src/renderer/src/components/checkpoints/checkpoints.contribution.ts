@@ -6,9 +6,10 @@ contribute('checkpoints', {
     checkpoints: {
       label: 'checkpoints.command',
       icon: Undo2,
-      run({ openSession, openView }, { id }) {
-        openSession(id)
-        openView('settings', { section: 'memory' })
+      async run({ openSession, openDialog }, { id: sessionId }) {
+        openSession(sessionId)
+        const { UndoDialog } = await import('./UndoDialog.tsx')
+        openDialog(UndoDialog, { sessionId })
       },
     },
   },

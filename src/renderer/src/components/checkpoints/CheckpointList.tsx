@@ -1,0 +1,209 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+import type { CheckpointSummary, RewindReport } from '@loomdesk/ipc/areas/checkpoint'
+import { useState } from 'react'
+import { formatTime } from '../../i18n/format.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke, onEvent } from '../../ipc/index.ts'
+import { SharedReading, useStore } from '../../store/index.ts'
+import { describeOpening } from '../chat/describeOpening.ts'
+import { Button, ConfirmModal, InlineError, pushToast } from '../ui/index.ts'
+
+/** How many files a question names. */
+const NAMED_FILES = 100
+
+/** What the person is asked before something happens. */
+type Question = { kind: 'undo' | 'restore'; checkpoint: CheckpointSummary; report: RewindReport } | { kind: 'discard' }
+
+interface CheckpointListProps {
+  sessionId: string
+  /** The person sees in the conversation what has come of it. */
+  onDone(): void
+}
+
+/** The states to which a session can go back, the newest first. */
+export function CheckpointList({ sessionId, onDone }: CheckpointListProps) {
+  const { t } = useTranslation()
+  const [reading] = useState(
+    () => new SharedReading({ read: () => read(sessionId), follow: (onChange) => follow(sessionId, onChange) }),
+  )
+  const { value, error } = useStore(reading)
+  const [question, setQuestion] = useState<Question>()
+  const [isBusy, setBusy] = useState(false)
+  const [failure, setFailure] = useState<string>()
+  if (!value) return error !== null && <InlineError>{error}</InlineError>
+  const { checkpoints, pending } = value
+
+  const attempt = async (work: () => Promise<unknown>) => {
+    setBusy(true)
+    setFailure(undefined)
+    try {
+      await work()
+    } catch (reason) {
+      setFailure(formatError(reason))
+    }
+    await reading.reload()
+    setBusy(false)
+  }
+  const ask = (kind: 'undo' | 'restore', checkpoint: CheckpointSummary) =>
+    attempt(async () => {
+      const { runCount: checkpointRunCount } = checkpoint
+      const report = await invoke('rewind:preview', { sessionId, checkpointRunCount })
+      if (kind === 'undo' && report.blockedReasons.length > 0) throw new Error(t('checkpoints.blocked'))
+      setQuestion({ kind, checkpoint, report })
+    })
+  const goBack = (work: Promise<unknown>, title: string) =>
+    attempt(async () => {
+      await work
+      pushToast({ title })
+      onDone()
+    })
+  const answer = ({ kind, ...given }: Question) => {
+    if (!('checkpoint' in given)) {
+      return attempt(() => invoke('rewind:resolvePending', { sessionId, action: 'discard' }))
+    }
+    const input = { sessionId, checkpointRunCount: given.checkpoint.runCount }
+    return kind === 'undo'
+      ? goBack(invoke('rewind:apply', input), t('checkpoints.undone'))
+      : goBack(invoke('checkpoint:restore', input), t('checkpoints.restored'))
+  }
+  const resume = () => goBack(invoke('rewind:resolvePending', { sessionId, action: 'resume' }), t('checkpoints.undone'))
+
+  return (
+    <>
+      {failure !== undefined && <InlineError>{failure}</InlineError>}
+      {pending.pending && (
+        <div className="flex flex-wrap items-center gap-2">
+          <p className="min-w-60 flex-1 text-pretty">{t('checkpoints.pending')}</p>
+          <Button variant="secondary" disabled={isBusy} onClick={() => setQuestion({ kind: 'discard' })}>
+            {t('checkpoints.discard')}
+          </Button>
+          <Button disabled={isBusy} onClick={() => void resume()}>
+            {t('checkpoints.resume')}
+          </Button>
+        </div>
+      )}
+      {checkpoints.length === 0 && <p className="text-pretty text-muted">{t('checkpoints.none')}</p>}
+      {checkpoints.toReversed().map((checkpoint) => {
+        const message = nameMessage(checkpoint)
+        return (
+          <div key={checkpoint.ref} className="flex flex-wrap items-center gap-2">
+            <div className="min-w-60 flex-1">
+              <p className="truncate">{t('checkpoints.before', { message })}</p>
+              <p className="text-secondary text-muted tabular-nums">{formatTime(checkpoint.createdAt)}</p>
+            </div>
+            <Button
+              variant="secondary"
+              aria-label={t('checkpoints.restoreOf', { message })}
+              disabled={isBusy}
+              onClick={() => void ask('restore', checkpoint)}
+            >
+              {t('checkpoints.restore')}
+            </Button>
+            <Button
+              variant="secondary"
+              aria-label={t('checkpoints.undoOf', { message })}
+              disabled={isBusy}
+              onClick={() => void ask('undo', checkpoint)}
+            >
+              {t('checkpoints.undo')}
+            </Button>
+          </div>
+        )
+      })}
+      {question && (
+        <QuestionDialog
+          question={question}
+          onAnswer={() => void answer(question)}
+          onClose={() => setQuestion(undefined)}
+        />
+      )}
+    </>
+  )
+}
+
+interface QuestionDialogProps {
+  question: Question
+  onAnswer(): void
+  onClose(): void
+}
+
+/** Says what goes before it goes. */
+function QuestionDialog({ question, onAnswer, onClose }: QuestionDialogProps) {
+  const { t } = useTranslation()
+  const dialog = { open: true, onOpenChange: onClose, onConfirm: onAnswer, cancelLabel: t('common.cancel') }
+  if (question.kind === 'discard') {
+    const description = t('checkpoints.discardHint')
+    const confirmLabel = t('checkpoints.discard')
+    return <ConfirmModal {...dialog} title={t('checkpoints.discardTitle')} {...{ description, confirmLabel }} />
+  }
+  const { kind, checkpoint, report } = question
+  const { filesRestored, filesKept = [], filesShared = [], messagesRemoved } = report
+  const files = kind === 'undo' ? filesRestored : [...filesRestored, ...filesKept].toSorted()
+  const list = <FileNames files={files} own={[...filesShared, ...filesKept]} />
+  if (kind === 'undo') {
+    const sentences = [
+      t('checkpoints.undoMessages', { count: messagesRemoved }),
+      files.length > 0 ? t('checkpoints.undoFiles', { count: files.length }) : t('checkpoints.undoNoFiles'),
+      ...(filesKept.length > 0 ? [t('checkpoints.undoKept', { count: filesKept.length })] : []),
+    ]
+    return (
+      <ConfirmModal
+        {...dialog}
+        destructive
+        title={t('checkpoints.undoTitle')}
+        description={sentences.join(' ')}
+        confirmLabel={t('checkpoints.undoConfirm')}
+      >
+        {list}
+      </ConfirmModal>
+    )
+  }
+  const time = formatTime(checkpoint.createdAt)
+  return (
+    <ConfirmModal
+      {...dialog}
+      destructive
+      title={t('checkpoints.restoreTitle')}
+      description={files.length > 0 ? t('checkpoints.restoreHint', { time }) : t('checkpoints.unchanged')}
+      confirmLabel={t('checkpoints.restoreConfirm')}
+    >
+      {list}
+    </ConfirmModal>
+  )
+}
+
+/** Says of which files the person loses changes of their own. */
+function FileNames({ files, own }: Record<'files' | 'own', readonly string[]>) {
+  const { t } = useTranslation()
+  const others = files.length - NAMED_FILES
+  if (files.length === 0) return null
+  return (
+    <ul className="max-h-60 overflow-y-auto font-mono text-secondary wrap-anywhere">
+      {files.slice(0, NAMED_FILES).map((path) => (
+        <li key={path}>
+          {path}
+          {own.includes(path) && <span className="font-sans text-warning"> · {t('checkpoints.own')}</span>}
+        </li>
+      ))}
+      {others > 0 && <li className="font-sans text-muted">{t('checkpoints.moreFiles', { count: others })}</li>}
+    </ul>
+  )
+}
+
+function nameMessage({ nextMessage, label }: CheckpointSummary): string {
+  return label === undefined ? nextMessage : describeOpening(label)
+}
+
+async function read(sessionId: string) {
+  const [checkpoints, pending] = await Promise.all([
+    invoke('checkpoint:list', { sessionId }),
+    invoke('rewind:pendingCheck', { sessionId }),
+  ])
+  return { checkpoints, pending }
+}
+
+function follow(followedId: string, onChange: () => void): () => void {
+  return onEvent(({ kind, sessionId }) => {
+    if (sessionId === followedId && (kind === 'session-turn' || kind === 'session-message')) onChange()
+  })
+}
