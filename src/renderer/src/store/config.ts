@@ -2,7 +2,7 @@ import type { SettingKey, Settings } from '@loomdesk/ipc'
 import { useCallback } from 'react'
 import { pushToast } from '../components/ui/index.ts'
 import { i18n } from '../i18n/index.ts'
-import { invoke, isRemoteClient, onEvent, onReconnect, Refusal } from '../ipc/index.ts'
+import { invoke, isRemoteClient, onEvent, Refusal } from '../ipc/index.ts'
 import { ConfigValue, type PersistConfigError } from './configValue.ts'
 import { useStore } from './store.ts'
 
@@ -44,22 +44,14 @@ function getConfigValue(key: string): ConfigValue {
   const created = new ConfigValue(key, {
     invoke,
     isRemoteClient,
-    follow: (onChange) => followSetting(key, onChange),
+    follow: (onChange) =>
+      onEvent((event) => {
+        if (event.kind === 'config-changed' && event.payload.keys.includes(key)) onChange()
+      }),
     onFailure: notifyPersistFailure,
   })
   configValues.set(key, created)
   return created
-}
-
-function followSetting(key: string, onChange: () => void): () => void {
-  const stopEvents = onEvent((event) => {
-    if (event.kind === 'config-changed' && event.payload.keys.includes(key)) onChange()
-  })
-  const stopReconnects = onReconnect(onChange)
-  return () => {
-    stopEvents()
-    stopReconnects()
-  }
 }
 
 /** Changes a setting from outside components, as `useConfigValue` does. */

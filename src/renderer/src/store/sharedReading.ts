@@ -1,4 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
+import { onReconnect } from '../ipc/index.ts'
 import { Store } from './store.ts'
 
 export interface ReadingState<Value> {
@@ -11,7 +12,7 @@ export interface ReadingState<Value> {
 interface SharedReadingNeeds<Value> {
   read(): Promise<Value>
   /** Calls back when the value has changed in the main process. Answers a function that ends it. */
-  follow(onChange: () => void): () => void
+  follow?(onChange: () => void): () => void
 }
 
 /** Something of the main process that several components show: they share one request and one subscription. */
@@ -19,9 +20,12 @@ export class SharedReading<Value> {
   readonly #needs: SharedReadingNeeds<Value>
   /** The first listener has the value read again, since nobody followed it before. */
   readonly #state = new Store<ReadingState<Value>>({ value: undefined, error: null }, () => {
-    const stop = this.#needs.follow(() => void this.reload())
-    void this.reload()
-    return stop
+    const reload = () => void this.reload()
+    const stops = [onReconnect(reload), this.#needs.follow?.(reload)]
+    reload()
+    return () => {
+      for (const stop of stops) stop?.()
+    }
   })
   readonly getState = this.#state.getState
   readonly subscribe = this.#state.subscribe

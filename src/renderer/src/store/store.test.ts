@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { Store } from './store.ts'
+import { Store, storePerKey } from './store.ts'
 
 test('a store follows its source as long as anybody listens, and tells of other values only', () => {
   const log: string[] = []
@@ -15,4 +15,11 @@ test('a store follows its source as long as anybody listens, and tells of other 
   store.set(2)
   stops[1]!()
   expect(log).toEqual(['follows', 'a 1', 'b 1', 'b 2', 'rests'])
+})
+
+test('of stores that take much memory, those stay that were asked for last', () => {
+  let created = 0
+  const storeOf = storePerKey(() => new Store(++created), 2)
+  const numbers = ['a', 'b', 'a', 'c', 'a', 'b'].map((key) => storeOf(key).getState())
+  expect(numbers).toEqual([1, 2, 1, 3, 1, 4])
 })

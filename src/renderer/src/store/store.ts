@@ -43,14 +43,20 @@ export function useStore<State, Part = State>(
   return useSyncExternalStore(subscribe, () => select(getState()))
 }
 
-/** Answers the store of a key, which `create` makes when it is first asked for. */
+/**
+ * Answers the store of a key, which `create` makes when it is first asked for. Of those that hold much and can be filled
+ * again, `kept` says how many stay: the ones that were asked for last.
+ */
 export function storePerKey<Kept extends Pick<Store<unknown>, 'subscribe'>>(
   create: (key: string) => Kept,
+  kept = Infinity,
 ): (key: string) => Kept {
   const stores = new Map<string, Kept>()
   return (key) => {
     const store = stores.get(key) ?? create(key)
+    stores.delete(key)
     stores.set(key, store)
+    if (stores.size > kept) stores.delete(stores.keys().next().value!)
     return store
   }
 }

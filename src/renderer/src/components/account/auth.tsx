@@ -1,7 +1,7 @@
 import type { ChannelInput } from '@loomdesk/ipc'
 import type { AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
 import { createContext, useContext, useMemo, useState, type ReactNode } from 'react'
-import { invoke, onEvent, onReconnect } from '../../ipc/index.ts'
+import { invoke, onEvent } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 
 interface Auth extends Readonly<ReturnType<typeof describeOperations>> {
@@ -31,17 +31,10 @@ export function useAuth(): Auth {
 function createReading(): SharedReading<AuthSessionStatus> {
   const reading = new SharedReading<AuthSessionStatus>({
     read: () => invoke('auth:status'),
-    follow(onChange) {
-      const stops = [
-        onEvent((event) => {
-          if (event.kind === 'auth-status') reading.publish(event.payload)
-        }),
-        onReconnect(onChange),
-      ]
-      return () => {
-        for (const stop of stops) stop()
-      }
-    },
+    follow: () =>
+      onEvent((event) => {
+        if (event.kind === 'auth-status') reading.publish(event.payload)
+      }),
   })
   return reading
 }

@@ -1,6 +1,6 @@
 import type { ChangedFile } from '@loomdesk/ipc/areas/git'
 import { invoke, Refusal } from '../../ipc/index.ts'
-import { SharedReading } from '../../store/index.ts'
+import { SharedReading, storePerKey } from '../../store/index.ts'
 import { createCodePart, type CodePart } from './codePart.ts'
 import { followFolder } from './followFolder.ts'
 import { parseUnifiedDiff, type DiffFile } from './parseUnifiedDiff.ts'
@@ -23,16 +23,15 @@ const MAX_LINES = 60_000
 /** As many lines are coloured together. A part of a file rarely has more, and to colour more would hold the page up. */
 const MAX_PART_LINES = 1000
 
-const readings = new Map<string, SharedReading<Changes>>()
+/** Many lines take much memory. So many sessions show theirs at once when the person comes back. */
+const KEPT_SESSIONS = 5
 
 /** What has changed in the session's folder since the last commit. */
-export function changesOf(sessionId: string): SharedReading<Changes> {
-  const reading =
-    readings.get(sessionId) ??
-    new SharedReading({ read: () => read(sessionId), follow: (onChange) => followFolder(sessionId, onChange) })
-  readings.set(sessionId, reading)
-  return reading
-}
+export const changesOf = storePerKey(
+  (sessionId): SharedReading<Changes> =>
+    new SharedReading({ read: () => read(sessionId), follow: (onChange) => followFolder(sessionId, onChange) }),
+  KEPT_SESSIONS,
+)
 
 /** Adds the lines of a file that has too many to be shown unasked. */
 export async function showLines(sessionId: string, file: ChangedFile): Promise<void> {

@@ -1,4 +1,5 @@
-import { onEvent, onReconnect } from '../../ipc/index.ts'
+import { onEvent } from '../../ipc/index.ts'
+import { onReturn } from '../../store/index.ts'
 
 /** After an event, since an agent often changes several files at once. */
 const WAIT_MS = 250
@@ -17,13 +18,10 @@ export function followFolder(followedId: string, onChange: () => void): () => vo
       const isChange = kind === 'files-changed' || kind === 'git-changed' || kind === 'session-turn'
       if (sessionId === followedId && isChange) changeSoon()
     }),
-    onReconnect(changeSoon),
+    onReturn(changeSoon),
   ]
-  // Whoever comes back from another program may have committed there.
-  window.addEventListener('focus', changeSoon)
   return () => {
     clearTimeout(timer)
-    window.removeEventListener('focus', changeSoon)
     for (const stop of stops) stop()
   }
 }

@@ -133,8 +133,7 @@ export function DraftView({ folder: beganIn, project, onCreated, onOpenSettings 
   )
 }
 
+/** They change with the settings, which are another page. */
 const environmentList = new SharedReading<readonly ExecutionEnvironment[]>({
   read: () => invoke('executionEnvironment:list'),
-  // They change with the settings, which are another page.
-  follow: () => () => {},
 })

@@ -56,9 +56,7 @@ function HookList({ sessionId }: { sessionId: string | undefined }) {
 
 function Runs({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
-  const [reading] = useState(
-    () => new SharedReading({ read: () => invoke('hook:runs', { sessionId }), follow: () => () => {} }),
-  )
+  const [reading] = useState(() => new SharedReading({ read: () => invoke('hook:runs', { sessionId }) }))
   const { value: runs = [] } = useStore(reading)
   if (runs.length === 0) return null
   return (

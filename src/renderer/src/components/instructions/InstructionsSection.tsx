@@ -2,7 +2,7 @@ import type { CommandSource } from '@loomdesk/ipc/areas/instructions'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { SharedReading, useConfigValue, useStore } from '../../store/index.ts'
+import { onReturn, SharedReading, useConfigValue, useStore } from '../../store/index.ts'
 import { useSelectedSession } from '../sessions/index.ts'
 import { SectionCard } from '../settings/SectionCard.tsx'
 import { Field, InlineError, Skeleton, Switch, tellFailure, Textarea } from '../ui/index.ts'
@@ -17,7 +17,7 @@ export function InstructionsSection() {
 function Instructions({ sessionId }: { sessionId: string | undefined }) {
   const { t } = useTranslation()
   const [reading] = useState(
-    () => new SharedReading({ read: () => invoke('instructions:list', { sessionId }), follow: followFiles }),
+    () => new SharedReading({ read: () => invoke('instructions:list', { sessionId }), follow: onReturn }),
   )
   const { value, error } = useStore(reading)
   const missing = error === null ? <Skeleton className="h-12" /> : <InlineError>{error}</InlineError>
@@ -96,10 +96,4 @@ function GlobalInstructions() {
       />
     </Field>
   )
-}
-
-/** They are changed in other programs. */
-function followFiles(onChange: () => void): () => void {
-  window.addEventListener('focus', onChange)
-  return () => window.removeEventListener('focus', onChange)
 }

@@ -7,10 +7,9 @@ import { SectionCard } from '../settings/SectionCard.tsx'
 import { Button, Checkbox, InlineError, tellFailure } from '../ui/index.ts'
 import { mcpServers, reloadServers } from './mcpServers.ts'
 
+/** It comes with the application. */
 const catalog = new SharedReading({
   read: () => invoke('mcp:catalogList'),
-  // It comes with the application.
-  follow: () => () => {},
 })
 
 /** Servers that are added with one click. Those that people have are no longer offered. */

@@ -1,6 +1,6 @@
 import type { McpServerEntry } from '@loomdesk/ipc/areas/mcp'
 import { invoke } from '../../ipc/index.ts'
-import { SharedReading } from '../../store/index.ts'
+import { onReturn, SharedReading } from '../../store/index.ts'
 
 /** The servers that people have added, and the file that they are written down in. */
 export const mcpServers = new SharedReading({
@@ -8,12 +8,12 @@ export const mcpServers = new SharedReading({
     const [file, servers] = await Promise.all([invoke('mcp:settingsFile'), invoke('mcp:list')])
     return { file, servers }
   },
-  // Other programs write the file, too. It is read again each time somebody looks.
-  follow: () => () => {},
+  // Other programs write the file, too.
+  follow: onReturn,
 })
 
 /** How each of them stands. That may take a while, since some are asked for it. */
-export const mcpStatuses = new SharedReading({ read: () => invoke('mcp:oauthStatus'), follow: () => () => {} })
+export const mcpStatuses = new SharedReading({ read: () => invoke('mcp:oauthStatus') })
 
 export async function reloadServers(): Promise<void> {
   await mcpServers.reload()

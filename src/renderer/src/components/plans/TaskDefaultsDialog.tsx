@@ -2,7 +2,7 @@ import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { Button, Field, Modal, Select } from '../ui/index.ts'
-import { useAgentNames } from './agentProfiles.ts'
+import { useAgentNames } from '../profiles/profilesOf.ts'
 import { setTaskDefault, taskDefaults } from './taskDefaults.ts'
 
 /** Chooses who runs the tasks that people add, and how hard they think. */

@@ -12,7 +12,7 @@ import {
 } from '../ui/index.ts'
 import { chosenOf } from './taskChoices.ts'
 import type { TaskActions } from './PlanTask.tsx'
-import { useAgentNames } from './agentProfiles.ts'
+import { useAgentNames } from '../profiles/profilesOf.ts'
 
 /** What people do with one task. */
 export function TaskMenu({ item, actions }: { item: PlanItem; actions: TaskActions }) {

@@ -1,14 +1,14 @@
-import type { AgentProfile, ProfileListing } from '@loomdesk/ipc/areas/profile'
-import { useState } from 'react'
+import type { AgentProfile } from '@loomdesk/ipc/areas/profile'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { SharedReading, Store, useStore } from '../../store/index.ts'
+import { Store, useStore } from '../../store/index.ts'
 import { useSelectedSession, useSession } from '../sessions/index.ts'
 import { InlineError, Skeleton, tellFailure } from '../ui/index.ts'
 import { EscalationCard } from './EscalationCard.tsx'
 import { type ProfileFields, readFields, toDraft } from './profileFields.ts'
 import { ProfileList } from './ProfileList.tsx'
 import { ProfilePage } from './ProfilePage.tsx'
+import { profilesOf } from './profilesOf.ts'
 
 interface OpenProfile {
   /** Whose project it may belong to. */
@@ -34,13 +34,10 @@ export function ProfilesSection() {
 
 function Profiles({ sessionId }: { sessionId: string | undefined }) {
   const { t } = useTranslation()
-  const [reading] = useState(
-    () => new SharedReading<ProfileListing>({ read: () => invoke('profile:list', { sessionId }), follow: followFiles }),
-  )
+  const reading = profilesOf(sessionId ?? '')
   const { value, error } = useStore(reading)
   const opened = useStore(draft)
-  if (error !== null) return <InlineError>{error}</InlineError>
-  if (!value) return <Skeleton className="h-40" />
+  if (!value) return error === null ? <Skeleton className="h-40" /> : <InlineError>{error}</InlineError>
   if (!opened) {
     const remove = async ({ path }: AgentProfile) =>
       reading.publish(await invoke('profile:delete', { sessionId, path }))
@@ -82,9 +79,3 @@ function open(sessionId: string | undefined, profile?: AgentProfile): OpenProfil
 }
 
 const isSame = (one: ProfileFields, other: ProfileFields) => JSON.stringify(one) === JSON.stringify(other)
-
-/** People edit the files with other programs, too. They are read again when the person comes back from there. */
-function followFiles(onChange: () => void): () => void {
-  window.addEventListener('focus', onChange)
-  return () => window.removeEventListener('focus', onChange)
-}

@@ -1,5 +1,4 @@
 import type { ProjectFailure } from '@loomdesk/ipc/areas/project'
-import { onReconnect } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 import { readProjectAccessFailure } from './projectFailure.ts'
 
@@ -30,10 +29,10 @@ export class ProjectReading<Value> extends SharedReading<Latest<Value>> {
         ),
       follow(onChange) {
         window.addEventListener('online', onChange)
-        const stops = [follow(onChange), onReconnect(onChange)]
+        const stop = follow(onChange)
         return () => {
           window.removeEventListener('online', onChange)
-          for (const stop of stops) stop()
+          stop()
         }
       },
     })

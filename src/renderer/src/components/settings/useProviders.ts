@@ -4,10 +4,9 @@ import { invoke } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 import { providerList, reloadModelOptions } from '../providers/index.ts'
 
+/** They come with the application. */
 const services = new SharedReading<readonly ProviderCatalogEntry[]>({
   read: () => invoke('provider:catalog'),
-  // It comes with the application.
-  follow: () => () => {},
 })
 
 const noProviders: readonly ProviderSummary[] = []

@@ -1,25 +1,11 @@
-import type { CopyPreview } from '@loomdesk/ipc/areas/worktree'
 import { invoke } from '../../ipc/index.ts'
-import { SharedReading } from '../../store/index.ts'
+import { onReturn, SharedReading, storePerKey } from '../../store/index.ts'
 import { branchSuffix, worktreeBranchName } from './branchName.ts'
 
-const readings = new Map<string, SharedReading<CopyPreview | null>>()
-
 /** What a copy of a folder would begin with. Null where there can be none. */
-export function copyPreviewOf(folder: string): SharedReading<CopyPreview | null> {
-  const reading =
-    readings.get(folder) ??
-    new SharedReading({
-      read: () => invoke('worktree:preview', { projectPath: folder }),
-      follow(onChange) {
-        // Whoever comes back from another program may have changed files or committed there.
-        window.addEventListener('focus', onChange)
-        return () => window.removeEventListener('focus', onChange)
-      },
-    })
-  readings.set(folder, reading)
-  return reading
-}
+export const copyPreviewOf = storePerKey(
+  (folder) => new SharedReading({ read: () => invoke('worktree:preview', { projectPath: folder }), follow: onReturn }),
+)
 
 /** What a new session says of its copy. Nothing where the folder has none. */
 export async function planCopy(folder: string, baseBranch: string, task: string) {
