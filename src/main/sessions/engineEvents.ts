@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { type CoreSessionEvent, isRecord, type SessionStatus, type SessionStreamEvent } from '@loomdesk/engine-shared'
-import type { SessionRecovery, SessionState } from '@loomdesk/ipc/areas/session'
+import type { SessionRecovery, SessionState, TurnEnd } from '@loomdesk/ipc/areas/session'
 import type { SessionAccess } from './access/sessionAccess.ts'
 import type { RunningTurns } from './runningTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
@@ -67,14 +67,18 @@ export class EngineEvents {
     if (isRunning) turns.begin(sessionId, { startedAt: now(), providerId: record.providerId, modelId: record.modelId })
     else turns.follow(sessionId, event, now())
     const endedTurn = event.type === 'status' && !isRunning ? turns.end(sessionId) : undefined
-    if (endedTurn && isCancelled(event)) endedTurn.end = quitting.aborted ? 'closed' : 'stopped'
+    if (endedTurn && isCancelled(event)) {
+      // Only hooks may have run on behind the agent's last word.
+      if (!quitting.aborted) endedTurn.end = 'stopped'
+      else if (endedTurn.end !== 'done') endedTurn.end = 'closed'
+    }
     const rest = endedTurn && turnRest.begin(sessionId, endedTurn)
     if (endedTurn) waiting.followTurnEnd(sessionId)
 
     // An engine that lets a session go tells how it stands, although nothing has happened in it.
     const isNews = event.type !== 'status' || isRunning || endedTurn
     // Whoever stops the engine says what becomes of the session.
-    if (isNews && !engines.isStopping(sessionId)) this.#followState(sessionId, event)
+    if (isNews && !engines.isStopping(sessionId)) this.#followState(sessionId, event, endedTurn?.end)
     for (const module of modules) await module.onEngineEvent?.(sessionId, event)
     await rest
   }
@@ -90,11 +94,11 @@ export class EngineEvents {
     }
   }
 
-  #followState(sessionId: string, event: CoreSessionEvent): void {
-    const isCut = isCancelled(event) && this.#needs.quitting.aborted
+  #followState(sessionId: string, event: CoreSessionEvent, end: TurnEnd | undefined): void {
+    const isCut = end === 'closed'
     const state = isCut ? 'interrupted' : deriveState(event)
     if (!state) return
-    const hasEndedByItself = state !== 'running' && !isCancelled(event)
+    const hasEndedByItself = state !== 'running' && (!isCancelled(event) || end === 'done')
     // An agent in the background may wait for the person, whatever the turn does.
     const pendingApproval = this.#needs.approvals.requests.list(sessionId).length > 0
     this.#needs.changes.update(sessionId, (newest) => {

@@ -1,12 +1,13 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, globSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, test } from 'vitest'
 import type { TokenUse } from '../providers/index.ts'
-import { HARMLESS_COMMAND, isTurnEnd } from './openSessions.fixture.ts'
+import { HARMLESS_COMMAND, isTurnEnd, type OpenSessionsOptions } from './openSessions.fixture.ts'
 import { prepareWorld } from './prepareWorld.fixture.ts'
+import type { SessionModule } from './sessionModule.ts'
 
 describe('A message', () => {
   test('is accepted while the model thinks for a minute, and the session can be read and stopped meanwhile', async () => {
@@ -108,17 +109,9 @@ test('a session whose process was killed at work is listed as interrupted, and a
   const { dataDir, project, server, start } = await prepareWorld()
   const sign = join(project, 'sign')
   server.play([[{ call: 'run_commands', input: { commands: [`touch ${sign}; sleep 600`] } }], 'Yes.'])
-  const program = `
-    const { openSessions } = await import(${JSON.stringify(import.meta.resolve('./openSessions.fixture.ts'))})
-    const { sessions, create } = await openSessions(${JSON.stringify({ dataDir, modelUrl: server.url })})
-    const { id: sessionId } = create(${JSON.stringify(project)}, { mode: 'yolo' })
-    await sessions.delivery.send({ sessionId, text: 'Wait.' })`
-  const child = spawn(process.execPath, ['--input-type=module', '-e', program], {
-    stdio: 'inherit',
-  })
+  const kill = spawnRun({ dataDir, modelUrl: server.url }, project)
   await expect.poll(() => existsSync(sign)).toBe(true)
-  child.kill('SIGKILL')
-  await once(child, 'exit')
+  await kill()
 
   const used: TokenUse[] = []
   const run = await start({ modules: [{ onUse: (_, use) => void used.push(use) }] })
@@ -130,6 +123,48 @@ test('a session whose process was killed at work is listed as interrupted, and a
   await run.event(isTurnEnd)
   await expect(run.readTexts(session?.id ?? '')).resolves.toStrictEqual(['Wait.', 'Are you there?', 'Yes.'])
 })
+
+test('an answer that was whole when its process was killed or left is not called cut off', async () => {
+  const { dataDir, project, server, start, restart } = await prepareWorld()
+  server.play(['One.', 'Two.'])
+  const kill = spawnRun({ dataDir, modelUrl: server.url }, project)
+  const readStored = () =>
+    globSync(join(dataDir, 'sessions/*/*.messages.json')).map((path) => readFileSync(path, 'utf8'))
+  await expect.poll(readStored).toEqual([expect.stringContaining('One.')])
+  await kill()
+
+  const run = await start({ modules: [SLOW_HOOK] })
+  const sessionId = run.sessions.store.list()[0]?.id ?? ''
+  expect(run.sessions.store.get(sessionId)).toMatchObject({ state: 'idle', pendingReview: true })
+  await run.sessions.delivery.send({ sessionId, text: 'Go on.' })
+  await expect.poll(readStored).toEqual([expect.stringContaining('Two.')])
+  const next = await restart(run)
+  expect(next.sessions.store.get(sessionId)).toMatchObject({ state: 'idle', pendingReview: true })
+  expect(next.sessions.turnLog.read(sessionId)).toMatchObject([{ end: 'done' }, { end: 'done' }])
+})
+
+/** What a person has run behind each turn. */
+const SLOW_HOOK = {
+  extendConfig: (_, config) => ({
+    ...config,
+    extensions: [{ name: 'slow', hooks: { afterRun: () => new Promise(() => {}) } }],
+  }),
+} satisfies SessionModule
+
+/** Sends a message in a process of its own, which is killed with the answer. */
+function spawnRun(options: OpenSessionsOptions, project: string): () => Promise<void> {
+  const program = `
+    const { openSessions } = await import(${JSON.stringify(import.meta.resolve('./openSessions.fixture.ts'))})
+    const slowHook = { extendConfig: ${SLOW_HOOK.extendConfig.toString()} }
+    const { sessions, create } = await openSessions({ ...${JSON.stringify(options)}, services: { modules: [slowHook] } })
+    const { id: sessionId } = create(${JSON.stringify(project)}, { mode: 'yolo' })
+    await sessions.delivery.send({ sessionId, text: 'Wait.' })`
+  const child = spawn(process.execPath, ['--input-type=module', '-e', program], { stdio: 'inherit' })
+  return async () => {
+    child.kill('SIGKILL')
+    await once(child, 'exit')
+  }
+}
 
 test('a name given in one process and a turn that ends in another both stay', async () => {
   const { server, project, start } = await prepareWorld()

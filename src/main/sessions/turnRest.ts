@@ -1,4 +1,4 @@
-import type { ProviderMetrics } from '@loomdesk/engine-shared'
+import type { ProviderMessage, ProviderMetrics } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import { describeUse, type TokenUse } from '../providers/index.ts'
 import type { MessageDelivery } from './messageDelivery.ts'
@@ -61,9 +61,12 @@ export class TurnRest {
     await this.#attempt(sessionId, 'A session could not go on after a turn', () => this.#goOn(sessionId, turn, stamp))
   }
 
-  /** For a turn whose process has died: what the conversation holds behind the last stamp is all that is known of it. */
+  /**
+   * For a turn whose process has died: what the conversation holds behind the last stamp is all that is known of it. The
+   * agent may have said its last word before.
+   */
   async recordCut(sessionId: string): Promise<void> {
-    const { engine, modules, providers, store, turnLog } = this.#needs
+    const { changes, engine, modules, providers, store, turnLog } = this.#needs
     for (const module of modules) {
       await this.#attempt(sessionId, 'A session module failed after a turn', () => module.onTurnCut?.(sessionId))
     }
@@ -83,15 +86,17 @@ export class TurnRest {
         cacheWriteTokens: sum('cacheWriteTokens'),
         totalCost: sum('cost') || undefined,
       })
+      const isDone = isWholeAnswer(cut.at(-1))
       const stamp: TurnStamp = {
         ...use,
-        end: 'closed',
+        end: isDone ? 'done' : 'closed',
         startedAt,
         endedAt,
         durationMs: endedAt - startedAt,
         messageCount: messages.length,
       }
       await turnLog.append(sessionId, stamp)
+      if (isDone) changes.update(sessionId, ({ updatedAt }) => ({ state: 'idle', updatedAt }))
       await this.#charge(sessionId, use)
     })
   }
@@ -132,6 +137,11 @@ export class TurnRest {
       return undefined
     }
   }
+}
+
+function isWholeAnswer(message: ProviderMessage | undefined): boolean {
+  if (message?.role !== 'assistant' || message.metadata?.interrupted || message.metadata?.cutOff) return false
+  return typeof message.content === 'string' || !message.content.some(({ type }) => type === 'tool_use')
 }
 
 function describeTurn(
