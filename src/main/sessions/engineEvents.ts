@@ -38,9 +38,9 @@ export class EngineEvents {
   receive(event: CoreSessionEvent): void {
     const { access, log, store, waiting } = this.#needs
     const { sessionId } = event.payload
-    if (access.isBeingRemoved(sessionId)) return
-    // Whoever hears of a message that waits can rely on it.
+    // Whoever hears of a message that waits can rely on it, also when a deletion that waits for others never begins.
     if (event.type === 'pending_prompts' && store.rawRecord(sessionId)) waiting.follow(sessionId)
+    if (access.isBeingRemoved(sessionId)) return
     const following = this.#runApart(() => access.read(sessionId, () => this.#follow(sessionId, event)))
       .catch((error: unknown) => log.error({ err: error, sessionId }, 'engine event processing failed'))
       .finally(() => this.#following.delete(following))

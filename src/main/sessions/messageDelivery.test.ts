@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { HARMLESS_COMMAND, isTurnEnd } from './openSessions.fixture.ts'
@@ -188,4 +188,26 @@ test('a kill loses no message that was accepted, and a repeated one is delivered
   writeFileSync(records, readFileSync(records, 'utf8').replace('clientMessageLedger', 'nothing'))
   await sessions.delivery.send({ sessionId, text: 'Again', clientMessageId: 'Again' })
   await expect(readTexts(sessionId)).resolves.toStrictEqual(['Hello', 'One.', 'Again'])
+})
+
+test('a message is safe although a deletion waits, which a kill may still prevent', async () => {
+  const { dataDir, server, project, start } = await prepareWorld()
+  server.play([[{ wait: Infinity }]])
+  const { sessions, create } = await start()
+  const { id: sessionId } = create(project)
+  await sessions.delivery.send({ sessionId, text: 'first' })
+  const [deletion, kill] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const upload = sessions.access.read(sessionId, async () => {
+    await deletion.promise
+    await sessions.delivery.send({ sessionId, text: 'second' })
+    await kill.promise
+  })
+  const deleting = sessions.endings.deleteSession(sessionId)
+  deletion.resolve()
+  const queue = join(dataDir, 'sessions', sessionId, `${sessionId}.queue.json`)
+  await expect.poll(() => existsSync(queue) && readFileSync(queue, 'utf8')).toContain('second')
+  kill.resolve()
+  await upload
+  await deleting
+  expect(existsSync(queue)).toBe(false)
 })
