@@ -67,7 +67,9 @@ test.each<[ProjectFailure[], { isOpen: boolean }]>([
   [['too_many_requests'], { isOpen: true }],
   [['offline'], { isOpen: false }],
   [['server_error'], { isOpen: false }],
-  [['offline', 'not_allowed'], { isOpen: false }],
+  // The person has lost the right to delete it meanwhile.
+  [['offline', 'not_allowed'], { isOpen: true }],
+  [['offline', 'offline'], { isOpen: false }],
 ])('After %j the project is open again: %j', async (refusals, { isOpen }) => {
   const { start, left, service } = openWorld()
   const { deletions, journals } = start()

@@ -122,18 +122,20 @@ export class ProjectDeletions {
 
   /** Answers why the project cannot be cleaned up here. */
   async #deleteRemotely(projectId: string, { claim, isFirst }: RemoteAttempt): Promise<ProjectFailure | undefined> {
-    const { journals, deleteRemote } = this.#needs
+    const { journals, deleteRemote, prepare } = this.#needs
     try {
       const answer = await deleteRemote(projectId)
       const error = answer.ok || answer.error === 'not_found' ? undefined : answer.error
+      const isRefused = error !== undefined && !UNCERTAIN.includes(error)
+      // An earlier attempt may have reached the service.
+      const isThere = isRefused && (isFirst || (await prepare(projectId)).ok)
       this.#step(projectId, () => {
         const journal = journals.read(projectId)
         if (journal?.remoteClaim?.token !== claim.token) {
           throw new Error(`Remote deletion claim does not own project ${projectId}.`)
         }
         if (!error) journals.write({ ...journal, phase: 'remote_deleted', remoteClaim: undefined })
-        // An earlier attempt may have reached the service.
-        else if (isFirst && !UNCERTAIN.includes(error)) journals.remove(journal)
+        else if (isThere) journals.remove(journal)
         else journals.write({ ...journal, remoteClaim: undefined })
       })
       return error
