@@ -1,7 +1,6 @@
-import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { openAccountService } from '@loomdesk/account-service'
-import { copyDb, isDbReadable, setDamagedDbAside } from '@loomdesk/engine-shared/db'
+import { LastGoodCopy } from '@loomdesk/engine-shared/db'
 import {
   type AccountRepair,
   authBaseUrl,
@@ -109,9 +108,7 @@ interface LocalAccount {
 
 function openLocalAccount({ dataDir, log, now }: Place): LocalAccount {
   const file = join(dataDir, 'account.db')
-  const copy = `${file}.backup`
-  const repair = repairDatabase(file, copy)
-  if (repair) log.error({ file, ...repair }, 'The account database was damaged')
+  const copy = new LastGoodCopy(file, log)
   const service = openAccountService({
     file,
     publicUrl: resolveAuthBaseUrl(undefined),
@@ -121,39 +118,15 @@ function openLocalAccount({ dataDir, log, now }: Place): LocalAccount {
   const { token, user } = service.openLocalSession()
   const time = new Date(now()).toISOString()
   const record: StoredSignIn = { token, user: { ...user, lastLoginAt: time }, expiresAt: null, lastVerifiedAt: time }
-  let timer: NodeJS.Timeout | undefined
-  let copying = Promise.resolve()
-
-  function copyOnce(): Promise<void> {
-    copying = copyDb(file, copy).catch((error: unknown) => {
-      log.error({ err: error, file }, 'The account database could not be copied')
-    })
-    return copying
-  }
-
   return {
     fetch: (url, init) => service.handle(new Request(url, init)),
     // The session is made anew at every start, so no damage on disk can keep the person out.
     secrets: createMemorySecretStore({ [AUTH_SESSION_SECRET_ID]: JSON.stringify(record) }),
-    repair,
-    keepCopy() {
-      timer = setInterval(() => void copyOnce(), COPY_MS).unref()
-      return copyOnce()
-    },
+    repair: copy.repair,
+    keepCopy: () => copy.start(),
     close() {
-      clearInterval(timer)
       service.close()
-      return copying
+      return copy.close()
     },
   }
-}
-
-/** At most the work of so long is lost with a damaged database. */
-const COPY_MS = 5 * 60 * 1000
-
-function repairDatabase(file: string, copy: string): AccountRepair | undefined {
-  if (!existsSync(file) || isDbReadable(file)) return undefined
-  const preservedPath = setDamagedDbAside(file, new Error(`${file} is damaged and cannot be moved.`), copy)
-  if (preservedPath === undefined) return undefined
-  return { preservedPath, restoredFrom: existsSync(file) ? statSync(copy).mtime.toISOString() : null }
 }

@@ -1,5 +1,5 @@
 export { isSqliteBusyError, withSqliteBusyRetry } from './busyRetry.ts'
-export { isDbReadable, setDamagedDbAside } from './damagedDb.ts'
-export { copyDb } from './dbCopy.ts'
+export { setDamagedDbAside } from './damagedDb.ts'
+export { LastGoodCopy } from './lastGoodCopy.ts'
 export { inTransaction, isSqliteDamageError, loadSqliteDb, type SqliteDb, type SqliteRow } from './sqliteDb.ts'
 export { WriteQueue } from './writeQueue.ts'
