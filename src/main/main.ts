@@ -9,7 +9,7 @@ import manifest from '../../package.json' with { type: 'json' }
 import { LOCAL_DEVICE_ID } from './ipc/index.ts'
 import { getDataDir, logger, prepareDataDir } from './platform/index.ts'
 import { openBase } from './service/index.ts'
-import { openServices, type Services } from './services.ts'
+import type { Services } from './services.ts'
 import { runShutdown } from './shutdown.ts'
 import { type MainWindow, openMainWindow } from './window/index.ts'
 
@@ -72,16 +72,19 @@ process.on('SIGTERM', quit)
 // The terminal that it was started from has been closed.
 process.on('SIGHUP', quit)
 
-services = await openServices({
-  base,
-  version: shell.version,
-  systemLocale: Intl.DateTimeFormat().resolvedOptions().locale,
-  encryption: shell.encryption,
-  appDataDir: shell.appDataDir,
-  openExternal: (url) => shell.openExternal(url),
-}).catch(giveUp)
-const { dispatch, start, countWorkingAgents } = services
-
+// Both take their time while the browser starts, and its page asks its first questions before all of them can be answered.
+const openedServices = import('./services.ts')
+  .then(({ openServices }) =>
+    openServices({
+      base,
+      version: shell.version,
+      systemLocale: Intl.DateTimeFormat().resolvedOptions().locale,
+      encryption: shell.encryption,
+      appDataDir: shell.appDataDir,
+      openExternal: (url) => shell.openExternal(url),
+    }),
+  )
+  .catch(giveUp)
 const openedWindow = openMainWindow({
   shell,
   config: base.config,
@@ -89,8 +92,11 @@ const openedWindow = openMainWindow({
   projectRoot,
   page: devServer ? { devServer } : { folder: join(projectRoot, 'dist', 'page') },
   bridgeScript: readFileSync(join(projectRoot, 'dist', 'bridge', 'bridge.js'), 'utf8'),
-  onRequest: (channel, input) => dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID }),
-  ...(!isHeadless && { countWorkingAgents }),
+  async onRequest(channel, input) {
+    const { dispatch } = await openedServices
+    return dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID })
+  },
+  ...(!isHeadless && { countWorkingAgents: () => services?.countWorkingAgents() ?? 0 }),
   isQuitting: () => isQuitting,
   onClosed: quit,
 })
@@ -102,7 +108,8 @@ shell.onSecondInstance(async () => {
 
 const window = (mainWindow = await openedWindow.catch(giveUp))
 base.onEvent((event) => window.send(event))
-start()
+services = await openedServices
+services.start()
 console.log('LoomDesk is open. Ctrl+C ends it.')
 
 /** Without its window there is no application. The person reads why in one line. */

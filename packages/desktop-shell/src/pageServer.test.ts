@@ -49,12 +49,16 @@ test('the window gets its page once there is one', async () => {
 })
 
 test('a restart loads no file again that has stayed the same, and every one that has changed', async () => {
-  const file = 'http://loomdesk.localhost/assets/main.js'
+  // Other contents have another name.
+  const script = await get('http://loomdesk.localhost/assets/main.js', fromPage)
+  expect(script.headers['cache-control']).toContain('immutable')
+
+  const file = 'http://loomdesk.localhost/'
   const etag = (await get(file, fromPage)).headers.etag
   const again = { headers: { ...fromPage.headers, 'if-none-match': etag } }
   expect(await get(file, again)).toMatchObject({ status: 304, body: '' })
-  writeFileSync(join(page, 'assets', 'main.js'), 'run(2)')
-  expect(await get(file, again)).toMatchObject({ status: 200, body: 'run(2)' })
+  writeFileSync(join(page, 'index.html'), '<title>new page</title>')
+  expect(await get(file, again)).toMatchObject({ status: 200, body: '<title>new page</title>' })
 })
 
 test.each([

@@ -131,7 +131,9 @@ export class PageServer {
     if ('devServer' in source) return forward(request, response, url, source.devServer)
     if (request.method !== 'GET') return refuse(response, 405)
     const file = fileBelow(resolve(source.folder), url.pathname)
-    return file === undefined ? refuse(response, 404) : sendFile(request, response, file)
+    return file === undefined
+      ? refuse(response, 404)
+      : sendFile(request, response, file, url.pathname.startsWith('/assets/'))
   }
 
   async #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
@@ -160,12 +162,19 @@ function fileBelow(folder: string, pathname: string): string | undefined {
   }
 }
 
-async function sendFile(request: IncomingMessage, response: ServerResponse, file: string): Promise<void> {
+async function sendFile(
+  request: IncomingMessage,
+  response: ServerResponse,
+  file: string,
+  isNamedByContent = false,
+): Promise<void> {
   const found = await stat(file).catch(() => undefined)
   if (!found?.isFile()) return refuse(response, 404)
-  // The browser keeps every file, and the compiled form of scripts with it, but asks each time whether it is still the same.
+  // The browser keeps every file. It forgets the compiled form of a script as soon as it has asked whether that is still the
+  // same, so it must not ask for those that never change.
   const etag = `"${found.mtimeMs.toString(36)}-${found.size.toString(36)}"`
-  const headers = { etag, 'cache-control': 'no-cache', 'content-security-policy': contentSecurity(false) }
+  const caching = isNamedByContent ? 'max-age=31536000, immutable' : 'no-cache'
+  const headers = { etag, 'cache-control': caching, 'content-security-policy': contentSecurity(false) }
   if (request.headers['if-none-match'] === etag) {
     response.writeHead(304, headers).end()
     return undefined

@@ -53,7 +53,10 @@ export interface WindowOptions {
   /** How many window pixels a CSS pixel measures; 1 if not given. */
   zoom?: number
   icon?: string
-  /** The folder of the built page, or the address of a development server. */
+  /**
+   * The folder of the built page, or the address of a development server. What lies in the folder's `assets` gets another
+   * name with other contents.
+   */
   page: { folder: string } | { devServer: string }
   /** The script that runs before the page's own; see `BridgeScope`. */
   bridgeScript: string

@@ -13,11 +13,14 @@ import {
 import type { z } from 'zod'
 import type { Logger } from '../platform/index.ts'
 
+/** Tells a record's shape. */
+export type RecordSchema<T = unknown> = Pick<z.ZodType<T>, 'safeParse'>
+
 /**
  * Reads a small JSON record on which the safety of others depends. A missing one is undefined. A damaged one fails the
  * call and stays as it is: it never counts as missing.
  */
-export function readDurableRecord<T>(path: string, name: string, schema: z.ZodType<T>): T | undefined {
+export function readDurableRecord<T>(path: string, name: string, schema: RecordSchema<T>): T | undefined {
   let value: unknown
   try {
     value = JSON.parse(readFileSync(path, 'utf8'))
@@ -48,7 +51,7 @@ export function readLocked<T>(path: string, section: () => T): T {
  * Moves a record aside that cannot be read, as a power failure may leave it, and says so in the log. Answers whether it did:
  * the caller knows what has to take its place. That of a later version stays.
  */
-export function setAsideIfDamaged(path: string, schema: z.ZodType, log: Pick<Logger, 'error'>): boolean {
+export function setAsideIfDamaged(path: string, schema: RecordSchema, log: Pick<Logger, 'error'>): boolean {
   const isReadable = (value: unknown) =>
     schema.safeParse(value).success || (isRecord(value) && isLaterVersion(value.version, 1))
   const reading = readJsonPreservingCorrupt(path, isReadable)

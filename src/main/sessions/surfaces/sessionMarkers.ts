@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { assertSafeSessionId } from '@loomdesk/engine-shared'
 import { z } from 'zod'
-import { readDurableRecord, setAsideIfDamaged } from '../durableRecord.ts'
+import { readDurableRecord, type RecordSchema, setAsideIfDamaged } from '../durableRecord.ts'
 import { changeRecord, newClaim, ownerSchema, registrationSchema, type SurfaceContext } from './surfaceOwner.ts'
 
 // Loose, for a later version may have more to say, and writing must not lose it.
@@ -158,9 +158,17 @@ export class SessionMarkers {
   }
 }
 
-function schemaOf(sessionId: string) {
-  return markerSchema.refine((marker) => marker.sessionId === sessionId)
+/** A refined schema would be compiled anew for each session, which takes longer than to read all markers. */
+function schemaOf(sessionId: string): RecordSchema<SessionMarker> {
+  return {
+    safeParse(value) {
+      const parsed = markerSchema.safeParse(value)
+      return parsed.data && parsed.data.sessionId !== sessionId ? otherSession.safeParse(value) : parsed
+    },
+  }
 }
+
+const otherSession = z.never({ error: 'It is the marker of another session.' })
 
 export function newMarker(sessionId: string, registration: SessionMarker['registration']): SessionMarker {
   const isCertified = registration === 'current'

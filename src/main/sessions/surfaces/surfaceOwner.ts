@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { withFileLockSync } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 import type { Logger } from '../../platform/index.ts'
-import { readDurableRecord, writeDurableRecord } from '../durableRecord.ts'
+import { readDurableRecord, type RecordSchema, writeDurableRecord } from '../durableRecord.ts'
 
 export const ownerSchema = z.object({
   pid: z.int().positive(),
@@ -46,7 +46,7 @@ export function isOwnedByOther(context: SurfaceContext, owner: SurfaceOwner | un
 export function changeRecord<T>(
   path: string,
   name: string,
-  schema: z.ZodType<T>,
+  schema: RecordSchema<T>,
   change: (record: T | undefined) => T | undefined,
 ): void {
   withFileLockSync(path, () => {
