@@ -21,7 +21,7 @@ declare global {
   var times: Promise<number>[]
 }
 
-export const title = 'The application, with 500 sessions and 10 providers'
+export const title = 'The application, with 500 sessions, 20 projects and 10 providers'
 
 /** What people feel of the whole: from `npm start` to the first word of an answer. */
 export async function bench(): Promise<Measurement[]> {
@@ -30,7 +30,13 @@ export async function bench(): Promise<Measurement[]> {
   server.play({ '*': [['An answer begins.', { wait: 300 }, ' It ends.']] })
   const desktop = new Desktop()
   try {
-    await desktop.furnish({ sessions: 500, providers: 10, modelServer: server.url, messages: writeTalk() })
+    await desktop.furnish({
+      sessions: 500,
+      projects: 20,
+      providers: 10,
+      modelServer: server.url,
+      messages: writeTalk(),
+    })
     const first = await start(desktop)
     await first.running.close()
 
@@ -54,7 +60,7 @@ export async function bench(): Promise<Measurement[]> {
         value: median(starts.map(({ usable }) => usable)),
         unit: 'ms',
         baseline: { name: 'a bare browser window', value: median(bare) },
-        goal: { under: 2500 },
+        goal: { under: 1500 },
         detail: `${spent('window')} ms until the window loads its page, ${spent('picture')} ms until its first picture, ${spent('workspace')} ms until the workspace is there`,
       },
       { name: 'the same for the first time on a computer', value: first.usable, unit: 'ms' },

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -10,6 +11,10 @@ import { chromium, type Page } from 'playwright-core'
 import { newRecord } from '../src/main/sessions/newRecord.fixture.ts'
 import { OFFLINE } from '../test/support/offline.ts'
 import { projectRoot } from '../tools/process.ts'
+import { openWithoutWindow } from './services.ts'
+
+const PLANS_IN_PROJECT = 3
+const TASKS_IN_PLAN = 12
 
 /** The computer of somebody who has used the application for months. */
 export class Desktop {
@@ -21,8 +26,14 @@ export class Desktop {
   /** For a browser beside the application. */
   readonly bareProfile = join(this.folder, 'bare')
 
-  /** Every session has the same messages and uses the first provider. */
-  async furnish(needs: { sessions: number; providers: number; modelServer: string; messages: ProviderMessage[] }) {
+  /** The latest sessions have the same messages, and all use the first provider. */
+  async furnish(needs: {
+    sessions: number
+    projects?: number
+    providers: number
+    modelServer: string
+    messages: ProviderMessage[]
+  }) {
     for (const folder of [this.#dataDir, this.#appDataDir]) mkdirSync(folder, { mode: 0o700 })
     const providers = Array.from({ length: needs.providers }, (_, index) => ({
       id: `provider-${index}`,
@@ -48,6 +59,42 @@ export class Desktop {
     const core = await TarvoCore.create({ dataDir: this.#dataDir })
     for (const { id } of sessions.slice(0, 20)) await core.replaceMessages(id, needs.messages)
     await core.dispose()
+    await this.#createProjects(needs.projects ?? 0)
+  }
+
+  async #createProjects(count: number) {
+    if (count === 0) return
+    const { invoke, close } = await openWithoutWindow({
+      dataDir: this.#dataDir,
+      homeDir: join(this.folder, '.tarvo'),
+    })
+    const organization = await invoke('team:activeOrganization')
+    if (!organization.ok) throw new Error(organization.error)
+    const organizationId = organization.activeOrganizationId
+    for (let project = 0; project < count; project++) {
+      const repoPath = this.folder
+      const created = await invoke('project:create', {
+        organizationId,
+        title: `Project ${project}`,
+        idea: '',
+        repoPath,
+      })
+      if (!created.ok) throw new Error(created.error)
+      const projectId = created.project.id
+      for (let plan = 0; plan < PLANS_IN_PROJECT; plan++) {
+        const ofPlan = { projectId, sessionId: randomUUID() }
+        await invoke('session:projectCreate', { ...ofPlan, title: `Plan ${plan}` })
+        const ops = Array.from({ length: TASKS_IN_PLAN }, (_, task) => ({
+          op: 'add' as const,
+          id: `task-${task}`,
+          title: `Part ${task}`,
+          type: 'task' as const,
+          status: 'pending' as const,
+        }))
+        await invoke('session:planUserEdit', { ...ofPlan, ops })
+      }
+    }
+    await close()
   }
 
   /** Types `npm start`, and answers the window's page as soon as the browser has it. */
