@@ -34,6 +34,12 @@ export function ProviderPicker({ catalog, onPick }: ProviderPickerProps) {
   const isNamed = ({ name }: ProviderCatalogEntry) => simplifyText(name).startsWith(simplifyText(search.trim()))
   const found = services.filter(({ name, family, description }) => matchesSearch(search, name, family, description))
   const matches = [...found.filter(isNamed), ...found.filter((entry) => !isNamed(entry))]
+  const ownServer = {
+    ...CUSTOM_ENDPOINT,
+    name: t('settings.customProvider'),
+    description: t('settings.customProviderHint'),
+  }
+  const best = matches[0] ?? (matchesSearch(search, ownServer.name, ownServer.description) ? ownServer : undefined)
   const moveFocus = (event: KeyboardEvent) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (!step || !picker.current) return
@@ -50,24 +56,17 @@ export function ProviderPicker({ catalog, onPick }: ProviderPickerProps) {
         value={search}
         onChange={(event) => setSearch(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key !== 'Enter' || !search.trim() || !matches[0]) return
+          if (event.key !== 'Enter' || !search.trim() || !best) return
           // The same press would send the form that opens, still empty.
           event.preventDefault()
-          onPick(matches[0])
+          onPick(best)
         }}
       />
-      {matches.length === 0 && services.length > 0 && (
-        <output className="text-muted">{t('common.nothingFound')}</output>
-      )}
+      {!best && services.length > 0 && <output className="text-muted">{t('common.nothingFound')}</output>}
       <ul className="divide-y divide-border rounded-block border border-border bg-surface">
-        {matches.map((entry) => (
+        {[...matches, ownServer].map((entry) => (
           <Choice key={entry.id} name={entry.name} description={entry.description} onPick={() => onPick(entry)} />
         ))}
-        <Choice
-          name={t('settings.customProvider')}
-          description={t('settings.customProviderHint')}
-          onPick={() => onPick({ ...CUSTOM_ENDPOINT, name: t('settings.customProvider') })}
-        />
       </ul>
     </div>
   )
