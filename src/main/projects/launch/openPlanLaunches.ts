@@ -18,6 +18,7 @@ export function openPlanLaunches(needs: PlanLaunchNeeds & PublicationNeeds) {
       const planId = launches.findPlan(sessionId)
       if (planId !== undefined) launches.requireFreePlan(planId, sessionId)
     },
+    listNotices: (sessionId) => publications.listNotices(sessionId),
   }
   return {
     sessionModule,

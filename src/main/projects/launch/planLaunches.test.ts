@@ -180,6 +180,19 @@ test('a plan that cannot be started stays free, and one that failed is taken up 
   await invoke('session:send', { sessionId: next.sessionId, text: 'work' })
   const second = invoke('session:send', { sessionId: failed.sessionId, text: 'work' })
   await expect(second).rejects.toThrow('already running in another conversation')
+
+  const finish = (id: string) => {
+    const ops = [{ op: 'update' as const, id, status: 'done' as const }]
+    return invoke('session:planUserEdit', { projectId: plan.projectId, sessionId: plan.planId, ops })
+  }
+  const readNotices = async () => (await sessions.readSnapshot(next.sessionId)).notices
+  const remote = gitIn(ana.folder, 'remote', 'get-url', 'origin')
+  gitIn(ana.folder, 'remote', 'set-url', 'origin', join(ana.root, 'gone'))
+  await finish('form')
+  await expect.poll(readNotices).toMatchObject([{ message: expect.stringContaining('"remote":"origin"') }])
+  gitIn(ana.folder, 'remote', 'set-url', 'origin', remote)
+  await finish('pay')
+  await expect.poll(readNotices).toEqual([])
   await invoke('session:stop', { sessionId: next.sessionId })
 
   // It leaves the project, but not the copy.

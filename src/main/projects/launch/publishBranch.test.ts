@@ -42,7 +42,6 @@ test('a finished task is committed and published, unless there is no way or the 
 
   repository.git('remote', 'set-url', 'origin', join(base.root, 'gone'))
   repository.write({ 'sent.txt': '' })
-  expect(await publish()).toBeUndefined()
-  expect(base.logged.at(-1)).toMatchObject({ level: 'error', message: 'publishTaskCommit: push falló' })
+  await expect(publish()).rejects.toThrow('does not appear to be a git repository')
   expect(head()).not.toBe(first)
 })

@@ -1,5 +1,4 @@
 import { runGit } from '@loomdesk/engine-core'
-import { formatError } from '@loomdesk/engine-shared'
 import { gitService } from '../../git/index.ts'
 import type { ApprovalGate } from '../../approvals/index.ts'
 import type { ServiceBase } from '../../service/index.ts'
@@ -8,7 +7,7 @@ const PUSH_LIMIT_MS = 5 * 60 * 1000
 
 type Needs = Pick<ServiceBase, 'log'> & { approvals: Pick<ApprovalGate, 'isCommandForbidden'> }
 
-interface PublishedBranch {
+export interface PublishedBranch {
   worktreePath: string
   branch: string
   remote: string
@@ -29,7 +28,7 @@ export async function commitTask(
   log.info({ worktreePath, commit: hash }, 'publishTaskCommit: commit creado')
 }
 
-/** Answers the commit up to which the branch is published now, or nothing when it stays here. */
+/** Answers the commit up to which the branch is published now, or nothing where it is to stay here. Fails as git does. */
 export async function pushBranch(
   { approvals, log }: Needs,
   { worktreePath, branch, remote }: PublishedBranch,
@@ -45,11 +44,6 @@ export async function pushBranch(
     return undefined
   }
   const commit = await gitService.headSha(worktreePath)
-  try {
-    await runGit(worktreePath, push, { asPerson: true, signal: AbortSignal.timeout(PUSH_LIMIT_MS) })
-  } catch (error) {
-    log.error({ worktreePath, remote, pushError: formatError(error) }, 'publishTaskCommit: push falló')
-    return undefined
-  }
+  await runGit(worktreePath, push, { asPerson: true, signal: AbortSignal.timeout(PUSH_LIMIT_MS) })
   return commit
 }

@@ -1,17 +1,22 @@
+import { formatError, maskCredentials } from '@loomdesk/engine-shared'
+import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
 import type { PlanItem } from '@loomdesk/ipc/areas/plan'
 import type { ApprovalGate } from '../../approvals/index.ts'
 import type { ServiceBase } from '../../service/index.ts'
 import { isActive, type SessionManager, type SessionRecord } from '../../sessions/index.ts'
 import type { ProjectService } from '../projectService.ts'
-import { commitTask, pushBranch } from './publishBranch.ts'
+import { commitTask, type PublishedBranch, pushBranch } from './publishBranch.ts'
 
-export interface PublicationNeeds extends Pick<ServiceBase, 'broadcast' | 'config' | 'log'> {
+export interface PublicationNeeds extends Pick<ServiceBase, 'broadcast' | 'config' | 'log' | 'now'> {
   service: Pick<ProjectService, 'recordPush'>
   sessions: Pick<SessionManager, 'access' | 'store'>
   approvals: Pick<ApprovalGate, 'isCommandForbidden'>
 }
 
 const REMOTE = 'origin'
+
+/** In the session's metadata, as long as the last push has failed. */
+const PUSH_FAILURE = 'planPushFailure'
 
 /** Publishes what agents finish of projects' plans, so that others can go on from there. */
 export class TaskPublications {
@@ -33,6 +38,12 @@ export class TaskPublications {
     this.#last.set(session.id, this.#publishAll(session, tasks, this.#last.get(session.id)))
   }
 
+  /** For the conversation: others do not have its latest work. */
+  listNotices(sessionId: string): SessionNotice[] {
+    const failure = this.#needs.sessions.store.rawRecord(sessionId)?.metadata?.[PUSH_FAILURE]
+    return failure ? [failure as SessionNotice] : []
+  }
+
   async #publishAll(session: SessionRecord, tasks: readonly Pick<PlanItem, 'title'>[], before?: Promise<void>) {
     await before
     for (const { title } of tasks) await this.#publish(session, title)
@@ -44,13 +55,32 @@ export class TaskPublications {
       // A deletion waits for the commit, but not for the network.
       await sessions.access.read(sessionId, () => commitTask(this.#needs, worktreePath, title))
       broadcast({ kind: 'git-changed', sessionId, payload: {} })
-      const commit = await pushBranch(this.#needs, { worktreePath, branch, remote: REMOTE })
+      const commit = await this.#push(sessionId, { worktreePath, branch, remote: REMOTE })
       if (commit === undefined || projectId === undefined || planId === undefined) return
       const recorded = await service.recordPush({ projectId, planId, branch, remote: REMOTE, commit })
       if (recorded.ok) broadcast({ kind: 'plans-updated', payload: { projectId } })
       else log.error({ planId, reason: recorded.error }, 'no se pudo registrar la publicación')
     } catch (error) {
       log.error({ err: error, sessionId, title }, 'no se pudo publicar la tarea')
+    }
+  }
+
+  async #push(sessionId: string, published: PublishedBranch): Promise<string | undefined> {
+    const { sessions, broadcast, log, now } = this.#needs
+    const { store } = sessions
+    try {
+      const commit = await pushBranch(this.#needs, published)
+      if (this.listNotices(sessionId).length > 0) store.setSessionMetadata(sessionId, { [PUSH_FAILURE]: undefined })
+      return commit
+    } catch (error) {
+      const { branch, remote } = published
+      const pushError = maskCredentials(formatError(error), '[REDACTED]')
+      log.error({ sessionId, branch, remote, pushError }, 'publishTaskCommit: push falló')
+      const message = JSON.stringify({ unpublishedBranch: branch, remote, error: pushError })
+      const notice: SessionNotice = { eventId: `push:${crypto.randomUUID()}`, at: now(), message }
+      store.setSessionMetadata(sessionId, { [PUSH_FAILURE]: notice })
+      broadcast({ kind: 'log', sessionId, payload: { source: 'plan', ...notice } })
+      return undefined
     }
   }
 }

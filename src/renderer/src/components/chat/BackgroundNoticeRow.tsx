@@ -26,6 +26,14 @@ export const BackgroundNoticeRow = memo(function BackgroundNoticeRow({ id, paylo
   if (isSideAnswer(news)) return <SideAnswerRow result={news} />
   if (isMonitorNews(news)) return <MonitorNoticeRow id={id} news={news} />
   if (isAgentNews(news)) return <AgentNoticeRow id={id} news={news} />
+  if (isPushFailure(news)) {
+    const name = t('projectPlans.notPublished', { remote: news.remote })
+    return (
+      <NoticeRow id={id} mark={<LookMark look="failed" />} name={name} facts={news.unpublishedBranch}>
+        {news.error}
+      </NoticeRow>
+    )
+  }
   return (
     <NoticeRow id={id} name={t('jobs.ended')}>
       {payload}
@@ -75,6 +83,17 @@ function AgentNoticeRow({ id, news }: { id: string; news: AgentNews }) {
 
 function isAgentNews(news: unknown): news is AgentNews {
   return isRecord(news) && typeof news.agent === 'string' && typeof news.taskId === 'string'
+}
+
+/** What a plan's agent has finished, and others do not get. */
+interface PushFailure {
+  unpublishedBranch: string
+  remote: string
+  error: string
+}
+
+function isPushFailure(news: unknown): news is PushFailure {
+  return isRecord(news) && typeof news.unpublishedBranch === 'string'
 }
 
 interface NoticeRowProps {

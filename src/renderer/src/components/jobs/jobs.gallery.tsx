@@ -61,6 +61,10 @@ export default {
         ))}
         <BackgroundNoticeRow id="match" payload={JSON.stringify({ ...monitors[1], match: 'state: success' })} />
         <BackgroundNoticeRow id="over" payload={JSON.stringify(monitors[2])} />
+        <BackgroundNoticeRow
+          id="push"
+          payload={JSON.stringify({ unpublishedBranch: 'plan/checkout-abcd1234', remote: 'origin', error: 'No route' })}
+        />
         <BackgroundNoticeRow id="text" payload="The log says: ready" />
       </div>
     ),

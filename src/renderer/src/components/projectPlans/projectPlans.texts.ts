@@ -32,6 +32,7 @@ const en = {
     makeCommit:
       'An agent works on a plan in a copy of the last commit. Run “git init” in the folder, commit its files, and try again.',
     alreadyRunning: 'Another conversation is working on this plan. Wait until it rests, or stop it.',
+    notPublished: 'Finished tasks could not be pushed to “{{remote}}”',
 
     heldTitle: '{{name}} is working on “{{title}}”',
     heldUntil: 'The plan is taken until {{time}}, or until it is handed over.',
@@ -92,6 +93,7 @@ const es: typeof en = {
     makeCommit:
       'Los agentes trabajan en una copia del último commit. Ejecuta «git init» en la carpeta, haz un commit con sus archivos y vuelve a intentarlo.',
     alreadyRunning: 'Otra conversación trabaja en este plan. Espera a que descanse, o párala.',
+    notPublished: 'No se pudieron enviar las tareas terminadas a «{{remote}}»',
 
     heldTitle: '{{name}} trabaja en «{{title}}»',
     heldUntil: 'El plan está ocupado hasta las {{time}}, o hasta que lo ceda.',
