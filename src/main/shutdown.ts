@@ -1,3 +1,5 @@
+import { withTimeout } from '@loomdesk/engine-shared'
+
 /** One thing to close when the application quits. The label names it in the log. */
 export interface Disposer {
   label: string
@@ -23,14 +25,6 @@ export async function runShutdown(
 }
 
 async function disposeInTime({ label, dispose }: Disposer): Promise<void> {
-  const { promise: expired, reject } = Promise.withResolvers<never>()
-  const guard = setTimeout(() => {
-    reject(new Error(`${label} disposer timed out after ${SHUTDOWN_GUARD_TIMEOUT_MS}ms`))
-  }, SHUTDOWN_GUARD_TIMEOUT_MS)
-  guard.unref()
-  try {
-    await Promise.race([Promise.resolve().then(dispose), expired])
-  } finally {
-    clearTimeout(guard)
-  }
+  const message = `${label} disposer timed out after ${SHUTDOWN_GUARD_TIMEOUT_MS}ms`
+  await withTimeout(Promise.resolve().then(dispose), SHUTDOWN_GUARD_TIMEOUT_MS, message)
 }

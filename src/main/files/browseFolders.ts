@@ -1,7 +1,7 @@
 import { readdir, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, parse, resolve } from 'node:path'
-import { formatError, isPathInside, isRecord } from '@loomdesk/engine-shared'
+import { formatError, isPathInside } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'
 import type { FolderListing } from '@loomdesk/ipc/areas/folder'
@@ -64,8 +64,7 @@ async function realpathUnlessGone(root: string): Promise<string | undefined> {
   try {
     return await realpath(root)
   } catch (error) {
-    const isExpected = isRecord(error) && ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM'].includes(String(error.code))
-    if (isExpected) return undefined
+    if (hasErrorCode(error, 'ENOENT', 'ENOTDIR', 'EACCES', 'EPERM')) return undefined
     throw error
   }
 }

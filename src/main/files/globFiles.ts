@@ -1,7 +1,9 @@
-import { readdir, realpath, stat } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { resolveRealPath } from '@loomdesk/engine-core'
 import { matchesPath } from '../../shared/matchesPath.ts'
 import { IGNORED_NAMES } from './ignoredNames.ts'
+import { followLink } from './workspacePath.ts'
 
 // Bounds the search in a huge folder, or in one whose links lead back into it.
 const MAX_ENTRIES = 50_000
@@ -14,7 +16,7 @@ export async function globFiles(root: string, query: string, limit = 20): Promis
   const needle = query.toLowerCase()
   const found: string[] = []
   const inPieces: string[] = []
-  const followed = new Set<string>()
+  const followed = new Set([resolveRealPath(root)])
   let budget = MAX_ENTRIES
 
   const walk = async (folder: string): Promise<void> => {
@@ -24,7 +26,7 @@ export async function globFiles(root: string, query: string, limit = 20): Promis
       if (IGNORED_NAMES.has(entry.name)) continue
       budget -= 1
       const path = folder ? `${folder}/${entry.name}` : entry.name
-      const kind = entry.isSymbolicLink() ? await followLink(root, path, followed) : entry
+      const kind = entry.isSymbolicLink() ? await followLinkOnce(root, path, followed) : entry
       if (kind?.isDirectory()) await walk(path)
       else if (!kind?.isFile()) continue
       else if (path.toLowerCase().includes(needle)) found.push(path)
@@ -35,14 +37,10 @@ export async function globFiles(root: string, query: string, limit = 20): Promis
   return [...found, ...inPieces].slice(0, limit)
 }
 
-/** Each place once, and none outside the workspace. */
-async function followLink(root: string, path: string, followed: Set<string>) {
-  try {
-    const [realRoot, target] = await Promise.all([realpath(root), realpath(join(root, path))])
-    if (!target.startsWith(join(realRoot, '/')) || followed.has(target)) return undefined
-    followed.add(target)
-    return await stat(target)
-  } catch {
-    return undefined
-  }
+/** Each place once. */
+async function followLinkOnce(root: string, path: string, followed: Set<string>) {
+  const link = await followLink(root, path)
+  if (!link || followed.has(link.realPath)) return undefined
+  followed.add(link.realPath)
+  return link.stats
 }

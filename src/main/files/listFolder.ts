@@ -1,9 +1,8 @@
-import { readdir, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readdir } from 'node:fs/promises'
 import type { FolderEntry } from '@loomdesk/ipc/areas/fs'
 import { refuseUnreadable } from './browseFolders.ts'
 import { IGNORED_NAMES } from './ignoredNames.ts'
-import { confinePhysical } from './workspacePath.ts'
+import { confinePhysical, followLink } from './workspacePath.ts'
 
 // Nobody reads a longer list.
 const MAX_ENTRIES = 20_000
@@ -18,7 +17,7 @@ export async function listFolder(root: string, path: string): Promise<FolderEntr
       .slice(0, MAX_ENTRIES)
       .map(async (entry) => {
         const entryPath = path ? `${path}/${entry.name}` : entry.name
-        const kind = entry.isSymbolicLink() ? await followLink(root, entryPath) : entry
+        const kind = entry.isSymbolicLink() ? (await followLink(root, entryPath))?.stats : entry
         return kind ? { name: entry.name, path: entryPath, isFolder: kind.isDirectory() } : []
       }),
   )
@@ -26,12 +25,3 @@ export async function listFolder(root: string, path: string): Promise<FolderEntr
 }
 
 const collator = new Intl.Collator(undefined, { numeric: true })
-
-async function followLink(root: string, path: string) {
-  try {
-    confinePhysical(root, path)
-    return await stat(join(root, path))
-  } catch {
-    return undefined
-  }
-}

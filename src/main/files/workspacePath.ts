@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { resolveRealPath } from '@loomdesk/engine-core'
 import { isPathInside } from '@loomdesk/engine-shared'
@@ -11,4 +12,14 @@ export function confinePhysical(root: string, path: string): string {
     if (isPathInside(resolveRealPath(root), realPath)) return realPath
   }
   throw localizedError(`Path "${path}" is outside the session workspace`, 'files.outside', { path })
+}
+
+/** What a link of the workspace leads to. Nothing when that is gone or lies outside. */
+export async function followLink(root: string, path: string) {
+  try {
+    const realPath = confinePhysical(root, path)
+    return { realPath, stats: await stat(realPath) }
+  } catch {
+    return undefined
+  }
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '@loomdesk/engine-shared'
+import { formatError, isRecord } from '@loomdesk/engine-shared'
 import { localizedText } from '@loomdesk/ipc'
 import type { Logger } from '../platform/index.ts'
 
@@ -10,7 +10,7 @@ export async function withReadableError<T>(log: Pick<Logger, 'warn'>, work: () =
     log.warn({ err: error }, 'provider IPC call failed')
     const message = isDiskFullError(error)
       ? localizedText('ENOSPC: Disco lleno (no hay espacio suficiente en el disco)', 'common.diskFull')
-      : messageOf(error)
+      : formatError(error)
     throw new Error(message, { cause: error })
   }
 }
@@ -18,9 +18,5 @@ export async function withReadableError<T>(log: Pick<Logger, 'warn'>, work: () =
 function isDiskFullError(error: unknown): boolean {
   if (isRecord(error) && (error.code === 'ENOSPC' || error.code === 'EDQUOT' || isDiskFullError(error.cause)))
     return true
-  return /ENOSPC|no space left on device|disk full|Disco lleno/i.test(messageOf(error))
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
+  return /ENOSPC|no space left on device|disk full|Disco lleno/i.test(formatError(error))
 }

@@ -2,7 +2,7 @@
 
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { runProcess } from '@loomdesk/engine-core/processes'
-import { LONGEST_DELAY_MS } from '@loomdesk/engine-shared'
+import { formatError, LONGEST_DELAY_MS } from '@loomdesk/engine-shared'
 import { getProcessStartIdentity, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
 import { CANCELLED, type Heartbeat, jobFiles, type JobResult, type JobSpec } from './jobDirectory.ts'
 import { JobLogWriter } from './jobLog.ts'
@@ -49,7 +49,7 @@ async function runLocalJobWorker(jobDir: string): Promise<JobResult> {
       : { status: 'failed', exitCode: end.exitCode }
   } catch (error) {
     if (stop.signal.aborted) return stop.signal.reason as JobResult
-    return { status: 'failed', error: error instanceof Error ? error.message : String(error) }
+    return { status: 'failed', error: formatError(error) }
   } finally {
     for (const timer of timers) clearTimeout(timer)
   }

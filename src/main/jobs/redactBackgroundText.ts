@@ -1,20 +1,14 @@
 import { stripVTControlCharacters } from 'node:util'
-import { SECRET_KEY } from '@loomdesk/engine-shared'
+import { maskWholeSecrets, SECRET_KEY } from '@loomdesk/engine-shared'
 
 const MARKER = '[REDACTED]'
-
-/** Shorter ones would take half of an ordinary text with them. */
-const SHORTEST_SECRET = 4
 
 /**
  * Puts a marker in place of secrets: those that are known, and what stands behind names such as "password". Colours go:
  * nobody can read their codes, and one within a secret would hide it.
  */
 export function redactBackgroundText(text: string, secrets: readonly string[] = []): string {
-  const withoutKnown = secrets
-    .filter((secret) => secret.length >= SHORTEST_SECRET)
-    .reduce((rest, secret) => rest.replaceAll(secret, MARKER), stripVTControlCharacters(text))
-  return redactJsonValues(withoutKnown)
+  return redactJsonValues(maskWholeSecrets(stripVTControlCharacters(text), secrets, MARKER))
     .replaceAll(/(authorization\s*[:=]\s*bearer\s+)\S+/gi, `$1${MARKER}`)
     .replaceAll(/(password|passwd|token|secret|api[_-]?key)\s*[:=]\s*[^\s,;]+/gi, `$1=${MARKER}`)
 }

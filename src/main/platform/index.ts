@@ -1,7 +1,4 @@
-export { publicConfig } from './configMigrations.ts'
 export { ConfigStore } from './configStore.ts'
 export { getDataDir, prepareDataDir } from './dataDir.ts'
 export { logger, type Logger } from './logger.ts'
 export { hostCliPath } from './macCliPath.ts'
-export { resolveManagedModelRoute } from './managedModelRoute.ts'
-export type { ImposedValue } from './managedPolicy.ts'

@@ -1,2 +1,1 @@
 export { watchFolder } from './watchFolder.ts'
-export type { FileChange, WatchListener } from './watchFolder.ts'

@@ -1,7 +1,6 @@
-const MARKER = '[REDACTED]'
+import { maskWholeSecrets } from '@loomdesk/engine-shared'
 
-/** Shorter ones would take half of an ordinary text with them. */
-const SHORTEST_SECRET = 4
+const MARKER = '[REDACTED]'
 
 /** What stands before a secret is the first group, and stays. */
 const patterns: readonly RegExp[] = [
@@ -12,9 +11,7 @@ const patterns: readonly RegExp[] = [
 
 /** Puts a marker in place of known secrets, and of what stands where secrets do. */
 export function redactText(value: string, secrets: readonly string[]): { text: string; isRedacted: boolean } {
-  const withoutKnown = secrets
-    .filter((secret) => secret.length >= SHORTEST_SECRET)
-    .reduce((text, secret) => text.replaceAll(secret, MARKER), value)
+  const withoutKnown = maskWholeSecrets(value, secrets, MARKER)
   const text = patterns.reduce((rest, pattern) => rest.replaceAll(pattern, `$1${MARKER}`), withoutKnown)
   return { text, isRedacted: text !== value }
 }

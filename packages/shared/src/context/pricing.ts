@@ -38,11 +38,14 @@ export function resolvePricingAt(
 
   const active = findActiveWindow(windows, at.getUTCDay(), minuteOfDay(at))
   const pricing = active?.pricing ?? base
-  const cheapest = windows.reduce((best, window) => (peso(window.pricing) < peso(best) ? window.pricing : best), base)
+  const cheapest = windows.reduce(
+    (best, window) => (sumPrices(window.pricing) < sumPrices(best) ? window.pricing : best),
+    base,
+  )
   return {
     pricing,
     cheapest,
-    isPeak: peso(pricing) > peso(cheapest),
+    isPeak: sumPrices(pricing) > sumPrices(cheapest),
     changesAt: findNextChange(windows, at, active),
   }
 }
@@ -88,7 +91,7 @@ function findNextChange(
  * How dear a pricing is. Cache prices stay out of it, since one pricing may name them and another not. An unknown price
  * is neither above nor below another.
  */
-function peso({ input, output }: ModelPricing): number {
+function sumPrices({ input, output }: ModelPricing): number {
   return input === undefined && output === undefined ? NaN : (input ?? 0) + (output ?? 0)
 }
 

@@ -1,4 +1,5 @@
 import { Document, isMap, parse, parseDocument, stringify } from 'yaml'
+import { formatError } from '../errors/index.ts'
 import { isRecord } from '../json/index.ts'
 
 export interface MarkdownFrontmatter {
@@ -21,8 +22,7 @@ export function parseMarkdownFrontmatter(content: string): MarkdownFrontmatter {
     const data: unknown = parse(match[1] ?? '', { logLevel: 'error' })
     return { data: isRecord(data) ? data : {}, body: content.slice(match[0].length), hadFrontmatter: true }
   } catch (error) {
-    const parseError = error instanceof Error ? error.message : String(error)
-    return { data: {}, body: content, hadFrontmatter: true, parseError }
+    return { data: {}, body: content, hadFrontmatter: true, parseError: formatError(error) }
   }
 }
 

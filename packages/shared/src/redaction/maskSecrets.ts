@@ -39,3 +39,17 @@ function listSpellings(secret: string): string[] {
 function listParts(text: string, length: number): string[] {
   return Array.from({ length: text.length - length + 1 }, (_, at) => text.slice(at, at + length))
 }
+
+/** Shorter ones would take half of an ordinary text with them. */
+const SHORTEST_SECRET = 4
+
+/** The same for secrets that stand there whole, and fast enough for the output of programs. */
+export function maskWholeSecrets(text: string, secrets: readonly string[], marker: string): string {
+  return (
+    secrets
+      .filter((secret) => secret.length >= SHORTEST_SECRET)
+      // Of one that begins with another, the rest would stay.
+      .toSorted((a, b) => b.length - a.length)
+      .reduce((masked, secret) => masked.replaceAll(secret, marker), text)
+  )
+}

@@ -4,7 +4,6 @@ export {
   permissionBits,
   removeQuietly,
   renameOver,
-  replaceFile,
   syncDirectory,
   sleepSync,
   temporaryPath,
