@@ -120,16 +120,7 @@ function OpenFolderBrowser({ lastFolder, onOpenChange, onSelect, errorMessage = 
         !error && <Skeleton className="h-80" />
       )}
       {error && (
-        <InlineError
-          className="mt-3"
-          action={
-            !listing && (
-              <Button size="sm" variant="secondary" onClick={() => browse()}>
-                {t('common.retry')}
-              </Button>
-            )
-          }
-        >
+        <InlineError className="mt-3" onRetry={listing ? undefined : () => browse()}>
           {error}
         </InlineError>
       )}

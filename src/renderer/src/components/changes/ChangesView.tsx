@@ -22,7 +22,13 @@ export function ChangesView({ sessionId, onOpenFile }: ChangesViewProps) {
   const { t } = useTranslation()
   const { value, error } = useStore(changesOf(sessionId))
   const { value: comments = noComments } = useStore(commentsOf(sessionId))
-  if (error !== null) return <InlineError className="p-4">{error}</InlineError>
+  if (error !== null) {
+    return (
+      <InlineError className="p-4" onRetry={changesOf(sessionId).reload}>
+        {error}
+      </InlineError>
+    )
+  }
   if (!value) return null
   if (!value.hasRepository) {
     return <EmptyState title={t('changes.noRepository')} description={t('changes.noRepositoryHint')} />

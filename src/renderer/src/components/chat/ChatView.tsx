@@ -190,11 +190,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
           {chat.readError !== null && (
             <InlineError
               className="absolute inset-x-0 top-0 mx-auto max-w-180 rounded-block border border-border bg-raised px-4 py-2 shadow-float"
-              action={
-                <Button size="sm" variant="secondary" onClick={() => void store.reload()}>
-                  {t('common.retry')}
-                </Button>
-              }
+              onRetry={() => store.reload()}
             >
               {t('chat.readFailed', { error: chat.readError })}
             </InlineError>

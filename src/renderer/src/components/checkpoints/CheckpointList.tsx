@@ -30,7 +30,7 @@ export function CheckpointList({ sessionId, onDone }: CheckpointListProps) {
   const [question, setQuestion] = useState<Question>()
   const [isBusy, setBusy] = useState(false)
   const [failure, setFailure] = useState<string>()
-  if (!value) return error !== null && <InlineError>{error}</InlineError>
+  if (!value) return error !== null && <InlineError onRetry={reading.reload}>{error}</InlineError>
   const { checkpoints, pending } = value
 
   const attempt = async (work: () => Promise<unknown>) => {

@@ -41,7 +41,13 @@ export function FileTree({ sessionId, changed }: FileTreeProps) {
       onPress={() => (row.isFolder ? toggle(row.path) : openFile(row.path))}
     />
   )
-  if (tree.error !== undefined) return <InlineError className="px-4 py-2">{tree.error}</InlineError>
+  if (tree.error !== undefined) {
+    return (
+      <InlineError className="px-4 py-2" onRetry={() => readFolder(sessionId, '')}>
+        {tree.error}
+      </InlineError>
+    )
+  }
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its lines are what is pressed
     <nav aria-label={t('files.files')} className="h-full" onKeyDown={onKeyDown} onFocus={onFocus}>

@@ -29,7 +29,8 @@ function HookList({ sessionId }: { sessionId: string | undefined }) {
   const { openDialog } = useWorkbench()
   const [reading] = useState(() => readHooks({ sessionId }))
   const { value: hooks, error } = useStore(reading)
-  if (!hooks) return error === null ? <Skeleton className="h-12" /> : <InlineError>{error}</InlineError>
+  if (!hooks)
+    return error === null ? <Skeleton className="h-12" /> : <InlineError onRetry={reading.reload}>{error}</InlineError>
   const look = (hook: HookSource) => openDialog(HooksDialog, { place: { sessionId }, hooks: [hook] })
   const revoke = ({ path, sha256 = '' }: HookSource) =>
     tellFailure(invoke('hook:trust', { sessionId, path, sha256, trusted: false }), t('hooks.allowFailed'))

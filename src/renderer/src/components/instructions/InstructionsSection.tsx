@@ -20,7 +20,8 @@ function Instructions({ sessionId }: { sessionId: string | undefined }) {
     () => new SharedReading({ read: () => invoke('instructions:list', { sessionId }), follow: onReturn }),
   )
   const { value, error } = useStore(reading)
-  const missing = error === null ? <Skeleton className="h-12" /> : <InlineError>{error}</InlineError>
+  const missing =
+    error === null ? <Skeleton className="h-12" /> : <InlineError onRetry={reading.reload}>{error}</InlineError>
   const toggle = async ({ path }: CommandSource, enabled: boolean) => {
     await tellFailure(invoke('skill:toggle', { sessionId, path, enabled }), t('instructions.switchFailed'))
     await reading.reload()

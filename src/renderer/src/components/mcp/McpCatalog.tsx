@@ -17,7 +17,7 @@ export function McpCatalog() {
   const { t } = useTranslation()
   const { value: entries = [], error } = useStore(catalog)
   const added = useStore(mcpServers, ({ value }) => value?.servers)
-  if (error !== null) return <InlineError>{error}</InlineError>
+  if (error !== null) return <InlineError onRetry={catalog.reload}>{error}</InlineError>
   const offered = entries.filter(({ id }) => added && !added.some(({ name }) => name === id))
   if (offered.length === 0) return null
   return (

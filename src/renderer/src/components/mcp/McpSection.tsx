@@ -1,7 +1,6 @@
 import type { McpServerEntry } from '@loomdesk/ipc/areas/mcp'
-import { useTranslation } from '../../i18n/index.ts'
 import { Store, useStore } from '../../store/index.ts'
-import { Button, InlineError, Skeleton } from '../ui/index.ts'
+import { InlineError, Skeleton } from '../ui/index.ts'
 import { type McpFields, readFields } from './mcpFields.ts'
 import { McpServerList } from './McpServerList.tsx'
 import { McpServerPage } from './McpServerPage.tsx'
@@ -12,18 +11,10 @@ const draft = new Store<{ name?: string; fields: McpFields } | undefined>(undefi
 
 /** Where people add the servers whose tools agents may use. */
 export function McpSection() {
-  const { t } = useTranslation()
   const { value, error } = useStore(mcpServers)
   const statuses = useStore(mcpStatuses, (reading) => reading.value) ?? []
   const opened = useStore(draft)
-  if (error !== null) {
-    const retry = (
-      <Button variant="secondary" size="sm" onClick={() => void mcpServers.reload()}>
-        {t('common.retry')}
-      </Button>
-    )
-    return <InlineError action={retry}>{error}</InlineError>
-  }
+  if (error !== null) return <InlineError onRetry={mcpServers.reload}>{error}</InlineError>
   if (!value) return <Skeleton className="h-40" />
   const { servers } = value
   if (!opened) {

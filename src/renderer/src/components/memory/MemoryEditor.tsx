@@ -21,7 +21,8 @@ export function MemoryEditor({ sessionId, project }: { sessionId: string; projec
   const { value, error } = useStore(memory)
   const [isAdding, setAdding] = useState(false)
   const [isClearing, setClearing] = useState(false)
-  if (!value) return error === null ? <Skeleton className="h-24" /> : <InlineError>{error}</InlineError>
+  if (!value)
+    return error === null ? <Skeleton className="h-24" /> : <InlineError onRetry={memory.reload}>{error}</InlineError>
 
   const { proposals, notes, files } = value
   if (!files.enabled) return <p className="text-pretty text-muted">{t('memory.off')}</p>

@@ -21,11 +21,9 @@ function TeamMemory({ sessionId }: { sessionId: string }) {
     () => new SharedReading({ read: () => invoke('teamMemory:overview', { sessionId }), follow: followMemory }),
   )
   const { value, error } = useStore(reading)
-  const [shown, setShown] = useState<{ name: string; content: string }>()
-  if (!value) return null
+  const [shown, setShown] = useState<string>()
+  if (!value) return error !== null && <InlineError onRetry={reading.reload}>{error}</InlineError>
   const { people, topics, conflicts } = value
-  const show = async (name: string, read: () => Promise<string>) =>
-    setShown(shown?.name === name ? undefined : { name, content: await read() })
   const lists = [
     {
       title: t('memory.people'),
@@ -59,17 +57,17 @@ function TeamMemory({ sessionId }: { sessionId: string }) {
           names.length > 0 && (
             <div key={title}>
               <h3 className="font-medium">{title}</h3>
-              {names.map((name) => (
-                <div key={name} className="-mx-2">
-                  <ListRow
-                    aria-expanded={shown?.name === title + name}
-                    onClick={() => void show(title + name, () => read(name))}
-                  >
-                    {name}
-                  </ListRow>
-                  {shown?.name === title + name && <Markdown className="px-2 pb-2">{shown.content}</Markdown>}
-                </div>
-              ))}
+              {names.map((name) => {
+                const isShown = shown === title + name
+                return (
+                  <div key={name} className="-mx-2">
+                    <ListRow aria-expanded={isShown} onClick={() => setShown(isShown ? undefined : title + name)}>
+                      {name}
+                    </ListRow>
+                    {isShown && <Content read={() => read(name)} />}
+                  </div>
+                )
+              })}
             </div>
           ),
       )}
@@ -80,4 +78,17 @@ function TeamMemory({ sessionId }: { sessionId: string }) {
     const who = subject ?? t('memory.agent')
     return `${role ? `${who} (${role})` : who}, ${date}: ${body}`
   }
+}
+
+function Content({ read }: { read(): Promise<string> }) {
+  const [reading] = useState(() => new SharedReading({ read }))
+  const { value, error } = useStore(reading)
+  if (value !== undefined) return <Markdown className="px-2 pb-2">{value}</Markdown>
+  return (
+    error !== null && (
+      <InlineError className="px-2 pb-2" onRetry={reading.reload}>
+        {error}
+      </InlineError>
+    )
+  )
 }

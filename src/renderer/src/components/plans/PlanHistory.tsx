@@ -38,7 +38,11 @@ export function PlanHistory({ plan, edits, onBack }: KnownPlan & { onBack(): voi
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain pb-4">
         <Spending items={plan.items} />
-        {error !== null && <InlineError className="p-3">{error}</InlineError>}
+        {error !== null && (
+          <InlineError className="p-3" onRetry={reading.reload}>
+            {error}
+          </InlineError>
+        )}
         {!revisions && error === null && <Skeleton className="m-3 h-24" />}
         <ol>
           {revisions

@@ -30,14 +30,11 @@ export function PlanPanel(place: PlanPlace) {
       {error !== null && (
         <InlineError
           className="border-b border-border p-3"
+          onRetry={view.isDamaged ? undefined : () => planCache.load(place)}
           action={
-            view.isDamaged ? (
+            view.isDamaged && (
               <Button size="sm" onClick={() => void tellFailure(view.edits.startAnew(), t('planPanel.notChanged'))}>
                 {t('planPanel.startAnew')}
-              </Button>
-            ) : (
-              <Button size="sm" variant="secondary" onClick={() => planCache.load(place)}>
-                {t('common.retry')}
               </Button>
             )
           }

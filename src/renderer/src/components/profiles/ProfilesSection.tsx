@@ -37,7 +37,8 @@ function Profiles({ sessionId }: { sessionId: string | undefined }) {
   const reading = profilesOf(sessionId ?? '')
   const { value, error } = useStore(reading)
   const opened = useStore(draft)
-  if (!value) return error === null ? <Skeleton className="h-40" /> : <InlineError>{error}</InlineError>
+  if (!value)
+    return error === null ? <Skeleton className="h-40" /> : <InlineError onRetry={reading.reload}>{error}</InlineError>
   if (!opened) {
     const remove = async ({ path }: AgentProfile) =>
       reading.publish(await invoke('profile:delete', { sessionId, path }))

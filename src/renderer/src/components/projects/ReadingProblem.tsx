@@ -1,6 +1,6 @@
 import type { ProjectFailure } from '@loomdesk/ipc/areas/project'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, InlineError } from '../ui/index.ts'
+import { InlineError } from '../ui/index.ts'
 
 interface ReadingProblemProps {
   error: ProjectFailure
@@ -12,14 +12,7 @@ interface ReadingProblemProps {
 export function ReadingProblem({ error, onRetry, className = 'm-4' }: ReadingProblemProps) {
   const { t } = useTranslation()
   return (
-    <InlineError
-      className={className}
-      action={
-        <Button size="sm" variant="secondary" onClick={() => void onRetry()}>
-          {t('common.retry')}
-        </Button>
-      }
-    >
+    <InlineError className={className} onRetry={onRetry}>
       {t(`project.error.${error}`)}
     </InlineError>
   )

@@ -1,7 +1,7 @@
 import type { ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, InlineError, Skeleton } from '../ui/index.ts'
+import { InlineError, Skeleton } from '../ui/index.ts'
 import { ProviderList } from './ProviderList.tsx'
 import { ProviderPage } from './ProviderPage.tsx'
 import { ProviderPicker } from './ProviderPicker.tsx'
@@ -27,14 +27,7 @@ export function ProvidersSection({ item }: { item?: string }) {
   const openNew = (entry: ProviderCatalogEntry) => setView({ kind: 'provider', entry })
 
   if (!loaded) return <Skeleton className="h-60" />
-  if (error && providers.length === 0) {
-    const retry = (
-      <Button variant="secondary" size="sm" onClick={() => void refresh()}>
-        {t('common.retry')}
-      </Button>
-    )
-    return <InlineError action={retry}>{error}</InlineError>
-  }
+  if (error && providers.length === 0) return <InlineError onRetry={refresh}>{error}</InlineError>
   switch (view.kind) {
     case 'list':
       return providers.length > 0 ? (

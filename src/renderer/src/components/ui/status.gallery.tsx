@@ -109,14 +109,7 @@ export default {
       />
     ),
     Failed: (
-      <InlineError
-        className="max-w-xl"
-        action={
-          <Button variant="secondary" size="sm">
-            Try again
-          </Button>
-        }
-      >
+      <InlineError className="max-w-xl" onRetry={() => {}}>
         The folder could not be read: permission denied for /srv/projects/billing-service/node_modules/.cache.
       </InlineError>
     ),

@@ -9,6 +9,7 @@ import {
 } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
+import { Button } from './Button.tsx'
 import { cn } from './cn.ts'
 import { Icon } from './Icon.tsx'
 import { toneText, type Tone } from './tone.ts'
@@ -146,18 +147,26 @@ export function EmptyState({ title, description, action, className }: EmptyState
 export interface InlineErrorProps {
   /** What failed, as a sentence, with what to do about it. */
   children: ReactNode
-  /** For instance a button that tries again. */
+  /** Small buttons. */
   action?: ReactNode
+  /** Offers to try again. */
+  onRetry?: () => unknown
   className?: string
 }
 
 /** A failure at the place where it happened. */
-export function InlineError({ children, action, className }: InlineErrorProps) {
+export function InlineError({ children, action, onRetry, className }: InlineErrorProps) {
+  const { t } = useTranslation()
   return (
-    <div role="alert" className={cn('flex items-start gap-2', action && 'flex-wrap', className)}>
+    <div role="alert" className={cn('flex items-start gap-2', (action || onRetry) && 'flex-wrap', className)}>
       <Icon icon={CircleAlert} className="mt-0.5 text-error" />
       <div className="min-w-0 grow basis-60 text-pretty wrap-anywhere">{children}</div>
       {action}
+      {onRetry && (
+        <Button size="sm" variant="secondary" onClick={() => void onRetry()}>
+          {t('common.retry')}
+        </Button>
+      )}
     </div>
   )
 }

@@ -2,7 +2,7 @@ import { useContext, useEffect, useEffectEvent, useMemo, useRef } from 'react'
 import { Virtuoso, type VirtuosoHandle } from 'react-virtuoso'
 import { isArchived, useProjectsBeingDeleted } from '../../components/projects/index.ts'
 import { renameSession } from '../../components/sessions/renameSession.ts'
-import { Button, InlineError, Skeleton, tellFailure, useRovingRows } from '../../components/ui/index.ts'
+import { InlineError, Skeleton, tellFailure, useRovingRows } from '../../components/ui/index.ts'
 import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useAppActions, useSessionsError, useSessionsLoaded } from '../../components/sessions/index.ts'
@@ -200,12 +200,9 @@ function NotLoaded() {
   const error = useSessionsError()
   if (error !== null) {
     return (
-      <div className="px-4 py-2">
-        <InlineError>{t('sidebar.loadFailed', { error })}</InlineError>
-        <Button size="sm" variant="secondary" className="mt-2" onClick={refresh}>
-          {t('common.retry')}
-        </Button>
-      </div>
+      <InlineError className="px-4 py-2" onRetry={refresh}>
+        {t('sidebar.loadFailed', { error })}
+      </InlineError>
     )
   }
   return (

@@ -7,6 +7,7 @@ import { useStore } from '../../../store/index.ts'
 import { DisclosureButton } from '../../chat/Collapsible.tsx'
 import { Markdown } from '../../chat/Markdown.tsx'
 import { Button, InlineError, isTouch, Textarea } from '../../ui/index.ts'
+import { ReadingProblem } from '../ReadingProblem.tsx'
 import { useProjectReading } from '../projectReading.ts'
 import { useCanWrite } from '../useCanWrite.ts'
 import type { ProjectContributions } from './contributions.ts'
@@ -35,7 +36,7 @@ export function Contributions({ contributions, version, onShowBlock }: Contribut
     >
       <h3 className="font-semibold">{t('projectDocument.contributions')}</h3>
       {canWrite && <ContributeBox contributions={contributions} />}
-      {error && <InlineError>{t(`project.error.${error}`)}</InlineError>}
+      {error && <ReadingProblem error={error} onRetry={contributions.reload} className="" />}
       {value.length === 0 && !loading && !error && (
         <p className="text-secondary text-pretty text-muted">{t('projectDocument.noContributions')}</p>
       )}

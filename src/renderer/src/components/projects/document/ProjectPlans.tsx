@@ -2,7 +2,8 @@ import type { Project } from '@loomdesk/ipc/areas/project'
 import { Plus } from 'lucide-react'
 import { useTranslation } from '../../../i18n/index.ts'
 import { PlanRow } from '../../projectPlans/PlanRow.tsx'
-import { Button, Icon, InlineError } from '../../ui/index.ts'
+import { Button, Icon } from '../../ui/index.ts'
+import { ReadingProblem } from '../ReadingProblem.tsx'
 import { useProjectPlans } from '../projectPlans.ts'
 import { useCanWrite } from '../useCanWrite.ts'
 import { sectionId } from './sections.ts'
@@ -16,7 +17,7 @@ interface ProjectPlansProps {
 export function ProjectPlans({ project, onOpenPlan, onNewPlan }: ProjectPlansProps) {
   const { t } = useTranslation()
   const canWrite = useCanWrite()
-  const { plans, loading, error } = useProjectPlans(project.id, project.repoPath)
+  const { plans, loading, error, reload } = useProjectPlans(project.id, project.repoPath)
   return (
     <section
       tabIndex={-1}
@@ -25,7 +26,7 @@ export function ProjectPlans({ project, onOpenPlan, onNewPlan }: ProjectPlansPro
       className="scroll-mt-4 outline-none"
     >
       <h3 className="font-semibold">{t('projectDocument.plans')}</h3>
-      {error && <InlineError>{t(`project.error.${error}`)}</InlineError>}
+      {error && <ReadingProblem error={error} onRetry={reload} className="mt-1" />}
       {plans.length === 0 && !loading && !error && <p className="mt-1 text-subtle">{t('projectDocument.noPlans')}</p>}
       <ul className="-mx-2 mt-1 text-interface">
         {plans.map((plan) => (
