@@ -56,7 +56,7 @@ async function openAgents(root: string, modelServer: string, hasAnalysis: boolea
   writeFileSync(join(dataDir, 'config.json'), JSON.stringify({ ...OFFLINE, ...describeProvider(modelServer) }))
   const base = openBase({ dataDir, homeDir, host: 'desktop', log: silentLog })
   const { approvals, sessions } = openSessionServices(base)
-  const analysis = openAnalysis({ ...base, sessions: sessions.manager })
+  const analysis = openAnalysis({ ...base, sessions: sessions.manager, approvals: approvals.gate })
   sessions.startEngine([approvals.sessionModule, ...(hasAnalysis ? [analysis.sessionModule] : [])])
   const invoke = connectWindow(sessions.channels)
   return {

@@ -98,7 +98,12 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const instructions = openInstructions({ ...base, getSessions: () => sessions.manager })
   const profiles = openProfiles({ ...base, getSessions: () => sessions.manager })
   const confirmations = new Confirmations(base)
-  const hooks = openHooks({ ...base, confirmations, getSessions: () => sessions.manager })
+  const hooks = openHooks({
+    ...base,
+    confirmations,
+    getSessions: () => sessions.manager,
+    findCopy: (agentSessionId) => approvals.gate.findCopy(agentSessionId),
+  })
   const attachments = openAttachments({
     ...base,
     listSecrets: () => providers.store.listApiKeys(),
@@ -201,7 +206,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     plans: plans.store,
     resolveAccountId,
   })
-  const analysis = openAnalysis({ ...base, sessions: sessions.manager })
+  const analysis = openAnalysis({ ...base, sessions: sessions.manager, approvals: approvals.gate })
   const git = openGit({ ...base, sessions: sessions.manager, listKnownFolders: listProjectFolders })
 
   const services: Record<string, Service> = {

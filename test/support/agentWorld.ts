@@ -35,7 +35,12 @@ export async function openAgentWorld(settings: object = {}, account = NOBODY) {
 
   function open() {
     const instructions = openInstructions({ ...base, getSessions: () => sessions.manager })
-    const hooks = openHooks({ ...base, confirmations: new Confirmations(base), getSessions: () => sessions.manager })
+    const hooks = openHooks({
+      ...base,
+      confirmations: new Confirmations(base),
+      getSessions: () => sessions.manager,
+      findCopy: (agentSessionId) => approvals.gate.findCopy(agentSessionId),
+    })
     const { folders, providers, approvals, sessions } = openSessionServices(base, {
       listSkillFolders: instructions.listOwnSkillFolders,
       listHookFolders: hooks.listFolders,

@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SessionMode } from '@loomdesk/ipc'
 import { expect, onTestFinished } from 'vitest'
+import type { ApprovalGate } from '../../src/main/approvals/index.ts'
 import type { Service, ServiceBase } from '../../src/main/service/index.ts'
 import type { SessionManager } from '../../src/main/sessions/index.ts'
 import { connectWindow } from './connectWindow.ts'
@@ -9,15 +10,17 @@ import { startModelServer } from './modelServer/index.ts'
 import { openTestBase } from './serviceBase.ts'
 import { describeProvider, MODEL, openSessionServices } from './sessionServices.ts'
 
+type ServiceNeeds = ServiceBase & { sessions: SessionManager; approvals: ApprovalGate }
+
 /** Sessions with a pretend model, and one service that works with them. */
-export async function openSessionWorld(openService: (needs: ServiceBase & { sessions: SessionManager }) => Service) {
+export async function openSessionWorld(openService: (needs: ServiceNeeds) => Service) {
   const server = await startModelServer({ strict: true })
   const base = openTestBase({ settings: describeProvider(server.url) })
   const project = join(base.root, 'project')
   mkdirSync(project)
 
   const { approvals, sessions } = openSessionServices(base)
-  const service = openService({ ...base, sessions: sessions.manager })
+  const service = openService({ ...base, sessions: sessions.manager, approvals: approvals.gate })
   sessions.startEngine([approvals.sessionModule, ...(service.sessionModule ? [service.sessionModule] : [])])
   const invoke = connectWindow({ ...sessions.channels, ...service.channels })
   onTestFinished(async () => {

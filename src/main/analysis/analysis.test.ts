@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { quickScope } from '@loomdesk/engine-core'
+import { type PathScope, quickScope } from '@loomdesk/engine-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
 import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
@@ -111,19 +111,20 @@ test('an agent looks up declarations and usages', async () => {
   expect(diagnostics).toContain('Only TypeScript and JavaScript files have diagnostics')
 })
 
-test('what an agent may not read, it finds no other way', async () => {
+test('what an agent may not read, it finds no other way, also where its chat may read it', async () => {
   const project = useFolder()
   mkdirSync(join(project, 'secret'))
   writeFileSync(join(project, 'a.ts'), 'export const key = 1')
   writeFileSync(join(project, 'secret/b.ts'), "import { key } from '../a.ts'\nexport class Secret {}\nkey")
   const language = new LanguageService()
   onTestFinished(() => language.dispose())
-  const execute = language.createExecutor({
-    ...quickScope('normal', project),
-    rules: [{ kind: 'read', pattern: join(project, 'secret/**'), action: 'deny', origin: 'user' }],
-  })
-  const ask = (operation: 'references' | 'symbols', path: string) =>
-    execute({ operation, path, line: 0, character: 13 }, project, { agentId: 'a', sessionId: 's', iteration: 1 })
+  const ofChat = quickScope('normal', project)
+  const pattern = join(project, 'secret/**')
+  const ofAgent: PathScope = { ...ofChat, rules: [{ kind: 'read', pattern, action: 'deny', origin: 'profile' }] }
+  const execute = language.createExecutor((sessionId) => (sessionId === 'chat' ? ofChat : ofAgent))
+  const ask = (operation: 'references' | 'symbols', path: string, sessionId = 'agent') =>
+    execute({ operation, path, line: 0, character: 13 }, project, { agentId: 'a', sessionId, iteration: 1 })
+  expect(await ask('symbols', 'secret/b.ts', 'chat')).toMatchObject([{ name: 'Secret' }])
   await expect(ask('symbols', 'secret/b.ts')).rejects.toThrow('secret')
   expect(await ask('symbols', '.')).toMatchObject([{ name: 'key' }])
   expect(await ask('references', 'a.ts')).toMatchObject([{ file: join(project, 'a.ts') }])

@@ -3,9 +3,9 @@ import { extname, join, relative, sep } from 'node:path'
 import {
   createReadFilter,
   DECLARING_LANGUAGES,
-  type ExecutorOptions,
   findSymbols,
   type LspExecutor,
+  type PathScope,
   resolveConfinedPath,
 } from '@loomdesk/engine-core'
 import { formatError } from '@loomdesk/engine-shared'
@@ -43,9 +43,10 @@ export class LanguageService {
     this.#options = { createWorker, timeoutMs, restMs }
   }
 
-  /** Works for an agent that may read what the scope allows. */
-  createExecutor(scope: ExecutorOptions['scope']): LspExecutor {
-    return async (input, cwd, { approvalGranted, signal }) => {
+  /** Each agent finds what it may read. The id is that of its own session. */
+  createExecutor(buildScope: (sessionId: string) => PathScope): LspExecutor {
+    return async (input, cwd, { approvalGranted, sessionId, signal }) => {
+      const scope = buildScope(sessionId)
       const path = resolveConfinedPath(cwd, input.path, { scope, approvalGranted })
       const stats = await stat(path)
       const root = await realpath(cwd)

@@ -1,5 +1,6 @@
 import type { ExecutorOptions, SessionExtension } from '@loomdesk/engine-core'
 import { lspChannels } from '@loomdesk/ipc/areas/lsp'
+import type { ApprovalGate } from '../approvals/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
@@ -9,13 +10,14 @@ import type { ErrorNote } from './toldErrors.ts'
 
 interface Needs extends Pick<ServiceBase, 'log'> {
   sessions: Pick<SessionManager, 'resolveFolder' | 'store'>
+  approvals: Pick<ApprovalGate, 'buildSessionScope'>
   language?: LanguageService
   /** How long the next request of an agent waits for the errors in the files that it has just changed. */
   maxWaitMs?: number
 }
 
 /** Opens what lets agents ask about sources, and tells them of the errors that they have made. */
-export function openAnalysis({ log, sessions, language = new LanguageService(), maxWaitMs = 2000 }: Needs) {
+export function openAnalysis({ log, sessions, approvals, language = new LanguageService(), maxWaitMs = 2000 }: Needs) {
   const changes = new Map<string, ChangedFiles>()
   const openChanges = (sessionId: string): ChangedFiles => {
     const known = changes.get(sessionId)
@@ -28,10 +30,11 @@ export function openAnalysis({ log, sessions, language = new LanguageService(), 
     return opened
   }
 
+  const lookUp = language.createExecutor((sessionId) => approvals.buildSessionScope(sessionId))
   const sessionModule: SessionModule = {
     extendConfig: (sessionId, config) => ({
       ...config,
-      toolExecutors: { ...config.toolExecutors, lsp: language.createExecutor(config.executorOptions?.scope) },
+      toolExecutors: { ...config.toolExecutors, lsp: lookUp },
       executorOptions: followChanges(config.executorOptions, (files, cwd, { agentId }) =>
         openChanges(sessionId).add(files, { agentId, cwd }),
       ),

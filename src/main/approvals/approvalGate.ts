@@ -134,6 +134,11 @@ export class ApprovalGate {
     return () => void this.#agents.delete(sessionId)
   }
 
+  /** Where an agent works that has a copy of its chat's folder, or shares one. */
+  findCopy(sessionId: string): string | undefined {
+    return this.#agents.get(sessionId)?.folders?.workspaceRoot
+  }
+
   /** For a session whose mode was changed: decides what is open as that mode does. */
   followMode(sessionId: string): void {
     this.approvals.followMode(sessionId)

@@ -19,7 +19,8 @@ interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
   messages: DeferredHookMessages
   /** The chat whose agents they are. */
   sessionId: string
-  getPlace(): HookPlace | undefined
+  /** Of the agent whose own session this is. */
+  getPlace(agentSessionId: string | undefined): HookPlace | undefined
 }
 
 /** Lets hook files take part in the work of a session's agents. Only a tool call waits for them. */
@@ -40,7 +41,7 @@ export function createHookConfigFileHooks({
     describe: () => object,
     signal?: AbortSignal,
   ) => {
-    const place = getPlace()
+    const place = getPlace(snapshot.sessionId)
     const context = { rootSessionId: sessionId, workspacePath: place?.workspaceRoot, now }
     return lifecycle.run({
       hookName,

@@ -4,6 +4,7 @@ import type { SessionMode } from '@loomdesk/ipc'
 import { safeMode } from '@loomdesk/ipc/areas/system'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+import { createRepository } from '../../../test/support/repository.ts'
 
 /** A world with these hooks, by their paths. Those that begin with "~/" lie in the person's home. */
 async function openWorld(hooks: Record<string, string>) {
@@ -196,6 +197,20 @@ test('the agents of an agent have the same hooks', async () => {
     turn: { outputText: 'Three.' },
   })
   expect(readOut('child').parent_agent_id).toBe(readOut('root').agent_id)
+})
+
+test('the hooks of an agent that works in a copy run there', async () => {
+  const { project, server, start, waitUntilIdle, readOut, invoke } = await openWorld({
+    '~/.tarvo/hooks/tool_call.js':
+      'const text = require("fs").readFileSync(0, "utf8"); require("fs").writeFileSync("$OUT/call", JSON.stringify([process.cwd(), JSON.parse(text).workspaceRoots]))',
+  })
+  createRepository(project, { 'a.txt': 'old' })
+  const spawn = { call: 'spawn_agent', input: { task: 'Change it.', isolatedWorktree: true } }
+  server.play({ go: [spawn, 'Done.'], 'Change it.': [command('echo new > a.txt'), 'It is new.'] })
+  const sessionId = await start('go', 'yolo')
+  await waitUntilIdle(sessionId)
+  const folder = (await invoke('task:list', { sessionId }))[0]?.copy?.folder
+  expect(readOut('call')).toEqual([folder, [folder]])
 })
 
 function isAlive(pid: number): boolean {

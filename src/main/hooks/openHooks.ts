@@ -10,10 +10,12 @@ import { HookLifecycle, type HookPlace } from './hookLifecycle.ts'
 interface Needs extends ServiceBase {
   confirmations: Confirmations
   getSessions: () => Pick<SessionManager, 'store'>
+  /** Where an agent works that has a copy of its chat's folder. */
+  findCopy(agentSessionId: string): string | undefined
 }
 
 /** Opens the programs that people and their projects have run at certain points of an agent's work. */
-export function openHooks({ getSessions, ...base }: Needs) {
+export function openHooks({ getSessions, findCopy, ...base }: Needs) {
   const lifecycle = new HookLifecycle(base)
   const messages = new DeferredHookMessages()
 
@@ -34,10 +36,11 @@ export function openHooks({ getSessions, ...base }: Needs) {
             lifecycle,
             messages,
             sessionId,
-            getPlace() {
+            getPlace(agentSessionId = sessionId) {
               const session = getSessions().store.rawRecord(sessionId)
               // Its agents end behind its deletion.
-              return session && placeOf(session)
+              if (!session) return undefined
+              return placeOf({ ...session, workspaceRoot: findCopy(agentSessionId) ?? session.workspaceRoot })
             },
           }),
         },

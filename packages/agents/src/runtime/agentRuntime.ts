@@ -36,10 +36,16 @@ export class AgentRuntime {
 
   constructor(options: AgentRuntimeOptions) {
     const config: AgentRuntimeConfig = resolveRuntimeConfig(options)
-    const { agentId = `agent_${crypto.randomUUID()}`, agentRole, parentAgentId, initialMessages = [] } = config
+    const {
+      agentId = `agent_${crypto.randomUUID()}`,
+      agentRole,
+      parentAgentId,
+      sessionId,
+      initialMessages = [],
+    } = config
     const conversationId = config.conversationId?.trim() || undefined
     const messages = cloneMessages(initialMessages)
-    this.#state = new AgentState({ ...IDLE, agentId, agentRole, parentAgentId, conversationId, messages })
+    this.#state = new AgentState({ ...IDLE, agentId, agentRole, parentAgentId, sessionId, conversationId, messages })
     this.#agent = { config, tools: new Map(), hooks: [], listeners: new Set() }
     this.registerHooks(config.hooks)
     this.#registerTools(config.tools)

@@ -94,6 +94,8 @@ export interface AgentRuntimeSnapshot {
   readonly agentId: string
   readonly agentRole?: string
   readonly parentAgentId?: string
+  /** For a sub-agent, the id of its own session. */
+  readonly sessionId?: string
   readonly conversationId?: string
   /** The current or last run; absent before the first. */
   readonly runId?: string
