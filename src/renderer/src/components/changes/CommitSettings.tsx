@@ -1,9 +1,8 @@
-import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useConfigValue } from '../../store/index.ts'
 import { Field } from '../settings/Field.tsx'
 import { SectionCard } from '../settings/SectionCard.tsx'
-import { Input, Switch, Textarea } from '../ui/index.ts'
+import { Input, Switch, Textarea, useWrittenText } from '../ui/index.ts'
 
 /** Who makes the commits of this window, and how their messages look. */
 export function CommitSettings() {
@@ -34,19 +33,9 @@ interface TextFieldProps {
   isLong?: boolean
 }
 
-/** Keeps what is written when the person leaves the field. */
 function TextField({ setting, label, hint, isLong = false }: TextFieldProps) {
   const [stored, store] = useConfigValue(setting, '')
-  const [written, setWritten] = useState<string>()
-  const control = {
-    'aria-label': label,
-    value: written ?? stored,
-    onChange: ({ target }: { target: { value: string } }) => setWritten(target.value),
-    onBlur: () => {
-      if (written !== undefined && written !== stored) store(written)
-      setWritten(undefined)
-    },
-  }
+  const control = { 'aria-label': label, ...useWrittenText(stored, store) }
   return (
     <Field label={label} hint={hint}>
       {isLong ? <Textarea minRows={2} {...control} /> : <Input {...control} />}

@@ -5,7 +5,7 @@ import { invoke } from '../../ipc/index.ts'
 import { onReturn, SharedReading, useConfigValue, useStore } from '../../store/index.ts'
 import { useSelectedSession } from '../sessions/index.ts'
 import { SectionCard } from '../settings/SectionCard.tsx'
-import { Field, InlineError, Skeleton, Switch, tellFailure, Textarea } from '../ui/index.ts'
+import { Field, InlineError, Skeleton, Switch, tellFailure, Textarea, useWrittenText } from '../ui/index.ts'
 import { SourceList } from './SourceList.tsx'
 
 /** What agents are told before anybody asks them anything, and what can be asked of them by its name. */
@@ -80,21 +80,10 @@ function State({ children }: { children: ReactNode }) {
 function GlobalInstructions() {
   const { t } = useTranslation()
   const [saved, save] = useConfigValue('globalInstructions', '')
-  const [draft, setDraft] = useState<string>()
-  const keep = () => {
-    if (draft !== undefined && draft !== saved) save(draft)
-    setDraft(undefined)
-  }
+  const text = useWrittenText(saved, save)
   return (
     <Field label={t('instructions.global')} hint={t('instructions.globalHint')}>
-      <Textarea
-        minRows={3}
-        maxRows={16}
-        placeholder={t('instructions.globalPlaceholder')}
-        value={draft ?? saved}
-        onChange={(event) => setDraft(event.target.value)}
-        onBlur={keep}
-      />
+      <Textarea minRows={3} maxRows={16} placeholder={t('instructions.globalPlaceholder')} {...text} />
     </Field>
   )
 }

@@ -6,7 +6,7 @@ import { useConfigValue } from '../../store/index.ts'
 import { nameProvider, useModelOptions } from '../providers/index.ts'
 import { Field } from '../settings/Field.tsx'
 import { SectionCard } from '../settings/SectionCard.tsx'
-import { Input, Select, Switch } from '../ui/index.ts'
+import { Input, Select, Switch, useWrittenText } from '../ui/index.ts'
 import { RecallStatus } from './RecallStatus.tsx'
 
 /** Whether agents remember, and what of it goes with each message. */
@@ -119,28 +119,18 @@ function RecallModel({ settings: { model }, onChange }: RecallFieldsProps) {
 
 function RecallTime({ settings: { latencyBudgetMs }, onChange }: RecallFieldsProps) {
   const { t } = useTranslation()
-  const [seconds, setSeconds] = useState<string>()
   const [isInvalid, setInvalid] = useState(false)
   const { min, max } = MEMORY_RECALL_TIMEOUT_RANGE
-  const keep = () => {
-    const chosen = Math.round(Number(seconds ?? latencyBudgetMs / 1000) * 1000)
+  const seconds = useWrittenText(String(latencyBudgetMs / 1000), (written) => {
+    const chosen = Math.round(Number(written) * 1000)
     const isValid = chosen >= min && chosen <= max
     setInvalid(!isValid)
-    setSeconds(undefined)
-    if (isValid && chosen !== latencyBudgetMs) onChange({ latencyBudgetMs: chosen })
-  }
+    if (isValid) onChange({ latencyBudgetMs: chosen })
+  })
   const range = t('memory.timeRange', { min: min / 1000, max: max / 1000 })
   return (
     <Field label={t('memory.time')} hint={isInvalid ? range : t('memory.timeHint')}>
-      <Input
-        type="number"
-        aria-label={t('memory.time')}
-        step="any"
-        invalid={isInvalid}
-        value={seconds ?? latencyBudgetMs / 1000}
-        onChange={(event) => setSeconds(event.target.value)}
-        onBlur={keep}
-      />
+      <Input type="number" aria-label={t('memory.time')} step="any" invalid={isInvalid} {...seconds} />
     </Field>
   )
 }

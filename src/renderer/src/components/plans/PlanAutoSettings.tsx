@@ -1,8 +1,7 @@
 import type { PlanAuto } from '@loomdesk/ipc/areas/plan'
-import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useLiveRun, useSession } from '../sessions/index.ts'
-import { Button, Field, Input, Switch, tellFailure } from '../ui/index.ts'
+import { Button, Field, Input, Switch, tellFailure, useWrittenText } from '../ui/index.ts'
 import type { PlanEdits } from './planEdits.ts'
 
 interface PlanAutoSettingsProps {
@@ -64,8 +63,11 @@ interface LimitFieldProps {
 
 function LimitField({ label, value, onChange }: LimitFieldProps) {
   const { t } = useTranslation()
-  /** As it is being written. */
-  const [text, setText] = useState<string>()
+  // A limit of 1 on the way to 100 would stop the agent.
+  const text = useWrittenText(value === 0 ? '' : String(value), (written) => {
+    const number = Number(written.replace(',', '.'))
+    if (Number.isFinite(number) && number >= 0) onChange(number)
+  })
   return (
     <Field label={label} className="flex-row items-center justify-between">
       <Input
@@ -73,13 +75,7 @@ function LimitField({ label, value, onChange }: LimitFieldProps) {
         autoComplete="off"
         placeholder={t('planPanel.noLimit')}
         className="w-28 text-right tabular-nums"
-        value={text ?? (value || '')}
-        onChange={({ target }) => {
-          setText(target.value)
-          const number = Number(target.value.replace(',', '.'))
-          if (Number.isFinite(number) && number >= 0) onChange(number)
-        }}
-        onBlur={() => setText(undefined)}
+        {...text}
       />
     </Field>
   )

@@ -249,7 +249,7 @@ test('a task waits for others, but not for one that waits for it', async () => {
   ])
 })
 
-test('limits are sent as they are typed, and what is no number is not', async () => {
+test('limits are sent once they are written, also when their menu closes, and what is no number is not', async () => {
   const user = await open(taskOf('a'))
   const sent: object[] = []
   const answer = (input: object) => {
@@ -259,12 +259,12 @@ test('limits are sent as they are typed, and what is no number is not', async ()
   bridge.answer({ 'session:planSetAuto': answer, 'session:planSetMaxCycles': answer })
   await user.click(screen.getByRole('switch', { name: 'Goes on by itself' }))
   await user.click(screen.getByRole('button', { name: 'Continuation settings' }))
-  await user.type(screen.getByRole('textbox', { name: 'Max turns' }), '5')
+  await user.type(screen.getByRole('textbox', { name: 'Max turns' }), '50')
   await user.type(screen.getByRole('textbox', { name: 'Max minutes' }), '-1x')
-  await user.type(screen.getByRole('textbox', { name: 'Max cost in US dollars' }), '.5')
+  await user.type(screen.getByRole('textbox', { name: 'Max cost in US dollars' }), '.5{Escape}')
   expect(sent).toEqual([
     { sessionId, mode: 'auto' },
-    { sessionId, maxCycles: 5 },
+    { sessionId, maxCycles: 50 },
     { sessionId, mode: 'off', maxCostUsd: 0.5 },
   ])
 })
