@@ -24,7 +24,7 @@ contribute('git', {
   follows: [changed],
   views: {
     branches: {
-      title: 'settings.workspace',
+      title: () => 'settings.workspace',
       Page: lazyPiece(async () => ({ name }: { name: string }) => <p>Branch {name}</p>),
       Column: lazyPiece(async () => BranchColumn),
     },

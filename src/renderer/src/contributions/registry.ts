@@ -36,7 +36,7 @@ export interface Contribution {
 
 export interface View<Params> {
   /** Stands above it. */
-  title?: TextKey
+  title?(params: Params): TextKey
   /** Without one the session stays beside the column. */
   Page?: ComponentType<Params>
   /** Stands in the place of the sidebar. On a phone it is the first page, and `Page` the one that its lines open. */

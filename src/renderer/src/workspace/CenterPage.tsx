@@ -58,7 +58,7 @@ function ViewPage({
           {Column && now.isPhone && (
             <IconButton icon={ArrowLeft} label={t('common.back')} onClick={() => workbench.openView(name, {})} />
           )}
-          {title && <h1 className="truncate px-2 font-semibold">{t(title)}</h1>}
+          {title && <h1 className="truncate px-2 font-semibold">{t(title(params))}</h1>}
         </>
       }
     >

@@ -62,7 +62,7 @@ export function ChecklistGroup({ checklist, group: { category, items }, isOnly }
       ref={zone.setNodeRef}
       aria-label={name}
       className={cn(
-        'relative px-2 pt-3',
+        'relative pt-3 pr-2 pl-1',
         zone.isOver && 'bg-accent/6',
         isDragging && 'opacity-45',
         // Where the moved group will stand.

@@ -39,7 +39,7 @@ export function ChecklistHeader({ checklist, shown, onDeleted }: ChecklistHeader
     onDeleted()
   }
   return (
-    <header className="px-4 pt-3 pb-2">
+    <header className="pt-2 pr-2 pb-2 pl-3">
       <div className="flex items-center gap-2">
         <h2 className="min-w-0 flex-1 text-title font-semibold wrap-anywhere">{title}</h2>
         {total > 0 && (
@@ -71,7 +71,7 @@ export function ChecklistHeader({ checklist, shown, onDeleted }: ChecklistHeader
           </DropdownMenu>
         )}
       </div>
-      <Progress value={done} total={total} label={t('checklists.progress')} className="mt-2" />
+      <Progress value={done} total={total} label={t('checklists.progress')} className="mt-2 mr-1 w-auto" />
       {dialog === 'createGroup' && (
         <NameDialog
           title={t('checklists.newGroup')}

@@ -1,4 +1,5 @@
 import type { McpServerEntry } from '@loomdesk/ipc/areas/mcp'
+import { useEffect } from 'react'
 import { Store, useStore } from '../../store/index.ts'
 import { InlineError, Skeleton } from '../ui/index.ts'
 import { type McpFields, readFields } from './mcpFields.ts'
@@ -6,14 +7,15 @@ import { McpServerList } from './McpServerList.tsx'
 import { McpServerPage } from './McpServerPage.tsx'
 import { mcpServers, mcpStatuses, saveServers } from './mcpServers.ts'
 
-/** The server that is open, if one is. It outlives the section, so nobody loses what they have typed. */
-const draft = new Store<{ name?: string; fields: McpFields } | undefined>(undefined)
+/** The server that is open, if one is. What people have typed outlives the section, so that nobody loses it. */
+const draft = new Store<{ name?: string; read: McpFields; fields: McpFields } | undefined>(undefined)
 
 /** Where people add the servers whose tools agents may use. */
 export function McpSection() {
   const { value, error } = useStore(mcpServers)
   const statuses = useStore(mcpStatuses, (reading) => reading.value) ?? []
   const opened = useStore(draft)
+  useEffect(() => closeUnchanged, [])
   if (error !== null) return <InlineError onRetry={mcpServers.reload}>{error}</InlineError>
   if (!value) return <Skeleton className="h-40" />
   const { servers } = value
@@ -23,7 +25,10 @@ export function McpSection() {
         {...value}
         statuses={statuses}
         onChange={mcpStatuses.reload}
-        onOpen={(server) => draft.set({ name: server?.name, fields: readFields(server) })}
+        onOpen={(server) => {
+          const fields = readFields(server)
+          draft.set({ name: server?.name, read: fields, fields })
+        }}
       />
     )
   }
@@ -46,4 +51,9 @@ export function McpSection() {
       onBack={() => draft.set(undefined)}
     />
   )
+}
+
+function closeUnchanged(): void {
+  const opened = draft.getState()
+  if (JSON.stringify(opened?.fields) === JSON.stringify(opened?.read)) draft.set(undefined)
 }

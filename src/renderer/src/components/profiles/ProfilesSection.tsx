@@ -1,4 +1,5 @@
 import type { AgentProfile } from '@loomdesk/ipc/areas/profile'
+import { useEffect } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { Store, useStore } from '../../store/index.ts'
@@ -20,11 +21,12 @@ interface OpenProfile {
   fields: ProfileFields
 }
 
-/** The profile that is open, if one is. It outlives the section, so nobody loses what they have typed. */
+/** The profile that is open, if one is. What people have typed outlives the section, so that nobody loses it. */
 const draft = new Store<OpenProfile | undefined>(undefined)
 
 /** Where people describe the agents to which others can hand work. */
 export function ProfilesSection() {
+  useEffect(() => closeUnchanged, [])
   const selected = useSelectedSession()
   // What has been begun for one project is not saved in another.
   const session = useSession(useStore(draft)?.sessionId ?? null) ?? selected
@@ -77,6 +79,11 @@ function Profiles({ sessionId }: { sessionId: string | undefined }) {
 function open(sessionId: string | undefined, profile?: AgentProfile): OpenProfile {
   const fields = readFields(profile)
   return { sessionId, path: profile?.path, read: fields, fields }
+}
+
+function closeUnchanged(): void {
+  const opened = draft.getState()
+  if (opened && isSame(opened.fields, opened.read)) draft.set(undefined)
 }
 
 const isSame = (one: ProfileFields, other: ProfileFields) => JSON.stringify(one) === JSON.stringify(other)

@@ -103,7 +103,7 @@ export function RemovePlanDialog({ plan, onClose, onConfirm }: PlanDialogProps &
       onOpenChange={onClose}
       title={t('projectPlans.removeTitle', { title: plan.title })}
       description={t('projectPlans.removeWarning')}
-      confirmLabel={t('projectPlans.remove')}
+      confirmLabel={t('projectPlans.removeConfirm')}
       cancelLabel={t('common.cancel')}
       onConfirm={onConfirm}
     />

@@ -17,16 +17,18 @@ interface PlanStatusTitleProps {
   plan: ProjectPlan
   /** The one that works on the plan. */
   session: SessionSummary | undefined
+  /** It takes as many lines as it needs. */
+  isWhole?: boolean
 }
 
 /** The title of a project's plan behind a mark of how the work on it stands. */
-export function PlanStatusTitle({ plan, session }: PlanStatusTitleProps) {
+export function PlanStatusTitle({ plan, session, isWhole = false }: PlanStatusTitleProps) {
   const { t } = useTranslation()
   const status = useProjectPlanStatus(plan, session)
   return (
-    <span className="flex min-w-0 items-center gap-2">
-      <StatusMark {...looks[status]} label={t(`projectPlans.status.${status}`)} />
-      <span className="min-w-0 truncate">{plan.title}</span>
+    <span className="flex min-w-0 gap-2">
+      <StatusMark {...looks[status]} label={t(`projectPlans.status.${status}`)} className="h-[1lh] items-center" />
+      <span className={isWhole ? 'min-w-0 wrap-anywhere' : 'min-w-0 truncate'}>{plan.title}</span>
     </span>
   )
 }

@@ -19,8 +19,8 @@ export function SharedPlanHeader({ projectId, plan, session, tasks }: SharedPlan
   return (
     <header className="border-b border-border py-2 pr-2 pl-3">
       <div className="flex items-center gap-2">
-        <h2 className="min-w-0 flex-1 font-semibold">
-          <PlanStatusTitle plan={plan} session={session} />
+        <h2 className="min-w-0 flex-1 text-title font-semibold">
+          <PlanStatusTitle plan={plan} session={session} isWhole />
         </h2>
         {tasks && (
           <LaunchButton projectId={projectId} plan={plan} session={session} hasTasks={tasks.items.length > 0} />

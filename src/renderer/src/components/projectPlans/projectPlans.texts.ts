@@ -45,6 +45,7 @@ const en = {
     staysWithoutSession: 'Its plan stays in the project, and an agent can go on with it in a new session.',
     removeTitle: 'Delete the plan “{{title}}”?',
     removeWarning: 'It goes with all of its tasks, for everybody in the project. Conversations and branches stay.',
+    removeConfirm: 'Delete plan',
     changeFailed: 'The plan “{{title}}” could not be changed',
 
     takenBy: 'Taken by',
@@ -107,6 +108,7 @@ const es: typeof en = {
     removeTitle: '¿Eliminar el plan «{{title}}»?',
     removeWarning:
       'Se elimina con todas sus tareas, para todas las personas del proyecto. Las conversaciones y las ramas se quedan.',
+    removeConfirm: 'Eliminar plan',
     changeFailed: 'No se ha podido cambiar el plan «{{title}}»',
 
     takenBy: 'Ocupado por',

@@ -1,15 +1,16 @@
 import type { RemoteHost, RemoteHostTest } from '@loomdesk/ipc/areas/remoteHost'
-import { Trash2 } from 'lucide-react'
+import { Plus, Trash2 } from 'lucide-react'
 import { type FormEvent, useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { SectionCard } from '../settings/SectionCard.tsx'
-import { Button, ConfirmModal, Field, IconButton, Input, tellFailure } from '../ui/index.ts'
+import { Button, ConfirmModal, Field, Icon, IconButton, Input, takeFocus, tellFailure } from '../ui/index.ts'
 
 /** The machines on which background jobs can run besides this one. */
 export function RemoteHostSettings() {
   const { t } = useTranslation()
   const [hosts, setHosts] = useState<readonly RemoteHost[]>([])
+  const [isAdding, setAdding] = useState(false)
   const [removed, setRemoved] = useState<RemoteHost>()
   useEffect(() => {
     void invoke('remoteHost:list').then(setHosts, () => {})
@@ -20,7 +21,16 @@ export function RemoteHostSettings() {
       {hosts.map((host) => (
         <HostRow key={host.id} host={host} onRemove={() => setRemoved(host)} />
       ))}
-      <NewHost onAdded={setHosts} />
+      {isAdding ? (
+        <NewHost onAdded={setHosts} onClose={() => setAdding(false)} />
+      ) : (
+        <div>
+          <Button variant="secondary" size="sm" onClick={() => setAdding(true)}>
+            <Icon icon={Plus} size="sm" />
+            {t('remoteHosts.add')}
+          </Button>
+        </div>
+      )}
       {removed && (
         <ConfirmModal
           open
@@ -69,7 +79,12 @@ function HostRow({ host, onRemove }: { host: RemoteHost; onRemove(): void }) {
 
 const empty = { name: '', host: '', remoteCwd: '' }
 
-function NewHost({ onAdded }: { onAdded(hosts: readonly RemoteHost[]): void }) {
+interface NewHostProps {
+  onAdded(hosts: readonly RemoteHost[]): void
+  onClose(): void
+}
+
+function NewHost({ onAdded, onClose }: NewHostProps) {
   const { t } = useTranslation()
   const [fields, setFields] = useState(empty)
   const test = useHostTest()
@@ -81,7 +96,7 @@ function NewHost({ onAdded }: { onAdded(hosts: readonly RemoteHost[]): void }) {
     const saved = { id: String(Date.now()), name: fields.name.trim(), host, ...(remoteCwd && { remoteCwd }) }
     const save = async () => {
       onAdded(await invoke('remoteHost:save', saved))
-      setFields(empty)
+      onClose()
     }
     await tellFailure(save(), t('remoteHosts.failed'))
   }
@@ -90,6 +105,7 @@ function NewHost({ onAdded }: { onAdded(hosts: readonly RemoteHost[]): void }) {
       <div className="grid gap-3 sm:grid-cols-3">
         <Field label={t('remoteHosts.name')}>
           <Input
+            ref={takeFocus}
             value={fields.name}
             placeholder={t('remoteHosts.namePlaceholder')}
             onChange={(event) => set({ name: event.target.value })}
@@ -115,11 +131,19 @@ function NewHost({ onAdded }: { onAdded(hosts: readonly RemoteHost[]): void }) {
         </Field>
       </div>
       <div className="flex flex-wrap items-center gap-2">
-        <Button type="submit" variant="secondary" disabled={host === '' || fields.name.trim() === ''}>
-          {t('remoteHosts.add')}
+        <Button type="submit" size="sm" disabled={host === '' || fields.name.trim() === ''}>
+          {t('common.save')}
         </Button>
-        <Button variant="ghost" disabled={host === '' || test.isRunning} onClick={() => void test.run(host)}>
+        <Button
+          variant="secondary"
+          size="sm"
+          disabled={host === '' || test.isRunning}
+          onClick={() => void test.run(host)}
+        >
           {test.isRunning ? t('remoteHosts.testing') : t('remoteHosts.test')}
+        </Button>
+        <Button variant="ghost" size="sm" onClick={onClose}>
+          {t('common.cancel')}
         </Button>
         <TestResult result={test.result} />
       </div>

@@ -1,8 +1,7 @@
 import { useTranslation } from '../../i18n/index.ts'
-import { isTouch, Select, TaskStatusPill, useTheme, type ColorVision } from '../ui/index.ts'
+import { Select, TaskStatusPill, useTheme, type ColorVision } from '../ui/index.ts'
 import { Field } from './Field.tsx'
 import { SectionCard } from './SectionCard.tsx'
-import { ShortcutFields } from './ShortcutFields.tsx'
 
 export function AccessibilitySection() {
   const { t } = useTranslation()
@@ -30,7 +29,6 @@ export function AccessibilitySection() {
           </div>
         </div>
       </Field>
-      {!isTouch() && <ShortcutFields />}
     </SectionCard>
   )
 }

@@ -1,9 +1,10 @@
 import { languages, useTranslation } from '../../i18n/index.ts'
 import { useLanguage } from '../../store/index.ts'
-import { SegmentedControl, useTheme } from '../ui/index.ts'
+import { isTouch, SegmentedControl, useTheme } from '../ui/index.ts'
 import { AccessibilitySection } from './AccessibilitySection.tsx'
 import { Field } from './Field.tsx'
 import { SectionCard } from './SectionCard.tsx'
+import { ShortcutFields } from './ShortcutFields.tsx'
 
 const languageNames = { en: 'English', es: 'Español' }
 
@@ -38,6 +39,11 @@ export function GeneralSection() {
         </Field>
       </SectionCard>
       <AccessibilitySection />
+      {!isTouch() && (
+        <SectionCard title={t('settings.keybindings')}>
+          <ShortcutFields />
+        </SectionCard>
+      )}
     </>
   )
 }

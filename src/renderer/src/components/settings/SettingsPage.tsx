@@ -1,11 +1,12 @@
-import { Suspense } from 'react'
-import { Part } from '../../contributions/index.ts'
+import { Suspense, useEffect } from 'react'
+import { contributed, fetchPieces, Part } from '../../contributions/index.ts'
 import type { Views } from '../../contributions/views.ts'
 import { useSections } from './useSections.ts'
 
 /** One section of the settings, which scrolls by itself. */
 export function SettingsPage({ section, item }: Views['settings']) {
   const sections = useSections()
+  useEffect(() => fetchPieces(contributed().flatMap(({ settings = [] }) => settings.map(({ Card }) => Card))), [])
   const shown = sections.find(({ id }) => id === section) ?? sections[0]
   return (
     <div key={shown?.id} className="relative h-full overflow-y-auto [scrollbar-gutter:stable_both-edges]">
@@ -16,7 +17,7 @@ export function SettingsPage({ section, item }: Views['settings']) {
             <div
               // oxlint-disable-next-line react/no-array-index-key -- they are the same as long as the page is there
               key={index}
-              className="flex flex-col gap-4 group-has-data-sub-page/cards:not-has-data-sub-page:hidden"
+              className="flex flex-col gap-4 empty:hidden group-has-data-sub-page/cards:not-has-data-sub-page:hidden"
             >
               <Part>
                 <Card item={item} />

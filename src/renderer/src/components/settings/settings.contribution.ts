@@ -1,5 +1,5 @@
 import { Languages, Moon, Settings, Sun } from 'lucide-react'
-import { contribute, lazyPiece } from '../../contributions/index.ts'
+import { contribute, lazyPiece, SETTINGS_SECTIONS } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
 import { setConfigValue } from '../../store/index.ts'
 import { readAppearance, setAppearance } from '../ui/index.ts'
@@ -20,7 +20,10 @@ const isSpanish = () => i18n.language === 'es'
 contribute('settings', {
   views: {
     settings: {
-      title: 'command.settings',
+      title({ section }) {
+        const known = SETTINGS_SECTIONS.find(({ id }) => id === section)
+        return known ? `settings.${known.id}` : 'command.settings'
+      },
       Page: lazyPiece(async () => (await import('./SettingsPage.tsx')).SettingsPage),
       Column: lazyPiece(async () => (await import('./SettingsSidebar.tsx')).SettingsSidebar),
     },

@@ -29,7 +29,7 @@ export interface ClosableTabsProps {
 /** Things that a person has opened, in a row, such as terminals. */
 export function ClosableTabs({ label, tabs, active, nameClosing, onChoose, onClose, children }: ClosableTabsProps) {
   return (
-    <div className="flex h-9 shrink-0 items-center gap-1 pr-2 pl-1 pointer-coarse:h-12">
+    <div className="flex h-9 shrink-0 items-center gap-1 pr-2 pl-3 pointer-coarse:h-12">
       <ul aria-label={label} className="flex min-w-0 flex-1 gap-1 overflow-x-auto [scrollbar-width:none]">
         {tabs.map(({ id, name, title = name, hasEnded, mark }) => {
           const isActive = id === active

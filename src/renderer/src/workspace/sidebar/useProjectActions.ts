@@ -40,7 +40,11 @@ export function useProjectActions({
   const renamePlan = (projectId: string, { id }: ProjectPlan, title: string) =>
     tellFailure(plansOf(projectId).operations.update(id, { title }), t('project.notChanged'))
   const askTitle = async (current: string, rename: (title: string) => Promise<void>) => {
-    const title = await ask({ title: t('project.rename'), initialValue: current, confirmLabel: t('common.save') })
+    const title = await ask({
+      title: t('project.renameTitle', { title: current }),
+      initialValue: current,
+      confirmLabel: t('common.save'),
+    })
     if (title && title !== current) await rename(title)
   }
   const askForChecklist = async (projectId: string) => {

@@ -27,7 +27,7 @@ export function ProjectDocument({ project, onOpenPlan, onNewPlan }: ProjectDocum
   }
   return (
     <div className="@container">
-      <div className="mx-auto grid max-w-180 gap-x-12 gap-y-8 px-4 pt-4 pb-12 @3xl:max-w-260 @3xl:grid-cols-[minmax(0,1fr)_17rem] @3xl:px-8">
+      <div className="mx-auto grid max-w-180 gap-x-12 gap-y-8 px-3 pt-3 pb-12 @3xl:max-w-260 @3xl:grid-cols-[minmax(0,1fr)_17rem] @3xl:px-8">
         <article className="flex min-w-0 flex-col gap-6 text-conversation">
           <ProjectHeader project={project} contributions={value ?? []} />
           {WRITTEN_SECTIONS.map((section) => (

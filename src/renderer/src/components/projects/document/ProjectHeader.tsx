@@ -44,8 +44,8 @@ export function ProjectHeader({ project, contributions }: ProjectHeaderProps) {
   }
   return (
     <header>
-      <div className="flex items-start gap-2">
-        <h2 className="min-w-0 flex-1 text-page font-semibold wrap-anywhere">{title}</h2>
+      <div className="-mr-1 flex items-start gap-2">
+        <h2 className="min-w-0 flex-1 text-title font-semibold wrap-anywhere">{title}</h2>
         <DropdownMenu>
           <DropdownMenuTrigger asChild>
             <IconButton icon={Ellipsis} label={t('projectDocument.menu')} />

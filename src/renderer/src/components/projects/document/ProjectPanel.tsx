@@ -40,13 +40,13 @@ export function ProjectPanel({ projectId, onOpenPlan, onNewPlan }: ProjectPanelP
           options={PARTS.map((value) => ({ value, label: t(`projectDocument.part.${value}`) }))}
           value={part}
           onValueChange={setPart}
-          className="mx-4 mt-3"
+          className="mx-3 mt-2"
         />
       )}
       {part === 'document' ? (
         <ProjectDocument key={projectId} project={project} onOpenPlan={onOpenPlan} onNewPlan={onNewPlan} />
       ) : (
-        <div className="mx-auto max-w-180 p-4">
+        <div className="mx-auto max-w-180 p-3">
           <AgentMemorySection />
         </div>
       )}
