@@ -1,15 +1,13 @@
-import { createHash } from 'node:crypto'
-import { constants, type Stats, statSync } from 'node:fs'
-import { open, stat } from 'node:fs/promises'
+import { statSync } from 'node:fs'
 import { relative, resolve } from 'node:path'
 import { createReadFilter, type PathScope, resolveRealPath } from '@loomdesk/engine-core'
 import { isPathInside } from '@loomdesk/engine-shared'
-import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { BackgroundJobLog } from '@loomdesk/ipc/areas/backgroundJob'
 import type { Monitor } from '@loomdesk/ipc/areas/monitor'
+import { describeState, MonitorFileReader } from './monitorFileReader.ts'
 import { MonitorWebsocketReader } from './monitorWebsocketReader.ts'
+import { readOn } from './readOn.ts'
 import { requestText } from './requestText.ts'
-import { SourceUnavailableError } from './sourceUnavailableError.ts'
 
 const READ_AGAIN = 'stop this monitor and use monitor_start with cursor 0 to read the source again.'
 
@@ -37,8 +35,7 @@ interface Needs {
 export class MonitorSources {
   readonly #needs: Needs
   readonly #websockets = new MonitorWebsocketReader()
-  /** Files at rest are read once. */
-  readonly #files = new Map<string, { state: string; reading: Reading }>()
+  readonly #files = new MonitorFileReader()
   readonly #jobLogs = new Map<string, { path: string; state?: string; reading: Reading }>()
 
   constructor(needs: Needs) {
@@ -52,14 +49,14 @@ export class MonitorSources {
     if (source.kind === 'websocket') return this.#websockets.read(monitor, source.url)
     if (source.kind === 'poll') {
       const text = await requestText(new URL(source.url), signal)
-      return readOn(text, monitor, `Polled source became shorter. Restart preserves its cursor; ${READ_AGAIN}`)
+      return readOn(text, monitor) ?? refuseShorter('Polled source')
     }
     return this.#readJobLog(monitor, source.id)
   }
 
   /** Forgets what is open or known of a monitor's source. */
   release(monitorId: string): void {
-    this.#files.delete(monitorId)
+    this.#files.release(monitorId)
     this.#jobLogs.delete(monitorId)
     this.#websockets.release(monitorId)
   }
@@ -77,52 +74,21 @@ export class MonitorSources {
   }
 
   async #readFile(monitor: ReadMonitor, path: string, signal: AbortSignal): Promise<Reading> {
-    const { monitorId, sessionId, cursor } = monitor
+    const { sessionId } = monitor
     const folder = this.#needs.getFolder(sessionId)
     const given = resolve(folder, path)
-    const state = describeState(await stat(given).catch(refuseMissing), cursor)
-    const known = this.#files.get(monitorId)
-    if (known?.state === state) return known.reading
-
-    const realFolder = resolveRealPath(folder)
-    const realPath = resolveRealPath(given)
-    if (!isPathInside(realFolder, realPath)) throw new Error('Monitor file must stay inside the session workspace')
-    const mayRead = createReadFilter(this.#needs.getScope(sessionId), realFolder)
-    if (!mayRead(relative(realFolder, realPath))) throw new Error(`The session may not read "${path}".`)
-    const text = await readRegularFile(realPath, signal)
-    const reading = readOn(text, monitor, `Monitored file became shorter. Restart preserves its cursor; ${READ_AGAIN}`)
-    this.#files.set(monitorId, { state, reading })
-    return reading
+    const findPath = () => {
+      const realFolder = resolveRealPath(folder)
+      const realPath = resolveRealPath(given)
+      if (!isPathInside(realFolder, realPath)) throw new Error('Monitor file must stay inside the session workspace')
+      const mayRead = createReadFilter(this.#needs.getScope(sessionId), realFolder)
+      if (!mayRead(relative(realFolder, realPath))) throw new Error(`The session may not read "${path}".`)
+      return realPath
+    }
+    return (await this.#files.read(monitor, given, findPath, signal)) ?? refuseShorter('Monitored file')
   }
 }
 
-function describeState({ dev, ino, size, mtimeMs }: Stats, cursor: number): string {
-  return [dev, ino, size, mtimeMs, cursor].join(':')
+function refuseShorter(source: string): never {
+  throw new Error(`${source} became shorter. Restart preserves its cursor; ${READ_AGAIN}`)
 }
-
-async function readRegularFile(path: string, signal: AbortSignal): Promise<string> {
-  // A pipe would keep a thread waiting for somebody who writes.
-  const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)).catch(refuseMissing)
-  try {
-    if (!(await file.stat()).isFile()) throw new Error(`"${path}" is not a file.`)
-    return await file.readFile({ encoding: 'utf8', signal })
-  } finally {
-    await file.close()
-  }
-}
-
-function refuseMissing(error: unknown): never {
-  if (!hasErrorCode(error, 'ENOENT')) throw error
-  throw new SourceUnavailableError('The file does not exist.', { cause: error })
-}
-
-/** A page or a file may change without growing. Then all of it is new. */
-function readOn(text: string, { cursor, digest }: ReadMonitor, tooShort: string): Reading {
-  if (text.length < cursor) throw new Error(tooShort)
-  const begin = digest === undefined || digest === hash(text.slice(0, cursor)) ? cursor : 0
-  const lineEnd = text.lastIndexOf('\n') + 1
-  const end = lineEnd > begin ? lineEnd : text.length
-  return { text: text.slice(begin, end), cursor: end, digest: hash(text.slice(0, end)) }
-}
-
-const hash = (text: string) => createHash('sha256').update(text).digest('base64')

@@ -9,8 +9,9 @@ import { WebSocketServer } from 'ws'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { canReceiveMonitorWake } from './canReceiveMonitorWake.ts'
 import type { MonitorSettings } from './monitorRecord.ts'
+import { MonitorFileReader } from './monitorFileReader.ts'
 import { MonitorService } from './monitorService.ts'
-import { MonitorSources } from './monitorSources.ts'
+import { MonitorSources, type ReadMonitor } from './monitorSources.ts'
 
 function openWorld() {
   const base = openTestBase()
@@ -78,6 +79,26 @@ test('a file is watched on from its last match, and a line that comes in two pie
   expect(next.list('chat')).toEqual([])
 })
 
+test('a large log is read on behind what is known of it, and one that was written anew is new as a whole', async () => {
+  const { file } = openWorld()
+  const reader = new MonitorFileReader()
+  const known = 'es läuft …\n'.repeat(100_000)
+  writeFileSync(file, known)
+  let monitor: ReadMonitor = { monitorId: 'm', sessionId: 'chat', source: fileAt('log'), cursor: 0 }
+  const read = async () => {
+    const { text, ...position } = (await reader.read(monitor, file, () => file, AbortSignal.timeout(60_000))) ?? {}
+    monitor = { ...monitor, ...position }
+    return text
+  }
+  expect(await read()).toBe(known)
+  for (const line of ['bereit\n', 'schön\n']) {
+    appendFileSync(file, line)
+    expect(await read()).toBe(line)
+  }
+  writeFileSync(file, known.toUpperCase().repeat(2))
+  expect(await read()).toBe(known.toUpperCase().repeat(2))
+})
+
 test('what cannot be watched is refused at once', async () => {
   const { watch, root, file, monitors } = openWorld()
   writeFileSync(file, '')
@@ -113,6 +134,20 @@ test('a page that changes without growing has new text, also one whose server wa
   await expect.poll(() => state(monitor)?.cursor).toBe(text.length)
   text = 'state: success\n'
   await expect.poll(() => state(monitor)).toMatchObject({ status: 'triggered', lastMatch: 'state: success' })
+})
+
+test('a page whose connection is lost in the middle is asked again', async () => {
+  const { watch, state } = openWorld()
+  let requests = 0
+  const server = createServer((_, response) => {
+    response.setHeader('content-length', 8)
+    response.write('succ', () => (++requests < 3 ? response.destroy() : response.end('ess\n')))
+  }).listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close())
+  await new Promise((resolve) => server.once('listening', resolve))
+  const { port } = server.address() as AddressInfo
+  const monitor = await watch({ kind: 'poll', url: `http://127.0.0.1:${port}/` }, 'success')
+  await expect.poll(() => state(monitor)).toMatchObject({ status: 'triggered', lastMatch: 'success' })
 })
 
 test('each message of a socket is a line, and none is lost between two looks', async () => {

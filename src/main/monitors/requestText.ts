@@ -18,17 +18,27 @@ export async function requestText(url: URL, signal: AbortSignal): Promise<string
     if (statusCode < 200 || statusCode > 299) {
       throw new SourceUnavailableError(`Monitor poll returned HTTP ${statusCode}`)
     }
-    const chunks: Buffer[] = []
-    let size = 0
-    for await (const chunk of response) {
-      chunks.push(chunk)
-      size += chunk.length
-      if (size > MAX_BYTES) throw new Error(`The polled source is larger than ${MAX_BYTES / 1e6} MB.`)
-    }
-    return Buffer.concat(chunks).toString('utf8')
+    return await readAll(response)
   } finally {
     response.destroy()
   }
+}
+
+async function readAll(response: IncomingMessage): Promise<string> {
+  const chunks: Buffer[] = []
+  let size = 0
+  try {
+    for await (const chunk of response) {
+      chunks.push(chunk)
+      size += chunk.length
+      if (size > MAX_BYTES) break
+    }
+  } catch (error) {
+    // The connection was lost in the middle.
+    throw new SourceUnavailableError(formatError(error), { cause: error })
+  }
+  if (size > MAX_BYTES) throw new Error(`The polled source is larger than ${MAX_BYTES / 1e6} MB.`)
+  return Buffer.concat(chunks).toString('utf8')
 }
 
 function send(url: URL, signal: AbortSignal): Promise<IncomingMessage> {
