@@ -112,6 +112,16 @@ test.skipIf(!hasRemotePrograms)(
   },
 )
 
+test.skipIf(!hasRemotePrograms)(
+  'a job that is cancelled before its machine has begun with it does not run on',
+  async () => {
+    const { jobs, run, listTmuxSessions } = await openWorld()
+    const { jobId } = run('sleep 1000', { tmuxSession: 'build' })
+    expect(await jobs.cancelForSession(jobId, 'chat')).toMatchObject({ status: 'cancelled' })
+    expect(listTmuxSessions()).not.toContain('build')
+  },
+)
+
 test.skipIf(!hasRemotePrograms)('only the newest part of a flood is kept, on both machines', async () => {
   const { jobs, run, home, file } = await openWorld()
   const { jobId } = run('yes flood | head -c 300000000; sleep 2; until [ -e go ]; do sleep 0.1; done; echo end')

@@ -27,6 +27,8 @@ interface Needs {
 interface Followed {
   log: JobLogWriter
   lookedAt: number
+  /** Settles when its machine has begun with the job, or never will. */
+  launching?: Promise<void>
   isUnreachable: boolean
   /** A person has ended it while the machine was out of reach. */
   isCancelled: boolean
@@ -43,7 +45,12 @@ export class RemoteJobs {
 
   /** Resolves when the job runs. */
   async launch(job: BackgroundJobRecord): Promise<void> {
-    this.#follow(job)
+    const launch = this.#launch(job)
+    this.#follow(job).launching = launch.catch(() => {})
+    await launch
+  }
+
+  async #launch(job: BackgroundJobRecord): Promise<void> {
     const { jobId, remoteHost = '', tmuxSession = '', remoteCwd = '~', process, timeoutMs = 0 } = job
     if (!process) throw new Error('There is nothing to run.')
     const program = process.args.length > 0 ? [process.command, ...process.args] : ['sh', '-c', process.command]
@@ -66,7 +73,7 @@ export class RemoteJobs {
   async check(job: BackgroundJobRecord): Promise<JobEnd | undefined> {
     const followed = this.#follow(job)
     try {
-      if (followed.isCancelled) await endOnHost(job)
+      if (followed.isCancelled) await this.#end(job)
       const { state, code } = await this.#read(job, followed)
       if (followed.isUnreachable) this.#report(job, followed)
       if (followed.isCancelled) return CANCELLED
@@ -88,7 +95,7 @@ export class RemoteJobs {
     const followed = this.#follow(job)
     followed.isCancelled = true
     try {
-      await endOnHost(job)
+      await this.#end(job)
       await this.#read(job, followed)
       return CANCELLED
     } catch {
@@ -105,7 +112,7 @@ export class RemoteJobs {
   /** Ends a job that nobody asks about any more, as far as its machine can be reached. One that is only watched goes on. */
   abandon(job: BackgroundJobRecord): void {
     if (job.kind !== 'ssh') return
-    void endOnHost(job)
+    void this.#end(job)
       .then(() => this.tidy(job))
       .catch(() => {})
   }
@@ -113,6 +120,12 @@ export class RemoteJobs {
   /** Removes what an ended job has left on its machine. */
   async tidy({ jobId, kind, remoteHost = '' }: BackgroundJobRecord): Promise<void> {
     if (kind === 'ssh') await runOverSsh(remoteHost, TIDY, [remoteJobFolder(jobId)])
+  }
+
+  /** What is only about to begin could not be ended yet, and would run for ever. */
+  async #end(job: BackgroundJobRecord): Promise<void> {
+    await this.#followed.get(job.jobId)?.launching
+    await endOnHost(job)
   }
 
   #follow({ jobId, logPath = '', remoteDiagnostic }: BackgroundJobRecord): Followed {
