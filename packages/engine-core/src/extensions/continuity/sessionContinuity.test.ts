@@ -101,6 +101,20 @@ test('a model that writes no account is not asked again before there is more to 
   expect(ask).toHaveBeenCalledTimes(1)
 })
 
+test('an account holds although it could not be brought up to date', async () => {
+  const { endTurn, load } = open()
+  const [first, second] = [say('a', 100_000), say('b', 100_000)]
+  await endTurn([first])
+  await load()
+  ask.mockRejectedValue(new Error('The model is busy.'))
+  await endTurn([first, second])
+  expect(await load('a', 'b')).toMatchObject({
+    coveredMessageId: 'a',
+    sections: { currentState: 'The door is painted.' },
+  })
+  expect(ask).toHaveBeenCalledTimes(2)
+})
+
 test('an account that a dead process was writing keeps nobody waiting', async () => {
   await store.markExtraction('s', 'pending')
   const startedAt = performance.now()

@@ -100,9 +100,11 @@ export class SessionContinuityOrchestrator implements SessionExtension {
     times: { now: number; lastActivityAt: number | undefined },
   ): Promise<void> {
     const { sessionId, store } = this.#options
+    let before: ContinuityRecord | undefined
     let isPending = false
     try {
       const record = store.get(sessionId)
+      before = record
       const contextTokens = readContextTokens(messages)
       const untried = selectSegment(messages, this.#attemptedMessageId ?? record?.coveredMessageId)
       if (!shouldExtractContinuity({ record, segment: untried, contextTokens, ...times })) return
@@ -118,7 +120,9 @@ export class SessionContinuityOrchestrator implements SessionExtension {
           error: formatError(error),
         })
       }
-      if (isPending) await store.markExtraction(sessionId, 'failed').catch(() => {})
+      // An account that was whole still tells of all until then.
+      const status = before?.extractionStatus === 'complete' ? 'complete' : 'failed'
+      if (isPending) await store.markExtraction(sessionId, status).catch(() => {})
     }
   }
 

@@ -26,7 +26,10 @@ export class SessionContinuityStore {
   }
 
   /** Makes the record where there is none. */
-  markExtraction(sessionId: string, extractionStatus: 'pending' | 'failed'): Promise<ContinuityRecord | undefined> {
+  markExtraction(
+    sessionId: string,
+    extractionStatus: 'pending' | 'failed' | 'complete',
+  ): Promise<ContinuityRecord | undefined> {
     return this.#change(sessionId, (record) => ({ ...record, extractionStatus }))
   }
 
