@@ -60,6 +60,11 @@ export class ToolArtifactStore {
     this.#needs = needs
   }
 
+  /** The text as it would be kept. */
+  redact(text: string): string {
+    return redactText(text, this.#needs.listSecrets()).text
+  }
+
   /** A call that writes twice at the same time has written once. */
   async write(artifact: NewArtifact): Promise<ToolArtifact> {
     const { sessionId, ownerId, toolCallId } = artifact

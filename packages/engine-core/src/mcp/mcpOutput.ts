@@ -64,11 +64,15 @@ function text(value: string): TextBlock {
 export async function boundMcpOutput(
   blocks: readonly Block[],
   { sessionId, toolCallId = randomUUID(), metadata }: AgentToolContext,
-  store: Pick<ToolArtifactStore, 'write'>,
+  store: Pick<ToolArtifactStore, 'redact' | 'write'>,
 ): Promise<readonly Block[]> {
   const texts = blocks.flatMap((block) => (block.type === 'text' ? [block.text] : []))
-  const content = texts.join('\n')
-  if (content.length <= LONGEST_OUTPUT) return blocks
+  const whole = texts.join('\n')
+  if (whole.length <= LONGEST_OUTPUT) return blocks
+  // What is read later begins where this ends, so both have to be the same text.
+  const content = store.redact(whole)
+  const images = blocks.filter(({ type }) => type === 'image')
+  if (content.length <= LONGEST_OUTPUT) return [text(content), ...images]
   const keep = async () => {
     const owner = { sessionId, ownerId: OUTPUT_OWNER, toolCallId }
     const { artifactId } = await store.write({ ...owner, content, mimeType: 'text/plain' })
@@ -79,10 +83,7 @@ export async function boundMcpOutput(
     return 'The rest could not be kept.'
   })
   const start = content.slice(0, LONGEST_OUTPUT).toWellFormed()
-  return [
-    text(`${start}\n[Cut after ${LONGEST_OUTPUT} of ${content.length} characters. ${whereabouts}]`),
-    ...blocks.filter(({ type }) => type === 'image'),
-  ]
+  return [text(`${start}\n[Cut after ${LONGEST_OUTPUT} of ${content.length} characters. ${whereabouts}]`), ...images]
 }
 
 const readSchema = z.strictObject({

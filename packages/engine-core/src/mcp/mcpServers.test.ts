@@ -58,7 +58,7 @@ test('a stopped call that still waits for its turn never reaches the server', as
 })
 
 test('agents get all pages of tools, without those that they cannot or may not call', async () => {
-  const artifactStore = { write: () => Promise.reject(new Error('Full')) }
+  const artifactStore = { redact: (text: string) => text, write: () => Promise.reject(new Error('Full')) }
   const list = async (metadata?: Record<string, unknown>) => {
     const { manager: provider, call } = openManager('', metadata)
     const tools = await createMcpTools({ provider, serverName: 'files', artifactStore })

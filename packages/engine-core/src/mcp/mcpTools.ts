@@ -18,7 +18,7 @@ import { toMcpToolName } from './mcpToolName.ts'
 interface McpToolsOptions {
   provider: Pick<McpManager, 'callTool' | 'listTools'>
   serverName: string
-  artifactStore: Pick<ToolArtifactStore, 'write'>
+  artifactStore: Pick<ToolArtifactStore, 'redact' | 'write'>
 }
 
 /** The tools of one server, as agents call them. What no model API would take is left out. */

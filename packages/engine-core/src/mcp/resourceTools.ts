@@ -15,7 +15,7 @@ const readSchema = listSchema.extend({ uri: z.string().regex(/\S/).describe('As 
 
 interface Needs {
   provider: Pick<McpManager, 'listResources' | 'readResource'>
-  artifactStore: Pick<ToolArtifactStore, 'write'>
+  artifactStore: Pick<ToolArtifactStore, 'redact' | 'write'>
 }
 
 /** A server may read anything for them, so people are asked as for its tools. */
