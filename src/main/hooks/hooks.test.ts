@@ -164,7 +164,8 @@ test('a stop ends a hanging hook with all that it has started', async () => {
 
 test('an agent does not wait for the hooks that record its work, and reads later what they say', async () => {
   const { server, start, waitUntilIdle, listOut, invoke, asked, write } = await openWorld({
-    '~/.tarvo/hooks/tool_result.sh': 'sleep 2; cat > "$OUT/$$"; echo \'{"context":"token: abc. Two faults."}\'',
+    '~/.tarvo/hooks/tool_result.sh':
+      'until [ -e $OUT/../home/go ]; do sleep 0.05; done; cat > "$OUT/$$"; echo \'{"context":"token: abc. Two faults."}\'',
   })
   const paths = ['a', 'b', 'c', 'd', 'e']
   write(Object.fromEntries(paths.map((path) => [path, path])))
@@ -173,6 +174,7 @@ test('an agent does not wait for the hooks that record its work, and reads later
   const sessionId = await start('Read')
   await waitUntilIdle(sessionId)
   expect(listOut()).toEqual([])
+  write({ '~/go': '' })
   await expect.poll(() => listOut().length).toBe(5)
   await expect.poll(async () => (await invoke('hook:runs', { sessionId })).length).toBe(5)
 
