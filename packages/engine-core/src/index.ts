@@ -39,14 +39,17 @@ export type { ExecutorOptions } from './executors/defaultExecutors.ts'
 export { decodeText, encodeText, resolveConfinedPath } from './files/index.ts'
 export {
   buildWorkspaceMetadataWithInfo,
+  captureFiles,
   copyIndex,
   GitError,
   type GitRun,
   type GitSetting,
   InMemoryWorkspaceManager,
+  INSTALLED_FOLDERS,
   needsForeignFilters,
   readFilters,
   runGit,
+  snapshotSettings,
 } from './git/index.ts'
 export { listExecutionEnvironments, requireAvailableEnvironment, TarvoCore } from './host/index.ts'
 export type {

@@ -1,5 +1,5 @@
 import { realpath, stat } from 'node:fs/promises'
-import { extname, join, relative, sep } from 'node:path'
+import { extname, join, relative } from 'node:path'
 import {
   createReadFilter,
   DECLARING_LANGUAGES,
@@ -8,7 +8,7 @@ import {
   type PathScope,
   resolveConfinedPath,
 } from '@loomdesk/engine-core'
-import { formatError } from '@loomdesk/engine-shared'
+import { formatError, toSlashes } from '@loomdesk/engine-shared'
 import type { LanguageProvider, LanguageStatus } from '@loomdesk/ipc/areas/lsp'
 import { version } from 'typescript'
 import { type AnalysisInput, type Diagnostic, TYPESCRIPT_SOURCE_EXTENSIONS } from './analysisProtocol.ts'
@@ -141,5 +141,5 @@ function canAnalyze(path: string): boolean {
 }
 
 function toRelative(root: string, path: string): string {
-  return relative(root, path).split(sep).join('/')
+  return toSlashes(relative(root, path))
 }

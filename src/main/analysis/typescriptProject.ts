@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { realpath, stat } from 'node:fs/promises'
-import { dirname, join, resolve, sep } from 'node:path'
-import { isPathInside } from '@loomdesk/engine-shared'
+import { dirname, join, resolve } from 'node:path'
+import { isPathInside, toSlashes } from '@loomdesk/engine-shared'
 import {
   type API,
   type Diagnostic,
@@ -91,10 +91,6 @@ export function refuseFaults(faults: readonly Diagnostic[], configuration: strin
   if (faults.length === 0) return
   const reasons = faults.map((fault) => flattenDiagnosticMessage(fault, '\n')).join('; ')
   throw new Error(`Invalid LSP project configuration ${configuration}: ${reasons}`)
-}
-
-export function toSlashes(path: string): string {
-  return path.split(sep).join('/')
 }
 
 /** The nearest one, for a file that need not exist. */

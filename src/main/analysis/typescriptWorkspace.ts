@@ -1,6 +1,6 @@
 import { existsSync, realpathSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
-import { isPathInside } from '@loomdesk/engine-shared'
+import { isPathInside, toSlashes } from '@loomdesk/engine-shared'
 import { getTouchingPropertyName, type Node, type SourceFile } from 'typescript/ast'
 import {
   API,
@@ -20,7 +20,6 @@ import {
   looseOptions,
   readConfiguration,
   refuseFaults,
-  toSlashes,
 } from './typescriptProject.ts'
 
 const ERROR: number = DiagnosticCategory.Error

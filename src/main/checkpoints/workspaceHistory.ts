@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
-import { copyIndex, GitError, runGit } from '@loomdesk/engine-core'
+import { captureFiles, copyIndex, GitError, INSTALLED_FOLDERS, runGit, snapshotSettings } from '@loomdesk/engine-core'
 
 interface Place {
   /** It may be any folder of a repository. Nothing beside it is read or changed. */
@@ -11,23 +11,7 @@ interface Place {
   indexPath: string
 }
 
-const settings = [
-  ['user.name', 'LoomDesk'],
-  ['user.email', 'loomdesk@localhost'],
-  ['core.splitIndex', 'false'],
-  ['core.safecrlf', 'false'],
-  // One write to the disk for thousands of files.
-  ['core.fsyncMethod', 'batch'],
-  ['submodule.recurse', 'false'],
-] as const
-
-const installedFolders = ['node_modules', '.venv', 'venv']
-
 const pathList = ['--pathspec-from-file=-', '--pathspec-file-nul']
-
-/** What git cannot take in: closed files, those that are gone again, and repositories without a commit. */
-const harmlessFault =
-  /does not have a commit checked out$|: (?:Permission denied|No such file or directory)$|^error: unable to index file/
 
 /** Keeps states of a session's folder in its repository, beside branches, index and working tree. */
 export class WorkspaceHistory {
@@ -60,16 +44,9 @@ export class WorkspaceHistory {
     // Left by a process that was killed.
     await Promise.all([next, `${next}.lock`].map((path) => rm(path, { force: true })))
     if (!(await copyIndex(indexPath, next))) await this.#beginIndex(next)
-    await this.#git(['add', '--all', '--ignore-errors', '--', '.', ...this.#leaveOut()], { index: next }).catch(
-      (error: unknown) => {
-        if (!(error instanceof GitError) || error.exitCode !== 1) throw error
-        const faults = error.message.split('\n').filter((line) => /^(?:error|fatal):/.test(line))
-        if (!faults.every((line) => harmlessFault.test(line))) throw error
-      },
-    )
-    const tree = await this.#git(['write-tree'], { index: next })
+    const tree = await captureFiles(this.#place.folder, next)
     await rename(next, indexPath)
-    return tree.trim()
+    return tree
   }
 
   /**
@@ -113,7 +90,7 @@ export class WorkspaceHistory {
     const ownRules = join(rules, prefix, '.gitignore')
     if (!existsSync(ownRules)) {
       await mkdir(dirname(ownRules), { recursive: true })
-      await writeFile(ownRules, installedFolders.join('\n'))
+      await writeFile(ownRules, INSTALLED_FOLDERS.join('\n'))
     }
     const input = paths.map((path) => prefix + path).join('\0')
     const found = await this.#git([`--work-tree=${rules}`, 'check-ignore', '--no-index', '-z', '--stdin'], {
@@ -184,18 +161,12 @@ export class WorkspaceHistory {
     }
   }
 
-  /** A new project has no ignore file yet, and the agent would wait until thousands of installed files are kept. */
-  #leaveOut(): string[] {
-    if (existsSync(join(this.#place.folder, '.gitignore'))) return []
-    return installedFolders.map((name) => `:(exclude,glob)**/${name}/**`)
-  }
-
   #nameRef(name: string): string {
     return `${refsOf(this.#place.sessionId)}${name}`
   }
 
   async #git(args: readonly string[], options: { index?: string; input?: string } = {}): Promise<string> {
-    return (await runGit(this.#place.folder, args, { ...options, settings })).stdout
+    return (await runGit(this.#place.folder, args, { ...options, settings: snapshotSettings })).stdout
   }
 }
 

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
-import { relative, resolve, sep } from 'node:path'
+import { relative, resolve } from 'node:path'
 import { getFileIndex } from '@loomdesk/engine-core'
+import { toSlashes } from '@loomdesk/engine-shared'
 import { confinePhysical } from './workspacePath.ts'
 
 /**
@@ -11,7 +12,7 @@ export async function locateFiles(root: string, names: readonly string[]): Promi
   const files = await getFileIndex(root)
   const isThere = new Set(files)
   return names.map((name) => {
-    const path = relative(root, resolve(root, name)).split(sep).join('/')
+    const path = toSlashes(relative(root, resolve(root, name)))
     if (isThere.has(path)) return path
     // Ignored files are in no list.
     if (isFile(root, path)) return path

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto'
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join, relative, resolve, sep } from 'node:path'
+import { join, relative, resolve } from 'node:path'
 import { copyIndex, GitError, type GitSetting, readFilters } from '@loomdesk/engine-core'
+import { toSlashes } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { ChangedFile, GitStatus } from '@loomdesk/ipc/areas/git'
 import { git, isWithoutCommit, splitList } from './git.ts'
@@ -106,7 +107,7 @@ export async function diff(folder: string, files: readonly FileName[] = [{ path:
 
 /** Both texts of a file: as it was last committed, and as it is. One that does not exist is empty. */
 export async function diffContents(folder: string, path: string): Promise<{ before: string; after: string }> {
-  const name = relative(folder, path).split(sep).join('/')
+  const name = toSlashes(relative(folder, path))
   const [before, after] = await Promise.all([
     git(folder, ['show', '--no-textconv', `HEAD:./${name}`]).catch((error: unknown) => {
       if (isWithoutCommit(error) || /does not exist in|exists on disk, but not in/.test(String(error))) return ''

@@ -43,7 +43,7 @@ export class ServerProblems {
         } catch (error) {
           this.follow(server, error)
         } finally {
-          void client.disconnect()
+          void client.disconnect().catch(() => {})
         }
       }),
     )

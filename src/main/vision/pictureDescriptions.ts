@@ -15,7 +15,7 @@ type Describe = (sessionId: string, picture: ImageBlock, signal?: AbortSignal) =
 export class PictureDescriptions {
   readonly #files: SessionFiles
   readonly #describe: Describe
-  readonly #asked = new Map<string, Promise<string>>()
+  readonly #asked = new Map<string, { text: Promise<string>; signal: AbortSignal | undefined }>()
 
   constructor(files: SessionFiles, describe: Describe) {
     this.#files = files
@@ -26,10 +26,16 @@ export class PictureDescriptions {
     const id = `picture_${hash('sha256', picture.data)}`
     const key = `${sessionId}/${id}`
     const known = this.#asked.get(key)
-    if (known) return known
-    const reading = this.#read(sessionId, id, picture, signal).finally(() => this.#asked.delete(key))
-    this.#asked.set(key, reading)
-    return reading
+    if (known) {
+      return known.text.catch((error: unknown) => {
+        // Whoever has asked was stopped. That is no reason for others to go without.
+        if (known.signal?.aborted) return this.read(sessionId, picture, signal)
+        throw error
+      })
+    }
+    const text = this.#read(sessionId, id, picture, signal).finally(() => this.#asked.delete(key))
+    this.#asked.set(key, { text, signal })
+    return text
   }
 
   async #read(sessionId: string, id: string, picture: ImageBlock, signal?: AbortSignal): Promise<string> {

@@ -1,7 +1,8 @@
 import { type FSWatcher, watch } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
-import { basename, join, sep } from 'node:path'
+import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { toSlashes } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { leaveOutFolders, liesInLeftOutFolder } from './leaveOutFolders.ts'
 import type { FileChange, WatchListener } from './watchFolder.ts'
@@ -169,7 +170,7 @@ export class FolderWatch {
       this.renew()
       return
     }
-    const path = (folder ? `${folder}/${name}` : name).split(sep).join('/')
+    const path = toSlashes(folder ? `${folder}/${name}` : name)
     if (liesInLeftOutFolder(path)) return
     this.#pending.set(path, hasComeOrGone || this.#pending.get(path) === true)
     void this.#work()

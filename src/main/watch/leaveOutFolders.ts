@@ -1,8 +1,8 @@
 import { basename } from 'node:path'
-import { isPartOfRepository, runGit } from '@loomdesk/engine-core'
+import { INSTALLED_FOLDERS, isPartOfRepository, runGit } from '@loomdesk/engine-core'
 
 /** Installed packages and histories: large, and never the work of a person or an agent. */
-const LEFT_OUT: ReadonlySet<string> = new Set(['.git', '.hg', '.svn', 'node_modules', '__pycache__', '.venv', 'venv'])
+const LEFT_OUT: ReadonlySet<string> = new Set(['.git', '.hg', '.svn', '__pycache__', ...INSTALLED_FOLDERS])
 
 export function liesInLeftOutFolder(path: string): boolean {
   return path

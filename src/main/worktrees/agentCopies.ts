@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { copyIndex, GitError, runGit } from '@loomdesk/engine-core'
+import { captureFiles, copyIndex, GitError, runGit, snapshotSettings } from '@loomdesk/engine-core'
 import { localizedError } from '@loomdesk/ipc'
 import type { SessionRecord } from '../sessions/index.ts'
 import { carryOver } from './carryOver.ts'
@@ -121,33 +121,16 @@ function branchPrefixOf(sessionId: string): string {
 
 /** Answers a commit of all files as they are, beside branches and index. */
 async function takeSnapshot(checkout: string): Promise<string> {
-  const ask = async (args: string[], index?: string) =>
-    (await runGit(checkout, args, { index, settings })).stdout.trim()
+  const ask = async (...args: string[]) => (await runGit(checkout, args, { settings: snapshotSettings })).stdout.trim()
   const temporary = await mkdtemp(join(tmpdir(), 'loom-indice-'))
   try {
     const index = join(temporary, 'index')
-    await copyIndex(resolve(checkout, await ask(['rev-parse', '--git-path', 'index'])), index)
-    // Nobody wants to wait for installed packages, which a project without an ignore file does not leave out.
-    await ask(['add', '--all', '--ignore-errors', '--', '.', ':(exclude,glob)**/node_modules/**'], index).catch(
-      (error: unknown) => {
-        // It has taken in the rest.
-        if (!(error instanceof GitError) || error.exitCode !== 1) throw error
-      },
-    )
-    const [tree, head, headTree] = [
-      await ask(['write-tree'], index),
-      await ask(['rev-parse', 'HEAD']),
-      await ask(['rev-parse', 'HEAD^{tree}']),
-    ]
-    return tree === headTree ? head : await ask(['commit-tree', tree, '-p', head, '-m', SNAPSHOT_MESSAGE])
+    await copyIndex(resolve(checkout, await ask('rev-parse', '--git-path', 'index')), index)
+    const tree = await captureFiles(checkout, index)
+    const head = await ask('rev-parse', 'HEAD')
+    const isCommitted = tree === (await ask('rev-parse', 'HEAD^{tree}'))
+    return isCommitted ? head : await ask('commit-tree', tree, '-p', head, '-m', SNAPSHOT_MESSAGE)
   } finally {
     await rm(temporary, { recursive: true, force: true })
   }
 }
-
-const settings = [
-  ['user.name', 'LoomDesk'],
-  ['user.email', 'loomdesk@localhost'],
-  ['core.splitIndex', 'false'],
-  ['core.safecrlf', 'false'],
-] as const

@@ -1,3 +1,4 @@
+export { captureFiles, INSTALLED_FOLDERS, snapshotSettings } from './captureFiles.ts'
 export { copyIndex } from './copyIndex.ts'
 export { addGitSettings, type GitSetting, onlyRealRepositories } from './gitSettings.ts'
 export { GitError, type GitRun, needsForeignFilters, readFilters, runGit } from './runGit.ts'

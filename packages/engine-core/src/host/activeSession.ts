@@ -183,8 +183,8 @@ export class ActiveSession {
   }
 
   /**
-   * Runs a turn now and answers how it went; nothing when there was nothing to say. `onStored` is called once no crash can lose its message any more, or once it
-   * could not be stored, which is reported.
+   * Runs a turn now and answers how it went; nothing when there was nothing to say. `onStored` is called once no crash can
+   * lose its message any more, or once it could not be stored, which is reported.
    */
   async executeTurn(input: TurnInput, onStored?: () => void): Promise<TurnResult | undefined> {
     const turn = this.#occupy((signal) => this.#runTurn(input, signal, onStored), true)

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { runGit } from '../git/index.ts'
+import { INSTALLED_FOLDERS, runGit } from '../git/index.ts'
 
 /** A new project has no ignore file yet, and what it installs would bury its own files. */
-const withoutInstalledPackages = '--glob=!{node_modules,.venv,venv}'
+const withoutInstalledPackages = `--glob=!{${INSTALLED_FOLDERS.join(',')}}`
 
 /** In a repository, ripgrep goes by the ignore files up to its root. Elsewhere it would go by none, or by all above. */
 const onlyBelow = ['--no-require-git', '--no-ignore-parent']

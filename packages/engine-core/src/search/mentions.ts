@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
-import { relative, resolve, sep } from 'node:path'
-import { isPathInside } from '@loomdesk/engine-shared'
+import { relative, resolve } from 'node:path'
+import { isPathInside, toSlashes } from '@loomdesk/engine-shared'
 import { getFileIndex, type FileIndex } from '../workspace-index/index.ts'
 
 /** A limit that is missing or 0 does not apply; the two on sizes apply together. */
@@ -64,7 +64,7 @@ function extractMentionTokens(text: string): string[] {
 /** Nothing for a path that leads out of the folder. */
 function normalizeMentionPath(token: string, baseFolder: string): string | undefined {
   const path = resolve(baseFolder, token.replaceAll('\\', '/'))
-  return isPathInside(baseFolder, path) ? relative(baseFolder, path).split(sep).join('/') : undefined
+  return isPathInside(baseFolder, path) ? toSlashes(relative(baseFolder, path)) : undefined
 }
 
 async function isFile(path: string): Promise<boolean> {
