@@ -72,9 +72,9 @@ test('a key press is read and shown as the person knows it', () => {
 
 test('no shortcut fires where people write or decide, except in the composer', () => {
   document.body.innerHTML = `
-    <button></button><textarea data-global-shortcuts></textarea><input><textarea></textarea><select></select>
+    <button></button><input type="checkbox"><textarea data-global-shortcuts></textarea><input><textarea></textarea><select></select>
     <div role="dialog"><button></button></div><div data-global-shortcuts-disabled><button></button></div>`
   const allowed = [...document.body.querySelectorAll('button, input, textarea, select')].map(isGlobalShortcutTarget)
-  expect(allowed).toEqual([true, true, false, false, false, false, false])
+  expect(allowed).toEqual([true, true, true, false, false, false, false, false])
   expect(isGlobalShortcutTarget(window)).toBe(true)
 })

@@ -72,7 +72,9 @@ export function isGlobalShortcutTarget(target: EventTarget | null): boolean {
   if (!(target instanceof HTMLElement)) return true
   if (target.closest('[data-global-shortcuts]')) return true
   if (target.isContentEditable) return false
-  return !target.closest('input, textarea, select, [role=dialog], [aria-modal=true], [data-global-shortcuts-disabled]')
+  return !target.closest(
+    'input:not([type=checkbox], [type=radio]), textarea, select, [role=dialog], [aria-modal=true], [data-global-shortcuts-disabled]',
+  )
 }
 
 function joinBinding(held: { mod: boolean; shift: boolean; alt: boolean }, key: string): string | null {
