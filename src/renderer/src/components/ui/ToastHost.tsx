@@ -1,5 +1,5 @@
 import { X } from 'lucide-react'
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/store.ts'
 import { IconButton } from './Button.tsx'
@@ -30,17 +30,26 @@ export function ToastHost() {
 
 function ToastCard({ toast }: { toast: Toast }) {
   const { t } = useTranslation()
-  const { id, title, description, durationMs = 6000 } = toast
+  const { id, title, description, durationMs = timeToRead(toast) } = toast
+  const [isHeld, setHeld] = useState(false)
   useEffect(() => {
+    if (isHeld) return undefined
     const timer = setTimeout(() => dismissToast(id), durationMs)
     return () => clearTimeout(timer)
-  }, [id, durationMs])
+  }, [id, durationMs, isHeld])
 
   return (
-    <output className="pointer-events-auto flex w-full max-w-90 animate-menu items-start gap-2 rounded-block border border-border bg-raised py-2 pr-1 pl-3 shadow-float">
+    <output
+      // Whoever is still reading it points at it.
+      onPointerEnter={() => setHeld(true)}
+      onPointerLeave={() => setHeld(false)}
+      className="pointer-events-auto flex w-full max-w-90 animate-menu items-start gap-2 rounded-block border border-border bg-raised py-2 pr-1 pl-3 shadow-float"
+    >
       <span className="min-w-0 flex-1 py-0.5">
-        <span className="block truncate font-medium">{title}</span>
-        {description && <span className="line-clamp-2 text-secondary text-muted">{description}</span>}
+        <span className="block font-medium wrap-anywhere">{title}</span>
+        {description && (
+          <span className="block max-h-40 overflow-y-auto text-secondary wrap-anywhere text-muted">{description}</span>
+        )}
       </span>
       <IconButton
         icon={X}
@@ -51,4 +60,9 @@ function ToastCard({ toast }: { toast: Toast }) {
       />
     </output>
   )
+}
+
+/** Six seconds, and more for what takes longer to read. */
+function timeToRead({ title, description = '' }: Toast): number {
+  return Math.max(6000, (title.length + description.length) * 60)
 }

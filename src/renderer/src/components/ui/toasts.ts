@@ -5,7 +5,7 @@ export interface Toast {
   id: number
   title: string
   description?: string
-  /** 6 seconds unless given. */
+  /** As long as it takes to read unless given, and 6 seconds at least. */
   durationMs?: number
 }
 
