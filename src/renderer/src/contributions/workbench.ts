@@ -14,7 +14,10 @@ export interface Workbench {
   /** Lies over the session, which is there again when the view is closed. */
   openView<Name extends ViewName>(name: Name, params: Views[Name]): void
   closeView(): void
-  /** Shows it beside the last conversation of its project, or where the first one begins. */
+  /**
+   * Shows it beside the last conversation of its project, or where the first one begins. A plan stands beside the one that
+   * works on it.
+   */
   openProjectItem(item: ProjectItem): void
   closeProjectItem(): void
   /** Shows a dialog of the window, which stays whatever closes meanwhile. */

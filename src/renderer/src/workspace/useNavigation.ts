@@ -68,11 +68,13 @@ export function useNavigation() {
     },
     openProjectItem(item: ProjectItem) {
       const { projectId } = item
-      if (shownProjectId !== projectId) {
-        const members = getState().sessions.filter((session) => session.projectId === projectId && !session.archived)
+      const members = getState()
+        .sessions.filter((session) => session.projectId === projectId && !session.archived)
+        .toSorted((a, b) => b.updatedAt - a.updatedAt)
+      const worker = item.kind === 'plan' && members.find(({ planId }) => planId === item.planId)
+      if (worker || shownProjectId !== projectId) {
         const last = members.find(({ id }) => id === lastSessions.get(projectId))
-        const newest = members.toSorted((a, b) => b.updatedAt - a.updatedAt)[0]
-        const member = last ?? newest
+        const member = worker || last || members[0]
         if (member) select(member.id)
         setDraft(member ? undefined : { projectId, openedAt: performance.now() })
       }

@@ -1,7 +1,16 @@
-import { ListTodo } from 'lucide-react'
+import { ListChecks, ListTodo } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 
 contribute('projectPlans', {
+  sessionCommands: {
+    sessionPlan: {
+      label: 'projectPlans.show',
+      icon: ListChecks,
+      when: (_, { projectId, planId }) => projectId !== undefined && planId !== undefined,
+      run: ({ openProjectItem }, { projectId, planId }) =>
+        openProjectItem({ kind: 'plan', projectId: projectId!, planId: planId! }),
+    },
+  },
   projectItems: {
     plan: {
       label: 'projectPlans.tab',

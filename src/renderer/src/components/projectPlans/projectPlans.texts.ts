@@ -1,6 +1,7 @@
 const en = {
   projectPlans: {
     tab: 'Shared plan',
+    show: 'Show its plan',
     gone: 'This plan is no longer there.',
     status: {
       reserved: 'Taken',
@@ -63,6 +64,7 @@ const en = {
 const es: typeof en = {
   projectPlans: {
     tab: 'Plan compartido',
+    show: 'Mostrar su plan',
     gone: 'Este plan ya no existe.',
     status: {
       reserved: 'Ocupado',

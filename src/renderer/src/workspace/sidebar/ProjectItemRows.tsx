@@ -1,16 +1,14 @@
 import type { ChecklistSummary } from '@loomdesk/ipc/areas/checklist'
 import type { ProjectFailure, ProjectPlan } from '@loomdesk/ipc/areas/project'
-import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { CircleCheck, ListChecks, Lock, Pencil, RotateCw, SquareCheckBig } from 'lucide-react'
 import { memo } from 'react'
 import { PlanMenuItems } from '../../components/projectPlans/PlanMenu.tsx'
+import { usePlanSession } from '../../components/projectPlans/planStatus.ts'
 import { useHolder } from '../../components/projects/index.ts'
 import { DropdownMenuItem, EditableTitle, Icon, ListRow, StatusMark } from '../../components/ui/index.ts'
 import { formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { SidebarLine } from './SidebarLine.tsx'
-import { uiStatus } from './sidebarStatus.ts'
-import { StatusBullet } from './StatusBullet.tsx'
 import type { ProjectActions } from './useProjectActions.ts'
 
 interface ItemRowProps {
@@ -26,12 +24,10 @@ const titleLook =
 
 interface PlanRowProps extends ItemRowProps {
   plan: ProjectPlan
-  /** The one that works on it on this computer. */
-  session: SessionSummary | undefined
 }
 
 export const PlanRow = memo(function PlanRow(props: PlanRowProps) {
-  const { rowKey, projectId, plan, session, isSelected, isTabStop, actions } = props
+  const { rowKey, projectId, plan, isSelected, isTabStop, actions } = props
   const { t } = useTranslation()
   const holder = useHolder(plan)
   const heldNote =
@@ -42,7 +38,7 @@ export const PlanRow = memo(function PlanRow(props: PlanRowProps) {
       isTabStop={isTabStop}
       describe={() => heldNote ?? t(`project.planPhase.${plan.phase}`)}
       name={plan.title}
-      menu={<PlanMenuItems {...{ projectId, plan, session }} />}
+      menu={<PlanRowMenu {...{ projectId, plan }} />}
       className="mx-2"
     >
       <EditableTitle
@@ -51,11 +47,7 @@ export const PlanRow = memo(function PlanRow(props: PlanRowProps) {
         aria-current={isSelected && 'page'}
         adornment={<Icon icon={plan.phase === 'terminado' ? CircleCheck : ListChecks} className="text-subtle" />}
         note={
-          heldNote ? (
-            <StatusMark tone="neutral" icon={Lock} label={heldNote} className="group-hover/line:hidden" />
-          ) : (
-            session && <StatusBullet status={uiStatus(session)} className="group-hover/line:hidden" />
-          )
+          heldNote && <StatusMark tone="neutral" icon={Lock} label={heldNote} className="group-hover/line:hidden" />
         }
         onActivate={() => actions.openPlan(projectId, plan)}
         onRename={(title) => actions.renamePlan(projectId, plan, title)}
@@ -64,6 +56,12 @@ export const PlanRow = memo(function PlanRow(props: PlanRowProps) {
     </SidebarLine>
   )
 })
+
+function PlanRowMenu({ projectId, plan }: Pick<PlanRowProps, 'plan' | 'projectId'>) {
+  // Its conversation may stand in a section of the person's own.
+  const session = usePlanSession(plan.id)
+  return <PlanMenuItems {...{ projectId, plan, session }} />
+}
 
 interface ChecklistRowProps extends ItemRowProps {
   checklist: ChecklistSummary

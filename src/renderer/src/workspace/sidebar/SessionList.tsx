@@ -96,7 +96,7 @@ export function SessionList(props: SessionListProps) {
       return <ProjectRow {...{ project, sessions, isOpen, properties, arrangement, onNewSection }} {...ofProject} />
     }
     const { projectId } = row
-    if (row.kind === 'plan') return <PlanRow {...{ projectId, plan: row.plan, session: row.session }} {...ofProject} />
+    if (row.kind === 'plan') return <PlanRow {...{ projectId, plan: row.plan }} {...ofProject} />
     if (row.kind === 'checklist') return <ChecklistRow {...{ projectId, checklist: row.checklist }} {...ofProject} />
     return <FailureRow {...{ projectId, error: row.error }} {...ofProject} />
   }
@@ -155,7 +155,7 @@ function useRows(
 /** One line is marked: what the person has open of a project, else the session on screen. */
 function useMarkedKey(): string | undefined {
   const { session, projectItem, isProjectItemInFront } = useContext(CircumstancesContext)
-  return projectItem && isProjectItemInFront ? keyOfItem(projectItem) : session?.id
+  return projectItem && isProjectItemInFront ? keyOfItem(projectItem, session) : session?.id
 }
 
 function useGroupActions(

@@ -9,6 +9,7 @@ import { localAccount } from '../../components/account/account.fixture.ts'
 import { planOf, projectOf } from '../../components/projects/projects.fixture.ts'
 import { sessionOf } from '../../components/sessions/sessions.fixture.ts'
 import { contribute } from '../../contributions/index.ts'
+import '../../components/projectPlans/projectPlans.contribution.ts'
 import { renderWorkspace } from '../workspace.fixture.tsx'
 
 const Nothing = () => null
@@ -16,7 +17,6 @@ contribute('plans', { panelTabs: [{ id: 'plan', label: 'planPanel.tab', icon: Li
 contribute('projects', {
   projectItems: {
     project: { label: 'project.name', icon: ListChecks, Panel: Nothing },
-    plan: { label: 'projectPlans.tab', icon: ListChecks, Panel: Nothing },
   },
 })
 contribute('sessions', {
@@ -112,16 +112,19 @@ test('an open project shows what is in it, read once, and stays as it was while 
   await waitFor(() => expect(lines()).toEqual(['work', 'loose', 'b', 'a']))
 })
 
-test('the plan of a session has one tab beside it, also when it is opened from the sidebar', async () => {
-  bridge.answer({ 'session:list': [sessionOf('a', { projectId: 'site', planId: 'Redesign' })] })
+test('a plan and the session that works on it are one line and stand beside each other, wherever the plan is opened', async () => {
+  const members = [sessionOf('b', { projectId: 'site' }), sessionOf('a', { projectId: 'site', planId: 'Redesign' })]
+  bridge.answer({ 'session:list': members })
   const user = await openWorkspace()
   await user.click(screen.getByRole('button', { name: 'Show what is in “Site”' }))
-  await user.click(list().getByRole('button', { name: 'Site' }))
-  await waitFor(() => expect(tabs()).toEqual(['Plan', 'Project']))
-  await user.click(await list().findByRole('button', { name: /^Redesign/ }))
+  await waitFor(() => expect(lines()).toEqual(['work', 'Site', 'b', 'a', 'Launch1/3', 'Shop']))
+  await user.click(list().getByText('b'))
+  await screen.findByText('Conversation b')
+  await user.pointer({ keys: '[MouseRight]', target: list().getByText('a') })
+  await user.click(await screen.findByRole('menuitem', { name: 'Show its plan' }))
+  await screen.findByText('Conversation a')
   await waitFor(() => expect(tabs()).toEqual(['Plan']))
-  expect(screen.getByRole('tab', { selected: true }).textContent).toBe('Plan')
-  expect(list().getByRole('button', { current: 'page' }).textContent).toMatch(/^Redesign/)
+  expect(list().getByRole('button', { current: 'page' }).textContent).toBe('a')
 })
 
 test('a project without sessions opens where its first one begins', async () => {

@@ -111,10 +111,10 @@ function Projects() {
   return (
     <div className="max-w-66 bg-sunken py-2">
       <ProjectRow {...header} sessions={[]} properties={{ color: '#5fa267', icon: 'rocket' }} isOpen />
-      <PlanRow {...row} rowKey="1" plan={planOf('Not begun')} session={undefined} />
-      <PlanRow {...row} rowKey="2" plan={planOf('Taken by somebody', reservation)} session={undefined} />
-      <PlanRow {...row} rowKey="3" plan={planOf('Being worked on')} session={sessions[0]} isSelected />
-      <PlanRow {...row} rowKey="4" plan={planOf('Done', { phase: 'terminado' })} session={undefined} />
+      <PlanRow {...row} rowKey="1" plan={planOf('Not begun')} />
+      <PlanRow {...row} rowKey="2" plan={planOf('Taken by somebody', reservation)} />
+      <PlanRow {...row} rowKey="3" plan={planOf('On screen')} isSelected />
+      <PlanRow {...row} rowKey="4" plan={planOf('Done', { phase: 'terminado' })} />
       <ChecklistRow
         {...row}
         rowKey="5"

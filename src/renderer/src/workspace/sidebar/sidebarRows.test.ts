@@ -59,7 +59,7 @@ test('every session is in one group, newest first, also when its folder is not i
   ])
 })
 
-test('a project stands in its folder with its sessions, plans and checklists, and closed only with the open session', () => {
+test('a project stands in its folder with what it holds, a plan and its session as one, and closed only with the open session', () => {
   const groups = groupSessions({
     folders: [folder('/work')],
     projects: [projectOf('site'), projectOf('elsewhere', { repoPath: '/their/computer' })],
@@ -86,14 +86,21 @@ test('a project stands in its folder with its sessions, plans and checklists, an
     ...others,
   ])
   const contents = new Map([
-    ['site', { plans: [planOf('p')], checklists: [{ id: 'c', title: '', doneCount: 0, totalCount: 1 }], error: null }],
+    [
+      'site',
+      {
+        plans: [planOf('p'), planOf('q')],
+        checklists: [{ id: 'c', title: '', doneCount: 0, totalCount: 1 }],
+        error: null,
+      },
+    ],
   ])
   expect(list({ contents })).toEqual([
     'folder:/work < undefined',
     'project:site < folder:/work',
     'a < project:site',
     'b < project:site',
-    'plan:p < project:site',
+    'plan:q < project:site',
     'checklist:c < project:site',
     ...inFolder,
     ...others,

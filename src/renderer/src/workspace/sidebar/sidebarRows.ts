@@ -36,7 +36,7 @@ export type SidebarRow =
   | ({ kind: 'project'; key: string; isOpen: boolean; parentKey: string } & SidebarProject)
   | ({ key: string; parentKey: string; isOpen?: undefined } & (
       | { kind: 'session'; session: SessionSummary; isInProject: boolean }
-      | { kind: 'plan'; plan: ProjectPlan; session: SessionSummary | undefined; projectId: string }
+      | { kind: 'plan'; plan: ProjectPlan; projectId: string }
       | { kind: 'checklist'; checklist: ChecklistSummary; projectId: string }
       | { kind: 'failure'; error: ProjectFailure; projectId: string }
     ))
@@ -150,10 +150,10 @@ function listProjectRows(
   if (!content) return rows
   return [
     ...rows,
-    ...content.plans.map((plan): SidebarRow => {
-      const session = sessions.find(({ planId }) => planId === plan.id)
-      return { kind: 'plan', key: planKey(plan.id), plan, session, projectId, parentKey: key }
-    }),
+    // A plan that an agent works on is beside its conversation, whose line stands for both.
+    ...content.plans
+      .filter(({ id }) => !sessions.some(({ planId }) => planId === id))
+      .map((plan): SidebarRow => ({ kind: 'plan', key: planKey(plan.id), plan, projectId, parentKey: key })),
     ...content.checklists.map((checklist): SidebarRow => {
       return { kind: 'checklist', key: checklistKey(checklist.id), checklist, projectId, parentKey: key }
     }),
@@ -176,8 +176,8 @@ const planKey = (planId: string) => `plan:${planId}`
 const checklistKey = (checklistId: string) => `checklist:${checklistId}`
 
 /** The line of what is open beside a conversation. */
-export function keyOfItem(item: ProjectItem): string {
-  if (item.kind === 'plan') return planKey(item.planId)
+export function keyOfItem(item: ProjectItem, session: SessionSummary | null): string {
+  if (item.kind === 'plan') return item.planId === session?.planId ? session.id : planKey(item.planId)
   return item.kind === 'checklist' ? checklistKey(item.checklistId) : projectKey(item.projectId)
 }
 
