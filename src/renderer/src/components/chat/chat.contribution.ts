@@ -1,5 +1,6 @@
 import {
   Bot,
+  ChartNoAxesColumn,
   FileText,
   Globe,
   ListChecks,
@@ -12,13 +13,14 @@ import {
 } from 'lucide-react'
 import { contribute } from '../../contributions/index.ts'
 import { chatActions } from './chatActions.ts'
+import { quoteQuestions } from './quoteQuestions.ts'
 import { nameSites } from './webPages.ts'
 
 contribute('chat', {
   sessionCommands: {
     conversationSummary: {
       label: 'workspace.showSummary',
-      icon: ListChecks,
+      icon: ChartNoAxesColumn,
       order: 1,
       when: (_, { id }) => chatActions.getState().sessionId === id,
       on: { when: () => chatActions.getState().summaryOpen, label: 'workspace.hideSummary' },
@@ -95,6 +97,7 @@ contribute('chat', {
       names: /^ask_questions?$/,
       icon: MessageCircleQuestionMark,
       action: 'chat.actionAsk',
+      target: quoteQuestions,
       done: 'work.question',
     },
   },
