@@ -16,6 +16,7 @@ import {
   tellFailure,
 } from '../ui/index.ts'
 import { findWorker, type PlanPlace } from './planCache.ts'
+import { planProgress } from './planRows.ts'
 import { TaskDependenciesDialog } from './TaskDependenciesDialog.tsx'
 import type { KnownPlan } from './useSessionPlan.ts'
 
@@ -27,7 +28,12 @@ export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan
   const worker = useSession(workerId)
   const [orphan, ...others] = droppedDependencyOrphans(plan.items)
   // An agent looks for its next task when a turn ends. What became ready later would wait unnoticed.
-  const isForgotten = auto.mode === 'auto' && heldNotices === 0 && isAtRest(worker) && readyItems(plan.items).length > 0
+  const hasReadyTasks = readyItems(plan.items).length > 0
+  const isForgotten = auto.mode === 'auto' && heldNotices === 0 && isAtRest(worker) && hasReadyTasks
+  const hasFailed = auto.mode === 'auto' && worker?.state === 'error'
+  // The person has found more to do since.
+  const { done, total } = planProgress(plan.items)
+  const isGoalOutdated = auto.lastStopReason === 'goal_met' && done < total
   const goOn = (
     <Button
       size="sm"
@@ -40,7 +46,11 @@ export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan
   return (
     <>
       {auto.goal && <Goal auto={auto} edits={edits} goal={auto.goal} />}
-      {auto.mode === 'semi' && auto.lastStopReason && (
+      {hasFailed && <Notice action={hasReadyTasks && goOn}>{t('planPanel.stopped.turn_error')}</Notice>}
+      {auto.mode === 'semi' && isGoalOutdated && hasReadyTasks && isAtRest(worker) && (
+        <Notice action={goOn}>{t('planPanel.resting')}</Notice>
+      )}
+      {auto.mode === 'semi' && auto.lastStopReason && !isGoalOutdated && (
         <Notice
           tone={auto.lastStopReason === 'goal_met' ? 'calm' : 'waiting'}
           action={auto.lastStopReason !== 'goal_met' && goOn}
