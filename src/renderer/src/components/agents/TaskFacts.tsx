@@ -1,12 +1,12 @@
 import type { TaskSummary } from '@loomdesk/ipc/areas/task'
-import { CircleSlash, Hand, Square, type LucideIcon } from 'lucide-react'
+import { CircleSlash, Hand, type LucideIcon } from 'lucide-react'
 import { formatDuration, formatTokens, formatUsd } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { describeProviderTool } from '../chat/toolPresenter.ts'
 import { nameModel } from '../profiles/nameModel.ts'
 import { useModelOptions } from '../providers/index.ts'
-import { IconButton, StatusMark, tellFailure, type Tone, useVisibleNow } from '../ui/index.ts'
+import { IconButton, StatusMark, StopIcon, tellFailure, type Tone, useVisibleNow } from '../ui/index.ts'
 import { isAtWork } from './sessionTasks.ts'
 
 type Look = 'cancelled' | 'completed' | 'failed' | 'queued' | 'running' | 'stopping' | 'waiting'
@@ -62,7 +62,7 @@ export function StopTask({ task }: { task: TaskSummary }) {
   if (!isAtWork(task)) return null
   return (
     <IconButton
-      icon={Square}
+      icon={StopIcon}
       label={t('agents.stop', { title })}
       disabled={status === 'stop_requested'}
       onClick={() => void tellFailure(invoke('task:stop', { sessionId, taskId }), t('agents.stopFailed', { title }))}

@@ -19,7 +19,7 @@ export function RepositoryBar({ sessionId }: { sessionId: string }) {
   if (!status || error !== null) return null
   const { branch, added, removed, changedFiles, newFiles, clean } = status
   return (
-    <div className="flex flex-wrap items-center gap-x-1 pt-1 text-muted">
+    <>
       {branch === '' ? (
         <span className="px-2 text-muted">{t('changes.detached')}</span>
       ) : (
@@ -33,7 +33,7 @@ export function RepositoryBar({ sessionId }: { sessionId: string }) {
         </Button>
       )}
       <SessionCopy sessionId={sessionId} />
-    </div>
+    </>
   )
 }
 

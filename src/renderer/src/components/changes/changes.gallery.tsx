@@ -74,7 +74,9 @@ export default {
     'Below the composer': (
       <AppStoreProvider>
         <ForOwner>
-          <RepositoryBar sessionId="changed" />
+          <div className="flex text-muted">
+            <RepositoryBar sessionId="changed" />
+          </div>
         </ForOwner>
       </AppStoreProvider>
     ),

@@ -206,10 +206,10 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
           )}
         </div>
         <div className="mx-auto w-full max-w-188 px-4 pb-[max(12px,env(safe-area-inset-bottom))]">
-          <LineAboveComposer sessionId={sessionId}>
+          <TurnLine sessionId={sessionId} run={run} />
+          <LineAboveComposer sessionId={sessionId} className="not-empty:mb-2">
             <WaitingBar run={run} isVisible={isVisible} onShow={jumpTo} />
           </LineAboveComposer>
-          <TurnLine sessionId={sessionId} run={run} />
           <QueueBar sessionId={sessionId} queued={run.queued} isAtRest={run.turn === null} store={store} />
           {drawnComposer}
         </div>

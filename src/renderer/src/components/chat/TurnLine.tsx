@@ -2,7 +2,6 @@ import { useEffect, useState } from 'react'
 import { measureWork } from '../../../../shared/liveTurn.ts'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { PlanLink } from '../plans/index.ts'
 import { isAgentWaiting, isWaitingHumanInteraction, useSession, type RunRecord } from '../sessions/index.ts'
 import { LoomMark, useVisibleNow } from '../ui/index.ts'
 import { describeProviderTool } from './toolPresenter.ts'
@@ -15,8 +14,6 @@ export function TurnLine({ sessionId, run }: { sessionId: string; run: RunRecord
       {run.turn && <LiveTurnFooter run={run} turn={run.turn} />}
       {!run.turn && run.compacting && <CompactionFooter />}
       {elsewhere && <span className="truncate text-fg">{elsewhere}</span>}
-      {/* Behind what the running turn has taken. */}
-      <PlanLink sessionId={sessionId} className={run.turn ? undefined : 'ml-auto'} />
     </div>
   )
 }

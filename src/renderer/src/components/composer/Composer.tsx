@@ -1,9 +1,9 @@
-import { ArrowUp, Paperclip, Square } from 'lucide-react'
+import { ArrowUp, Paperclip } from 'lucide-react'
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
 import TextareaAutosize from 'react-textarea-autosize'
 import type { ComposerPlace } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, cn, IconButton, pushToast } from '../ui/index.ts'
+import { Button, cn, IconButton, pushToast, StopIcon } from '../ui/index.ts'
 import { EffortMenu } from './EffortMenu.tsx'
 import type { MissingStep } from './missingStep.ts'
 import { ModeMenu } from './ModeMenu.tsx'
@@ -288,10 +288,10 @@ export function Composer({
             <IconButton icon={Paperclip} label={t('composer.attach')} onClick={() => picker.current?.click()} />
             {alerts.length > 0 && <AlertsButton open={areAlertsOpen} onToggle={toggleAlerts} />}
             <IconButton
-              icon={showsStop ? Square : ArrowUp}
+              icon={showsStop ? StopIcon : ArrowUp}
               label={t(showsStop ? stop : 'composer.send')}
               variant={showsStop && isWaiting ? 'secondary' : 'primary'}
-              className={cn('aria-disabled:opacity-50', showsStop && '[&>svg]:fill-current')}
+              className="aria-disabled:opacity-50"
               aria-disabled={isStopping}
               disabled={!showsStop && !canSend}
               // The text field keeps the focus, and a phone its keyboard.

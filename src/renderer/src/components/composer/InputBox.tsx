@@ -4,6 +4,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
 import { RepositoryBar } from '../changes/RepositoryBar.tsx'
+import { PlanLink } from '../plans/index.ts'
 import { isAgentWaiting, liveRuns, useLiveRun, useSession } from '../sessions/index.ts'
 import { useHasTerminals } from '../terminal/index.ts'
 import { answerQuestion } from './answerQuestion.ts'
@@ -120,7 +121,10 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings, onAside, 
         onGoal={onGoal}
         error={commandError}
       />
-      <RepositoryBar sessionId={sessionId} />
+      <div className="flex flex-wrap items-center gap-x-1 pt-1 text-muted empty:hidden">
+        <RepositoryBar sessionId={sessionId} />
+        <PlanLink sessionId={sessionId} />
+      </div>
     </>
   )
 }

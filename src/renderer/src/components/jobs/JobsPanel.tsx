@@ -1,11 +1,10 @@
 import type { BackgroundJobSummary } from '@loomdesk/ipc/areas/backgroundJob'
-import { Square } from 'lucide-react'
 import { useLayoutEffect, useRef } from 'react'
 import { formatDuration, formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useSessionList } from '../../store/index.ts'
-import { EmptyState, ScrollArea, tellFailure, useVisibleNow } from '../ui/index.ts'
+import { EmptyState, ScrollArea, StopIcon, tellFailure, useVisibleNow } from '../ui/index.ts'
 import { BackgroundRow } from './BackgroundRow.tsx'
 import { describeJob, JobMark } from './JobMark.tsx'
 import { MonitorRow } from './MonitorRow.tsx'
@@ -52,7 +51,7 @@ function JobRow({ job }: { job: BackgroundJobSummary }) {
       action={
         isRunning(job)
           ? {
-              icon: Square,
+              icon: StopIcon,
               label: t('jobs.stop', { name }),
               busy: t('jobs.stopping'),
               run: () =>

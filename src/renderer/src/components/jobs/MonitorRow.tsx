@@ -1,10 +1,10 @@
 import type { Monitor, MonitorSource } from '@loomdesk/ipc/areas/monitor'
 import type { TFunction } from 'i18next'
-import { Eye, Play, Square } from 'lucide-react'
+import { Eye, Play } from 'lucide-react'
 import { formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { StatusMark, tellFailure, useVisibleNow } from '../ui/index.ts'
+import { StatusMark, StopIcon, tellFailure, useVisibleNow } from '../ui/index.ts'
 import { BackgroundRow } from './BackgroundRow.tsx'
 import { findJobName } from './sessionJobs.ts'
 
@@ -26,7 +26,7 @@ export function MonitorRow({ monitor }: { monitor: Monitor }) {
       facts={[state, place, !isActive && formatTime(updatedAt, now)].filter(Boolean).join(' · ')}
       action={
         isActive
-          ? { icon: Square, label: t('monitors.stop', { pattern }), run: () => change('monitor:stop') }
+          ? { icon: StopIcon, label: t('monitors.stop', { pattern }), run: () => change('monitor:stop') }
           : { icon: Play, label: t('monitors.restart', { pattern }), run: () => change('monitor:restart') }
       }
     >
