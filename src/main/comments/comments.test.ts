@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { SessionFiles, ToolArtifactStore } from '@loomdesk/engine-core'
 import { expect, test } from 'vitest'
@@ -9,7 +10,7 @@ test('Comments reach the agent once, with the next message of the person, also w
     const files = new SessionFiles(join(needs.dataDir, 'sessions'))
     return openComments({ ...needs, artifactStore: new ToolArtifactStore({ ...needs, files, listSecrets: () => [] }) })
   })
-  const { ask, create, invoke, server } = world
+  const { ask, create, invoke, project, server } = world
   const sessionId = await create()
   const comment = (line: number, body: string, more = {}) =>
     invoke('session:artifactComment', { sessionId, commentId: `c${line}`, file: 'año.sql', line, body, ...more })
@@ -26,7 +27,8 @@ test('Comments reach the agent once, with the next message of the person, also w
     const messages = (server.requests.at(-1)?.body.messages ?? []) as { content: unknown }[]
     return messages.map(({ content }) => (typeof content === 'string' ? content : JSON.stringify(content))).join('\n')
   }
-  server.play(['Done.', { call: 'run_commands', input: { commands: ['sleep 1'] } }, 'Done.'])
+  const work = { call: 'run_commands', input: { commands: ['until [ -e go ]; do sleep 0.05; done'] } }
+  server.play(['Done.', work, 'Done.'])
   await ask(sessionId, 'Look at my comments.')
   expect(lastRequest()).toContain('- "año.sql", line 3: "SELECT 1"\n  Use an index.\n')
   expect(lastRequest()).not.toContain('Wrong line.')
@@ -40,6 +42,7 @@ test('Comments reach the agent once, with the next message of the person, also w
   expect(lastRequest().split('Use an index')).toHaveLength(2)
   await comment(6, 'Sort them.')
   await invoke('session:send', { sessionId, text: 'One more.', delivery: 'steer' })
+  writeFileSync(join(project, 'go'), '')
   await expect.poll(lastRequest).toContain('Sort them.')
   await expect.poll(listOpen).toEqual([])
 })

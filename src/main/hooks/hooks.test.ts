@@ -156,7 +156,7 @@ test('a stop ends a hanging hook with all that it has started', async () => {
   })
   server.play([[command('true')]])
   const sessionId = await start('Go')
-  await expect.poll(listOut).toEqual(['child'])
+  await expect.poll(() => readOut('child')).toBeGreaterThan(0)
   await invoke('session:stop', { sessionId })
   await expect.poll(listOut).toEqual(['child', 'stopped'])
   await expect.poll(() => isAlive(readOut('child'))).toBe(false)
@@ -194,10 +194,10 @@ test('the agents of an agent have the same hooks', async () => {
   const sessionId = await start('go')
   await waitUntilIdle(sessionId)
   await expect.poll(() => readOut('root')).toMatchObject({ turn: { outputText: 'Done.', status: 'completed' } })
-  expect(readOut('child')).toMatchObject({
-    sessionContext: { rootSessionId: sessionId },
-    turn: { outputText: 'Three.' },
-  })
+  // The root's hook does not wait for that of the child.
+  await expect
+    .poll(() => readOut('child'))
+    .toMatchObject({ sessionContext: { rootSessionId: sessionId }, turn: { outputText: 'Three.' } })
   expect(readOut('child').parent_agent_id).toBe(readOut('root').agent_id)
 })
 

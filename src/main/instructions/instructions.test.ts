@@ -131,11 +131,13 @@ test('a command brings its text and what was typed behind it, and people see wha
 })
 
 test('an agent at work gets the text of a command, too', async () => {
-  const { server, sessionId, invoke, asked, readTexts } = await openWorld({ '.tarvo/workflows/ship.md': 'Release it.' })
-  server.play([{ call: 'run_commands', input: { commands: ['sleep 1'] } }, 'Done.'])
+  const world = await openWorld({ '.tarvo/workflows/ship.md': 'Release it.' })
+  const { server, sessionId, project, invoke, asked, readTexts } = world
+  server.play([{ call: 'run_commands', input: { commands: ['until [ -e go ]; do sleep 0.05; done'] } }, 'Done.'])
   await invoke('session:send', { sessionId, text: 'Hello' })
   await expect.poll(() => asked().length).toBe(1)
   await invoke('session:send', { sessionId, text: '/ship', delivery: 'steer' })
+  writeFileSync(join(project, 'go'), '')
   await expect.poll(() => readTexts(sessionId)).toEqual(['Hello', '/ship', 'Done.'])
   expect(JSON.stringify(asked().at(-1)?.body)).toContain('Release it.')
 })

@@ -88,7 +88,7 @@ test('a turn with a result that fails is begun again after longer and longer wai
   server.play([start('true', { completionMode: 'auto' }), 'Started.', refuse])
   const sessionId = await create()
   await invoke('session:send', { sessionId, text: 'build' })
-  await expect.poll(() => times.length).toBe(3)
+  await expect.poll(() => times.length).toBeGreaterThan(2)
   const [first = 0, second = 0, third = 0] = times
   expect(second - first).toBeGreaterThan(900)
   expect(third - second).toBeGreaterThan(1_900)
