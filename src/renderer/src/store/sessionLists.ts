@@ -15,6 +15,8 @@ export class SessionLists<Item> {
   readonly store: Store<Readonly<Record<string, readonly Item[]>>>
   readonly #source: Source<Item>
   readonly #asked = new Set<string>()
+  /** What has changed in each list since its latest reading began, and may be older in the answer. */
+  readonly #changed = new Map<string, Item[]>()
   readonly #none: readonly Item[] = []
 
   constructor(source: Source<Item>) {
@@ -47,22 +49,34 @@ export class SessionLists<Item> {
   }
 
   async #read(sessionId: string): Promise<void> {
+    const changed: Item[] = []
+    this.#changed.set(sessionId, changed)
     try {
-      this.#set(sessionId, await this.#source.read(sessionId))
+      const items = await this.#source.read(sessionId)
+      if (this.#changed.get(sessionId) === changed) {
+        this.#set(
+          sessionId,
+          changed.reduce((list, item) => this.#put(list, item), items),
+        )
+      }
     } catch {
       // The next one who asks tries again.
       this.#asked.delete(sessionId)
     }
+    if (this.#changed.get(sessionId) === changed) this.#changed.delete(sessionId)
   }
 
   #update(item: Item): void {
-    const { getId, getSessionId } = this.#source
-    const sessionId = getSessionId(item)
+    const sessionId = this.#source.getSessionId(item)
+    this.#changed.get(sessionId)?.push(item)
     const items = this.store.getState()[sessionId]
-    if (!items) return
+    if (items) this.#set(sessionId, this.#put(items, item))
+  }
+
+  #put(items: readonly Item[], item: Item): readonly Item[] {
+    const { getId } = this.#source
     const isKnown = items.some((other) => getId(other) === getId(item))
-    const updated = isKnown ? items.map((other) => (getId(other) === getId(item) ? item : other)) : [item, ...items]
-    this.#set(sessionId, updated)
+    return isKnown ? items.map((other) => (getId(other) === getId(item) ? item : other)) : [item, ...items]
   }
 
   #set(sessionId: string, items: readonly Item[]): void {

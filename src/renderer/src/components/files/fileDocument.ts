@@ -122,7 +122,11 @@ export class FileDocument {
   dispose(): void {
     clearTimeout(this.#keeping)
     deleteFileDraft(this.#file).catch(() => {})
-    this.#disposeEditor()
+    // What is on its way still has to do with the editor, and would keep its text again.
+    void this.#inTurn(async () => {
+      clearTimeout(this.#keeping)
+      this.#disposeEditor()
+    })
   }
 
   #disposeEditor(): void {

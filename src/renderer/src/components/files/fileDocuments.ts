@@ -28,6 +28,13 @@ addEventListener('pagehide', keepAll)
 document.addEventListener('visibilitychange', keepAll)
 
 onEvent(({ kind, sessionId, payload }) => {
+  if (kind === 'session-state' && payload.state === 'closed') {
+    for (const [key, document] of documents) {
+      if (!key.startsWith(keyOf(sessionId, ''))) continue
+      document.dispose()
+      documents.delete(key)
+    }
+  }
   if (kind !== 'files-changed') return
   const { changes } = payload
   for (const path of openFilesOf(sessionId).getState().paths) {
