@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url'
 import type { ChannelAnswer, ChannelArguments, ChannelName, SessionMode } from '@loomdesk/ipc'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startMcpHttpServer } from '../../test/support/mcpHttpServer.ts'
-import { startModelServer } from '../../test/support/modelServer/index.ts'
+import { type AnswerPart, startModelServer } from '../../test/support/modelServer/index.ts'
 import { openTestBase } from '../../test/support/serviceBase.ts'
 import { LOCAL_DEVICE_ID } from './ipc/index.ts'
 import { provisionFileKey } from './secrets/index.ts'
@@ -42,6 +42,7 @@ async function openWorld() {
     await close()
     await model.close()
   })
+  const isListed = () => existsSync(log) && readFileSync(log, 'utf8').split('tools/list').length > 2
   const countTurns = () => base.events.filter(({ kind }) => kind === 'session-turn').length
   const invoke = <C extends ChannelName>(channel: C, ...[input]: ChannelArguments<C>) =>
     services.dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID }) as Promise<ChannelAnswer<C>>
@@ -64,6 +65,12 @@ async function openWorld() {
       writeFileSync(settingsFile, JSON.stringify({ mcpServers }))
     },
     readCalls: () => readFileSync(log, 'utf8').split('\n'),
+    /** An agent waits two seconds for the tools of a server, and a busy machine may take longer to start one. */
+    onceListed:
+      (...calls: AnswerPart[]) =>
+      (): AnswerPart[] => {
+        return [{ wait: vi.waitUntil(isListed, 60_000) }, ...calls]
+      },
     create: async (mode: SessionMode = 'yolo') =>
       (await invoke('session:create', { projectPath: project, environmentId: 'local', mode })).id,
     /** Sends a message, and resolves when the agent has answered it. */
@@ -83,7 +90,7 @@ const load = (name: string) => ({ call: 'tool_search', input: { name, load: true
 test('an open session finds the tool of a new server, loads it, calls it once it is allowed, and has it after a restart', async () => {
   const world = await openWorld()
   const echo = call('echo', { text: 'A fine day' })
-  world.model.play(['Nothing yet.', load('files__echo'), echo, 'One.', echo, 'Two.'])
+  world.model.play(['Nothing yet.', world.onceListed(load('files__echo')), echo, 'One.', echo, 'Two.'])
   const sessionId = await world.create('auto')
   await world.ask(sessionId, 'Hello')
   world.configure({ files: { quirk: 'chatty' } })
@@ -104,7 +111,7 @@ test('an open session finds the tool of a new server, loads it, calls it once it
 test('a search names the servers that do not work, waits for none of them, and has nothing of a forbidden one', async () => {
   const world = await openWorld()
   world.configure({ files: {}, banned: {}, gone: { command: 'no-such-program' }, mute: { quirk: 'silent' } })
-  world.model.play([{ call: 'tool_search', input: { query: 'echo' } }, 'One.'])
+  world.model.play([world.onceListed({ call: 'tool_search', input: { query: 'echo' } }), 'One.'])
   await world.ask(await world.create(), 'Echo')
   expect(world.readLast()).toMatch(/The tools of .+mcp:gone.+ are missing: Cannot resolve .+no-such-program/)
   expect(world.readLast()).toMatch(/The tools of .+mcp:mute.+ are missing: It has not answered yet/)
@@ -116,7 +123,7 @@ test('an agent learns what has failed, sees pictures, and reads a long answer in
   const world = await openWorld()
   world.configure({ files: {} })
   world.model.play([
-    [load('files__refuse'), load('files__picture'), load('files__many'), load('mcp_output_read')],
+    world.onceListed(load('files__refuse'), load('files__picture'), load('files__many'), load('mcp_output_read')),
     call('refuse'),
     call('picture'),
     call('many', { size: 5_000_000 }),
