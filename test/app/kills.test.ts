@@ -26,6 +26,7 @@ test.concurrent.for(seeds.filter((_, index) => index % 5 === 0))(
 
 /** Answers what was wrong after the starts. */
 async function workThroughKills(run: TestContext, seed: number, computer: Computer, disk?: SmallDisk) {
+  if (seed % 5 > 0) computer.useStandInBrowser()
   const work = await RoughWork.begin(computer, seed, disk)
   run.onTestFinished(() => work.end())
   const faults = await work.start()

@@ -140,7 +140,7 @@ async function listProjects(ask: Ask) {
   return requireSuccess(await ask('project:list', { organizationId: 'local' })).projects
 }
 
-function requireSuccess<Result extends { ok: boolean }>(result: Result): Extract<Result, { ok: true }> {
+export function requireSuccess<Result extends { ok: boolean }>(result: Result): Extract<Result, { ok: true }> {
   if (!result.ok) throw new Error(`Refused: ${JSON.stringify(result)}`)
   return result as Extract<Result, { ok: true }>
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type ProviderMessage, withTimeout } from '@loomdesk/engine-shared'
@@ -9,12 +9,15 @@ import { type ModelRequest, type ModelServer, type Scripts, startModelServer } f
 import { createRepository } from '../support/repository.ts'
 import type { SmallDisk } from '../support/smallDisk.ts'
 import { ask } from './ask.ts'
-import { LastingThings, type Place } from './lastingThings.ts'
+import { LastingThings, type Place, requireSuccess } from './lastingThings.ts'
+import { PLANNED_TASKS, planScripts, SelfDrivenPlan } from './selfDrivenPlan.ts'
 
 /** No answer may take longer, even on a busy machine. */
 const PATIENCE_MS = 60_000
 
 const OWN_FILE = 'mine.txt'
+
+const HALF_AN_ANSWER = 'I think about'
 
 interface SentMessage {
   sessionId: string
@@ -44,6 +47,11 @@ export class RoughWork {
   readonly #things: LastingThings
   /** The folders of the sessions that work in copies, each with a file that nobody has committed. */
   readonly #copies = new Map<string, string>()
+  /** The projects that hold a session, by its id. They go together. */
+  readonly #projects = new Map<string, { projectId: string; isDeleted: boolean }>()
+  /** Its agent works on it until the next start, whatever happens to the application. */
+  #plan: SelfDrivenPlan | undefined
+  #hasBegunPlan = false
   /** A project that everybody may change. */
   #shared!: Pick<Place, 'projectId' | 'checklistId'>
   #application!: Application
@@ -54,6 +62,8 @@ export class RoughWork {
   #leftProcesses: number[] = []
   /** A session whose agent was surely at work when the application ended. */
   #cutSession: string | undefined
+  /** What that agent had said by then was safe. */
+  #hasSpoken = false
 
   /** A disk that is given is full now and then. */
   static async begin(computer: Computer, seed: number, disk?: SmallDisk): Promise<RoughWork> {
@@ -84,11 +94,12 @@ export class RoughWork {
     this.#application = await this.#computer.start()
     this.#hasEnded = false
     if (this.#sessions.size === 0) await this.#prepare()
-    const faults = await this.#checkSessions()
+    const faults = [...(await this.#checkProjects()), ...(await this.#checkSessions())]
     this.#disk?.free()
     return [
       ...faults,
       ...(await this.#checkCutTurn()),
+      ...(await this.#checkPlan()),
       ...(await this.#checkMessages()),
       ...(await this.#checkThings()),
       ...(await this.#checkCopies()),
@@ -113,6 +124,8 @@ export class RoughWork {
     const lastSession = !this.#disk && this.#random() < 0.6 ? await this.#create() : undefined
     const lastScript = this.#pick(['talk', 'hang', 'hang'])
     if (lastSession) await this.#send(lastSession, lastScript)
+    this.#hasSpoken = lastSession !== undefined && lastScript === 'hang' && this.#random() < 0.4
+    if (this.#hasSpoken) await this.#waitUntilStored(lastSession!, HALF_AN_ANSWER)
     this.#leftProcesses = this.#computer.listProcesses()
     this.#hasEnded = true
     const ending = this.#pick(['killed', 'killed', 'killed', 'window closed', 'SIGTERM', 'SIGINT'] as const)
@@ -154,7 +167,7 @@ export class RoughWork {
   }
 
   async #doSomething(): Promise<unknown> {
-    const sessions = this.#openSessions()
+    const sessions = this.#openSessions().filter((id) => id !== this.#plan?.sessionId)
     const chance = this.#random()
     const sessionId = sessions[Math.floor(this.#random() * sessions.length)]
     const script = this.#pick([
@@ -172,6 +185,8 @@ export class RoughWork {
     ])
     const delivery = this.#pick([undefined, 'queue', 'steer'] as const)
     const canCreate = sessions.length + this.#creations < 3
+    if (this.#random() < 0.1 && !this.#disk) return this.#beginOrCorrectPlan()
+    if (canCreate && chance < 0.05) return this.#createInProject()
     if (canCreate && (!sessionId || chance < 0.2)) return this.#create(chance < 0.1)
     if (!sessionId) return undefined
     if (this.#disk && chance < 0.3) return chance < 0.25 ? this.#disk.fill() : this.#disk.free()
@@ -208,6 +223,30 @@ export class RoughWork {
     return id
   }
 
+  async #createInProject(): Promise<void> {
+    const idea = { organizationId: 'local', title: 'Short-lived', idea: '', repoPath: this.#project }
+    const { project } = requireSuccess(await this.#ask('project:create', idea))
+    const place = { environmentId: 'local', projectPath: this.#project, projectId: project.id }
+    const { id } = await this.#ask('session:create', place)
+    this.#projects.set(id, { projectId: project.id, isDeleted: false })
+    this.#sessions.set(id, 'there')
+  }
+
+  async #beginOrCorrectPlan(): Promise<void> {
+    if (this.#plan?.hasBegun) {
+      const [task, title] = [this.#pick(PLANNED_TASKS), `Title ${this.#random()}`]
+      await this.#plan.correct(this.#placeOf(this.#plan.sessionId), task, title)
+      return
+    }
+    if (this.#hasBegunPlan) return
+    this.#hasBegunPlan = true
+    const place = { environmentId: 'local', projectPath: this.#project, mode: 'yolo' } as const
+    const { id } = await this.#ask('session:create', place)
+    this.#sessions.set(id, 'there')
+    this.#plan = new SelfDrivenPlan(id)
+    await this.#plan.begin(this.#placeOf(id))
+  }
+
   /** Takes back some of the last messages, with what the agent has written since then. */
   async #undo(sessionId: string): Promise<void> {
     const checkpoint = this.#pick(await this.#ask('checkpoint:list', { sessionId }))
@@ -220,7 +259,13 @@ export class RoughWork {
     this.#sessions.set(sessionId, 'being deleted')
     // Its agent is stopped first.
     this.#expectDropped(sessionId)
-    await this.#ask('session:delete', { sessionId })
+    const project = this.#projects.get(sessionId)
+    if (project) {
+      requireSuccess(await this.#ask('project:delete', project))
+      project.isDeleted = true
+    } else {
+      await this.#ask('session:delete', { sessionId })
+    }
     this.#sessions.set(sessionId, 'deleted')
   }
 
@@ -250,6 +295,22 @@ export class RoughWork {
     message.outcome = 'accepted'
   }
 
+  /** A deletion that was cut goes on by itself, and takes the session with it. */
+  async #checkProjects(): Promise<string[]> {
+    if (this.#disk) return []
+    const folder = join(this.#computer.dataDir, 'flowboard-project-locks')
+    const hasEnded = () => !existsSync(folder) || !readdirSync(folder).some((name) => name.endsWith('.deletion.json'))
+    if (!(await comesTrue(hasEnded))) return ['The deletion of a project does not end.']
+    const listed = new Set((await this.#ask('session:list', { includeArchived: true })).map(({ id }) => id))
+    const faults: string[] = []
+    for (const [sessionId, { projectId, isDeleted }] of this.#projects) {
+      const isThere = (await this.#ask('project:get', { projectId })).ok
+      if (isThere === listed.has(sessionId) && !(isThere && isDeleted)) continue
+      faults.push(`Project ${projectId} is ${isThere ? 'there' : 'gone'}, unlike its session ${sessionId}.`)
+    }
+    return faults
+  }
+
   async #checkSessions(): Promise<string[]> {
     const sessions = await this.#ask('session:list', { includeArchived: true })
     const listed = new Set(sessions.map(({ id }) => id))
@@ -262,16 +323,34 @@ export class RoughWork {
     // On a full disk, the state of a turn that was killed cannot be changed yet.
     const running = this.#disk?.isFull
       ? []
-      : sessions.filter(({ state }) => state === 'running' || state === 'waiting_approval')
+      : sessions.filter(({ id, state }) => isAtWork(state) && id !== this.#plan?.sessionId)
     return [...faults, ...running.map(({ id, state }) => `Session ${id} is shown as ${state}.`)]
   }
 
   /** The list and the conversation both have to say that the agent did not finish. */
   async #checkCutTurn(): Promise<string[]> {
     if (!this.#cutSession) return []
-    const { session, turns } = await this.#ask('session:snapshot', { sessionId: this.#cutSession })
+    const { session, turns, messages } = await this.#ask('session:snapshot', { sessionId: this.#cutSession })
     const [state, end] = [session.state, turns.at(-1)?.end]
-    return state === 'interrupted' && end === 'closed' ? [] : [`A cut turn is shown as ${state}, and as ${end}.`]
+    const isShown = state === 'interrupted' && end === 'closed'
+    const isLost = this.#hasSpoken && textOf(messages.at(-1)!).trim() !== HALF_AN_ANSWER
+    return [
+      ...(isShown ? [] : [`A cut turn is shown as ${state}, and as ${end}.`]),
+      ...(isLost ? [`The half answer in session ${session.id} is lost.`] : []),
+    ]
+  }
+
+  async #checkPlan(): Promise<string[]> {
+    const plan = this.#plan
+    this.#plan = undefined
+    this.#hasBegunPlan = false
+    return plan ? plan.finish(this.#placeOf(plan.sessionId)) : []
+  }
+
+  async #waitUntilStored(sessionId: string, text: string): Promise<void> {
+    const transcript = join(this.#computer.dataDir, 'sessions', sessionId, `${sessionId}.messages.json`)
+    const isStored = () => existsSync(transcript) && readFileSync(transcript, 'utf8').includes(text)
+    await vi.waitUntil(isStored, PATIENCE_MS)
   }
 
   async #checkMessages(): Promise<string[]> {
@@ -282,6 +361,9 @@ export class RoughWork {
     for (const sessionId of this.#openSessions()) {
       const { messages, active } = await this.#ask('session:snapshot', { sessionId })
       const texts = [...messages.filter(isFromPerson).map(textOf), ...active.queue.map(({ prompt }) => prompt)]
+      const answers = messages.map((message) => (message.role === 'assistant' ? textOf(message) : '\0'))
+      const doubled = answers.find((text, index) => text.length > 1 && answers[index + 1]?.startsWith(text))
+      if (doubled) faults.push(`Session ${sessionId} holds an answer and the beginning of it: ${doubled}`)
       const sent = this.#messages.filter((message) => message.sessionId === sessionId)
       for (const [index, { name, script, outcome, mayBeDropped, mayBeUndone }] of sent.entries()) {
         const times = texts.filter((text) => text.startsWith(name)).length
@@ -359,7 +441,28 @@ export class RoughWork {
       // What has ended in the background may come behind it.
       return texts.slice(texts.findLastIndex((text) => text.startsWith(name))).includes('I am still here.')
     }
-    return (await comesTrue(isAnswered)) ? [] : [`Session ${sessionId} does not answer the next message.`]
+    if (!(await comesTrue(isAnswered))) return [`Session ${sessionId} does not answer the next message.`]
+    return this.#copies.has(sessionId) ? [] : this.#checkJobs(sessionId)
+  }
+
+  /** The agent has to hear of the end of each job, and only once. */
+  async #checkJobs(sessionId: string): Promise<string[]> {
+    const jobs = await this.#ask('backgroundJob:list', { sessionId })
+    let counts: [string, number][] = []
+    const areHeard = async () => {
+      await this.#send(sessionId, 'still there?')
+      const { name } = this.#messages.at(-1)!
+      const findRequest = () =>
+        this.#server.requests.findLast(({ turns }) => turns.some(({ text }) => text.includes(name)))
+      await vi.waitUntil(findRequest, PATIENCE_MS)
+      const lines = findRequest()!.turns.flatMap(({ text }) => text.split('\n'))
+      counts = jobs.map((job) => [job.name, lines.filter((line) => line.includes(job.jobId)).length])
+      return counts.every(([, count]) => count > 0)
+    }
+    if (jobs.length > 0) await comesTrue(areHeard)
+    return counts.flatMap(([name, count]) =>
+      count === 1 ? [] : [`The agent has heard ${count} times of the end of ${name}.`],
+    )
   }
 
   async #checkProcesses(): Promise<string[]> {
@@ -399,8 +502,13 @@ export class RoughWork {
   }
 }
 
+function isAtWork(state: string): boolean {
+  return state === 'running' || state === 'waiting_approval'
+}
+
 function comesTrue(condition: () => boolean | undefined | Promise<boolean | undefined>): Promise<boolean> {
-  return vi.waitUntil(condition, PATIENCE_MS).then(
+  // More questions would only keep the application from its work.
+  return vi.waitUntil(condition, { timeout: PATIENCE_MS, interval: 200 }).then(
     () => true,
     () => false,
   )
@@ -433,7 +541,8 @@ function scriptsIn(project: string): Scripts {
     hook: [['My hooks have to see this.', run('echo hooked')], 'They did.'],
     delegate: [[{ call: 'spawn_agent', input: { task: 'watch' } }], 'They have ended.'],
     watch: [['I watch a file.', run(`tail -f ${join(project, 'watched.txt')}`)], 'Something has happened.'],
-    hang: [['I think about', { wait: Infinity }]],
+    ...planScripts,
+    hang: [[HALF_AN_ANSWER, { wait: Infinity }]],
     cut: [['The connection breaks in the', { end: 'broken' }]],
     refuse: [{ fail: 500 }],
     'still there': ['I am still here.'],

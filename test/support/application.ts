@@ -8,12 +8,15 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { onTestFinished, type TestContext, vi } from 'vitest'
 import { projectRoot } from '../../tools/process.ts'
 import { OFFLINE } from './offline.ts'
+import { createStandInBrowser, StandInPage } from './standInPage.ts'
 
 /** A person's computer: what the application keeps there survives its restarts. It is gone when the test ends. */
 export class Computer {
   readonly folder = mkdtempSync(join(tmpdir(), 'loomdesk-test-'))
   readonly dataDir: string
   readonly appDataDir = join(this.folder, 'application')
+  /** What shows the application's window, if not the installed browser. */
+  browser: string | undefined
   readonly #started: Application[] = []
 
   /** A test that runs beside others has to hand in its context. Several computers may share their data. */
@@ -30,6 +33,11 @@ export class Computer {
       await vi.waitUntil(() => this.listProcesses().length === 0, { timeout: 60_000, interval: 50 }).catch(() => {})
       rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
     })
+  }
+
+  /** From now on the application costs a fraction, and tests can do no more with its page than run functions there. */
+  useStandInBrowser(): void {
+    this.browser = createStandInBrowser(this.folder)
   }
 
   /** Starts the application as `npm start` does, without a display, and waits for its page. */
@@ -87,10 +95,14 @@ export class Application {
   output = ''
   /** Where the browser says how to reach it. */
   readonly #debuggingAddress: string
+  readonly #hasStandInBrowser: boolean
   #browser: Browser | undefined
 
   constructor(computer: Computer, launchArguments: readonly string[]) {
     this.#debuggingAddress = join(computer.appDataDir, 'browser', 'DevToolsActivePort')
+    this.#hasStandInBrowser = computer.browser !== undefined
+    // That of the last run.
+    rmSync(this.#debuggingAddress, { force: true })
     this.process = spawn(
       process.execPath,
       ['dist/main/main.js', '--headless', '--remote-debugging-port=0', ...launchArguments],
@@ -102,6 +114,7 @@ export class Application {
           HOME: computer.folder,
           LOOMDESK_DATA_DIR: computer.dataDir,
           LOOMDESK_APP_DATA_DIR: computer.appDataDir,
+          ...(computer.browser !== undefined && { LOOMDESK_BROWSER: computer.browser }),
         },
       },
     )
@@ -135,7 +148,7 @@ export class Application {
     // A connection of its own each time: an earlier one takes a page that has crashed for gone.
     await this.#browser?.close()
     const [port, path] = readFileSync(this.#debuggingAddress, 'utf8').split('\n')
-    // At first this may be the address of the last run, where nobody answers.
+    if (this.#hasStandInBrowser) return [new StandInPage(port!) as unknown as Page]
     this.#browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { timeout: 2_000 })
     return this.#browser.contexts().flatMap((context) => context.pages())
   }
