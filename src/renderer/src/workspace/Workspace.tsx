@@ -71,7 +71,7 @@ export function Workspace() {
           open={!hasRoom && Boolean(sidePanel)}
           onOpenChange={workbench.togglePanel}
           title={session?.title ?? ''}
-          className="w-screen max-w-140"
+          className="w-screen max-w-140 bg-canvas"
         >
           {sidePanel}
         </Sheet>

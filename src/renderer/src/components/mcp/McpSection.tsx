@@ -42,6 +42,9 @@ export function McpSection() {
     <McpServerPage
       server={server}
       fields={opened.fields}
+      failure={
+        server && !server.disabled ? statuses.find(({ serverName }) => serverName === server.name)?.problem : undefined
+      }
       otherNames={others.map(({ name }) => name)}
       onChange={(fields) => draft.set({ ...opened, fields })}
       onSave={(entry) =>

@@ -94,7 +94,7 @@ function ServerRow({ server, status, onOpen, onSignIn, onRevoke }: ServerRowProp
           {server.transport === 'stdio' ? [server.command, ...server.args].join(' ') : server.url}
         </span>
         {problem && (
-          <span className="line-clamp-3 text-secondary text-warning">{t(`mcp.problem.${problem.kind}`, problem)}</span>
+          <span className="line-clamp-2 text-secondary text-warning">{t(`mcp.problem.${problem.kind}`, problem)}</span>
         )}
       </OpenRow>
     </div>

@@ -1,9 +1,19 @@
-import type { McpServerEntry } from '@loomdesk/ipc/areas/mcp'
+import type { McpServerEntry, McpServerProblem } from '@loomdesk/ipc/areas/mcp'
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { EditorPage } from '../settings/EditorPage.tsx'
-import { Button, ConfirmModal, Field, Icon, Input, SegmentedControl, Switch, tellFailure } from '../ui/index.ts'
+import {
+  Button,
+  ConfirmModal,
+  Field,
+  Icon,
+  InlineError,
+  Input,
+  SegmentedControl,
+  Switch,
+  tellFailure,
+} from '../ui/index.ts'
 import { McpArgumentsEditor } from './McpArgumentsEditor.tsx'
 import { findProblem, type McpFields, readFields, toEntry } from './mcpFields.ts'
 
@@ -13,6 +23,8 @@ interface McpServerPageProps {
   /** What has been changed and not saved. */
   fields: McpFields
   otherNames: readonly string[]
+  /** Why agents cannot use it as it was saved. */
+  failure?: McpServerProblem
   onChange(fields: McpFields): void
   onSave(server: McpServerEntry): Promise<void>
   onRemove(): Promise<void>
@@ -21,7 +33,7 @@ interface McpServerPageProps {
 
 /** One server, or one to be. */
 export function McpServerPage(props: McpServerPageProps) {
-  const { server, fields, otherNames, onChange, onSave, onRemove, onBack } = props
+  const { server, fields, otherNames, failure, onChange, onSave, onRemove, onBack } = props
   const { t } = useTranslation()
   const [isRemoving, setRemoving] = useState(false)
   const [isChecked, setChecked] = useState(false)
@@ -57,6 +69,11 @@ export function McpServerPage(props: McpServerPageProps) {
         )
       }
     >
+      {failure && (
+        <InlineError className="max-h-48 overflow-y-auto whitespace-pre-wrap">
+          {t(`mcp.problem.${failure.kind}`, failure)}
+        </InlineError>
+      )}
       {!server && (
         <Field label={t('mcp.name')} hint={t('mcp.nameHint')} error={errorOf('name')}>
           <Input data-autofocus="" maxLength={200} {...inputOf('name')} />

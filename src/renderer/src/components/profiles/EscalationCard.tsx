@@ -79,13 +79,13 @@ function ManualOrder({ order, names, onChange }: ManualOrderProps) {
 /** Why some profiles have no place in it. */
 function Excluded({ excluded }: Pick<EscalationOrder, 'excluded'>) {
   const { t } = useTranslation()
+  const reasons = [...new Set(excluded.map(({ reason }) => reason))]
   return (
     <ul className="text-secondary text-muted">
-      {excluded.map(({ name, reason }) => (
-        <li key={name}>
-          {name}: {t(`escalation.excluded.${reason}`)}
-        </li>
-      ))}
+      {reasons.map((reason) => {
+        const names = excluded.filter((other) => other.reason === reason).map(({ name }) => name)
+        return <li key={reason}>{`${names.join(', ')}: ${t(`escalation.excluded.${reason}`)}`}</li>
+      })}
     </ul>
   )
 }

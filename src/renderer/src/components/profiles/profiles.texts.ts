@@ -79,10 +79,10 @@ const en = {
     remove: 'Take {{name}} out',
     add: 'Add a profile…',
     excluded: {
-      'unknown-profile': 'there is no such profile any more',
-      'model-not-comparable': 'it runs on another model than most',
-      'effort-unknown': 'nothing says how hard it thinks',
-      tied: 'another one thinks as hard, or no other is left',
+      'unknown-profile': 'no profile any more',
+      'model-not-comparable': 'not on the model of most others',
+      'effort-unknown': 'no reasoning effort is chosen',
+      tied: 'the same effort as another, or no other left',
     },
   },
   profileProblem: {
@@ -177,10 +177,10 @@ const es: typeof en = {
     remove: 'Sacar {{name}}',
     add: 'Añadir un perfil…',
     excluded: {
-      'unknown-profile': 'ese perfil ya no existe',
-      'model-not-comparable': 'usa otro modelo que la mayoría',
-      'effort-unknown': 'nada dice cuánto razona',
-      tied: 'otro razona lo mismo, o no queda ningún otro',
+      'unknown-profile': 'ya no existe',
+      'model-not-comparable': 'con otro modelo que la mayoría',
+      'effort-unknown': 'sin esfuerzo de razonamiento elegido',
+      tied: 'con el mismo esfuerzo que otro, o sin ningún otro',
     },
   },
   profileProblem: {

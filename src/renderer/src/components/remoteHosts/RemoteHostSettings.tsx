@@ -102,7 +102,7 @@ function NewHost({ onAdded, onClose }: NewHostProps) {
   }
   return (
     <form onSubmit={(event) => void add(event)} className="flex flex-col gap-3">
-      <div className="grid gap-3 sm:grid-cols-3">
+      <div className="grid gap-3 @md:grid-cols-3">
         <Field label={t('remoteHosts.name')}>
           <Input
             ref={takeFocus}

@@ -16,7 +16,7 @@ export function Field({ label, hint, hintId, children }: FieldProps) {
   return (
     <fieldset
       aria-describedby={noteId}
-      className="grid gap-2 has-[[role=switch]]:grid-cols-[1fr_auto] has-[[role=switch]]:items-center sm:grid-cols-[minmax(0,24rem)_16rem] sm:items-center sm:justify-between sm:gap-8"
+      className="grid gap-2 has-[[role=switch]]:grid-cols-[1fr_auto] has-[[role=switch]]:items-center @md:grid-cols-[minmax(0,24rem)_16rem] @md:items-center @md:justify-between @md:gap-8"
     >
       <legend className="sr-only">{label}</legend>
       <div>

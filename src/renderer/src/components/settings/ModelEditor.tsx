@@ -63,7 +63,7 @@ export function ModelEditor({ models, id, onClose }: ModelEditorProps) {
       onKeyDown={(event) => {
         if (event.key === 'Escape') onClose()
       }}
-      className="grid items-start gap-x-3 gap-y-4 py-3 pl-1.5 sm:grid-cols-2"
+      className="grid items-start gap-x-3 gap-y-4 py-3 pl-1.5 @md:grid-cols-2"
     >
       <Field label={t('settings.modelName')}>
         <Input ref={takeFocus} placeholder={own(cache.displayNames, id) ?? id} {...inputOf('alias')} />
@@ -122,7 +122,7 @@ export function ModelEditor({ models, id, onClose }: ModelEditorProps) {
           </Field>
         </>
       )}
-      <div className="flex gap-2 sm:col-span-2">
+      <div className="flex gap-2 @md:col-span-2">
         <Button type="submit" size="sm">
           {t('common.save')}
         </Button>

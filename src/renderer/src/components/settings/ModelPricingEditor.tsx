@@ -21,7 +21,7 @@ export function ModelPricingEditor({ pricing, hours, catalog, onChange }: ModelP
   const setHours = (index: number, change: Partial<PriceHours>) =>
     onChange({ hours: hours.map((other, place) => (place === index ? { ...other, ...change } : other)) })
   return (
-    <fieldset className="flex flex-col gap-3 sm:col-span-2">
+    <fieldset className="flex flex-col gap-3 @md:col-span-2">
       <legend className="pb-1.5 font-medium">{t('settings.modelPrice')}</legend>
       <PriceFields texts={pricing} placeholders={known} onChange={(next) => onChange({ pricing: next })} />
       {hours.map((window, index) => (
@@ -82,7 +82,7 @@ interface PriceFieldsProps {
 function PriceFields({ texts, placeholders, onChange }: PriceFieldsProps) {
   const { t } = useTranslation()
   return (
-    <div className="grid grid-cols-2 gap-3 sm:grid-cols-4">
+    <div className="grid grid-cols-2 gap-3 @md:grid-cols-4">
       {PRICE_KINDS.map((kind) => (
         <Field key={kind} label={t(`settings.price.${kind}`)} className="[&>label]:font-normal [&>label]:text-muted">
           <Input

@@ -140,7 +140,7 @@ export function ProviderForm({ provider, entry, onSave, onTest, onStartSession }
           <Icon icon={ChevronRight} size="sm" className="transition-transform group-open/more:rotate-90" />
           {t('settings.more')}
         </summary>
-        <div className="grid items-start gap-4 pt-3 sm:grid-cols-2">
+        <div className="grid items-start gap-4 pt-3 @md:grid-cols-2">
           {home && second}
           <Field label={t('settings.providerName')}>
             <Input placeholder={entry?.name} {...inputOf('name')} />

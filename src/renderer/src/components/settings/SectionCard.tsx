@@ -12,7 +12,7 @@ export function SectionCard({ title, children }: { title: string; children: Reac
     setFolded(!isFolded)
   }
   return (
-    <section aria-labelledby={`${id}-title`} className="rounded-block border border-border bg-surface">
+    <section aria-labelledby={`${id}-title`} className="@container rounded-block border border-border bg-surface">
       <h2>
         <button
           type="button"

@@ -10,7 +10,7 @@ export function SettingsPage({ section, item }: Views['settings']) {
   const shown = sections.find(({ id }) => id === section) ?? sections[0]
   return (
     <div key={shown?.id} className="relative h-full overflow-y-auto [scrollbar-gutter:stable_both-edges]">
-      <div className="group/cards mx-auto flex w-full max-w-188 flex-col gap-4 p-4 sm:py-6">
+      <div className="group/cards @container mx-auto flex w-full max-w-188 flex-col gap-4 p-4 sm:py-6">
         <Suspense>
           {shown?.cards.map(({ Card }, index) => (
             // A page within one of them takes the whole section.

@@ -44,14 +44,12 @@ export function Modal({
         className,
       )}
     >
-      <header className="flex items-start gap-4 p-4 pb-0">
-        <div className="min-w-0 flex-1">
-          <Dialog.Title className="text-conversation font-semibold">{title}</Dialog.Title>
-          {description && (
-            <Dialog.Description className="mt-1 text-pretty text-muted">{description}</Dialog.Description>
-          )}
+      <header className="p-4 pb-0">
+        <div className="flex items-start gap-4">
+          <Dialog.Title className="min-w-0 flex-1 text-conversation font-semibold">{title}</Dialog.Title>
+          {dismissible && <CloseButton />}
         </div>
-        {dismissible && <CloseButton />}
+        {description && <Dialog.Description className="mt-1 text-pretty text-muted">{description}</Dialog.Description>}
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto p-4 empty:p-2">{children}</div>
       {footer && <footer className="flex flex-wrap justify-end gap-2 p-4 pt-0">{footer}</footer>}

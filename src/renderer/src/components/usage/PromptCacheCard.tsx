@@ -15,7 +15,7 @@ export function PromptCacheCard() {
       <p className="text-muted">{t('usage.promptCacheHint')}</p>
       {metrics && latest ? (
         <div className="flex flex-col gap-3">
-          <dl className="grid grid-cols-2 gap-2 sm:grid-cols-3">
+          <dl className="grid grid-cols-2 gap-2 @md:grid-cols-3">
             {counts.map((name) => (
               <div key={name}>
                 <dt className="text-secondary text-muted">{t(`usage.promptCacheCounts.${name}`)}</dt>
