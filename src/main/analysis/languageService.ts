@@ -1,4 +1,5 @@
 import { realpath, stat } from 'node:fs/promises'
+import { totalmem } from 'node:os'
 import { extname, join, relative } from 'node:path'
 import {
   createReadFilter,
@@ -21,10 +22,15 @@ const REST_MS = 2 * 60_000
 const SLOW_FAILURE_MS = 5000
 const PAUSE_MS = 10 * 60_000
 
+/** What the compilers of all folders may take while they have nothing to do: an eighth of the machine's memory. */
+const COMPILER_BYTES = 500e6
+const MOST_RESTING = Math.max(1, Math.floor(totalmem() / 8 / COMPILER_BYTES))
+
 interface Options {
   createWorker?: () => AnalysisWorker
   timeoutMs?: number
   restMs?: number
+  mostResting?: number
 }
 
 interface Workspace {
@@ -39,8 +45,13 @@ export class LanguageService {
   readonly #options: Required<Options>
   readonly #workspaces = new Map<string, Workspace>()
 
-  constructor({ createWorker = startWorker, timeoutMs = TIMEOUT_MS, restMs = REST_MS }: Options = {}) {
-    this.#options = { createWorker, timeoutMs, restMs }
+  constructor({
+    createWorker = startWorker,
+    timeoutMs = TIMEOUT_MS,
+    restMs = REST_MS,
+    mostResting = MOST_RESTING,
+  }: Options = {}) {
+    this.#options = { createWorker, timeoutMs, restMs, mostResting }
   }
 
   /** Each agent finds what it may read. The id is that of its own session. */
@@ -98,11 +109,13 @@ export class LanguageService {
   }
 
   async #analyze(cwd: string, input: AnalysisInput, signal?: AbortSignal) {
-    let workspace = this.#workspaces.get(cwd)
-    if (!workspace) {
-      workspace = { client: new WorkerClient({ cwd, ...this.#options }), pausedUntil: 0 }
-      this.#workspaces.set(cwd, workspace)
+    const workspace = this.#workspaces.get(cwd) ?? {
+      client: new WorkerClient({ cwd, ...this.#options }),
+      pausedUntil: 0,
     }
+    // The one that was used last is the last one to go.
+    this.#workspaces.delete(cwd)
+    this.#workspaces.set(cwd, workspace)
     const startedAt = performance.now()
     try {
       const result = await workspace.client.execute(input, signal)
@@ -112,7 +125,14 @@ export class LanguageService {
       if (!signal?.aborted) workspace.lastError = formatError(error)
       if (performance.now() - startedAt > SLOW_FAILURE_MS) workspace.pausedUntil = performance.now() + PAUSE_MS
       throw error
+    } finally {
+      this.#endOldest()
     }
+  }
+
+  #endOldest(): void {
+    const resting = [...this.#workspaces.values()].filter(({ client }) => client.state === 'ready')
+    for (const { client } of resting.slice(0, -this.#options.mostResting)) client.rest()
   }
 }
 

@@ -1,5 +1,6 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AnalysisInput, AnalysisRequest, AnalysisResponse } from './analysisProtocol.ts'
+import { LanguageService } from './languageService.ts'
 import type { AnalysisWorker } from './startWorker.ts'
 import { WorkerClient } from './workerClient.ts'
 
@@ -92,4 +93,21 @@ test('once it is disposed of, nothing is answered and nothing starts', async () 
   client.dispose()
   for (const answer of [...answers, ask('c')]) await expect(answer).rejects.toThrow('disposed')
   expect(workers.map(({ terminate }) => terminate.mock.calls.length)).toEqual([1])
+})
+
+test('so many compilers rest at once, and those that were used last stay', async () => {
+  const language = new LanguageService({
+    createWorker() {
+      const worker = new FakeWorker()
+      worker.send = (request) => {
+        worker.requests.push(request)
+        queueMicrotask(() => worker.finish())
+      }
+      return worker
+    },
+    mostResting: 2,
+  })
+  onTestFinished(() => language.dispose())
+  for (const folder of ['/a', '/b', '/a', '/c']) await language.findErrors(folder, `${folder}/x.ts`)
+  expect(['/a', '/b', '/c'].map((folder) => language.getStatus(folder).state)).toEqual(['ready', 'off', 'ready'])
 })

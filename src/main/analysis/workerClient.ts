@@ -51,6 +51,11 @@ export class WorkerClient {
     })
   }
 
+  /** Ends a worker that has nothing to do. */
+  rest(): void {
+    if (!this.#active) this.#endWorker()
+  }
+
   dispose(): void {
     this.#isDisposed = true
     const error = new Error('The analysis was disposed')
