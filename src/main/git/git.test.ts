@@ -95,6 +95,14 @@ test('A repository without a commit, a detached head and a folder without a repo
   for (const fails of [gitService.status, gitService.listChanges, gitService.diff]) {
     await expect(fails(elsewhere)).rejects.toThrow('belongs to no git repository')
   }
+
+  const copy = join(elsewhere, 'copy')
+  run('worktree', 'add', '--quiet', copy)
+  renameSync(folder, `${folder}-moved`)
+  for (const fails of [gitService.status, gitService.readChanges]) {
+    await expect(fails(copy)).rejects.toThrow(`is a copy of ${folder}, which is no longer there`)
+  }
+  renameSync(`${folder}-moved`, folder)
 })
 
 test('A part of a repository is seen, committed and discarded without the rest', async () => {

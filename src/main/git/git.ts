@@ -1,13 +1,30 @@
-import { GitError, runGit, type GitRun } from '@loomdesk/engine-core'
+import { GitError, readFilters as readGitFilters, runGit, type GitRun } from '@loomdesk/engine-core'
 import { localizedError, parseLocalizedError } from '@loomdesk/ipc'
 
 /** Runs git in a folder and answers what it prints. What it says of a folder without a repository, people can read. */
 export async function git(folder: string, args: readonly string[], options?: GitRun): Promise<string> {
+  return (await explainMissing(folder, runGit(folder, args, options))).stdout
+}
+
+export const readFilters = (folder: string) => explainMissing(folder, readGitFilters(folder))
+
+async function explainMissing<T>(folder: string, answer: Promise<T>): Promise<T> {
   try {
-    return (await runGit(folder, args, options)).stdout
+    return await answer
   } catch (error) {
     if (!(error instanceof GitError) || !/^fatal: not a git repository/m.test(error.message)) throw error
-    throw localizedError(`The folder "${folder}" belongs to no git repository.`, 'git.noRepository', { folder }, error)
+    // A copy names the repository that it was made of.
+    const [, project] = /^fatal: not a git repository: (.+)[/\\]\.git[/\\]worktrees[/\\]/m.exec(error.message) ?? []
+    if (project === undefined) {
+      throw localizedError(
+        `The folder "${folder}" belongs to no git repository.`,
+        'git.noRepository',
+        { folder },
+        error,
+      )
+    }
+    const message = `The folder "${folder}" is a copy of ${project}, which is no longer there.`
+    throw localizedError(message, 'git.projectGone', { project }, error)
   }
 }
 

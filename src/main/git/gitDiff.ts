@@ -2,11 +2,11 @@ import { createHash } from 'node:crypto'
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, relative, resolve } from 'node:path'
-import { copyIndex, GitError, type GitSetting, readFilters } from '@loomdesk/engine-core'
+import { copyIndex, GitError, type GitSetting } from '@loomdesk/engine-core'
 import { toSlashes } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { ChangedFile, GitStatus } from '@loomdesk/ipc/areas/git'
-import { git, isWithoutCommit, splitList } from './git.ts'
+import { git, isWithoutCommit, readFilters, splitList } from './git.ts'
 import type { DetailedStatus } from './gitStatus.ts'
 
 type Totals = Pick<GitStatus, 'added' | 'changedFiles' | 'removed'>

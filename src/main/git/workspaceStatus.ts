@@ -1,5 +1,5 @@
-import { readFilters } from '@loomdesk/engine-core'
 import type { GitStatus } from '@loomdesk/ipc/areas/git'
+import { readFilters } from './git.ts'
 import { countLines } from './gitDiff.ts'
 import { statusDetailed } from './gitStatus.ts'
 

@@ -67,6 +67,8 @@ const en = {
   },
   git: {
     noRepository: 'This folder has no git repository: {{folder}}',
+    projectGone:
+      'This is a copy of the project in {{project}}, which is no longer there. Move it back to see what has changed.',
     inConflict: '“{{path}}” still holds both versions of a merge. Choose what is to stay, then commit.',
     noAuthor:
       'Git does not know who you are. Write your name and your e-mail into the settings, under “Workspace”, and commit again.',
@@ -144,6 +146,8 @@ const es: typeof en = {
   },
   git: {
     noRepository: 'Esta carpeta no tiene un repositorio de git: {{folder}}',
+    projectGone:
+      'Esta es una copia del proyecto de {{project}}, que ya no está ahí. Devuélvelo a su sitio para ver qué ha cambiado.',
     inConflict:
       '«{{path}}» todavía contiene las dos versiones de una fusión. Elige qué se queda y haz el commit después.',
     noAuthor:
