@@ -135,8 +135,12 @@ test('a session says when its folder is gone, until it is back', async () => {
 test('a session says that it has reached its spend limit, which keeps its agent silent', async () => {
   const sessions = Object.values(chatSamples).map(({ session }) => ({ ...session, spendLimitUsd: 2, spentUsd: 2.1 }))
   bridge.answer({ 'session:list': sessions })
+  const limits: unknown[] = []
+  bridge.answer({ 'session:setSpendLimit': ({ spendLimitUsd }) => void limits.push(spendLimitUsd) })
   await show('code')
   expect(await screen.findByText(/has reached its spending limit of \$2\. Raise the limit/)).toBeTruthy()
+  await userEvent.setup().click(screen.getByRole('button', { name: /^Raise to \$4/ }))
+  await waitFor(() => expect(limits).toEqual([4]))
 })
 
 test('a turn of another process is told as such, with what that has stored of it', async () => {

@@ -13,7 +13,9 @@ import {
 } from 'react'
 import { Virtuoso, type IndexLocationWithAlign } from 'react-virtuoso'
 import { Part, WorkbenchContext } from '../../contributions/index.ts'
+import { formatUsd } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
 import { useOrganizationId } from '../account/index.ts'
 import { LineAboveComposer } from '../composer/LineAboveComposer.tsx'
@@ -398,6 +400,9 @@ function Notices({ sessionId, isFolderGone, onLookAgain }: NoticesProps) {
   }, [folder])
   // Its agent does not go on by itself either, whatever ends in the background.
   const isLimitReached = limit !== undefined && spentUsd >= limit
+  const nextLimit = isLimitReached ? limit * (Math.floor(spentUsd / limit) + 1) : 0
+  const raiseLimit = (spendLimitUsd: number) =>
+    tellFailure(invoke('session:setSpendLimit', { sessionId, spendLimitUsd }), t('chat.limitNotRaised'))
   const restore = () => tellFailure(sessionActions.setArchived(sessionId, false), t('chat.restoreFailed'))
   if (errors.length === 0 && !isArchived && !isFolderGone && !isLimitReached) return null
   return (
@@ -428,7 +433,14 @@ function Notices({ sessionId, isFolderGone, onLookAgain }: NoticesProps) {
             {t('chat.folderGone', { folder })}
           </InlineError>
         )}
-        {isLimitReached && <p>{t('sessionRefusal.spendLimit', { limit })}</p>}
+        {isLimitReached && (
+          <p className="flex items-center justify-between gap-4">
+            {t('sessionRefusal.spendLimit', { limit })}
+            <Button size="sm" variant="secondary" onClick={() => void raiseLimit(nextLimit)}>
+              {t('chat.raiseLimit', { limit: formatUsd(nextLimit) })}
+            </Button>
+          </p>
+        )}
         {isArchived && (
           <p className="flex items-center justify-between gap-4">
             {t('chat.archived')}
