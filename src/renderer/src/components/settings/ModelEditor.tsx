@@ -2,7 +2,14 @@ import { EFFORT_SCALES, THINKING_MODES } from '@loomdesk/ipc/constants/provider'
 import { useState, type SubmitEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, Field, Input, Select, takeFocus } from '../ui/index.ts'
-import { type ModelFields, own, readModelFields, readWhole, toPricingDeclaration } from './modelFields.ts'
+import {
+  hasValidPrices,
+  type ModelFields,
+  own,
+  readModelFields,
+  readWhole,
+  toPricingDeclaration,
+} from './modelFields.ts'
 import { ModelPricingEditor } from './ModelPricingEditor.tsx'
 import type { ProviderModels } from './providerModels.ts'
 
@@ -32,6 +39,8 @@ export function ModelEditor({ models, id, onClose }: ModelEditorProps) {
       return
     }
     setInvalid(undefined)
+    // Their fields say so.
+    if (!hasValidPrices(fields)) return
     const isChanged = (...names: (keyof ModelFields)[]) =>
       names.some((name) => JSON.stringify(fields[name]) !== JSON.stringify(stored[name]))
     // Typing what holds anyway would pin it, and later corrections of the provider would be missed.

@@ -3,7 +3,15 @@ import { Plus, Trash2 } from 'lucide-react'
 import { formatWeekday } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, cn, Field, Icon, IconButton, Input } from '../ui/index.ts'
-import { NEW_HOURS, PRICE_KINDS, type PriceHours, type PriceTexts, toPriceTexts, WEEKDAYS } from './modelFields.ts'
+import {
+  NEW_HOURS,
+  PRICE_KINDS,
+  type PriceHours,
+  type PriceTexts,
+  readPrice,
+  toPriceTexts,
+  WEEKDAYS,
+} from './modelFields.ts'
 
 interface ModelPricingEditorProps {
   pricing: PriceTexts
@@ -50,7 +58,7 @@ export function ModelPricingEditor({ pricing, hours, catalog, onChange }: ModelP
               icon={Trash2}
               label={t('settings.removePriceHours')}
               className="ml-auto"
-              onClick={() => onChange({ hours: hours.filter((other) => other !== window) })}
+              onClick={() => onChange({ hours: hours.filter((_, place) => place !== index) })}
             />
           </div>
           <PriceFields
@@ -84,7 +92,12 @@ function PriceFields({ texts, placeholders, onChange }: PriceFieldsProps) {
   return (
     <div className="grid grid-cols-2 gap-3 @md:grid-cols-4">
       {PRICE_KINDS.map((kind) => (
-        <Field key={kind} label={t(`settings.price.${kind}`)} className="[&>label]:font-normal [&>label]:text-muted">
+        <Field
+          key={kind}
+          label={t(`settings.price.${kind}`)}
+          error={readPrice(texts[kind]) === undefined && t('settings.priceInvalid')}
+          className="[&>label]:font-normal [&>label]:text-muted"
+        >
           <Input
             inputMode="decimal"
             placeholder={placeholders[kind]}

@@ -84,14 +84,21 @@ export function own<Value>(record: Readonly<Record<string, Value>> | undefined, 
   return record && Object.hasOwn(record, id) ? record[id] : undefined
 }
 
+/** Null for an empty text, and nothing for what is no price. */
+export function readPrice(text: string): number | null | undefined {
+  if (text.trim() === '') return null
+  const price = Number(text.replace(',', '.'))
+  return Number.isFinite(price) && price >= 0 ? price : undefined
+}
+
+export function hasValidPrices({ pricing, hours }: Pick<ModelFields, 'hours' | 'pricing'>): boolean {
+  const texts = [pricing, ...hours.map((window) => window.pricing)].flatMap((prices) => Object.values(prices))
+  return texts.every((text) => readPrice(text) !== undefined)
+}
+
 function readPrices(texts: PriceTexts) {
-  return Object.fromEntries(
-    PRICE_KINDS.flatMap((kind) => {
-      const text = texts[kind].trim().replace(',', '.')
-      const price = Number(text)
-      return text !== '' && Number.isFinite(price) && price >= 0 ? [[kind, price]] : []
-    }),
-  )
+  const prices = PRICE_KINDS.map((kind) => [kind, readPrice(texts[kind])] as const)
+  return Object.fromEntries(prices.filter(([, price]) => typeof price === 'number'))
 }
 
 function toText(value: number | undefined): string {

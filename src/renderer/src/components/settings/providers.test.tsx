@@ -208,8 +208,14 @@ test('models are hidden, renamed and corrected, and a change that is not stored 
 
   // Who corrects one price leaves the others open, and new hours cost what the others do until somebody says more.
   await user.click(screen.getByRole('button', { name: /^Workhorse/ }))
-  await user.type(screen.getByLabelText('Answer'), '1.5')
-  await user.click(screen.getByRole('button', { name: 'Hours with another price' }))
+  await user.type(screen.getByLabelText('Answer'), '1.5 $')
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  expect(screen.getByRole('alert').textContent).toContain('Enter an amount')
+  await user.type(screen.getByLabelText('Answer'), '{Backspace}{Backspace}')
+  for (let count = 0; count < 2; count++) {
+    await user.click(screen.getByRole('button', { name: 'Hours with another price' }))
+  }
+  await user.click(screen.getAllByRole('button', { name: 'Remove these hours' })[1]!)
   await user.click(screen.getByRole('button', { name: 'Fri' }))
   await user.selectOptions(screen.getByLabelText('Sees pictures'), 'Yes')
   await user.click(screen.getByRole('button', { name: 'Save' }))
