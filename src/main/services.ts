@@ -91,7 +91,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     getSession: (sessionId) => sessions.manager.store.requireRecord(sessionId),
     listSessions: () => sessions.manager.store.records(),
     readAuxiliaryModel: providers.readAuxiliaryModel,
-    askOnceDetailed: providers.askOnceDetailed,
+    askOnce: providers.askOnce,
     charge: (sessionId, use) => sessions.manager.changes.charge(sessionId, use),
     renewEngines: () => sessions.manager.engines.listStarted().forEach((id) => sessions.manager.engines.renew(id)),
   })

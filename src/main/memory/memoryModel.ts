@@ -16,7 +16,7 @@ interface Question {
 export interface MemoryModelNeeds {
   getSession: (sessionId: string) => RememberingSession
   readAuxiliaryModel: () => ModelPair | undefined
-  askOnceDetailed: (question: Question & ModelPair & { thinking: false }) => Promise<{ text: string; use: TokenUse }>
+  askOnce: (question: Question & ModelPair & { thinking: false }) => Promise<{ text: string; use: TokenUse }>
   /** Adds to what the session has cost. */
   charge: (sessionId: string, use: TokenUse) => Promise<void>
 }
@@ -28,12 +28,12 @@ export type AskForSession = (sessionId: string, question: Question, chosen?: Mod
 export function createMemoryModel({
   getSession,
   readAuxiliaryModel,
-  askOnceDetailed,
+  askOnce,
   charge,
 }: MemoryModelNeeds): AskForSession {
   return async (sessionId, question, chosen) => {
     const { providerId = '', modelId = '' } = chosen ?? readAuxiliaryModel() ?? getSession(sessionId)
-    const { text, use } = await askOnceDetailed({ ...question, providerId, modelId, thinking: false })
+    const { text, use } = await askOnce({ ...question, providerId, modelId, thinking: false })
     await charge(sessionId, use)
     return text
   }

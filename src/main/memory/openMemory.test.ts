@@ -30,7 +30,7 @@ function open({ settings, answer = async () => '' }: Options = {}) {
     listSessions: () => [session],
     renewEngines() {},
     readAuxiliaryModel: () => undefined,
-    askOnceDetailed: async (question) => ({ text: await answer(question), use }),
+    askOnce: async (question) => ({ text: await answer(question), use }),
     charge: async () => {},
   })
   onTestFinished(memory.dispose)

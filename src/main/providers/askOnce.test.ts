@@ -16,7 +16,7 @@ async function ask(script: Script, options: { timeoutMs?: number; signal?: Abort
 
 test('one question gets one answer from the model that was named', async () => {
   const { answer, request } = await ask([[{ think: 'Hm.' }, 'Red ', 'fox']])
-  expect(answer).toBe('Red fox')
+  expect(answer).toMatchObject({ text: 'Red fox', use: { account: expect.any(String) } })
   expect(request?.body.model).toBe('pretend-small')
   expect(request?.headers.authorization).toBe('Bearer sk-pretend')
 })

@@ -33,14 +33,8 @@ interface Answer {
   use: TokenUse
 }
 
-/** Asks a model one question outside any session. Answers the whole text, never a part of it. */
-export async function askOnce(providers: ProviderStore, question: Question): Promise<string> {
-  const { text } = await askOnceDetailed(providers, question)
-  return text
-}
-
-/** The same, for whoever has to say who pays for it. */
-export async function askOnceDetailed(providers: ProviderStore, question: Question): Promise<Answer> {
+/** Asks a model one question outside any session. Answers the whole text, never a part of it, and what somebody has to pay. */
+export async function askOnce(providers: ProviderStore, question: Question): Promise<Answer> {
   const { thinking, timeoutMs = DEFAULT_TIMEOUT_MS, signal } = question
   const { capabilities: _, ...connection } = connect(providers, question)
   const limit = AbortSignal.timeout(timeoutMs)

@@ -8,7 +8,7 @@ import {
 } from '@loomdesk/ipc/areas/provider'
 import type { SecretStore } from '../secrets/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import { askOnce, askOnceDetailed, type Question } from './askOnce.ts'
+import { askOnce, type Question } from './askOnce.ts'
 import { readAuxiliaryModel, readChosenAuxiliaryModel } from './auxiliaryModel.ts'
 import { CatalogLoader } from './catalogLoader.ts'
 import { ModelRefresher } from './modelRefresher.ts'
@@ -29,7 +29,7 @@ export function openProviders({ secrets, ...base }: Needs) {
   return {
     store,
     refresher,
-    askOnceDetailed: (question: Question) => askOnceDetailed(store, question),
+    askOnce: (question: Question) => askOnce(store, question),
     readAuxiliaryModel: () => readAuxiliaryModel(base.config),
     /** For what concerns one session, whose own model the question names. */
     askHelper: (question: Question) => askOnce(store, { ...question, ...readChosenAuxiliaryModel(base.config) }),

@@ -47,9 +47,12 @@ test('a session is named after its first message, until a model or the person ha
   server.play(['One.'])
   let answer = Promise.withResolvers<string>()
   const questions: string[] = []
-  const askOnce = ({ userPrompt }: { userPrompt: string }) => {
+  const askOnce = async ({ userPrompt }: { userPrompt: string }) => {
     questions.push(userPrompt)
-    return answer.promise
+    return {
+      text: await answer.promise,
+      use: { account: 'account', provider: 'p', model: 'm', tokensIn: 1, tokensOut: 1, costUsd: 5 },
+    }
   }
   const { sessions, create } = await start({ askOnce })
   const [first, second] = [create(project), create(project)]
@@ -60,7 +63,7 @@ test('a session is named after its first message, until a model or the person ha
   sessions.changes.rename(second.id, 'Mine')
   answer.resolve('"Broken login"')
   await expect.poll(() => sessions.store.get(first.id)?.title).toBe('Broken login')
-  expect(sessions.store.get(second.id)?.title).toBe('Mine')
+  expect(sessions.store.get(second.id)).toMatchObject({ title: 'Mine', spentUsd: expect.closeTo(5, 1) })
 
   // A whole log file.
   answer = Promise.withResolvers()

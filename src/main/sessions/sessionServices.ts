@@ -1,6 +1,6 @@
 import type { ApprovalGate } from '../approvals/index.ts'
 import type { MessageAttachments } from '../attachments/index.ts'
-import type { ProviderStore } from '../providers/index.ts'
+import type { ProviderStore, TokenUse } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { EnginePort } from './engine.ts'
 import type { SessionModule } from './sessionModule.ts'
@@ -27,7 +27,7 @@ export interface SessionServices extends Pick<
     | 'resolveModelReasoning'
   >
   /** Gives sessions their titles. Without it they are named after their first message. */
-  askOnce?(question: TitleQuestion): Promise<string>
+  askOnce?(question: TitleQuestion): Promise<{ text: string; use: TokenUse }>
 
   /** Without them, messages take no files along, and the agent cannot find a pasted picture again. */
   attachments?: MessageAttachments

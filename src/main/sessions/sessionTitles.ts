@@ -43,7 +43,7 @@ export class SessionTitles {
   async #askForTitle({ id, providerId, modelId }: SessionRecord, message: string, derived: string): Promise<void> {
     const { askOnce, changes } = this.#needs
     if (!askOnce || !providerId || !modelId) return
-    const answer = await askOnce({
+    const { text, use } = await askOnce({
       systemPrompt: INSTRUCTIONS,
       userPrompt: message,
       providerId,
@@ -52,7 +52,8 @@ export class SessionTitles {
       timeoutMs: TIMEOUT_MS,
       signal: this.#disposing.signal,
     })
-    const generated = normalizeGeneratedTitle(answer)
+    await changes.charge(id, use)
+    const generated = normalizeGeneratedTitle(text)
     if (generated === null) return
     // Whoever has renamed the session meanwhile keeps that name.
     changes.update(id, ({ title }) => (title === derived ? { title: generated } : undefined))

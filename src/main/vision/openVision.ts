@@ -15,7 +15,7 @@ import { PictureDescriptions } from './pictureDescriptions.ts'
 import { createVisionImageDescription } from './visionImageDescription.ts'
 
 interface Needs extends ServiceBase {
-  providers: Pick<ReturnType<typeof openProviders>, 'askOnceDetailed' | 'store'>
+  providers: Pick<ReturnType<typeof openProviders>, 'askOnce' | 'store'>
   sessions: Pick<SessionManager, 'changes' | 'store'>
 }
 
@@ -46,7 +46,7 @@ export function openVision({ config, dataDir, providers, sessions }: Needs) {
   const getText = (name: keyof typeof texts.en) => texts[config.get(language) ?? 'es'][name]
   const files = new SessionFiles(join(dataDir, 'sessions'))
   const descriptions = new PictureDescriptions(files, async (sessionId, picture, signal) => {
-    const { text, use } = await providers.askOnceDetailed({
+    const { text, use } = await providers.askOnce({
       ...requireHelper(),
       systemPrompt: PROMPT,
       userPrompt: 'Describe this picture.',
