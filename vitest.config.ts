@@ -1,20 +1,22 @@
+import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { defineConfig } from 'vitest/config'
 
-/** By default, `expect.poll` gives up after a second: too soon on a busy machine. */
-const patience = { expect: { poll: { timeout: 60_000 } } }
+const unitTests = '{packages/*/src,src/main,src/shared,tools,test/engine}/**/*.test.ts'
+
+/** A module that one file has replaced would stay replaced for the next one in its process. */
+const mockingTests = globSync(unitTests, { cwd: import.meta.dirname }).filter((file) =>
+  readFileSync(join(import.meta.dirname, file), 'utf8').includes('vi.mock('),
+)
 
 /**
- * Tests with a browser come after the others, a few at a time: each starts a dozen processes, and a machine that does too
- * much at once answers none of them in time. Their limits only end what hangs.
+ * Tests start processes, and a busy machine takes long for that. These limits only end what hangs. By default,
+ * `expect.poll` gives up after a second.
  */
-const withBrowser = {
-  ...patience,
-  maxWorkers: 3,
-  sequence: { groupOrder: 1 },
-  testTimeout: 240_000,
-  hookTimeout: 120_000,
-}
+const patience = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } }
+
+/** Loading the packages anew for each file takes longer than most tests. */
+const manyInOneProcess = { isolate: false, setupFiles: ['test/support/cleanStart.ts'] }
 
 export default defineConfig({
   test: {
@@ -25,14 +27,13 @@ export default defineConfig({
       {
         test: {
           name: 'unit',
-          include: ['{packages,src,tools,test/engine}/**/*.test.ts'],
-          exclude: ['src/renderer/**', '**/node_modules/**'],
-          // Tests that start processes take long on a busy machine. These limits only end what hangs.
-          testTimeout: 180_000,
-          hookTimeout: 180_000,
+          include: [unitTests],
+          exclude: mockingTests,
+          ...manyInOneProcess,
           ...patience,
         },
       },
+      { test: { name: 'mocks', include: mockingTests, ...patience } },
       {
         // The interface: components and stores, in a page without a browser.
         test: {
@@ -40,20 +41,22 @@ export default defineConfig({
           include: ['src/renderer/**/*.test.{ts,tsx}'],
           exclude: ['src/renderer/src/gallery/**'],
           environment: 'happy-dom',
-          setupFiles: 'test/support/page.ts',
+          ...manyInOneProcess,
+          setupFiles: [...manyInOneProcess.setupFiles, 'test/support/page.ts'],
           testTimeout: 60_000,
         },
       },
       {
-        // Every component in a real browser.
-        test: { name: 'gallery', include: ['src/renderer/src/gallery/*.test.ts'], ...withBrowser },
-      },
-      {
+        // Every component in a real browser, and the whole application. They come after the others, and fewer at a time:
+        // each starts a dozen processes, and a machine that does too much at once answers none of them in time.
         test: {
-          name: 'app',
-          include: ['test/app/**/*.test.ts'],
+          name: 'browser',
+          include: ['src/renderer/src/gallery/*.test.ts', 'test/app/**/*.test.ts'],
           globalSetup: 'test/support/buildApplication.ts',
-          ...withBrowser,
+          maxWorkers: '60%',
+          sequence: { groupOrder: 1 },
+          ...patience,
+          testTimeout: 600_000,
         },
       },
     ],

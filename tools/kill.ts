@@ -6,4 +6,4 @@ requireBrowser()
 const [seed] = process.argv.slice(2)
 process.env.LOOMDESK_KILLS = seed === undefined ? '100' : '2'
 if (seed !== undefined) process.env.LOOMDESK_KILL_SEED = seed
-process.exitCode = await run('vitest', ['run', '--project', 'app', 'test/app/kills.test.ts'])
+process.exitCode = await run('vitest', ['run', '--project', 'browser', 'test/app/kills.test.ts'])

@@ -40,11 +40,14 @@ test.for([
     .toContain('Here I am.')
   await ask(application, 'session:delete', { sessionId })
 
-  const log = computer.readLog()
-  const fates = files.map((file) => {
-    const path = join(computer.dataDir, file)
-    const isKept = [path, `${path}.corrupt-0`].some((copy) => existsSync(copy) && readFileSync(copy, 'utf8') === text)
-    return `${file}: ${isKept ? 'kept' : 'lost'}${log.includes(file) ? ' and named' : ''}`
-  })
-  expect(fates).toEqual(files.map((file) => `${file}: kept and named`))
+  const readFates = () => {
+    const log = computer.readLog()
+    return files.map((file) => {
+      const path = join(computer.dataDir, file)
+      const isKept = [path, `${path}.corrupt-0`].some((copy) => existsSync(copy) && readFileSync(copy, 'utf8') === text)
+      return `${file}: ${isKept ? 'kept' : 'lost'}${log.includes(file) ? ' and named' : ''}`
+    })
+  }
+  // Some are not read before somebody has time for them.
+  await expect.poll(readFates).toEqual(files.map((file) => `${file}: kept and named`))
 })

@@ -40,13 +40,18 @@ test('what a person writes in a file outlives the agent that changes it, the clo
   // An agent changes what the person is writing in.
   await goToFile(page, 'discount')
   const editor = page.getByRole('textbox', { name: 'src/discount.js' })
+  /** Answers the bar below the text, which gives the cursor back to it. */
+  const answer = async (name: string) => {
+    await page.getByRole('button', { name }).click()
+    await expect.poll(() => editor.evaluate((element) => element === document.activeElement)).toBe(true)
+  }
   await page.keyboard.type('// Mine. ')
   await ask(first, 'session:send', { sessionId, text: 'More discount' })
   await expect.poll(onDisk).toContain('percent: 7')
   await page.keyboard.press('Control+S')
   await page.getByText('This file has changed on the disk').waitFor()
   expect(onDisk()).not.toContain('Mine')
-  await page.getByRole('button', { name: 'Take the text from the disk' }).click()
+  await answer('Take the text from the disk')
   await expect.poll(() => editor.textContent()).toMatch(/^const(?!.*Mine).*percent: 7/)
   await page.keyboard.press('Control+Z')
   await expect.poll(() => editor.textContent()).toContain('Mine')
@@ -56,7 +61,7 @@ test('what a person writes in a file outlives the agent that changes it, the clo
   await ask(first, 'session:send', { sessionId, text: 'Even more' })
   await expect.poll(onDisk).toContain('percent: 9')
   await page.keyboard.press('Control+S')
-  await page.getByRole('button', { name: 'Save mine' }).click()
+  await answer('Save mine')
   await expect.poll(onDisk).toMatch(/Mine again(.|\n)*percent: 7/)
   await page.keyboard.press('Control+Z')
   await expect.poll(() => editor.textContent()).toContain('percent: 9')

@@ -44,6 +44,8 @@ export class BuiltPage {
       colorScheme: 'dark',
       reducedMotion: 'reduce',
     })
+    // Half a minute, as it would be, is too short for a busy machine.
+    context.setDefaultTimeout(120_000)
     await context.route('**', async (route) => {
       const path = new URL(route.request().url()).pathname
       const body = this.files.get(path)

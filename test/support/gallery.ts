@@ -12,16 +12,12 @@ export class GalleryBrowser {
     return new GalleryBrowser(await BuiltPage.start('gallery.html'))
   }
 
-  /** Opens the gallery on a desktop with a mouse, or on a phone. */
-  async open(device: 'desktop' | 'phone', appearance: { theme: string; colorVision?: string }) {
+  /** Opens the gallery on a desktop with a mouse, or on a phone: some components by their titles, or all. */
+  async open(device: 'desktop' | 'phone', ...titles: string[]) {
     const context = await this.#built.openDevice(device)
-    await context.addInitScript(
-      (value) => localStorage.setItem('loomdesk.appearance', value),
-      JSON.stringify(appearance),
-    )
     const page = await context.newPage()
-    await page.goto(this.#built.address)
-    await page.getByRole('heading', { name: 'Buttons' }).waitFor()
+    await page.goto(`${this.#built.address}?only=${titles.join(',')}`)
+    await page.getByRole('heading', { level: 2 }).first().waitFor()
     return page
   }
 

@@ -131,7 +131,7 @@ describe('Deleting a session', () => {
         rmSync(dataDir, { recursive: true })
         cpSync(template, dataDir, { recursive: true })
         const { deletions } = startApplication('killed')
-        if (!(await killAfter(outcomes.length, () => deletions.deleteSession('alpha')))) break
+        if (!(await killAfter(outcomes.length, dataDir, () => deletions.deleteSession('alpha')))) break
 
         const next = startApplication('next')
         await next.deletions.recoverPendingSessionDeletions()

@@ -37,7 +37,7 @@ test('Killed after any step, the project is whole or is gone at the next start',
     cpSync(template, dataDir, { recursive: true })
     service.projects.add('a')
     const { deletions } = start()
-    if (!(await killAfter(outcomes.length, () => deletions.deleteProjectWithSessions('a')))) break
+    if (!(await killAfter(outcomes.length, dataDir, () => deletions.deleteProjectWithSessions('a')))) break
 
     const next = start()
     await next.deletions.recoverPendingProjectDeletions()

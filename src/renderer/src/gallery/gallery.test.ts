@@ -1,5 +1,5 @@
-import type { Locator } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Locator, Page } from 'playwright-core'
+import { afterAll, beforeAll, test } from 'vitest'
 import { findBarriers } from '../../../../test/support/barriers.ts'
 import { GalleryBrowser } from '../../../../test/support/gallery.ts'
 
@@ -12,25 +12,36 @@ beforeAll(async () => {
 afterAll(() => gallery.close())
 
 test.concurrent.for([
-  { theme: 'dark', colorVision: 'default', language: 'EN' },
-  { theme: 'light', colorVision: 'default', language: 'ES' },
-  { theme: 'dark', colorVision: 'red-green', language: 'ES' },
-  { theme: 'light', colorVision: 'red-green', language: 'EN' },
-  { theme: 'dark', colorVision: 'blue-yellow', language: 'EN' },
-  { theme: 'light', colorVision: 'blue-yellow', language: 'ES' },
-])(
-  'everybody can use and read every component: $theme, $colorVision, $language',
-  async ({ language, ...appearance }, { expect }) => {
-    const page = await gallery.open('desktop', appearance)
-    await page.getByRole('radio', { name: language, exact: true }).click()
+  {
+    language: 'EN',
+    looks: [
+      ['Dark', 'All colours'],
+      ['Light', 'Red–green'],
+      ['Dark', 'Blue–yellow'],
+    ],
+  },
+  {
+    language: 'ES',
+    looks: [
+      ['Light', 'All colours'],
+      ['Dark', 'Red–green'],
+      ['Light', 'Blue–yellow'],
+    ],
+  },
+])('everybody can use and read every component: $language', async ({ language, looks }, { expect }) => {
+  const page = await gallery.open('desktop')
+  await choose(page, language)
+  for (const look of looks) {
+    await choose(page, ...look)
     const barriers = await findBarriers(page)
     // The gallery shows the same card in several states.
-    expect(barriers.filter((barrier) => !barrier.startsWith('landmark-unique'))).toEqual([])
-  },
-)
+    const others = barriers.filter((barrier) => !barrier.startsWith('landmark-unique'))
+    expect.soft(others, look.join(', ')).toEqual([])
+  }
+})
 
-test('dialogs, menus and sheets have no barriers either, and give the focus back', async () => {
-  const page = await gallery.open('desktop', { theme: 'dark' })
+test.concurrent('dialogs, menus and sheets have no barriers either, and give the focus back', async ({ expect }) => {
+  const page = await gallery.open('desktop', 'Dialogs and toasts', 'Menus', 'Plan')
   for (const name of [
     'Confirmation',
     'Prompt',
@@ -53,8 +64,8 @@ test('dialogs, menus and sheets have no barriers either, and give the focus back
   }
 })
 
-test('a tooltip keeps no press from what lies below it, and does not lie over a dialog', async () => {
-  const page = await gallery.open('desktop', { theme: 'dark' })
+test.concurrent('a tooltip keeps no press from what lies below it, nor lies over a dialog', async ({ expect }) => {
+  const page = await gallery.open('desktop', 'Buttons', 'Dialogs and toasts')
   await page.getByRole('button', { name: 'More', exact: true }).first().hover()
   const tooltip = page.getByRole('tooltip')
   await tooltip.waitFor()
@@ -68,8 +79,8 @@ test('a tooltip keeps no press from what lies below it, and does not lie over a 
   expect(await page.locator('[role=tooltip]').filter({ visible: true }).count()).toBe(0)
 })
 
-test('a toast can be dismissed without closing the dialog below it', async () => {
-  const page = await gallery.open('desktop', { theme: 'dark', colorVision: 'default' })
+test.concurrent('a toast can be dismissed without closing the dialog below it', async ({ expect }) => {
+  const page = await gallery.open('desktop', 'Dialogs and toasts')
   await page.getByRole('button', { name: 'Title only' }).click()
   await page.getByRole('button', { name: 'Confirmation' }).click()
   await page.getByRole('button', { name: 'Dismiss' }).click()
@@ -77,7 +88,7 @@ test('a toast can be dismissed without closing the dialog below it', async () =>
   expect(await page.getByRole('dialog').count()).toBe(1)
 })
 
-test('a task is moved by mouse, by keyboard and by touch, also into an empty group', async () => {
+test.concurrent('a task is moved by mouse, by keyboard and by touch, also into an empty group', async ({ expect }) => {
   const { page, handleOf, tasksOf, empty, hear } = await openChecklist('desktop')
   await handleOf('Measure the doors').hover()
   await page.mouse.down()
@@ -114,8 +125,9 @@ test('a task is moved by mouse, by keyboard and by touch, also into an empty gro
   await expect.poll(() => phone.tasksOf('Paperwork')).toEqual(['Measure the doors'])
 })
 
-test('on a phone nothing scrolls sideways and a finger hits every control', async () => {
-  const page = await gallery.open('phone', { theme: 'light' })
+test.concurrent('on a phone nothing scrolls sideways and a finger hits every control', async ({ expect }) => {
+  const page = await gallery.open('phone')
+  await choose(page, 'Light')
   const { overflow, small } = await page.evaluate(() => {
     const controls = document.querySelectorAll<HTMLElement>('main :is(button, input, select, textarea, [role=tab])')
     return {
@@ -136,8 +148,13 @@ test('on a phone nothing scrolls sideways and a finger hits every control', asyn
   expect({ overflow, small }).toEqual({ overflow: 0, small: [] })
 })
 
+/** At the top of the gallery, before any component. */
+async function choose(page: Page, ...names: string[]): Promise<void> {
+  for (const name of names) await page.getByRole('radio', { name, exact: true }).first().click()
+}
+
 async function openChecklist(device: 'desktop' | 'phone') {
-  const page = await gallery.open(device, { theme: 'dark' })
+  const page = await gallery.open(device, 'Checklists')
   const list = page.locator('#Checklists figure').first()
   await list.evaluate((element) => element.scrollIntoView())
   return {

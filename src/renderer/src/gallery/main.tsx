@@ -18,6 +18,10 @@ import '../styles/index.css'
 
 for (const { answers } of galleries) if (answers) bridge.answer(answers)
 
+/** With `?only=Buttons,Menus` in the address, the page is there at once. */
+const wanted = new URLSearchParams(location.search).get('only')
+const shown = wanted ? galleries.filter(({ title }) => wanted.split(',').includes(title)) : galleries
+
 /** There is no window around the examples: what they do with it has no effect. */
 const workbench = new Proxy({} as Workbench, { get: () => () => Promise.resolve(null) })
 
@@ -27,7 +31,7 @@ function GalleryPage() {
   return (
     <div className="mx-auto max-w-5xl lg:grid lg:grid-cols-[160px_1fr] lg:gap-8">
       <nav aria-label="Components" className="sticky top-0 hidden h-dvh flex-col overflow-y-auto py-6 lg:flex">
-        {galleries.map(({ title }) => (
+        {shown.map(({ title }) => (
           <a key={title} href={`#${title}`} className="focus-ring rounded-control px-2 py-1 text-muted hover:text-fg">
             {title}
           </a>
@@ -62,7 +66,7 @@ function GalleryPage() {
             onValueChange={(value) => void setLanguage(value)}
           />
         </div>
-        {galleries.map(({ title, examples }) => (
+        {shown.map(({ title, examples }) => (
           <section key={title} id={title} className="mb-12 scroll-mt-6">
             <h2 className="mb-4 border-b border-border pb-2 text-title font-semibold">{title}</h2>
             {Object.entries(examples).map(([name, example]) => (
