@@ -163,8 +163,9 @@ function startArguments(options: BrowserOptions): string[] {
     '--disable-default-apps',
     '--disable-domain-reliability',
     '--disable-extensions',
-    // It looks for screens and speakers in the local network.
-    '--disable-features=MediaRouter',
+    // The first looks for screens and speakers in the local network. The second forgets the compiled form of the page's scripts
+    // at each start.
+    '--disable-features=MediaRouter,BackgroundResourceFetch',
     '--disable-quic',
     '--disable-sync',
     '--no-pings',
