@@ -400,7 +400,8 @@ function Notices({ sessionId, isFolderGone, onLookAgain }: NoticesProps) {
   }, [folder])
   // Its agent does not go on by itself either, whatever ends in the background.
   const isLimitReached = limit !== undefined && spentUsd >= limit
-  const nextLimit = isLimitReached ? limit * (Math.floor(spentUsd / limit) + 1) : 0
+  // Three times 0.1 would be 0.30000000000000004.
+  const nextLimit = isLimitReached ? Number((limit * (Math.floor(spentUsd / limit) + 1)).toPrecision(12)) : 0
   const raiseLimit = (spendLimitUsd: number) =>
     tellFailure(invoke('session:setSpendLimit', { sessionId, spendLimitUsd }), t('chat.limitNotRaised'))
   const restore = () => tellFailure(sessionActions.setArchived(sessionId, false), t('chat.restoreFailed'))
