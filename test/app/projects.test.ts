@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { openAccountService, serveAccounts } from '@loomdesk/account-service'
@@ -58,6 +58,52 @@ test('a large project opens with a few requests, and stays in sight without the 
   const same = second.page!.getByRole('navigation', { name: 'Sessions' })
   for (const text of ['Relaunch', 'Colours of the shop', 'Plan 9']) {
     await same.getByText(text, { exact: true }).waitFor()
+  }
+})
+
+test('without the account service, a damaged copy of a project is named and kept, and never taken for an empty one', async () => {
+  const service = await startAccountService()
+  const computer = new Computer()
+  computer.useStandInBrowser()
+  writeFileSync(join(computer.dataDir, 'config.json'), JSON.stringify({ ...OFFLINE, 'auth.baseUrl': service.url }))
+  const first = await computer.start()
+  await ask(first, 'auth:signIn', service.account)
+  const organization = await ask(first, 'team:activeOrganization')
+  if (!organization.ok) throw new Error(organization.error)
+  const createProject = async (title: string) => {
+    const project = { organizationId: organization.activeOrganizationId, title, idea: '', repoPath: computer.folder }
+    const created = await ask(first, 'project:create', project)
+    if (!created.ok) throw new Error(created.error)
+    const { id: projectId } = created.project
+    await ask(first, 'project:get', { projectId })
+    await ask(first, 'session:projectPlans', { projectId })
+    return projectId
+  }
+  const projects = {
+    cut: await createProject('Cut'),
+    newer: await createProject('Newer'),
+    whole: await createProject('Whole'),
+  }
+  await service.stop()
+  await first.kill()
+  const damage = { [`projects/${projects.cut}`]: '{"project":{"id', [`projects/${projects.newer}`]: '{"version":99}' }
+  const damaged = Object.entries(damage).flatMap(([path, text]) => [
+    { path: join(computer.dataDir, `${path}.json`), text },
+    { path: join(computer.dataDir, path, 'plans.json'), text },
+  ])
+  for (const { path, text } of damaged) writeFileSync(path, text)
+
+  const second = await computer.start()
+  const read = async (projectId: string) => [
+    await ask(second, 'project:get', { projectId }).then(({ ok }) => ok, String),
+    await ask(second, 'session:projectPlans', { projectId }).then(({ ok }) => ok, String),
+  ]
+  expect(await read(projects.whole)).toEqual([true, true])
+  const answers = [...(await read(projects.cut)), ...(await read(projects.newer))]
+  expect(answers).toEqual(damaged.map(({ path }) => expect.stringContaining(path)))
+  for (const { path, text } of damaged) {
+    const kept = [path, `${path}.corrupt-0`].find((copy) => existsSync(copy))!
+    expect(readFileSync(kept, 'utf8')).toBe(text)
   }
 })
 

@@ -155,8 +155,10 @@ export class RoughWork {
       baseUrl: this.#server.url,
       apiKey: 'sk-pretend',
     } as const
-    await this.#ask('provider:upsert', fields)
-    await vi.waitUntil(async () => (await this.#ask('provider:modelOptions')).length > 0, PATIENCE_MS)
+    const { id } = await this.#ask('provider:upsert', fields)
+    // On a busy machine, the application may have given up the first time.
+    const hasModels = () => this.#ask('provider:refreshModels', { id }).then(({ models }) => models.length > 0)
+    await vi.waitUntil(() => hasModels().catch(() => false), PATIENCE_MS)
     const idea = { organizationId: 'local', title: 'Shared', idea: 'To be there.', repoPath: this.#project }
     const created = await this.#ask('project:create', idea)
     if (!created.ok) throw new Error(`There is no project: ${created.error}`)
