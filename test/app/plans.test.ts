@@ -72,10 +72,10 @@ test('a person corrects a plan while an agent works through it, and moves its ta
   const listLines = () => page.getByRole('list', { name: 'Plan' }).getByRole('listitem').allInnerTexts()
   const isListed = (...lines: string[]) =>
     expect.poll(async () => (await listLines()).map((line) => line.split('\n')[0])).toEqual(lines)
-  await isListed('WEBSITE', 'Backfill the totals', 'Choose new colours', 'Half a sentence', 'Migrate the schema')
+  await isListed('Website', 'Backfill the totals', 'Choose new colours', 'Half a sentence', 'Migrate the schema')
 
   await moveByMouse(page, 'Half a sentence', 'Backfill the totals')
-  await isListed('WEBSITE', 'Half a sentence', 'Backfill the totals', 'Choose new colours', 'Migrate the schema')
+  await isListed('Website', 'Half a sentence', 'Backfill the totals', 'Choose new colours', 'Migrate the schema')
 
   const title = page.getByRole('button', { name: 'Half a sentence', exact: true })
   await title.focus()
@@ -85,12 +85,12 @@ test('a person corrects a plan while an agent works through it, and moves its ta
     // Each step is drawn before the next one counts from there.
     await page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))
   }
-  await isListed('WEBSITE', 'Backfill the totals', 'Choose new colours', 'Half a sentence', 'Migrate the schema')
+  await isListed('Website', 'Backfill the totals', 'Choose new colours', 'Half a sentence', 'Migrate the schema')
 
   await becomePhone(page)
   await page.getByRole('button', { name: /^Plan: / }).click()
   await moveByFinger(page, 'Choose new colours', 'Backfill the totals')
-  await isListed('WEBSITE', 'Choose new colours', 'Backfill the totals', 'Half a sentence', 'Migrate the schema')
+  await isListed('Website', 'Choose new colours', 'Backfill the totals', 'Half a sentence', 'Migrate the schema')
 })
 
 async function findLine(page: Page, title: string) {

@@ -32,14 +32,19 @@ export function isAvailable<Given extends unknown[]>(
   }
 }
 
+/** What is a switch looks different while it is on. */
+type Switchable<Given extends unknown[]> = Availability<Given> & {
+  on?: { when(now: Circumstances, ...given: Given): boolean }
+}
+
 /** Picks what is there now, and draws the component again when that changes. */
-export function useAvailable<Item extends Availability<Given>, Given extends unknown[]>(
+export function useAvailable<Item extends Switchable<Given>, Given extends unknown[]>(
   items: readonly Item[],
   ...given: Given
 ): Item[] {
   const now = useContext(CircumstancesContext)
   const marks = useSyncExternalStore(followContributed, () =>
-    items.map((item) => (isAvailable(item, now, ...given) ? '+' : '-')).join(''),
+    items.map((item) => (isAvailable(item, now, ...given) ? (item.on?.when(now, ...given) ? '*' : '+') : '-')).join(''),
   )
-  return items.filter((_, index) => marks[index] === '+')
+  return items.filter((_, index) => marks[index] !== '-')
 }

@@ -7,6 +7,7 @@ import { describeProviderTool, getToolPresenter } from '../components/chat/toolP
 import { sessionOf } from '../components/sessions/sessions.fixture.ts'
 import '../components/settings/settings.contribution.ts'
 import { SectionCard } from '../components/settings/SectionCard.tsx'
+import { setAppearance } from '../components/ui/index.ts'
 import { Store } from '../store/index.ts'
 import { renderWorkspace } from '../workspace/workspace.fixture.tsx'
 import { contribute, lazyPiece, useWorkbench } from './index.ts'
@@ -150,6 +151,17 @@ test('each session has its own tab in the panel, and a tab comes when there is s
   await user.click(screen.getByRole('button', { name: 'Hide the panel' }))
   await waitFor(() => expect(tabs()).toEqual([]))
   expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Show the panel' }))
+})
+
+test('a command that switches something says what it does next', async () => {
+  const user = await openWorkspace()
+  const openMenu = () => user.click(screen.getByRole('button', { name: 'Local account' }))
+  setAppearance({ theme: 'dark' })
+  await openMenu()
+  await user.click(await screen.findByRole('menuitem', { name: 'Use the light theme' }))
+  await openMenu()
+  expect(await screen.findByRole('menuitem', { name: 'Use the dark theme' })).toBeTruthy()
+  await user.keyboard('{Escape}')
 })
 
 test('what is opened of a project stands beside a conversation of that project, and goes with it', async () => {

@@ -138,7 +138,9 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
   )
 
   // What the application has begun by itself has no words to show.
-  const lastPrompt = events.findLast((row): row is UserEvent => row.kind === 'user' && row.label === undefined)
+  const lastPrompt = events.findLast(
+    (row): row is UserEvent => row.kind === 'user' && row.label === undefined && row.text !== '',
+  )
   const jumpTo = (id: string) => {
     const index = timelineIndexOfEvent(timeline, id)
     if (index !== -1) scrollToRow(index)

@@ -151,7 +151,7 @@ function TaskMark({ item: { type, status } }: { item: PlanItem }) {
 export function PlanMilestone({ item, depth }: Pick<PlanRow, 'item' | 'depth'>) {
   return (
     <li
-      className="flex min-h-control items-center gap-2 pt-2 pr-3 text-meta font-medium tracking-wide text-subtle uppercase"
+      className="flex min-h-control items-center gap-2 pt-2 pr-3 text-secondary font-medium text-muted"
       style={{ paddingLeft: 20 + depth * 16 }}
     >
       <Icon icon={Flag} size="sm" />

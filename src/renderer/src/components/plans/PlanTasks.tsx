@@ -103,7 +103,7 @@ export function PlanTasks({ place, plan, edits }: PlanTasksProps) {
 
   return (
     <>
-      <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain pb-4">
+      <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain pt-1 pb-4">
         {order === '' && <EmptyState title={t('planPanel.none')} description={t('planPanel.noneHint')} />}
         {order !== '' && list}
       </div>

@@ -2,7 +2,7 @@ import { Languages, Moon, Settings, Sun } from 'lucide-react'
 import { contribute, lazyPiece, SETTINGS_SECTIONS } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
 import { setConfigValue } from '../../store/index.ts'
-import { readAppearance, setAppearance } from '../ui/index.ts'
+import { appearanceStore, readAppearance, setAppearance } from '../ui/index.ts'
 
 declare module '../../contributions/views.ts' {
   interface Views {
@@ -18,6 +18,7 @@ const isLight = () => readAppearance().theme === 'light'
 const isSpanish = () => i18n.language === 'es'
 
 contribute('settings', {
+  follows: [appearanceStore],
   views: {
     settings: {
       title({ section }) {

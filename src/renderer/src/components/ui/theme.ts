@@ -21,7 +21,7 @@ const systemTheme = matchMedia('(prefers-color-scheme: light)')
 // Kept by the page itself, so that the first frame has its colours and each device its own.
 const storageKey = 'loomdesk.appearance'
 let chosen = readStoredJson(storageKey) as Partial<Choice> | undefined
-const appearance = new Store(resolveAppearance())
+export const appearanceStore = new Store(resolveAppearance())
 
 /** Puts the colours on the page, those of the system until the person chooses. Called once, before anything is drawn. */
 export function applyAppearance(): void {
@@ -41,7 +41,7 @@ function showAppearance(): void {
   const { dataset } = document.documentElement
   dataset.theme = next.theme
   dataset.colorVision = next.colorVision
-  appearance.set(next)
+  appearanceStore.set(next)
 }
 
 function resolveAppearance(): Appearance {
@@ -50,8 +50,8 @@ function resolveAppearance(): Appearance {
   return { theme, themeChoice, colorVision }
 }
 
-export const readAppearance = appearance.getState
+export const readAppearance = appearanceStore.getState
 
 export function useTheme(): Appearance & { setAppearance: typeof setAppearance } {
-  return { ...useStore(appearance), setAppearance }
+  return { ...useStore(appearanceStore), setAppearance }
 }
