@@ -21,8 +21,12 @@ export function PlanHeader({ sessionId, plan, auto, edits, historyButton, onOpen
   return (
     <header className="flex items-center gap-1 border-b border-border py-1 pr-2 pl-3">
       <div className="flex min-w-0 flex-1 items-center gap-2">
-        <span className="shrink-0 tabular-nums">{progress}</span>
-        <Progress value={done} total={total} label={progress} className="max-w-32" />
+        {total > 0 && (
+          <>
+            <span className="shrink-0 tabular-nums">{progress}</span>
+            <Progress value={done} total={total} label={progress} className="max-w-32" />
+          </>
+        )}
       </div>
       {sessionId !== undefined && (
         <>

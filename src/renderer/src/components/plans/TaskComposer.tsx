@@ -1,5 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import { ArrowUp, Settings2 } from 'lucide-react'
+import { Plus, Settings2 } from 'lucide-react'
 import { memo, type KeyboardEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
@@ -87,9 +87,9 @@ export const TaskComposer = memo(function TaskComposer(props: TaskComposerProps)
         />
         <IconButton icon={Settings2} label={t('taskDefaults.title')} onClick={onOpenDefaults} />
         <IconButton
-          icon={ArrowUp}
+          icon={Plus}
           label={t('planPanel.add')}
-          variant="primary"
+          variant="secondary"
           disabled={isEmpty}
           // The field keeps the focus, and a phone its keyboard.
           onMouseDown={(event) => event.preventDefault()}

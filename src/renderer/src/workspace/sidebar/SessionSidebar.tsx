@@ -69,12 +69,14 @@ export function SessionSidebar() {
         <h3 className="min-w-0 flex-1 truncate text-secondary text-muted">
           {showsArchived ? t('sidebar.archivedSessions') : t('sidebar.sessions')}
         </h3>
-        <CommandIconButton
-          command="archived"
-          size="sm"
-          aria-pressed={showsArchived}
-          className="aria-pressed:bg-fg/10 aria-pressed:text-fg"
-        />
+        {hasArchived && (
+          <CommandIconButton
+            command="archived"
+            size="sm"
+            aria-pressed={showsArchived}
+            className="aria-pressed:bg-fg/10 aria-pressed:text-fg"
+          />
+        )}
         <CommandIconButton command="addFolder" size="sm" />
       </div>
       <div className="min-h-0 flex-1">
