@@ -1,11 +1,10 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import { useState } from 'react'
 import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
 import { useUnsavedFiles } from '../files/index.ts'
-import { Button, InlineError, Modal, pushToast, Textarea } from '../ui/index.ts'
+import { Button, InlineError, Modal, pushToast, Textarea, useAttempt } from '../ui/index.ts'
 import { gitStatusOf } from './gitStatusOf.ts'
 
 /** Asks for the message of a commit, and says where it goes. What a hook has to say stands below it. */
@@ -14,23 +13,17 @@ export function CommitDialog({ sessionId, onClose }: { sessionId: string } & Dia
   const { value: status, error: unreadable } = useStore(gitStatusOf(sessionId))
   const unsaved = useUnsavedFiles(sessionId)
   const [message, setMessage] = useState('')
-  const [isBusy, setBusy] = useState(false)
-  const [failure, setFailure] = useState<string | null>(null)
+  const { isBusy, error: failure, attempt } = useAttempt()
   const error = failure ?? unreadable ?? (status === null ? t('changes.noRepository') : null)
   const canCommit = !isBusy && message.trim() !== '' && status?.clean === false
 
   const commit = async () => {
     if (!canCommit) return
-    setBusy(true)
-    setFailure(null)
-    try {
+    await attempt(async () => {
       await invoke('git:commit', { sessionId, message })
       pushToast({ title: t('changes.committed') })
       onClose()
-    } catch (reason) {
-      setFailure(formatError(reason))
-      setBusy(false)
-    }
+    })
   }
   return (
     <Modal

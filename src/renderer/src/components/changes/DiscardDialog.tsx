@@ -4,29 +4,23 @@ import { useEffect, useState } from 'react'
 import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { Button, InlineError, Modal } from '../ui/index.ts'
+import { Button, InlineError, Modal, useAttempt } from '../ui/index.ts'
 
 /** Says what goes for good and what goes to the trash, before it does. */
 export function DiscardDialog({ sessionId, onClose }: { sessionId: string } & DialogProps) {
   const { t } = useTranslation()
   const [files, setFiles] = useState<readonly ChangedFile[]>()
-  const [isBusy, setBusy] = useState(false)
-  const [error, setError] = useState<string>()
+  const [unreadable, setUnreadable] = useState<string>()
+  const { isBusy, error = unreadable, attempt } = useAttempt()
   useEffect(() => {
-    invoke('git:changes', { sessionId }).then(setFiles, (reason: unknown) => setError(formatError(reason)))
+    invoke('git:changes', { sessionId }).then(setFiles, (reason: unknown) => setUnreadable(formatError(reason)))
   }, [sessionId])
 
-  const discard = async () => {
-    setBusy(true)
-    setError(undefined)
-    try {
+  const discard = () =>
+    attempt(async () => {
       await invoke('git:discard', { sessionId })
       onClose()
-    } catch (reason) {
-      setError(formatError(reason))
-      setBusy(false)
-    }
-  }
+    })
   const added = files?.filter(isNew).length ?? 0
   const changed = files?.filter(({ kind }) => kind !== 'added').length ?? 0
   const sentences = [

@@ -1,22 +1,19 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import { useState, type MouseEvent } from 'react'
+import { useAttempt } from '../ui/index.ts'
 
-/** Sends one answer at a time. After one that did not arrive there can be another. */
+/** Sends one answer. After one that did not arrive there can be another. */
 export function useAnswer() {
-  const [isSent, setSent] = useState(false)
-  const [error, setError] = useState<string | null>(null)
+  const { isBusy, error, attempt } = useAttempt()
+  /** The card goes with an event, which comes after that. */
+  const [hasArrived, setArrived] = useState(false)
   const answer = async (send: () => Promise<void>) => {
-    if (isSent) return
-    setSent(true)
-    setError(null)
-    try {
+    if (hasArrived) return
+    await attempt(async () => {
       await send()
-    } catch (failure) {
-      setError(formatError(failure))
-      setSent(false)
-    }
+      setArrived(true)
+    })
   }
-  return { isSent, error, answer }
+  return { isSent: isBusy || hasArrived, error, answer }
 }
 
 /** For the element around the buttons that answer. */

@@ -1,7 +1,6 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, Field, Input, Modal } from '../ui/index.ts'
+import { Button, Field, Input, Modal, useAttempt } from '../ui/index.ts'
 
 interface NameDialogProps {
   title: string
@@ -17,20 +16,14 @@ interface NameDialogProps {
 export function NameDialog({ title, label, initial = '', action, onSave, onClose }: NameDialogProps) {
   const { t } = useTranslation()
   const [name, setName] = useState(initial)
-  const [isSaving, setSaving] = useState(false)
-  const [error, setError] = useState<string>()
+  const { isBusy: isSaving, error, attempt } = useAttempt()
   const canSave = name.trim() !== '' && !isSaving
   const save = async () => {
     if (!canSave) return
-    setSaving(true)
-    setError(undefined)
-    try {
+    await attempt(async () => {
       await onSave(name.trim())
       onClose()
-    } catch (failure) {
-      setError(formatError(failure))
-      setSaving(false)
-    }
+    })
   }
   return (
     <Modal

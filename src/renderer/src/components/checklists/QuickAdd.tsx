@@ -1,9 +1,8 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
-import { useId, useState } from 'react'
+import { useId } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
-import { InlineError, Input, takeFocus } from '../ui/index.ts'
+import { InlineError, Input, takeFocus, useAttempt } from '../ui/index.ts'
 import type { Checklist } from './checklist.ts'
 
 interface QuickAddProps {
@@ -19,8 +18,7 @@ export function QuickAdd({ checklist, groupName, takesFocus, openerId }: QuickAd
   const { t } = useTranslation()
   const hintId = useId()
   const task = useStore(checklist.newTask)
-  const [isSaving, setSaving] = useState(false)
-  const [error, setError] = useState<string>()
+  const { isBusy, error, attempt } = useAttempt()
   if (!task) return null
 
   const close = () => {
@@ -29,16 +27,11 @@ export function QuickAdd({ checklist, groupName, takesFocus, openerId }: QuickAd
   }
   const add = async () => {
     const title = task.title.trim()
-    if (!title || isSaving) return
-    setSaving(true)
-    setError(undefined)
-    try {
+    if (!title) return
+    await attempt(async () => {
       await checklist.createItem(title, task.categoryId)
       if (checklist.newTask.getState() === task) checklist.newTask.set({ ...task, title: '' })
-    } catch (failure) {
-      setError(formatError(failure))
-    }
-    setSaving(false)
+    })
   }
   return (
     <div className="py-1 pr-2 pl-10 pointer-coarse:pl-2">
@@ -49,7 +42,7 @@ export function QuickAdd({ checklist, groupName, takesFocus, openerId }: QuickAd
         placeholder={t('checklists.taskName')}
         // In a narrow window the panel lies in a sheet, which Escape would close.
         data-global-shortcuts-disabled
-        readOnly={isSaving}
+        readOnly={isBusy}
         value={task.title}
         onChange={(event) => checklist.newTask.set({ ...task, title: event.target.value })}
         onKeyDown={(event) => {

@@ -1,4 +1,3 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import type { CheckpointSummary, RewindReport } from '@loomdesk/ipc/areas/checkpoint'
 import { useState } from 'react'
 import { formatTime } from '../../i18n/format.ts'
@@ -6,7 +5,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke, onEvent } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 import { describeOpening } from '../chat/describeOpening.ts'
-import { Button, ConfirmModal, InlineError, pushToast } from '../ui/index.ts'
+import { Button, ConfirmModal, InlineError, pushToast, useAttempt } from '../ui/index.ts'
 
 /** How many files a question names. */
 const NAMED_FILES = 100
@@ -28,45 +27,35 @@ export function CheckpointList({ sessionId, onDone }: CheckpointListProps) {
   )
   const { value, error } = useStore(reading)
   const [question, setQuestion] = useState<Question>()
-  const [isBusy, setBusy] = useState(false)
-  const [failure, setFailure] = useState<string>()
+  const { isBusy, error: failure, attempt } = useAttempt()
   if (!value) return error !== null && <InlineError onRetry={reading.reload}>{error}</InlineError>
   const { checkpoints, pending } = value
 
-  const attempt = async (work: () => Promise<unknown>) => {
-    setBusy(true)
-    setFailure(undefined)
-    try {
-      await work()
-    } catch (reason) {
-      setFailure(formatError(reason))
-    }
-    await reading.reload()
-    setBusy(false)
-  }
+  const run = (work: () => Promise<unknown>) => attempt(() => work().finally(reading.reload))
   const ask = (kind: 'undo' | 'restore', checkpoint: CheckpointSummary) =>
-    attempt(async () => {
+    run(async () => {
       const { runCount: checkpointRunCount } = checkpoint
       const report = await invoke('rewind:preview', { sessionId, checkpointRunCount })
       if (kind === 'undo' && report.blockedReasons.length > 0) throw new Error(t('checkpoints.blocked'))
       setQuestion({ kind, checkpoint, report })
     })
-  const goBack = (work: Promise<unknown>, title: string) =>
-    attempt(async () => {
-      await work
+  const goBack = (work: () => Promise<unknown>, title: string) =>
+    run(async () => {
+      await work()
       pushToast({ title })
       onDone()
     })
   const answer = ({ kind, ...given }: Question) => {
     if (!('checkpoint' in given)) {
-      return attempt(() => invoke('rewind:resolvePending', { sessionId, action: 'discard' }))
+      return run(() => invoke('rewind:resolvePending', { sessionId, action: 'discard' }))
     }
     const input = { sessionId, checkpointRunCount: given.checkpoint.runCount }
     return kind === 'undo'
-      ? goBack(invoke('rewind:apply', input), t('checkpoints.undone'))
-      : goBack(invoke('checkpoint:restore', input), t('checkpoints.restored'))
+      ? goBack(() => invoke('rewind:apply', input), t('checkpoints.undone'))
+      : goBack(() => invoke('checkpoint:restore', input), t('checkpoints.restored'))
   }
-  const resume = () => goBack(invoke('rewind:resolvePending', { sessionId, action: 'resume' }), t('checkpoints.undone'))
+  const resume = () =>
+    goBack(() => invoke('rewind:resolvePending', { sessionId, action: 'resume' }), t('checkpoints.undone'))
 
   return (
     <>

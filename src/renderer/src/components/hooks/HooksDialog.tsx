@@ -5,8 +5,8 @@ import type { ComposerPlace, DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { showHiddenCharacters } from '../chat/hiddenCharacters.ts'
-import { answerButtons, useAnswer } from '../chat/useAnswer.ts'
-import { Button, InlineError, Modal, ScrollArea, Skeleton } from '../ui/index.ts'
+import { answerButtons } from '../chat/useAnswer.ts'
+import { Button, InlineError, Modal, ScrollArea, Skeleton, useAttempt } from '../ui/index.ts'
 
 interface HooksDialogProps extends DialogProps {
   place: ComposerPlace
@@ -24,7 +24,7 @@ export function HooksDialog({ place, hooks, onDecline, onClose }: HooksDialogPro
   useEffect(() => {
     Promise.all(texts).then(setRead, (error: unknown) => setReadError(formatError(error)))
   }, [texts])
-  const { isSent, error, answer } = useAnswer()
+  const { isBusy, error, attempt } = useAttempt()
   const count = hooks.length
   const allow = async () => {
     for (const [index, { path }] of hooks.entries()) {
@@ -53,7 +53,7 @@ export function HooksDialog({ place, hooks, onDecline, onClose }: HooksDialogPro
           >
             {t('hooks.dismiss')}
           </Button>
-          <Button disabled={!read || isSent} onClick={() => void answer(allow)}>
+          <Button disabled={!read || isBusy} onClick={() => void attempt(allow)}>
             {t('hooks.allow', { count })}
           </Button>
         </div>
@@ -79,7 +79,7 @@ export function HooksDialog({ place, hooks, onDecline, onClose }: HooksDialogPro
           </section>
         ))}
         {readError !== undefined && <InlineError>{t('hooks.readFailed', { error: readError })}</InlineError>}
-        {error !== null && <InlineError>{error}</InlineError>}
+        {error !== undefined && <InlineError>{error}</InlineError>}
       </div>
     </Modal>
   )

@@ -1,7 +1,6 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
-import { type ReactNode, type SubmitEvent, useState } from 'react'
+import type { ReactNode, SubmitEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, InlineError } from '../ui/index.ts'
+import { Button, InlineError, useAttempt } from '../ui/index.ts'
 
 interface MemoryFormProps {
   saveLabel?: string
@@ -16,20 +15,12 @@ interface MemoryFormProps {
 /** Fields of something remembered. The person's text stays until it is saved. */
 export function MemoryForm({ saveLabel, onSave, deleteLabel, onDelete, onClose, children }: MemoryFormProps) {
   const { t } = useTranslation()
-  const [error, setError] = useState<string>()
-  const [isWorking, setWorking] = useState(false)
-  const run = async (work: () => Promise<unknown>) => {
-    // A double click would save a new one twice.
-    if (isWorking) return
-    setWorking(true)
-    try {
+  const { error, attempt } = useAttempt()
+  const run = (work: () => Promise<unknown>) =>
+    attempt(async () => {
       await work()
       onClose()
-    } catch (failure) {
-      setError(formatError(failure))
-      setWorking(false)
-    }
-  }
+    })
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
     void run(onSave)

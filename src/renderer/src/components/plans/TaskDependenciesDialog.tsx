@@ -1,11 +1,19 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import type { PlanItem } from '@loomdesk/ipc/areas/plan'
 import { useMemo, useState } from 'react'
 import { isWork, planTree, validatePlanDependencies } from '../../../../shared/plans/planGraph.ts'
 import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { matchesSearch } from '../../i18n/search.ts'
-import { Button, Checkbox, InlineError, Modal, SearchInput, TaskStatusIcon, tellFailure } from '../ui/index.ts'
+import {
+  Button,
+  Checkbox,
+  InlineError,
+  Modal,
+  SearchInput,
+  TaskStatusIcon,
+  tellFailure,
+  useAttempt,
+} from '../ui/index.ts'
 import { PinBadge } from './PinBadge.tsx'
 import type { PlanPlace } from './planCache.ts'
 import { useSessionPlan } from './useSessionPlan.ts'
@@ -23,7 +31,7 @@ export function TaskDependenciesDialog({ item: opened, onClose, ...place }: Task
   const item = items.find(({ id }) => id === opened.id) ?? opened
   const [draft, setDraft] = useState<readonly string[]>()
   const [search, setSearch] = useState('')
-  const [error, setError] = useState<string>()
+  const { isBusy, error, attempt } = useAttempt()
   const chosen = draft ?? item.dependsOn ?? []
   const waiting = useMemo(() => findWaiting(items, opened.id), [items, opened.id])
   const candidates = planTree(items).flatMap(({ item: other }) => {
@@ -31,14 +39,11 @@ export function TaskDependenciesDialog({ item: opened, onClose, ...place }: Task
     return isOffered && matchesSearch(search, other.title) ? [other] : []
   })
 
-  const save = async () => {
-    try {
+  const save = () =>
+    attempt(async () => {
       if (draft) await edits.setTaskDetails(item.id, { dependsOn: [...draft] })
       onClose()
-    } catch (failure) {
-      setError(formatError(failure))
-    }
-  }
+    })
 
   return (
     <Modal
@@ -59,7 +64,9 @@ export function TaskDependenciesDialog({ item: opened, onClose, ...place }: Task
           <Button variant="secondary" onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button onClick={() => void save()}>{t('common.save')}</Button>
+          <Button disabled={isBusy} onClick={() => void save()}>
+            {t('common.save')}
+          </Button>
         </>
       }
     >

@@ -1,4 +1,3 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import type { PinnableField, PlanItem } from '@loomdesk/ipc/areas/plan'
 import { useState, type ReactNode, type SubmitEvent } from 'react'
 import type { DialogProps } from '../../contributions/index.ts'
@@ -6,7 +5,17 @@ import { useTranslation } from '../../i18n/index.ts'
 import { EffortSelect } from '../profiles/EffortSelect.tsx'
 import { useAgentNames } from '../profiles/profilesOf.ts'
 import { useModelOptions } from '../providers/index.ts'
-import { Button, Field, InlineError, Modal, Select, tellFailure, Textarea, useLeaving } from '../ui/index.ts'
+import {
+  Button,
+  Field,
+  InlineError,
+  Modal,
+  Select,
+  tellFailure,
+  Textarea,
+  useAttempt,
+  useLeaving,
+} from '../ui/index.ts'
 import { AttachmentsEditor } from './AttachmentsEditor.tsx'
 import { PinBadge } from './PinBadge.tsx'
 import type { PlanPlace } from './planCache.ts'
@@ -30,8 +39,7 @@ export function TaskDetailsDialog({ item: opened, onClose, ...place }: TaskDetai
   const { plan, edits } = useSessionPlan(sessionId, projectId, executionSessionId)
   const item = plan?.items.find(({ id }) => id === opened.id) ?? opened
   const [draft, setDraft] = useState<TaskDetails>({})
-  const [isSaving, setSaving] = useState(false)
-  const [error, setError] = useState<string>()
+  const { isBusy, error, attempt } = useAttempt()
   const { options } = useModelOptions()
   const folderSession = executionSessionId ?? sessionId
   const agents = useAgentNames(folderSession)
@@ -42,16 +50,11 @@ export function TaskDetailsDialog({ item: opened, onClose, ...place }: TaskDetai
   const change = (part: TaskDetails) => setDraft((draft) => ({ ...draft, ...part }))
   const save = async (event: SubmitEvent) => {
     event.preventDefault()
-    if (changes.title === '' || isSaving) return
-    setSaving(true)
-    setError(undefined)
-    try {
+    if (changes.title === '') return
+    await attempt(async () => {
       if (isChanged) await edits.setTaskDetails(item.id, changes)
       onClose()
-    } catch (failure) {
-      setError(formatError(failure))
-      setSaving(false)
-    }
+    })
   }
 
   const textOf = (field: 'title' | 'note' | 'doneWhen') => ({
@@ -103,7 +106,7 @@ export function TaskDetailsDialog({ item: opened, onClose, ...place }: TaskDetai
           <Button variant="secondary" onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button type="submit" form="task-details" disabled={isSaving || changes.title === ''}>
+          <Button type="submit" form="task-details" disabled={isBusy || changes.title === ''}>
             {t('common.save')}
           </Button>
         </>

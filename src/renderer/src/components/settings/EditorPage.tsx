@@ -1,7 +1,6 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
-import { type ReactNode, type SubmitEvent, useRef, useState } from 'react'
+import type { ReactNode, SubmitEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, InlineError, useLeaving } from '../ui/index.ts'
+import { Button, InlineError, useAttempt, useLeaving } from '../ui/index.ts'
 import { SubPage } from './SubPage.tsx'
 
 interface EditorPageProps {
@@ -21,20 +20,10 @@ interface EditorPageProps {
 export function EditorPage({ title, back, action, isChanged, onSave, onBack, children }: EditorPageProps) {
   const { t } = useTranslation()
   const { leave, question } = useLeaving(isChanged, onBack)
-  const [error, setError] = useState<string>()
-  const isSaving = useRef(false)
+  const { error, attempt } = useAttempt()
   const submit = async (event: SubmitEvent) => {
     event.preventDefault()
-    // The second half of a double click.
-    if (isSaving.current) return
-    isSaving.current = true
-    setError(undefined)
-    try {
-      await onSave()
-    } catch (failure) {
-      setError(formatError(failure))
-    }
-    isSaving.current = false
+    await attempt(async () => onSave())
   }
   return (
     <SubPage title={title} back={back} action={action} onBack={leave}>

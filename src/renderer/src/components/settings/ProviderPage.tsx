@@ -1,11 +1,10 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { nameProvider } from '../providers/index.ts'
-import { Button, ConfirmModal, Icon, InlineError } from '../ui/index.ts'
+import { Button, ConfirmModal, Icon, InlineError, useAttempt } from '../ui/index.ts'
 import { ProviderForm } from './ProviderForm.tsx'
 import { ProviderModelList } from './ProviderModelList.tsx'
 import { SectionCard } from './SectionCard.tsx'
@@ -28,17 +27,14 @@ export function ProviderPage({ provider: opened, entry: picked, onBack }: Provid
   const [stored, setProvider] = useState(opened)
   const provider = stored && { ...stored, name: nameProvider(stored.name) }
   const [isRemoving, setRemoving] = useState(false)
-  const [error, setError] = useState<string>()
+  const { error, attempt } = useAttempt()
   const service = provider && (provider.catalogId ?? provider.type)
   const entry = picked ?? catalog.find((other) => other.id === service)
-  const removeNow = async ({ id }: ProviderSummary) => {
-    try {
+  const removeNow = ({ id }: ProviderSummary) =>
+    attempt(async () => {
       await remove(id)
       onBack()
-    } catch (failure) {
-      setError(formatError(failure))
-    }
-  }
+    })
   return (
     <SubPage
       title={(provider ?? entry)?.name ?? ''}

@@ -1,7 +1,6 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, InlineError, Modal, Textarea } from '../ui/index.ts'
+import { Button, InlineError, Modal, Textarea, useAttempt } from '../ui/index.ts'
 
 export interface SideQuestionDialogProps {
   title: string
@@ -18,19 +17,12 @@ export function SideQuestionDialog(props: SideQuestionDialogProps) {
   const { title, description, initialText = '', confirmLabel, onConfirm, onClose } = props
   const { t } = useTranslation()
   const [text, setText] = useState(initialText)
-  const [error, setError] = useState<string>()
-  const [isBusy, setBusy] = useState(false)
-  const confirm = async () => {
-    setBusy(true)
-    setError(undefined)
-    try {
+  const { isBusy, error, attempt } = useAttempt()
+  const confirm = () =>
+    attempt(async () => {
       await onConfirm(text.trim())
       onClose()
-    } catch (failure) {
-      setError(formatError(failure))
-      setBusy(false)
-    }
-  }
+    })
   return (
     <Modal
       open
@@ -56,7 +48,7 @@ export function SideQuestionDialog(props: SideQuestionDialogProps) {
         onChange={(event) => setText(event.target.value)}
         onKeyDown={(event) => {
           const isMeant = event.key === 'Enter' && (event.ctrlKey || event.metaKey)
-          if (isMeant && !isBusy && text.trim() !== '') void confirm()
+          if (isMeant && text.trim() !== '') void confirm()
         }}
       />
       {error !== undefined && <InlineError className="mt-2">{error}</InlineError>}

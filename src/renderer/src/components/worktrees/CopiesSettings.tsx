@@ -1,4 +1,3 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import type { PurgeCandidate, PurgePreview, PurgeRecovery } from '@loomdesk/ipc/areas/projectPurge'
 import { useState } from 'react'
 import { formatBytes, formatDay } from '../../i18n/format.ts'
@@ -9,7 +8,7 @@ import { FolderBrowser } from '../../workspace/index.ts'
 import { folderNameOf, useFolders } from '../folders/index.ts'
 import { useSelectedSession } from '../sessions/index.ts'
 import { SectionCard } from '../settings/SectionCard.tsx'
-import { Button, Checkbox, ConfirmModal, InlineError, Select } from '../ui/index.ts'
+import { Button, Checkbox, ConfirmModal, InlineError, Select, useAttempt } from '../ui/index.ts'
 import { describeWork } from './describeWork.ts'
 import { WorktreeList } from './WorktreeList.tsx'
 import { worktreesOf } from './worktreesOf.ts'
@@ -68,22 +67,15 @@ function UnusedCopies({ projectId }: { projectId: string }) {
   const [preview, setPreview] = useState<PurgePreview>()
   const [selected, setSelected] = useState<readonly string[]>([])
   const [isAsking, setAsking] = useState(false)
-  const [isBusy, setBusy] = useState(false)
-  const [error, setError] = useState<string>()
+  const { isBusy, error, attempt } = useAttempt()
 
-  const run = async (work: () => Promise<unknown>) => {
-    setBusy(true)
-    setError(undefined)
-    try {
+  const run = (work: () => Promise<unknown>) =>
+    attempt(async () => {
       await work()
       setPreview(await invoke('project:purgePreview', { projectId }))
       await worktreesOf(projectId).reload()
       setSelected([])
-    } catch (reason) {
-      setError(formatError(reason))
-    }
-    setBusy(false)
-  }
+    })
   const apply = ({ previewId }: PurgePreview) =>
     invoke('project:purgeApply', { previewId, projectId, itemIds: [...selected], retentionDays: RETENTION_DAYS })
   const toggle = (id: string, isSelected: boolean) =>

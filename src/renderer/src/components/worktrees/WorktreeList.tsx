@@ -1,11 +1,10 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import type { Worktree } from '@loomdesk/ipc/areas/worktree'
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
-import { Button, ConfirmModal, IconButton, InlineError, Input } from '../ui/index.ts'
+import { Button, ConfirmModal, IconButton, InlineError, Input, useAttempt } from '../ui/index.ts'
 import { worktreesOf } from './worktreesOf.ts'
 
 /** The checkouts of a project, which people can make and remove. Without a repository there are none. */
@@ -14,23 +13,13 @@ export function WorktreeList({ projectPath }: { projectPath: string }) {
   const { value: worktrees = [] } = useStore(worktreesOf(projectPath))
   const [branch, setBranch] = useState('')
   const [removed, setRemoved] = useState<Worktree>()
-  const [isBusy, setBusy] = useState(false)
-  const [error, setError] = useState<string>()
+  const { isBusy, error, attempt } = useAttempt()
 
-  const run = async (work: () => Promise<unknown>) => {
-    setBusy(true)
-    setError(undefined)
-    try {
+  const run = (work: () => Promise<unknown>) =>
+    attempt(async () => {
       await work()
       await worktreesOf(projectPath).reload()
-      return true
-    } catch (reason) {
-      setError(formatError(reason))
-      return false
-    } finally {
-      setBusy(false)
-    }
-  }
+    })
   const create = async () => {
     if (await run(() => invoke('worktree:create', { projectPath, newBranch: branch.trim() }))) setBranch('')
   }
@@ -62,7 +51,7 @@ export function WorktreeList({ projectPath }: { projectPath: string }) {
         className="flex flex-wrap gap-2"
         onSubmit={(event) => {
           event.preventDefault()
-          if (!isBusy && branch.trim() !== '') void create()
+          if (branch.trim() !== '') void create()
         }}
       >
         <Input

@@ -1,8 +1,7 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import { useState } from 'react'
 import { useOrganizationId } from '../../components/account/index.ts'
 import { createProject } from '../../components/projects/index.ts'
-import { Button, Field, Input, Modal, Textarea } from '../../components/ui/index.ts'
+import { Button, Field, Input, Modal, Textarea, useAttempt } from '../../components/ui/index.ts'
 import { useWorkbench, type DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 
@@ -13,23 +12,16 @@ export function CreateProjectDialog({ folder, onClose }: { folder: string } & Di
   const { organizationId } = useOrganizationId()
   const [title, setTitle] = useState('')
   const [idea, setIdea] = useState('')
-  const [isCreating, setCreating] = useState(false)
-  const [error, setError] = useState<string>()
+  const { isBusy, error, attempt } = useAttempt()
 
-  const canCreate = organizationId !== null && title.trim() !== '' && !isCreating
+  const canCreate = organizationId !== null && title.trim() !== '' && !isBusy
   const create = async () => {
     if (!canCreate) return
-    setCreating(true)
-    setError(undefined)
-    try {
+    await attempt(async () => {
       const { id } = await createProject({ organizationId, title, idea: idea.trim(), repoPath: folder })
       onClose()
       openProjectItem({ kind: 'project', projectId: id })
-    } catch (failure) {
-      setError(formatError(failure))
-    } finally {
-      setCreating(false)
-    }
+    })
   }
   return (
     <Modal

@@ -1,8 +1,7 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ProjectContribution } from '@loomdesk/ipc/areas/project'
 import { useState } from 'react'
 import { useTranslation } from '../../../i18n/index.ts'
-import { Button, Checkbox, InlineError, Modal } from '../../ui/index.ts'
+import { Button, Checkbox, InlineError, Modal, useAttempt } from '../../ui/index.ts'
 import { summarize } from './summarize.ts'
 
 interface CloseAnalysisDialogProps {
@@ -16,18 +15,12 @@ interface CloseAnalysisDialogProps {
 export function CloseAnalysisDialog({ contributions, onConfirm, onClose }: CloseAnalysisDialogProps) {
   const { t } = useTranslation()
   const [picked, setPicked] = useState<readonly string[]>([])
-  const [isWorking, setWorking] = useState(false)
-  const [error, setError] = useState<string>()
-  const confirm = async () => {
-    setWorking(true)
-    try {
+  const { isBusy, error, attempt } = useAttempt()
+  const confirm = () =>
+    attempt(async () => {
       await onConfirm([...picked])
       onClose()
-    } catch (failure) {
-      setError(formatError(failure))
-      setWorking(false)
-    }
-  }
+    })
   return (
     <Modal
       open
@@ -39,7 +32,7 @@ export function CloseAnalysisDialog({ contributions, onConfirm, onClose }: Close
           <Button variant="secondary" onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button data-autofocus disabled={isWorking} onClick={() => void confirm()}>
+          <Button data-autofocus disabled={isBusy} onClick={() => void confirm()}>
             {t('projectDocument.closeAnalysis')}
           </Button>
         </>

@@ -1,4 +1,3 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ProjectContribution } from '@loomdesk/ipc/areas/project'
 import { useState } from 'react'
 import { formatDay } from '../../../i18n/format.ts'
@@ -6,7 +5,7 @@ import { useTranslation } from '../../../i18n/index.ts'
 import { useStore } from '../../../store/index.ts'
 import { DisclosureButton } from '../../chat/Collapsible.tsx'
 import { Markdown } from '../../chat/Markdown.tsx'
-import { Button, InlineError, isTouch, Textarea } from '../../ui/index.ts'
+import { Button, InlineError, isTouch, Textarea, useAttempt } from '../../ui/index.ts'
 import { ReadingProblem } from '../ReadingProblem.tsx'
 import { useProjectReading } from '../projectReading.ts'
 import { useCanWrite } from '../useCanWrite.ts'
@@ -89,19 +88,10 @@ function ContributionRow({ contribution, version, onShowBlock }: ContributionRow
 function ContributeBox({ contributions }: { contributions: ProjectContributions }) {
   const { t } = useTranslation()
   const text = useStore(contributions.draft)
-  const [isSending, setSending] = useState(false)
-  const [error, setError] = useState<string>()
-  const canSend = text.trim() !== '' && !isSending
+  const { isBusy, error, attempt } = useAttempt()
+  const canSend = text.trim() !== '' && !isBusy
   const send = async () => {
-    if (!canSend) return
-    setSending(true)
-    setError(undefined)
-    try {
-      await contributions.contribute()
-    } catch (failure) {
-      setError(formatError(failure))
-    }
-    setSending(false)
+    if (canSend) await attempt(() => contributions.contribute())
   }
   return (
     <div className="flex flex-col items-start gap-2">
