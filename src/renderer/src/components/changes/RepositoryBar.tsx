@@ -1,15 +1,12 @@
 import { Check, GitBranch } from 'lucide-react'
-import { useEffect, useState } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { ChangeCounts } from '../chat/ChangeCounts.tsx'
-import { Button, Icon } from '../ui/index.ts'
+import { Button, Icon, useCopying } from '../ui/index.ts'
 import { SessionCopy } from '../worktrees/index.ts'
 import { gitStatusOf } from './gitStatusOf.ts'
 import { showChanges } from './showChanges.ts'
-
-const COPIED_MS = 2000
 
 /** Says below the composer on which branch the session works, and what has changed there. Without a repository it is absent. */
 export function RepositoryBar({ sessionId }: { sessionId: string }) {
@@ -39,23 +36,13 @@ export function RepositoryBar({ sessionId }: { sessionId: string }) {
 
 function BranchButton({ branch }: { branch: string }) {
   const { t } = useTranslation()
-  const [isCopied, setCopied] = useState(false)
-  useEffect(() => {
-    if (!isCopied) return undefined
-    const timer = setTimeout(() => setCopied(false), COPIED_MS)
-    return () => clearTimeout(timer)
-  }, [isCopied])
-  const copy = () =>
-    navigator.clipboard.writeText(branch).then(
-      () => setCopied(true),
-      () => {},
-    )
+  const { isCopied, copy } = useCopying(() => branch)
   return (
     <Button
       variant="ghost"
       size="sm"
-      aria-label={isCopied ? t('changes.copied') : t('changes.copyBranch', { branch })}
-      onClick={() => void copy()}
+      aria-label={isCopied ? t('common.copied') : t('changes.copyBranch', { branch })}
+      onClick={copy}
       className="min-w-0 max-sm:max-w-40"
     >
       <Icon icon={isCopied ? Check : GitBranch} size="sm" className="opacity-75" />

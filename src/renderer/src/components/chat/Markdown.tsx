@@ -1,11 +1,11 @@
 import { Check, Copy, Square, SquareCheck } from 'lucide-react'
-import { createContext, memo, useContext, useId, useState, type ComponentProps, type MouseEvent } from 'react'
+import { createContext, memo, useContext, useId, type ComponentProps, type MouseEvent } from 'react'
 import ReactMarkdown, { type Components, type ExtraProps } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import { invoke, isRemoteClient } from '../../ipc/index.ts'
 import { useIsFile } from '../files/mentionedFiles.ts'
-import { cn, Icon, IconButton, pushToast, RenderErrorBoundary, tellFailure } from '../ui/index.ts'
+import { cn, Icon, IconButton, pushToast, RenderErrorBoundary, useCopying } from '../ui/index.ts'
 import { useCodeColours } from './codeColours.tsx'
 import { useDisclosure } from './Collapsible.tsx'
 import { omitDetailTags } from './detailTags.ts'
@@ -261,17 +261,13 @@ function readCode(pre: ExtraProps['node']): Omit<CodeViewProps, 'isGrowing'> {
 /** Shows when its surroundings, marked with `group/copy`, are pointed at; without a mouse always. */
 export function CopyTextButton({ getText, className }: { getText(): string; className?: string }) {
   const { t } = useTranslation()
-  const [isCopied, setCopied] = useState(false)
-  const copy = async () => {
-    await navigator.clipboard.writeText(getText())
-    setCopied(true)
-  }
+  const { isCopied, copy } = useCopying(getText)
   return (
     <IconButton
       icon={isCopied ? Check : Copy}
       label={isCopied ? t('common.copied') : t('common.copy')}
       size="sm"
-      onClick={() => void tellFailure(copy(), t('chat.copyFailed'))}
+      onClick={copy}
       className={cn(
         'touch-target size-6 opacity-0 transition-opacity group-hover/copy:opacity-100 focus-visible:opacity-100 pointer-coarse:opacity-100',
         className,

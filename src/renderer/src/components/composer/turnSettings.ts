@@ -37,23 +37,20 @@ export interface ComposerSettings {
 
 type Values = Pick<ComposerSettings, 'mode' | 'providerId' | 'modelId' | 'effort' | 'spendLimitUsd' | 'contextWindow'>
 
-const none: Partial<Values> = {}
-
 /** What the session's record says. A change is written at once, and shown until the record has it or it was refused. */
 export function useSessionTurnSettings(sessionId: string): ComposerSettings {
   const session = useSession(sessionId)
-  const [changed, setChanged] = useState(none)
+  const [changes, setChanges] = useState<readonly Partial<Values>[]>([])
   const [error, setError] = useState<string | null>(null)
   const apply = async (values: Partial<Values>, write: Promise<void>) => {
-    setChanged(values)
+    setChanges((others) => [...others, values])
     setError(null)
     try {
       await write
     } catch (failure) {
       setError(formatError(failure))
     }
-    // A later change stays until its own answer.
-    setChanged((current) => (current === values ? none : current))
+    setChanges((all) => all.filter((change) => change !== values))
   }
   const { mode = DEFAULT_SESSION_MODE, providerId, modelId, thinking, reasoningEffort } = session ?? {}
   return {
@@ -66,7 +63,7 @@ export function useSessionTurnSettings(sessionId: string): ComposerSettings {
     effort: { thinking, reasoningEffort },
     spendLimitUsd: session?.spendLimitUsd,
     contextWindow: session?.contextWindow,
-    ...changed,
+    ...changes.reduce((all, change) => ({ ...all, ...change }), {}),
     error,
     setMode: (mode) => void apply({ mode }, invoke('session:setMode', { sessionId, mode })),
     setModel: (providerId, modelId) =>

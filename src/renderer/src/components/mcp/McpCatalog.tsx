@@ -4,7 +4,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 import { SectionCard } from '../settings/SectionCard.tsx'
-import { Button, Checkbox, InlineError, tellFailure } from '../ui/index.ts'
+import { Button, Checkbox, InlineError, tellFailure, useAttempt } from '../ui/index.ts'
 import { mcpServers, reloadServers } from './mcpServers.ts'
 
 /** It comes with the application. */
@@ -34,6 +34,7 @@ function CatalogEntry({ entry: { id, name, version, license, requirements } }: {
   const [isConfirmed, setConfirmed] = useState(false)
   const [health, setHealth] = useState<ChromeHealth['status']>()
   const isChrome = id === 'chrome-devtools-mcp'
+  const { isBusy, attempt } = useAttempt()
   const check = async () => setHealth((await invoke('mcp:chromeHealth')).status)
   const install = async () => {
     await invoke('mcp:catalogInstall', { id, ...(isChrome && { confirmedAutoConnect: isConfirmed }) })
@@ -53,13 +54,17 @@ function CatalogEntry({ entry: { id, name, version, license, requirements } }: {
       )}
       <div className="flex flex-wrap items-center gap-2">
         {isChrome && (
-          <Button variant="secondary" onClick={() => void tellFailure(check(), t('mcp.notChecked'))}>
+          <Button
+            variant="secondary"
+            disabled={isBusy}
+            onClick={() => void attempt(() => tellFailure(check(), t('mcp.notChecked')))}
+          >
             {t('mcp.check')}
           </Button>
         )}
         <Button
-          disabled={isChrome && !(isConfirmed && health === 'ready')}
-          onClick={() => void tellFailure(install(), t('mcp.notInstalled'))}
+          disabled={isBusy || (isChrome && !(isConfirmed && health === 'ready'))}
+          onClick={() => void attempt(() => tellFailure(install(), t('mcp.notInstalled')))}
         >
           {t('mcp.install')}
         </Button>

@@ -75,7 +75,7 @@ function RepairNotice({ preservedPath, restoredFrom }: AccountRepair) {
   return (
     <Notice>
       <div className="max-w-80 py-1.5">
-        <p className="flex items-center gap-2 text-primary">
+        <p className="flex items-center gap-2">
           <Icon icon={DatabaseBackup} className="text-warning" />
           {t('auth.repaired')}
         </p>
