@@ -5,6 +5,9 @@ import { readLinuxStat } from '@loomdesk/engine-shared/storage'
 
 const POLL_MS = 50
 
+/** How long a process that has to end at once may take: the system may be busy with its files. */
+const FORCE_MS = 1_000
+
 /** Sends a signal to a process and to all that it started. Windows knows only one way, and it leaves no choice. */
 export function killProcessTree(pid: number, signal: NodeJS.Signals = 'SIGTERM'): void {
   // Negated, 0 and 1 would mean this process's own group and every process there is.
@@ -21,12 +24,12 @@ export function killProcessTree(pid: number, signal: NodeJS.Signals = 'SIGTERM')
 
 /** Asks a process tree to end, and ends it when it does not. Afterwards nothing of it runs. */
 export async function endProcessTree(pid: number, patienceMs = 2_000): Promise<void> {
-  for (const [signal, maxWaitMs] of [['SIGTERM', patienceMs] as const, ['SIGKILL', 1_000] as const]) {
-    killProcessTree(pid, signal)
-    for (let waitedMs = 0; waitedMs < maxWaitMs; waitedMs += POLL_MS) {
-      await delay(POLL_MS)
-      if (listProcessTree(pid).length === 0) return
-    }
+  killProcessTree(pid, 'SIGTERM')
+  for (let waitedMs = 0; waitedMs < patienceMs + FORCE_MS; waitedMs += POLL_MS) {
+    // Again and again: what started while the others were listed has not got the signal.
+    if (waitedMs >= patienceMs) killProcessTree(pid, 'SIGKILL')
+    await delay(POLL_MS)
+    if (listProcessTree(pid).length === 0) return
   }
 }
 

@@ -20,8 +20,9 @@ beforeEach(() => {
 })
 
 function countNaps(): number {
-  const running = execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).split('\n')
-  return running.filter((args) => args.includes(nap)).length
+  const running = execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' })
+  // The number as a whole: a longer one belongs to another run of the tests.
+  return running.match(new RegExp(`${nap}\\b.*`, 'g'))?.length ?? 0
 }
 
 class MemoryStore implements OutputStore {
