@@ -10,6 +10,7 @@ export {
   describeSpendLimit,
   hasReachedSpendLimit,
   isActive,
+  isAtWork,
   refuseBeyondSpendLimit,
   type BackgroundNotice,
   type SessionRecord,

@@ -41,6 +41,11 @@ export function isActive(state: SessionState): boolean {
   return state === 'running' || state === 'waiting_approval'
 }
 
+/** The same, or agents work for it in the background. */
+export function isAtWork({ state, agentsAtWork = false }: SessionRecord): boolean {
+  return isActive(state) || agentsAtWork
+}
+
 /** No message goes to its model before a person raises the limit. */
 export function hasReachedSpendLimit({ spendLimitUsd, spentUsd }: SessionRecord): boolean {
   return spendLimitUsd !== undefined && spentUsd >= spendLimitUsd

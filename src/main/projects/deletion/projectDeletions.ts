@@ -5,9 +5,8 @@ import {
   type CleanupClaim,
   endClaim,
   isAbandoned,
-  isActive,
+  isAtWork,
   type SessionManager,
-  type SessionRecord,
   takeClaim,
 } from '../../sessions/index.ts'
 import type { CleanupTarget, ProjectDeletionJournals } from './projectDeletionJournal.ts'
@@ -224,10 +223,6 @@ export class ProjectDeletions {
     journals.writeTombstone({ version: 1, projectId, deletedAt: now(), sessionIds })
     journals.remove(journal)
   }
-}
-
-function isAtWork({ state, agentsAtWork = false }: SessionRecord): boolean {
-  return isActive(state) || agentsAtWork
 }
 
 interface RemoteAttempt {

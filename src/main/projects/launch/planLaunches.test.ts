@@ -206,4 +206,7 @@ test('a plan that cannot be started stays free, and one that failed is taken up 
   const former = invoke('session:send', { sessionId: next.sessionId, text: 'work' })
   await expect(former).rejects.toThrow('already running in another conversation')
   await invoke('session:stop', { sessionId: third.sessionId })
+  sessions.changes.update(next.sessionId, () => ({ agentsAtWork: true }))
+  const again = invoke('session:send', { sessionId: third.sessionId, text: 'work' })
+  await expect(again).rejects.toThrow('already running in another conversation')
 })

@@ -11,7 +11,7 @@ import { gitService } from '../../git/index.ts'
 import type { PlanStore } from '../../plans/index.ts'
 import type { ProviderStore } from '../../providers/index.ts'
 import type { ServiceBase } from '../../service/index.ts'
-import { isActive, type SessionManager, type SessionRecord } from '../../sessions/index.ts'
+import { isActive, isAtWork, type SessionManager, type SessionRecord } from '../../sessions/index.ts'
 import type { SessionCopies } from '../../worktrees/index.ts'
 import type { ProjectService } from '../projectService.ts'
 import { buildPlanLaunchPrompt } from './launchPrompt.ts'
@@ -106,7 +106,7 @@ export class PlanLaunches {
     const isBusy = this.#listSessions().some(
       (other) =>
         other.id !== sessionId &&
-        isActive(other.state) &&
+        isAtWork(other) &&
         (other.planId === planId || (other.planId === undefined && isBranchOfPlan(other.branch ?? '', planId))),
     )
     if (!isBusy) return
