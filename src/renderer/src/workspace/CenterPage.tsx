@@ -61,6 +61,8 @@ function ViewPage({
           {title && <h1 className="truncate px-2 font-semibold">{t(title(params))}</h1>}
         </>
       }
+      // There, a page within this one has the way back in its place.
+      className="max-sm:has-data-sub-page:[&>header]:hidden"
     >
       {Page && <Page {...params} />}
     </PanelCard>

@@ -3,7 +3,7 @@ import type { ChannelRequest } from '@loomdesk/ipc'
 import type { ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { SESSION_MODES } from '@loomdesk/ipc/page'
 import { ChevronRight, CircleCheck, TriangleAlert } from 'lucide-react'
-import { useRef, useState, type SubmitEvent } from 'react'
+import { useEffect, useRef, useState, type SubmitEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { SESSION_MODE_LABEL } from '../composer/index.ts'
 import { Button, Field, Icon, InlineError, Input, Select, Spinner } from '../ui/index.ts'
@@ -28,12 +28,14 @@ export interface ProviderFormProps extends ProviderSubject {
   onSave(input: ChannelRequest<'provider:upsert'>): Promise<ProviderSummary>
   /** Asks the saved provider for its models, and answers how many it has and where. */
   onTest(id: string): Promise<{ models: number; baseUrl?: string }>
+  /** Hears whether the fields hold something that is not saved. */
+  onEdit?(isEdited: boolean): void
   /** Offered as the next step once the provider has models. */
   onStartSession?(): void
 }
 
 /** Makes a provider or changes one. Its one button saves what is new and then tries the connection. */
-export function ProviderForm({ provider, entry, onSave, onTest, onStartSession }: ProviderFormProps) {
+export function ProviderForm({ provider, entry, onSave, onTest, onEdit, onStartSession }: ProviderFormProps) {
   const { t } = useTranslation()
   const form = useRef<HTMLFormElement>(null)
   const subject = { provider, entry }
@@ -43,8 +45,9 @@ export function ProviderForm({ provider, entry, onSave, onTest, onStartSession }
   // Counts what makes an earlier test worthless. A server may take long to fail, and nobody has to wait for that.
   const attempt = useRef(0)
   const stored = readFields(subject)
-  const isChanged =
-    !provider || Object.entries(stored).some(([name, value]) => fields[name as keyof ProviderFields] !== value)
+  const isEdited = Object.entries(stored).some(([name, value]) => fields[name as keyof ProviderFields] !== value)
+  const isChanged = !provider || isEdited
+  useEffect(() => onEdit?.(isEdited), [onEdit, isEdited])
 
   const refuse = (message: string, field?: keyof ProviderFields) => {
     setOutcome({ kind: 'refused', message, field })

@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { nameProvider } from '../providers/index.ts'
-import { Button, ConfirmModal, Icon, InlineError, useAttempt } from '../ui/index.ts'
+import { Button, ConfirmModal, Icon, InlineError, useAttempt, useLeaving } from '../ui/index.ts'
 import { ProviderForm } from './ProviderForm.tsx'
 import { ProviderModelList } from './ProviderModelList.tsx'
 import { SectionCard } from './SectionCard.tsx'
@@ -26,6 +26,8 @@ export function ProviderPage({ provider: opened, entry: picked, onBack }: Provid
   const { catalog, upsert, remove, test } = useProviders()
   const [stored, setProvider] = useState(opened)
   const provider = stored && { ...stored, name: nameProvider(stored.name) }
+  const [isEdited, setEdited] = useState(false)
+  const { leave, question } = useLeaving(isEdited, () => onBack(provider?.id))
   const [isRemoving, setRemoving] = useState(false)
   const { error, attempt } = useAttempt()
   const service = provider && (provider.catalogId ?? provider.type)
@@ -38,7 +40,7 @@ export function ProviderPage({ provider: opened, entry: picked, onBack }: Provid
   return (
     <SubPage
       title={(provider ?? entry)?.name ?? ''}
-      onBack={() => onBack(provider?.id)}
+      onBack={leave}
       action={
         provider && (
           <Button variant="ghost" onClick={() => setRemoving(true)}>
@@ -62,6 +64,7 @@ export function ProviderPage({ provider: opened, entry: picked, onBack }: Provid
           setProvider((saved) => saved && { ...saved, baseUrl: answer.baseUrl })
           return answer
         }}
+        onEdit={setEdited}
         onStartSession={opened ? undefined : () => openNewSession()}
       />
       {provider && (
@@ -69,6 +72,7 @@ export function ProviderPage({ provider: opened, entry: picked, onBack }: Provid
           <ProviderModelList providerId={provider.id} />
         </SectionCard>
       )}
+      {question}
       {provider && (
         <ConfirmModal
           open={isRemoving}

@@ -64,6 +64,10 @@ test('the first provider is connected by keyboard, and its models can be chosen 
   await user.clear(address)
   await user.type(address, 'https://other.example/v1')
   expect(screen.getByText(/^The stored key will be sent to other\.example\./)).toBeTruthy()
+
+  await user.click(screen.getByRole('button', { name: 'Providers' }))
+  await user.click(within(await screen.findByRole('dialog')).getByRole('button', { name: 'Leave' }))
+  await screen.findByRole('button', { name: 'Add provider' })
 })
 
 test('the press that picks the first match does not send its empty form', async () => {
@@ -126,6 +130,7 @@ test('what is wrong with a provider is told in the person’s language, at its f
 
   // The list has heard of it too.
   await user.click(screen.getByRole('button', { name: 'Proveedores' }))
+  await user.click(await screen.findByRole('button', { name: 'Salir' }))
   await screen.findByText(/^No se puede contactar con /)
 })
 
