@@ -163,9 +163,9 @@ function startArguments(options: BrowserOptions): string[] {
     '--disable-default-apps',
     '--disable-domain-reliability',
     '--disable-extensions',
-    // The first looks for screens and speakers in the local network. The second forgets the compiled form of the page's scripts
-    // at each start.
-    '--disable-features=MediaRouter,BackgroundResourceFetch',
+    // The first looks for screens and speakers in the local network, the second forgets the compiled form of the page's scripts
+    // at each start, and the last keeps a process for a page that never comes.
+    '--disable-features=MediaRouter,BackgroundResourceFetch,SpareRendererForSitePerProcess',
     '--disable-quic',
     '--disable-sync',
     '--no-pings',
