@@ -155,9 +155,15 @@ test('a session whose agent waits for an answer opens at its end', async () => {
       for (let session = 0; session < 10; session++) {
         const request = { approvalId: `p${session}`, toolName: 'run_commands', command: 'ls', input: {}, explanation }
         await conversationPage.open(messages, true, `waiting-${session}`, [request])
-        await new Promise((settled) => setTimeout(settled, 500))
-        const { scrollHeight, scrollTop, clientHeight } = document.querySelector('[role=log]')!
-        distances.push(Math.round(scrollHeight - scrollTop - clientHeight))
+        let distance = NaN
+        // It stays there, however late the last row is drawn.
+        for (let looks = 0, atEnd = 0; looks < 400 && atEnd < 10; looks++) {
+          await new Promise((resolve) => setTimeout(resolve, 50))
+          const { scrollHeight, scrollTop, clientHeight } = document.querySelector('[role=log]')!
+          distance = Math.round(scrollHeight - scrollTop - clientHeight)
+          atEnd = distance === 0 ? atEnd + 1 : 0
+        }
+        distances.push(distance)
       }
       return distances
     },

@@ -327,6 +327,6 @@ test('an agent that rests although it goes on by itself can be sent to a task th
     },
   })
   const user = await open(taskOf('a', { status: 'done' }), taskOf('b'))
-  await user.click(await screen.findByRole('button', { name: 'Continue now' }, { timeout: 10_000 }))
+  await user.click(await screen.findByRole('button', { name: 'Continue now' }))
   expect(told).toEqual([sessionId])
 })
