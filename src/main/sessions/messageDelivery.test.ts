@@ -211,3 +211,28 @@ test('a message is safe although a deletion waits, which a kill may still preven
   await deleting
   expect(existsSync(queue)).toBe(false)
 })
+
+test('a session whose deletion fails is at rest when its agent has ended meanwhile', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play([[{ call: 'run_commands', input: { commands: ['until [ -e go ]; do sleep 0.05; done'] } }], 'One.'])
+  const removal: SessionModule['removal'] = {
+    name: 'trial',
+    listTargets() {
+      throw new Error('The disk is full.')
+    },
+    remove() {},
+  }
+  const { sessions, core, create } = await start({ modules: [{ removal }] })
+  const { id: sessionId } = create(project, { mode: 'yolo' })
+  await sessions.delivery.send({ sessionId, text: 'Hello' })
+  const upload = Promise.withResolvers<void>()
+  const writing = sessions.access.read(sessionId, () => upload.promise)
+  const deleting = sessions.endings.deleteSession(sessionId)
+  writeFileSync(join(project, 'go'), '')
+  await expect.poll(() => core.hasTurn(sessionId)).toBe(false)
+  upload.resolve()
+  await writing
+  await expect(deleting).rejects.toThrow('The disk is full.')
+  await sessions.idleEngines.releaseIdleEngines()
+  expect(sessions.store.get(sessionId)?.state).toBe('idle')
+})

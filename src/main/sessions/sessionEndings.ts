@@ -64,8 +64,12 @@ export class SessionEndings {
 
   /** The session is gone when this resolves. The report says what is left to be removed. */
   async deleteSession(sessionId: string, removeWorktree?: boolean): Promise<SessionDeletionReport> {
-    const { deletions, engines, turns, subjectTools } = this.#needs
-    const report = await deletions.deleteSession(sessionId, removeWorktree)
+    const { deletions, engine, engines, turns, subjectTools } = this.#needs
+    const report = await deletions.deleteSession(sessionId, removeWorktree).catch((error: unknown) => {
+      // Nobody has followed the engine meanwhile, and the session would seem to work for ever.
+      if (!engine.engine.hasTurn(sessionId)) turns.end(sessionId)
+      throw error
+    })
     for (const part of [engines, turns, subjectTools]) part.forget(sessionId)
     return report
   }
