@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import type { BackgroundJobRecord } from './backgroundJob.ts'
 import { BackgroundJobService } from './backgroundJobService.ts'
+import { type Heartbeat, jobFiles } from './jobDirectory.ts'
 
 function openWorld(now?: () => number) {
   const base = openTestBase({ now })
@@ -64,14 +65,18 @@ test('a job outlives the application, without a gap in its log, and all of it en
 test.each(['while the application runs', 'while it is closed'])(
   'nothing of a job runs on when its worker is killed %s',
   async (when) => {
-    const { open, run, root } = openWorld()
+    const { open, run, dataDir } = openWorld()
     const jobs = open()
-    const { jobId, pid = 0 } = run(jobs, 'echo $$ > pid; exec sleep 1000')
-    await expect.poll(() => existsSync(join(root, 'pid')) && readFileSync(join(root, 'pid'), 'utf8')).toMatch(/\n/)
+    const { jobId, pid: worker = 0 } = run(jobs, 'sleep 1000')
+    const { heartbeat } = jobFiles(join(dataDir, 'background-jobs/jobs', jobId))
+    // Only then does the worker's guard know of the job.
+    const readJob = () => (JSON.parse(readFileSync(heartbeat, 'utf8')) as Heartbeat).job
+    await expect.poll(readJob).toBeDefined()
+    const job = readJob()?.pid ?? 0
     const isClosed = when === 'while it is closed'
     if (isClosed) jobs.close()
-    process.kill(pid, 'SIGKILL')
-    await expect.poll(() => processExists(Number(readFileSync(join(root, 'pid'), 'utf8')))).toBe(false)
+    process.kill(worker, 'SIGKILL')
+    await expect.poll(() => processExists(job)).toBe(false)
     const next = isClosed ? open() : jobs
     next.reconcile()
     expect(await next.waitForSession(jobId, 'chat', 60_000)).toMatchObject(

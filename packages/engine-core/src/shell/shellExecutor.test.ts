@@ -115,9 +115,13 @@ describe.skipIf(process.platform === 'win32')('a command', () => {
   test('does not outlive an application that is killed', async () => {
     const start = `
       import { createShellExecutor } from ${JSON.stringify(import.meta.resolve('./index.ts'))}
+      process.stdin.pipe(process.stdout)
       await createShellExecutor()(${JSON.stringify(`timeout 300 ${nap}`)}, '/', ${JSON.stringify(context)})`
-    const application = spawn(process.execPath, ['--input-type=module', '-e', start], { stdio: 'ignore' })
+    const application = spawn(process.execPath, ['--input-type=module', '-e', start])
     await expect.poll(countNaps).toBeGreaterThan(2)
+    // It answers when it has told the guard of the command, which may already run by then.
+    application.stdin.write('?')
+    await once(application.stdout, 'data')
     application.kill('SIGKILL')
     await once(application, 'exit')
     await expect.poll(countNaps).toBe(0)
