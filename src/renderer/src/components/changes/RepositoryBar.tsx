@@ -43,7 +43,8 @@ function BranchButton({ branch }: { branch: string }) {
       size="sm"
       aria-label={isCopied ? t('common.copied') : t('changes.copyBranch', { branch })}
       onClick={copy}
-      className="min-w-0 max-sm:max-w-40"
+      title={branch}
+      className="max-w-40 min-w-0 @3xl:max-w-48"
     >
       <Icon icon={isCopied ? Check : GitBranch} size="sm" className="opacity-75" />
       <span className="truncate">{branch}</span>

@@ -19,16 +19,21 @@ interface PlanStatusTitleProps {
   session: SessionSummary | undefined
   /** It takes as many lines as it needs. */
   isWhole?: boolean
+  /** The title stands above already, and the state takes its place. */
+  isNamedAbove?: boolean
 }
 
 /** The title of a project's plan behind a mark of how the work on it stands. */
-export function PlanStatusTitle({ plan, session, isWhole = false }: PlanStatusTitleProps) {
+export function PlanStatusTitle({ plan, session, isWhole = false, isNamedAbove = false }: PlanStatusTitleProps) {
   const { t } = useTranslation()
   const status = useProjectPlanStatus(plan, session)
+  const state = t(`projectPlans.status.${status}`)
   return (
     <span className="flex min-w-0 gap-2">
-      <StatusMark {...looks[status]} label={t(`projectPlans.status.${status}`)} className="h-[1lh] items-center" />
-      <span className={isWhole ? 'min-w-0 wrap-anywhere' : 'min-w-0 truncate'}>{plan.title}</span>
+      <StatusMark {...looks[status]} label={state} className="h-[1lh] items-center" />
+      <span aria-hidden={isNamedAbove} className={isWhole ? 'min-w-0 wrap-anywhere' : 'min-w-0 truncate'}>
+        {isNamedAbove ? state : plan.title}
+      </span>
     </span>
   )
 }

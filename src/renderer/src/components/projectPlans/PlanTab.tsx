@@ -21,5 +21,7 @@ export function PlanTab({ sessionId }: { sessionId: string }) {
 function HeaderOfSession({ projectId, session }: { projectId: string; session: SessionSummary }) {
   const { plan: tasks } = useSessionPlan(session.id)
   const plan = useProjectPlans(projectId).plans.find(({ id }) => id === session.planId)
-  return plan && <SharedPlanHeader projectId={projectId} plan={plan} session={session} tasks={tasks} />
+  if (!plan) return null
+  const isNamedAbove = plan.title === session.title
+  return <SharedPlanHeader {...{ projectId, plan, session, tasks, isNamedAbove }} />
 }

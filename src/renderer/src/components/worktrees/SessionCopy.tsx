@@ -45,7 +45,7 @@ function Copy({ session: { id: sessionId, baseBranch, worktreePath, state } }: {
     <>
       <span className="flex items-center gap-1.5 px-2 text-secondary" title={worktreePath}>
         <Icon icon={FolderGit2} size="sm" className="opacity-75" />
-        {t('copy.session')}
+        <span className="@max-3xl:sr-only">{t('copy.session')}</span>
       </span>
       {hasWork && baseBranch !== undefined && permissions.includes('project:launch') && (
         <Button
