@@ -16,7 +16,6 @@ async function openAsOnWindows({ page }: Application): Promise<Page> {
     await route.fulfill({ contentType: 'text/javascript', body })
   })
   await page!.reload()
-  page!.setDefaultTimeout(60_000)
   return page!
 }
 

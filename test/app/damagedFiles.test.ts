@@ -39,6 +39,7 @@ test.for([
     .poll(async () => JSON.stringify(await ask(application, 'session:readMessages', { sessionId })))
     .toContain('Here I am.')
   await ask(application, 'session:delete', { sessionId })
+  await ask(application, 'usage:report')
 
   const readFates = () => {
     const log = computer.readLog()
@@ -48,6 +49,5 @@ test.for([
       return `${file}: ${isKept ? 'kept' : 'lost'}${log.includes(file) ? ' and named' : ''}`
     })
   }
-  // Some are not read before somebody has time for them.
   await expect.poll(readFates).toEqual(files.map((file) => `${file}: kept and named`))
 })

@@ -134,7 +134,6 @@ test.skipIf(process.platform === 'win32')(
 )
 
 async function open({ page }: Application): Promise<Page> {
-  page!.setDefaultTimeout(60_000)
   await page!.reload()
   return page!
 }

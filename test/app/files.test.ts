@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { Computer } from '../support/application.ts'
+import { hasFocus } from '../support/hasFocus.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { createShop } from '../support/shop.ts'
 import { ask } from './ask.ts'
@@ -22,7 +23,6 @@ test('what a person writes in a file outlives the agent that changes it, the clo
 
   const first = await computer.start()
   const page = first.page!
-  page.setDefaultTimeout(60_000)
   await ask(first, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
   await expect.poll(() => ask(first, 'provider:modelOptions')).not.toEqual([])
   const session = { projectPath: shop, environmentId: 'local', mode: 'yolo', title: 'Prices' } as const
@@ -43,7 +43,7 @@ test('what a person writes in a file outlives the agent that changes it, the clo
   /** Answers the bar below the text, which gives the cursor back to it. */
   const answer = async (name: string) => {
     await page.getByRole('button', { name }).click()
-    await expect.poll(() => editor.evaluate((element) => element === document.activeElement)).toBe(true)
+    await expect.poll(() => hasFocus(editor)).toBe(true)
   }
   await page.keyboard.type('// Mine. ')
   await ask(first, 'session:send', { sessionId, text: 'More discount' })
@@ -79,7 +79,6 @@ test('what a person writes in a file outlives the agent that changes it, the clo
   expect(await first.ended()).toBe(0)
 
   const second = (await computer.start()).page!
-  second.setDefaultTimeout(60_000)
   await expect.poll(() => second.getByRole('textbox', { name: 'src/discount.js' }).textContent()).toContain('Later')
   expect(onDisk()).not.toContain('Later')
 })

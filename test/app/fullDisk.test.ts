@@ -28,6 +28,8 @@ test('with a full home, an agent can be stopped, and conversations can be read a
   disk.fill()
   await expect(ask(first, 'session:stop', { sessionId })).rejects.toThrow('ENOSPC')
   await expect(server.requests.find(({ body }) => body.tools)?.ended).resolves.toBe('broken')
+  // The browser may have thrown something away.
+  disk.fill()
   await expect(ask(first, 'session:send', message)).rejects.toThrow('ENOSPC')
   await first.kill()
 

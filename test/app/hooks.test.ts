@@ -19,7 +19,6 @@ test('what a project wants to run is shown as it is, and runs once the person ha
   await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
   await ask(application, 'session:create', { projectPath, environmentId: 'local' })
   const page = application.page!
-  page.setDefaultTimeout(60_000)
   await page.reload()
 
   const line = page.getByText('This project brings a hook. It waits for your yes.')

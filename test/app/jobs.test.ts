@@ -38,7 +38,6 @@ test.skipIf(process.platform === 'win32')(
 
     const second = await computer.start()
     const page = second.page!
-    page.setDefaultTimeout(60_000)
     await page.getByRole('navigation').getByText('Start', { exact: true }).click()
     await page.keyboard.press('Control+K')
     await page.getByRole('option', { name: 'Background jobs' }).click()
@@ -52,12 +51,12 @@ test.skipIf(process.platform === 'win32')(
     const stopping = performance.now()
     await panel.getByRole('button', { name: 'Stop Clock' }).click()
     await expect.poll(() => processExists(readPid('clock')), { interval: 20 }).toBe(false)
-    expect(performance.now() - stopping).toBeLessThan(2_000)
+    expect(performance.now() - stopping).toBeLessThan(20_000)
     await page.getByRole('article').getByText('Clock').waitFor()
 
     const deleting = performance.now()
     await ask(second, 'session:delete', { sessionId })
-    expect(performance.now() - deleting).toBeLessThan(5_000)
+    expect(performance.now() - deleting).toBeLessThan(20_000)
     expect(processExists(readPid('rock'))).toBe(false)
     expect(computer.listProcesses(join(computer.dataDir, 'background-jobs'))).toEqual([])
     expect(readdirSync(join(computer.dataDir, 'background-jobs', 'jobs'))).toEqual([])

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { Computer } from '../support/application.ts'
+import { hasFocus } from '../support/hasFocus.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { createShop } from '../support/shop.ts'
 import { ask } from './ask.ts'
@@ -40,7 +41,6 @@ test('a person corrects a plan while an agent works through it, and moves its ta
   await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
   const { id: sessionId } = await ask(application, 'session:create', { projectPath, environmentId: 'local' })
   const page = application.page!
-  page.setDefaultTimeout(60_000)
   await page.reload()
   const tell = (text: string) => ask(application, 'session:send', { sessionId, text })
   const readTask = async (id: string) =>
@@ -59,6 +59,8 @@ test('a person corrects a plan while an agent works through it, and moves its ta
   await notes.press('End')
   await page.keyboard.type('ght.')
   await page.getByRole('button', { name: 'Save' }).click()
+  await expect.poll(() => hasFocus(page.getByRole('button', { name: 'Edit…' }))).toBe(true)
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
   await page.getByText('At night.').waitFor()
   await newTask.press('End')
   await page.keyboard.type('tence')

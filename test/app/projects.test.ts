@@ -14,7 +14,6 @@ test('a large project opens with a few requests, and stays in sight without the 
   const computer = new Computer()
   writeFileSync(join(computer.dataDir, 'config.json'), JSON.stringify({ ...OFFLINE, 'auth.baseUrl': service.url }))
   const first = await computer.start()
-  first.page!.setDefaultTimeout(60_000)
   await ask(first, 'auth:signIn', service.account)
   const organization = await ask(first, 'team:activeOrganization')
   if (!organization.ok) throw new Error(organization.error)
@@ -54,7 +53,6 @@ test('a large project opens with a few requests, and stays in sight without the 
   await service.stop()
   await first.kill()
   const second = await computer.start()
-  second.page!.setDefaultTimeout(60_000)
   const same = second.page!.getByRole('navigation', { name: 'Sessions' })
   for (const text of ['Relaunch', 'Colours of the shop', 'Plan 9']) {
     await same.getByText(text, { exact: true }).waitFor()

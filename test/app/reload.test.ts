@@ -26,7 +26,6 @@ test('a page that is loaded again shows the turn as it stands, and hears of answ
   await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
   const { id: sessionId } = await ask(application, 'session:create', { projectPath, environmentId: 'local' })
   const page = application.page!
-  page.setDefaultTimeout(60_000)
   await page.reload()
 
   const field = page.getByRole('textbox', { name: 'Message' })

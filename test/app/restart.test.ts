@@ -49,7 +49,6 @@ test('after a restart, the list and the conversations tell what happened, and wh
     [read[0], 'idle', false],
   ])
   const page = restarted.page!
-  page.setDefaultTimeout(60_000)
   await page.getByText('Once upon a time').waitFor()
   await page.getByText('Stopped when LoomDesk was closed').waitFor()
   await page.getByText('2 messages wait for the agent').waitFor()

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { processExists } from '@loomdesk/engine-shared/storage'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { Computer } from '../support/application.ts'
+import { hasFocus } from '../support/hasFocus.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { ask } from './ask.ts'
 
@@ -19,7 +20,6 @@ test.skipIf(process.platform === 'win32')(
     mkdirSync(projectPath)
     const application = await computer.start()
     const page = application.page!
-    page.setDefaultTimeout(60_000)
     await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
     await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
     for (const text of ['Rest', 'Work']) {
@@ -43,13 +43,13 @@ test.skipIf(process.platform === 'win32')(
     const first = await startClock('first')
     // It leads out as well, and the other keys of the window are the shell's.
     await page.keyboard.press('Control+Shift+T')
-    await expect.poll(() => field.evaluate((element) => element === document.activeElement)).toBe(true)
+    await expect.poll(() => hasFocus(field)).toBe(true)
 
     await sessions.getByText('Rest', { exact: true }).click()
     await page.getByText('I rest.').waitFor()
     expect(await screen.count()).toBe(0)
     await page.keyboard.press('Control+,')
-    await page.getByRole('heading', { name: 'Settings' }).first().waitFor()
+    await page.getByRole('heading', { name: 'General' }).waitFor()
     await page.getByRole('button', { name: 'Back' }).first().click()
     await sessions.getByText('Work', { exact: true }).click()
     await screen

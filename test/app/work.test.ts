@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { findBarriers } from '../support/barriers.ts'
+import { hasFocus } from '../support/hasFocus.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { createShop, SHOP_TASK, shopScripts } from '../support/shop.ts'
 import { ask } from './ask.ts'
@@ -16,7 +17,7 @@ test('a newcomer gets from the first start to a mended file, and finds everythin
   const shop = join(computer.folder, 'corner-shop')
   createShop(shop)
   const first = await computer.start()
-  const page = limitPatience(first.page!)
+  const page = first.page!
 
   await page.getByRole('button', { name: 'Add a model provider' }).click()
   await page.getByRole('button', { name: 'OpenAI-compatible server' }).click()
@@ -67,7 +68,7 @@ test('a newcomer gets from the first start to a mended file, and finds everythin
   first.process.kill('SIGTERM')
   expect(await first.ended()).toBe(0)
 
-  const second = limitPatience((await computer.start()).page!)
+  const second = (await computer.start()).page!
   await second.getByRole('heading', { name: 'Discount' }).waitFor()
   await second.getByText('Large orders get their whole discount again').waitFor()
   await second.getByRole('button', { name: 'Mode: Edit freely' }).waitFor()
@@ -100,7 +101,7 @@ test('a person steers an agent, lets messages wait, stops it, and puts its sessi
   await ask(application, 'provider:upsert', provider)
   await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
   await ask(application, 'session:create', { projectPath, environmentId: 'local' })
-  const page = limitPatience(application.page!)
+  const page = application.page!
   await page.reload()
 
   await send(page, 'Count the files')
@@ -110,7 +111,7 @@ test('a person steers an agent, lets messages wait, stops it, and puts its sessi
   await page.getByText('2 messages wait for the agent').waitFor()
   await answerCard(page, 'Run a command?', 'Just this once')
   // An answer by mouse takes nobody out of the composer.
-  expect(await messageField(page).evaluate((field) => field === document.activeElement)).toBe(true)
+  expect(await hasFocus(messageField(page))).toBe(true)
   await page.getByText('Now comes the next thing.').waitFor()
   await page.getByText('Three without the tests.').waitFor()
 
@@ -152,7 +153,7 @@ test('an agent that is to plan shows its plan, and changes the project after the
   await ask(application, 'provider:upsert', provider)
   await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
   await ask(application, 'session:create', { projectPath, environmentId: 'local' })
-  const page = limitPatience(application.page!)
+  const page = application.page!
   await page.reload()
 
   await chooseMode(page, 'Plan')
@@ -185,7 +186,7 @@ test('an approval card speaks one language, the one that the person has chosen',
   await ask(application, 'provider:upsert', provider)
   await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
   await ask(application, 'session:create', { projectPath, environmentId: 'local' })
-  const page = limitPatience(application.page!)
+  const page = application.page!
   await page.reload()
   await send(page, 'What is this machine called?')
   const english = await card(page, 'Read outside the project?').innerText()
@@ -225,12 +226,6 @@ test('an approval card speaks one language, the one that the person has chosen',
 async function expectNoBarriers(page: Page): Promise<void> {
   // The handle between two landmarks belongs to neither.
   expect.soft(await findBarriers(page, { exclude: '[role=separator]' })).toEqual([])
-}
-
-/** A step that does not come fails soon enough for the log and the screenshot to be about it. */
-function limitPatience(page: Page): Page {
-  page.setDefaultTimeout(60_000)
-  return page
 }
 
 function messageField(page: Page) {

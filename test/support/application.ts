@@ -126,6 +126,8 @@ export class Application {
   /** Answers the window's page as soon as it shows the application. */
   async connect(): Promise<Page> {
     this.page = await this.findPage(async (page) => /^http:\/\/loomdesk\.localhost\/(#|$)/.test(page.url()))
+    // Half a minute, as it would be, is too short for a busy machine.
+    this.page.setDefaultTimeout(240_000)
     return this.page
   }
 

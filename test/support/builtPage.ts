@@ -21,6 +21,8 @@ export class BuiltPage {
 
   static async start(page: 'index.html' | 'gallery.html' | 'conversation.html'): Promise<BuiltPage> {
     const input = join(root, 'src/renderer', page)
+    // As people get it. What packages have for developers takes twice as long.
+    process.env.NODE_ENV = 'production'
     const [browser, built] = await Promise.all([
       chromium.launch({ executablePath: findBrowser() }),
       build({
@@ -45,7 +47,7 @@ export class BuiltPage {
       reducedMotion: 'reduce',
     })
     // Half a minute, as it would be, is too short for a busy machine.
-    context.setDefaultTimeout(120_000)
+    context.setDefaultTimeout(240_000)
     await context.route('**', async (route) => {
       const path = new URL(route.request().url()).pathname
       const body = this.files.get(path)

@@ -2,6 +2,7 @@ import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, test } from 'vitest'
 import { findBarriers } from '../../../../test/support/barriers.ts'
 import { GalleryBrowser } from '../../../../test/support/gallery.ts'
+import { hasFocus } from '../../../../test/support/hasFocus.ts'
 
 let gallery: GalleryBrowser
 
@@ -58,9 +59,7 @@ test.concurrent('dialogs, menus and sheets have no barriers either, and give the
     await page.locator('[role=dialog], [role=menu]').waitFor()
     expect.soft(await findBarriers(page, '[role=dialog], [role=menu]'), name).toEqual([])
     await page.keyboard.press('Escape')
-    await expect
-      .poll(() => opener.evaluate((button) => button === document.activeElement), { message: name })
-      .toBe(true)
+    await expect.poll(() => hasFocus(opener), { message: name }).toBe(true)
   }
 })
 

@@ -89,7 +89,7 @@ test('everything is reached by keyboard, and the focus returns to where a layer 
   await page.getByRole('heading', { name: 'Gamma' }).waitFor()
 
   await press(page, 'Control+,')
-  await page.getByRole('heading', { name: 'Settings', exact: true }).waitFor()
+  await page.getByRole('heading', { name: 'General', exact: true }).waitFor()
   await page.getByRole('button', { name: 'Back to workspace' }).press('Enter')
   await expect.poll(focused).toBe('Message')
 })
