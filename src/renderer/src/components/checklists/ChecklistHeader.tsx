@@ -71,7 +71,9 @@ export function ChecklistHeader({ checklist, shown, onDeleted }: ChecklistHeader
           </DropdownMenu>
         )}
       </div>
-      <Progress value={done} total={total} label={t('checklists.progress')} className="mt-2 mr-1 w-auto" />
+      {total > 0 && (
+        <Progress value={done} total={total} label={t('checklists.progress')} className="mt-2 mr-1 w-auto" />
+      )}
       {dialog === 'createGroup' && (
         <NameDialog
           title={t('checklists.newGroup')}

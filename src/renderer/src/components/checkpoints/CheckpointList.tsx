@@ -77,7 +77,7 @@ export function CheckpointList({ sessionId, onDone }: CheckpointListProps) {
         return (
           <div key={checkpoint.ref} className="flex flex-wrap items-center gap-2">
             <div className="min-w-60 flex-1">
-              <p className="truncate">{t('checkpoints.before', { message })}</p>
+              <p className="line-clamp-2 wrap-anywhere">{t('checkpoints.before', { message })}</p>
               <p className="text-secondary text-muted tabular-nums">{formatTime(checkpoint.createdAt)}</p>
             </div>
             <Button

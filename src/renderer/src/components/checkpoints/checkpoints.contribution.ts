@@ -16,7 +16,7 @@ contribute('checkpoints', {
   settings: [
     {
       section: 'memory',
-      order: -1,
+      order: 1,
       Card: lazyPiece(async () => (await import('./CheckpointsSection.tsx')).CheckpointsSection),
     },
   ],

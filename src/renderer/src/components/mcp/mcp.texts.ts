@@ -5,7 +5,7 @@ const en = {
     file: 'Variables and headers, such as keys, stand in {{file}}.',
     add: 'Add a server',
     remove: 'Remove',
-    removeTitle: 'Remove {{name}}?',
+    removeTitle: 'Remove “{{name}}”?',
     removeHint: 'Agents lose its tools with their next message. Its variables, headers and sign-in are deleted.',
     notRemoved: 'The server was not removed',
     name: 'Name',
@@ -64,7 +64,7 @@ const es: typeof en = {
     file: 'Las variables y cabeceras, como las claves, están en {{file}}.',
     add: 'Añadir un servidor',
     remove: 'Quitar',
-    removeTitle: '¿Quitar {{name}}?',
+    removeTitle: '¿Quitar «{{name}}»?',
     removeHint:
       'Los agentes pierden sus herramientas con el próximo mensaje. Se borran sus variables, sus cabeceras y su acceso.',
     notRemoved: 'No se ha quitado el servidor',

@@ -18,6 +18,8 @@ export function PlanHeader({ sessionId, plan, auto, edits, historyButton, onOpen
   const { t } = useTranslation()
   const { done, total } = planProgress(plan.items)
   const progress = t('planPanel.progress', { done, total })
+  const hasHistory = plan.revisionCount > 0
+  if (sessionId === undefined && !hasHistory) return null
   return (
     <header className="flex items-center gap-1 border-b border-border py-1 pr-2 pl-3">
       <div className="flex min-w-0 flex-1 items-center gap-2">
@@ -49,7 +51,9 @@ export function PlanHeader({ sessionId, plan, auto, edits, historyButton, onOpen
           </Popover>
         </>
       )}
-      <IconButton ref={historyButton} icon={History} label={t('planPanel.history')} onClick={onOpenHistory} />
+      {hasHistory && (
+        <IconButton ref={historyButton} icon={History} label={t('planPanel.history')} onClick={onOpenHistory} />
+      )}
     </header>
   )
 }

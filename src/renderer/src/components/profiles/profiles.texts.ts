@@ -9,7 +9,7 @@ const en = {
     shadowed: 'The project’s own takes its place',
     remove: 'Remove',
     removeNamed: 'Delete {{name}}',
-    removeTitle: 'Remove {{name}}?',
+    removeTitle: 'Remove “{{name}}”?',
     removeHint: 'The file {{file}} is deleted.',
     notRemoved: 'The profile was not removed',
 
@@ -107,7 +107,7 @@ const es: typeof en = {
     shadowed: 'Lo sustituye el del proyecto',
     remove: 'Quitar',
     removeNamed: 'Eliminar {{name}}',
-    removeTitle: '¿Quitar {{name}}?',
+    removeTitle: '¿Quitar «{{name}}»?',
     removeHint: 'Se borra el archivo {{file}}.',
     notRemoved: 'No se ha quitado el perfil',
 

@@ -33,7 +33,7 @@ const en = {
     providerModelsCount_one: '{{count}} model',
     providerModelsCount_other: '{{count}} models',
     removeProvider: 'Remove',
-    removeProviderTitle: 'Remove {{name}}?',
+    removeProviderTitle: 'Remove “{{name}}”?',
     removeProviderHint: 'Its key is deleted, and its models can no longer be chosen. Your sessions stay.',
 
     address: 'Address',
@@ -176,7 +176,7 @@ const es: typeof en = {
     providerModelsCount_one: '{{count}} modelo',
     providerModelsCount_other: '{{count}} modelos',
     removeProvider: 'Quitar',
-    removeProviderTitle: '¿Quitar {{name}}?',
+    removeProviderTitle: '¿Quitar «{{name}}»?',
     removeProviderHint: 'Se borra su clave y ya no se podrán elegir sus modelos. Tus sesiones se conservan.',
 
     address: 'Dirección',

@@ -90,9 +90,11 @@ export const ChecklistRow = memo(function ChecklistRow(props: ChecklistRowProps)
         aria-current={isSelected && 'page'}
         adornment={<Icon icon={SquareCheckBig} className="text-subtle" />}
         note={
-          <span className="text-secondary text-subtle tabular-nums group-hover/line:hidden">
-            {doneCount}/{totalCount}
-          </span>
+          totalCount > 0 && (
+            <span className="text-secondary text-subtle tabular-nums group-hover/line:hidden">
+              {doneCount}/{totalCount}
+            </span>
+          )
         }
         onActivate={() => actions.openChecklist(projectId, checklist)}
         onRename={(name) => actions.renameChecklist(projectId, checklist, name)}
