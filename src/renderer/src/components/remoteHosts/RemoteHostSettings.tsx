@@ -1,28 +1,40 @@
 import type { RemoteHost, RemoteHostTest } from '@loomdesk/ipc/areas/remoteHost'
 import { Plus, Trash2 } from 'lucide-react'
-import { type FormEvent, useEffect, useState } from 'react'
+import { type FormEvent, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
+import { SharedReading, useStore } from '../../store/index.ts'
 import { SectionCard } from '../settings/SectionCard.tsx'
-import { Button, ConfirmModal, Field, Icon, IconButton, Input, takeFocus, tellFailure } from '../ui/index.ts'
+import {
+  Button,
+  ConfirmModal,
+  Field,
+  Icon,
+  IconButton,
+  InlineError,
+  Input,
+  takeFocus,
+  tellFailure,
+  useAttempt,
+} from '../ui/index.ts'
+
+const reading = new SharedReading<readonly RemoteHost[]>({ read: () => invoke('remoteHost:list') })
 
 /** The machines on which background jobs can run besides this one. */
 export function RemoteHostSettings() {
   const { t } = useTranslation()
-  const [hosts, setHosts] = useState<readonly RemoteHost[]>([])
+  const { value: hosts = [], error } = useStore(reading)
   const [isAdding, setAdding] = useState(false)
   const [removed, setRemoved] = useState<RemoteHost>()
-  useEffect(() => {
-    void invoke('remoteHost:list').then(setHosts, () => {})
-  }, [])
   return (
     <SectionCard title={t('remoteHosts.title')}>
       <p className="text-secondary text-pretty text-muted">{t('remoteHosts.hint')}</p>
+      {error !== null && <InlineError onRetry={reading.reload}>{error}</InlineError>}
       {hosts.map((host) => (
         <HostRow key={host.id} host={host} onRemove={() => setRemoved(host)} />
       ))}
       {isAdding ? (
-        <NewHost onAdded={setHosts} onClose={() => setAdding(false)} />
+        <NewHost onClose={() => setAdding(false)} />
       ) : (
         <div>
           <Button variant="secondary" size="sm" onClick={() => setAdding(true)}>
@@ -41,7 +53,7 @@ export function RemoteHostSettings() {
           confirmLabel={t('remoteHosts.removeConfirm')}
           cancelLabel={t('common.cancel')}
           onConfirm={() =>
-            void tellFailure(invoke('remoteHost:delete', { id: removed.id }).then(setHosts), t('remoteHosts.failed'))
+            void tellFailure(publish(invoke('remoteHost:delete', { id: removed.id })), t('remoteHosts.failed'))
           }
         />
       )}
@@ -79,15 +91,11 @@ function HostRow({ host, onRemove }: { host: RemoteHost; onRemove(): void }) {
 
 const empty = { name: '', host: '', remoteCwd: '' }
 
-interface NewHostProps {
-  onAdded(hosts: readonly RemoteHost[]): void
-  onClose(): void
-}
-
-function NewHost({ onAdded, onClose }: NewHostProps) {
+function NewHost({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
   const [fields, setFields] = useState(empty)
   const test = useHostTest()
+  const { isBusy, attempt } = useAttempt()
   const host = fields.host.trim()
   const set = (change: Partial<typeof empty>) => setFields({ ...fields, ...change })
   const add = async (event: FormEvent) => {
@@ -95,10 +103,10 @@ function NewHost({ onAdded, onClose }: NewHostProps) {
     const remoteCwd = fields.remoteCwd.trim()
     const saved = { id: String(Date.now()), name: fields.name.trim(), host, ...(remoteCwd && { remoteCwd }) }
     const save = async () => {
-      onAdded(await invoke('remoteHost:save', saved))
+      await publish(invoke('remoteHost:save', saved))
       onClose()
     }
-    await tellFailure(save(), t('remoteHosts.failed'))
+    await attempt(() => tellFailure(save(), t('remoteHosts.failed')))
   }
   return (
     <form onSubmit={(event) => void add(event)} className="flex flex-col gap-3">
@@ -131,7 +139,7 @@ function NewHost({ onAdded, onClose }: NewHostProps) {
         </Field>
       </div>
       <div className="flex flex-wrap items-center gap-2">
-        <Button type="submit" size="sm" disabled={host === '' || fields.name.trim() === ''}>
+        <Button type="submit" size="sm" disabled={isBusy || host === '' || fields.name.trim() === ''}>
           {t('common.save')}
         </Button>
         <Button
@@ -149,6 +157,10 @@ function NewHost({ onAdded, onClose }: NewHostProps) {
       </div>
     </form>
   )
+}
+
+async function publish(answer: Promise<readonly RemoteHost[]>): Promise<void> {
+  reading.publish(await answer)
 }
 
 function useHostTest() {
