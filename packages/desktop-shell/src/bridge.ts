@@ -30,8 +30,6 @@ export class Bridge {
   /** What was sent before the first page was there. */
   #early: string[] | undefined = []
   #missedSigns = 0
-  /** What leaves for the page at the end of this turn of the event loop. */
-  #outgoing: string[] = []
 
   constructor(options: BridgeOptions) {
     this.#options = options
@@ -64,7 +62,7 @@ export class Bridge {
   send(event: unknown): void {
     const text = JSON.stringify(['event', event] satisfies ShellMessage)
     if (this.#early) this.#early.push(text)
-    else this.#post(text)
+    else if (this.#socket) post(this.#socket, text)
   }
 
   close(): void {
@@ -76,8 +74,7 @@ export class Bridge {
     this.#socket?.terminate()
     this.#socket = socket
     this.#missedSigns = 0
-    this.#outgoing = []
-    for (const text of this.#early ?? []) this.#post(text)
+    for (const text of this.#early ?? []) post(socket, text)
     this.#early = undefined
     socket.on('error', () => {})
     socket.on('close', () => {
@@ -91,19 +88,16 @@ export class Bridge {
   }
 
   async #answer(socket: WebSocket, [, id, channel, argument]: PageMessage & { 0: 'call' }): Promise<void> {
-    const answer = await this.#describeAnswer(id, channel, argument)
-    // Another page does not know the call.
-    if (socket === this.#socket) this.#post(answer)
-  }
-
-  async #describeAnswer(id: number, channel: string, argument: unknown): Promise<string> {
     try {
       const value = await this.#options.onRequest(channel, argument)
-      return JSON.stringify((value === undefined ? ['answer', id] : ['answer', id, value]) satisfies ShellMessage)
+      post(
+        socket,
+        JSON.stringify((value === undefined ? ['answer', id] : ['answer', id, value]) satisfies ShellMessage),
+      )
     } catch (error) {
       const reason = error instanceof Error ? error.message : String(error)
       const message = `Error invoking remote method '${channel}': Error: ${reason}`
-      return JSON.stringify(['failure', id, message] satisfies ShellMessage)
+      post(socket, JSON.stringify(['failure', id, message] satisfies ShellMessage))
     }
   }
 
@@ -112,20 +106,12 @@ export class Bridge {
     // The signs are counted, not the time: after the machine has slept, the page gets its chance to answer.
     if (this.#missedSigns > 0 && this.#missedSigns % signsMissedInHang === 0) this.#options.onHang()
     this.#missedSigns++
-    this.#post(JSON.stringify(['alive?'] satisfies ShellMessage))
+    post(this.#socket, JSON.stringify(['alive?'] satisfies ShellMessage))
   }
+}
 
-  /** Messages that are ready together arrive together: the page then draws them in one go, not one after the other. */
-  #post(text: string): void {
-    this.#outgoing.push(text)
-    if (this.#outgoing.length === 1) setImmediate(() => this.#flush())
-  }
-
-  #flush(): void {
-    const messages = this.#outgoing.splice(0)
-    const socket = this.#socket
-    if (messages.length === 0 || !socket || socket.readyState !== socket.OPEN) return
-    if (socket.bufferedAmount > maximalBacklogBytes) socket.terminate()
-    else socket.send(`[${messages.join(',')}]`)
-  }
+function post(socket: WebSocket, text: string): void {
+  if (socket.readyState !== socket.OPEN) return
+  if (socket.bufferedAmount > maximalBacklogBytes) socket.terminate()
+  else socket.send(text)
 }

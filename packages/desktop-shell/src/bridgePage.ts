@@ -29,7 +29,7 @@ export interface BridgeSettings {
 /** From the page: a call, or the sign that it still works. */
 export type PageMessage = ['call', id: number, channel: string, argument?: unknown] | ['alive']
 
-/** To the page, several at a time: what became of a call, an event, or the question whether it still works. */
+/** To the page: what became of a call, an event, or the question whether it still works. */
 export type ShellMessage =
   | ['answer', id: number, value?: unknown]
   | ['failure', id: number, message: string]
@@ -63,10 +63,7 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
   // Events are lost now. Only a fresh page knows again how things stand.
   socket.addEventListener('close', () => setTimeout(() => page.location.reload(), 1000))
   socket.addEventListener('message', ({ data }) => {
-    for (const message of JSON.parse(data as string) as ShellMessage[]) receive(message)
-  })
-
-  function receive(message: ShellMessage): void {
+    const message = JSON.parse(data as string) as ShellMessage
     switch (message[0]) {
       case 'answer':
         waiting.get(message[1])?.resolve(message[2])
@@ -84,7 +81,7 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
         post('["alive"]')
         break
     }
-  }
+  })
 
   // Addresses that no web server answers, such as mail links, would start another program.
   page.navigation?.addEventListener('navigate', (event) => {
