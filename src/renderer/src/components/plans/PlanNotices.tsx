@@ -27,13 +27,11 @@ export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan
   const workerId = findWorker(place) ?? ''
   const worker = useSession(workerId)
   const [orphan, ...others] = droppedDependencyOrphans(plan.items)
-  // An agent looks for its next task when a turn ends. What became ready later would wait unnoticed.
   const hasReadyTasks = readyItems(plan.items).length > 0
-  const isForgotten = auto.mode === 'auto' && heldNotices === 0 && isAtRest(worker) && hasReadyTasks
-  const hasFailed = auto.mode === 'auto' && worker?.state === 'error'
-  // The person has found more to do since.
-  const { done, total } = planProgress(plan.items)
-  const isGoalOutdated = auto.lastStopReason === 'goal_met' && done < total
+  const stopReason = findStopReason(plan, auto, worker)
+  const wasToGoOn = auto.mode === 'auto' || (auto.mode === 'semi' && auto.lastStopReason === 'goal_met')
+  // An agent looks for its next task when a turn ends. What became ready later would wait unnoticed.
+  const isForgotten = wasToGoOn && heldNotices === 0 && isAtRest(worker) && hasReadyTasks
   const goOn = (
     <Button
       size="sm"
@@ -46,16 +44,9 @@ export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan
   return (
     <>
       {auto.goal && <Goal auto={auto} edits={edits} goal={auto.goal} />}
-      {hasFailed && <Notice action={hasReadyTasks && goOn}>{t('planPanel.stopped.turn_error')}</Notice>}
-      {auto.mode === 'semi' && isGoalOutdated && hasReadyTasks && isAtRest(worker) && (
-        <Notice action={goOn}>{t('planPanel.resting')}</Notice>
-      )}
-      {auto.mode === 'semi' && auto.lastStopReason && !isGoalOutdated && (
-        <Notice
-          tone={auto.lastStopReason === 'goal_met' ? 'calm' : 'waiting'}
-          action={auto.lastStopReason !== 'goal_met' && goOn}
-        >
-          {t(`planPanel.stopped.${auto.lastStopReason}`)}
+      {stopReason && (
+        <Notice tone={stopReason === 'goal_met' ? 'calm' : 'waiting'} action={stopReason !== 'goal_met' && goOn}>
+          {t(`planPanel.stopped.${stopReason}`)}
         </Notice>
       )}
       {isForgotten && <RestNotice sessionId={workerId} action={goOn} />}
@@ -81,6 +72,19 @@ export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan
       )}
     </>
   )
+}
+
+/** Why the agent does not go on by itself, as long as that holds. */
+function findStopReason(
+  { items }: KnownPlan['plan'],
+  { mode, lastStopReason }: KnownPlan['auto'],
+  worker: ReturnType<typeof useSession>,
+): KnownPlan['auto']['lastStopReason'] {
+  if (mode === 'auto') return worker?.state === 'error' ? 'turn_error' : undefined
+  if (mode === 'off') return undefined
+  const { done, total } = planProgress(items)
+  // The person has found more to do since.
+  return lastStopReason === 'goal_met' && done < total ? undefined : lastStopReason
 }
 
 /** Not between two turns of an agent that goes on at once, nor while it waits for other agents. */

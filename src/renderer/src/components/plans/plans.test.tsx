@@ -314,11 +314,15 @@ test('a plan whose file is damaged is begun anew by one press', async () => {
   expect(screen.queryByRole('alert')).toBeNull()
 })
 
-test('an agent that rests although it goes on by itself can be sent to a task that became ready', async () => {
-  const auto = { ...noAuto, mode: 'auto' as const }
+test.each([
+  ['rests although it goes on by itself', { mode: 'auto' }, 'idle', /rests/],
+  ['had reached its goal', { mode: 'semi', lastStopReason: 'goal_met' }, 'idle', /rests/],
+  ['has failed', { mode: 'auto' }, 'error', /after a failure/],
+] as const)('an agent that %s can be sent to a task that became ready', async (_, fields, state, notice) => {
+  const auto = { ...noAuto, ...fields }
   const told: string[] = []
   bridge.answer({
-    'session:list': [sessionOf(sessionId)],
+    'session:list': [sessionOf(sessionId, { state })],
     'task:list': [],
     'session:planGet': () => ({ ...planOf(sessionId, revision, items), auto }),
     'session:planContinueNow'({ sessionId: id }) {
@@ -327,6 +331,8 @@ test('an agent that rests although it goes on by itself can be sent to a task th
     },
   })
   const user = await open(taskOf('a', { status: 'done' }), taskOf('b'))
-  await user.click(await screen.findByRole('button', { name: 'Continue now' }))
+  await screen.findByText(notice)
+  expect(screen.queryByText('The goal is reached.')).toBeNull()
+  await user.click(screen.getByRole('button', { name: 'Continue now' }))
   expect(told).toEqual([sessionId])
 })
