@@ -6,6 +6,7 @@ import { bridge } from '../../../../../test/support/bridge.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
 import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { SettingsPage } from '../settings/SettingsPage.tsx'
+import { ProjectMemorySection } from './AgentMemorySection.tsx'
 import './memory.contribution.ts'
 
 let notes: ProjectMemoryEntry[]
@@ -126,4 +127,17 @@ test('a wait that is too short or too long is explained, and the old one holds',
   await user.type(field, '2.5')
   await user.tab()
   await waitFor(() => expect(config['memory.runtime']).toMatchObject({ latencyBudgetMs: 2500 }))
+})
+
+test('a project shows what its own agents know, and not those of the conversation that is open', async () => {
+  location.hash = 'session=greeter'
+  bridge.answer({
+    'session:list': [sessionOf('greeter'), sessionOf('baker', { projectId: 'bakery', projectPath: '/bakery' })],
+    'projectMemory:list': ({ sessionId }) => notes.map((note) => ({ ...note, text: `Note of the ${sessionId}` })),
+  })
+  const { rerender } = render(<ProjectMemorySection projectId="bakery" />, { wrapper: AppStoreProvider })
+  await screen.findByText('Note of the baker')
+  rerender(<ProjectMemorySection projectId="empty" />)
+  await screen.findByText(/^Start a session in this project/)
+  expect(screen.queryByText(/^Note of/)).toBeNull()
 })

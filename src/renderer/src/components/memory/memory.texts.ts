@@ -46,6 +46,7 @@ const en = {
 
     of: 'What agents know of {{project}}',
     selectSession: 'Open a session to see what agents know of its project.',
+    startSession: 'Start a session in this project to see what its agents know.',
     off: 'Agents remember nothing here: the memory is turned off, or its folder cannot be used.',
     notes: 'Your notes',
     notesHint: 'Every agent in this project reads them.',
@@ -132,6 +133,7 @@ const es: typeof en = {
 
     of: 'Lo que los agentes saben de {{project}}',
     selectSession: 'Abre una sesión para ver qué saben los agentes de su proyecto.',
+    startSession: 'Empieza una sesión en este proyecto para ver qué saben sus agentes.',
     off: 'Los agentes no recuerdan nada aquí: la memoria está apagada, o su carpeta no se puede usar.',
     notes: 'Tus notas',
     notesHint: 'Las leen todos los agentes de este proyecto.',

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from '../../../i18n/index.ts'
 import { isRemoteClient } from '../../../ipc/index.ts'
-import { AgentMemorySection } from '../../memory/AgentMemorySection.tsx'
+import { ProjectMemorySection } from '../../memory/AgentMemorySection.tsx'
 import { SegmentedControl, Spinner } from '../../ui/index.ts'
 import { useProject } from '../projects.ts'
 import { ReadingProblem } from '../ReadingProblem.tsx'
@@ -47,7 +47,7 @@ export function ProjectPanel({ projectId, onOpenPlan, onNewPlan }: ProjectPanelP
         <ProjectDocument key={projectId} project={project} onOpenPlan={onOpenPlan} onNewPlan={onNewPlan} />
       ) : (
         <div className="mx-auto max-w-180 p-3">
-          <AgentMemorySection />
+          <ProjectMemorySection projectId={projectId} />
         </div>
       )}
     </>
