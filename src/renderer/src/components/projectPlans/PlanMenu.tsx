@@ -5,6 +5,7 @@ import { useContext } from 'react'
 import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { plansOf, useHolder, useReservation } from '../projects/index.ts'
+import { sessionActions } from '../sessions/index.ts'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -53,7 +54,10 @@ export function PlanMenuItems({ projectId, plan, session }: PlanMenuProps) {
   const tell = (change: Promise<unknown>) => void tellFailure(change, t('projectPlans.changeFailed', { title }))
   const rename = async () => {
     const newTitle = await ask({ title: t('projectPlans.rename'), initialValue: title })
-    if (newTitle !== null) await update(id, { title: newTitle })
+    if (newTitle === null) return
+    await update(id, { title: newTitle })
+    // People see the two as one, unless somebody has named them apart.
+    if (session?.title === title) await sessionActions.rename(session.id, newTitle)
   }
   const status = useProjectPlanStatus(plan, session)
   const mayLaunch = permissions.includes('project:launch')

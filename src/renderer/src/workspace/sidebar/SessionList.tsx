@@ -1,7 +1,8 @@
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { useContext, useEffect, useEffectEvent, useMemo, useRef } from 'react'
 import { Virtuoso, type VirtuosoHandle } from 'react-virtuoso'
 import { isArchived, useProjectsBeingDeleted } from '../../components/projects/index.ts'
-import { renameSession } from '../../components/sessions/renameSession.ts'
+import { changeSessionTitle, renameSession } from '../../components/sessions/renameSession.ts'
 import { InlineError, Skeleton, tellFailure, useRovingRows } from '../../components/ui/index.ts'
 import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -44,6 +45,8 @@ export function SessionList(props: SessionListProps) {
   const markedKey = useMarkedKey()
   const sessionHandlers = useStableHandlers({
     onSelect: onSelectSession,
+    onRename: (session: SessionSummary, name: string) =>
+      tellFailure(changeSessionTitle(workbench, session, name), t('session.renameFailed')),
     onNewSection: async (itemId: string) => {
       const name = await workbench.ask({ title: t('sidebar.newSectionTitle'), label: t('sidebar.sectionName') })
       if (name) arrangement.addSection(name, itemId)

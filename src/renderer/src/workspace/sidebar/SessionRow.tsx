@@ -1,11 +1,10 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { memo, type ReactNode } from 'react'
-import { cn, DropdownMenuSeparator, EditableTitle, tellFailure } from '../../components/ui/index.ts'
+import { cn, DropdownMenuSeparator, EditableTitle } from '../../components/ui/index.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import {
   isWaitingHumanInteraction,
   liveRuns,
-  sessionActions,
   useLiveRun,
   workspaceStates,
   type RunRecord,
@@ -28,6 +27,7 @@ interface SessionRowProps {
   isInProject?: boolean
   arrangement: Arrangement
   onSelect(sessionId: string): void
+  onRename(session: SessionSummary, name: string): void
   /** Makes a section of the person's own, with the session in it. */
   onNewSection(sessionId: string): void
 }
@@ -39,6 +39,7 @@ export const SessionRow = memo(function SessionRow({
   isInProject = false,
   arrangement,
   onSelect,
+  onRename,
   onNewSection,
 }: SessionRowProps) {
   const { t } = useTranslation()
@@ -69,7 +70,7 @@ export const SessionRow = memo(function SessionRow({
           </span>
         }
         onActivate={() => onSelect(id)}
-        onRename={(name) => void tellFailure(sessionActions.rename(id, name), t('session.renameFailed'))}
+        onRename={(name) => onRename(session, name)}
         // Its name stands below that of its group, and deeper than that of its project.
         className={cn(
           isInProject ? 'pl-14' : 'pl-5',

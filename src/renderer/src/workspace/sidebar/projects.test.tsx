@@ -127,6 +127,28 @@ test('a plan and the session that works on it are one line and stand beside each
   expect(list().getByRole('button', { current: 'page' }).textContent).toBe('a')
 })
 
+test('a plan and its session get another name together, unless they have two', async () => {
+  const renamed: string[] = []
+  bridge.answer({
+    'session:list': [sessionOf('a', { title: 'Redesign', projectId: 'site', planId: 'Redesign' })],
+    'session:rename': ({ title }) => void renamed.push(`session ${title}`),
+    'session:projectUpdate'({ title }) {
+      renamed.push(`plan ${title}`)
+      return { ok: true, plan: planOf('Redesign', { title }) }
+    },
+  })
+  const user = await openWorkspace()
+  const rename = async (name: string) => {
+    await user.dblClick(list().getByText('Redesign'))
+    await user.keyboard(`${name}{Enter}`)
+  }
+  await rename('New look')
+  await waitFor(() => expect(renamed).toEqual(['session New look', 'plan New look']))
+  await rename('Colours')
+  await waitFor(() => expect(renamed).toHaveLength(3))
+  expect(renamed.at(-1)).toBe('session Colours')
+})
+
 test('a project without sessions opens where its first one begins', async () => {
   const user = await openWorkspace()
   await user.click(list().getByRole('button', { name: 'Shop' }))

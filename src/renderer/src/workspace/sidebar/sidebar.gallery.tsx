@@ -37,6 +37,7 @@ function Sessions() {
           isTabStop
           arrangement={arrangement}
           onSelect={() => {}}
+          onRename={() => {}}
           onNewSection={() => {}}
         />
       ))}
