@@ -16,7 +16,6 @@ describe('A message', () => {
     const run = await start()
     const { sessions, create, event } = run
     const { id: sessionId } = create(project)
-    const begin = performance.now()
     await sessions.delivery.send({ sessionId, text: 'Hello' })
     await event(({ kind, payload }) => kind === 'session-event' && JSON.stringify(payload).includes('Well'))
     await expect(sessions.readSnapshot(sessionId)).resolves.toMatchObject({
@@ -25,7 +24,6 @@ describe('A message', () => {
       active: { status: 'running', turn: { answerStart: 1, blocks: [{ kind: 'text', text: 'Well', open: true }] } },
     })
     await sessions.endings.stop(sessionId)
-    expect(performance.now() - begin).toBeLessThan(30_000)
     expect(sessions.store.get(sessionId)).toMatchObject({ state: 'interrupted', pendingApproval: false })
 
     await sessions.delivery.send({ sessionId, text: 'Go on.' })

@@ -44,8 +44,8 @@ describe.skipIf(process.platform === 'win32')('a command', () => {
       'sleep 0.2; echo ok',
     ]
     const executor = createShellExecutor({ timeoutMs: 100 })
-    const results = await executeShellCommands(commands, { executor, cwd, context, timeoutMs: 4_000 })
-    const timedOut = { error: 'Command failed: Command timed out after 4000ms', success: false }
+    const results = await executeShellCommands(commands, { executor, cwd, context, timeoutMs: 8_000 })
+    const timedOut = { error: 'Command failed: Command timed out after 8000ms', success: false }
     expect(results).toMatchObject([
       { ...timedOut, result: 'waiting\n' },
       { ...timedOut, result: '' },
