@@ -1,6 +1,7 @@
 import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { defineConfig } from 'vitest/config'
+import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
 const unitTests = '{packages/*/src,src/main,src/shared,tools,test/engine}/**/*.test.ts'
 
@@ -18,8 +19,22 @@ const patience = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: {
 /** Loading the packages anew for each file takes longer than most tests. */
 const manyInOneProcess = { isolate: false, setupFiles: ['test/support/cleanStart.ts'] }
 
+/** Longer files come first, by the times of the last run. Where there was none, the size decides, and that misjudges one. */
+class LongestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    // oxlint-disable-next-line unicorn/no-array-sort -- It is no array.
+    const sorted = await super.sort(files)
+    return [...sorted.filter(isLongest), ...sorted.filter((file) => !isLongest(file))]
+  }
+}
+
+function isLongest({ moduleId }: TestSpecification): boolean {
+  return moduleId.endsWith('/kills.test.ts')
+}
+
 export default defineConfig({
   test: {
+    sequence: { sequencer: LongestFirst },
     maxConcurrency: 3,
     // Nothing that a test starts may write to the data of the person who runs it.
     env: { LOOMDESK_DATA_DIR: join(import.meta.dirname, '.cache', 'test-data') },

@@ -4,6 +4,7 @@ import { planOf, taskOf } from '../src/renderer/src/components/plans/plans.fixtu
 import { sessionOf } from '../src/renderer/src/components/sessions/sessions.fixture.ts'
 import { bridge } from '../test/support/bridge.ts'
 import { InterfaceBrowser } from '../test/support/interface.ts'
+import { buildWhenStale } from '../tools/build.ts'
 import { answerWith } from './answerWith.ts'
 import { type Measurement, median } from './measure.ts'
 
@@ -16,6 +17,7 @@ export const title = 'A plan of 500 tasks, in the page'
 
 /** An agent finishes one task after the other while a person looks at the plan. */
 export async function bench(): Promise<Measurement[]> {
+  buildWhenStale()
   const browser = await InterfaceBrowser.start()
   try {
     const [small, large] = [await openPlan(browser, 10), await openPlan(browser, 500)]

@@ -3,6 +3,7 @@ import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { Page } from 'playwright-core'
 import { sessionOf } from '../src/renderer/src/components/sessions/sessions.fixture.ts'
 import { InterfaceBrowser } from '../test/support/interface.ts'
+import { buildWhenStale } from '../tools/build.ts'
 import { answerWith } from './answerWith.ts'
 import { type Measurement, median } from './measure.ts'
 
@@ -18,6 +19,7 @@ export const title = 'The page, with 2,000 sessions'
 
 /** Opens the interface in a real browser, and scrolls, switches and changes a sidebar with very many sessions. */
 export async function bench(): Promise<Measurement[]> {
+  buildWhenStale()
   const browser = await InterfaceBrowser.start()
   try {
     const starts: Awaited<ReturnType<typeof measureStart>>[] = []

@@ -1,11 +1,11 @@
+import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { findBrowser } from '@loomdesk/desktop-shell/browser'
 import { chromium, type Browser, type BrowserContext } from 'playwright-core'
 import { build, type Rolldown } from 'vite'
+import { projectRoot } from '../../tools/process.ts'
 
-const root = join(import.meta.dirname, '../..')
-
-/** One page of the interface, built into memory and shown by a browser that reaches nothing else. */
+/** One page of the interface in a browser that reaches nothing else. */
 export class BuiltPage {
   /** A secure one, as the application's own is. */
   readonly address: string
@@ -20,19 +20,10 @@ export class BuiltPage {
   }
 
   static async start(page: 'index.html' | 'gallery.html' | 'conversation.html'): Promise<BuiltPage> {
-    const input = join(root, 'src/renderer', page)
-    // As people get it. What packages have for developers takes twice as long.
-    process.env.NODE_ENV = 'production'
-    const [browser, built] = await Promise.all([
+    const [browser, files] = await Promise.all([
       chromium.launch({ executablePath: findBrowser() }),
-      build({
-        configFile: join(root, 'vite.config.ts'),
-        logLevel: 'error',
-        build: { write: false, rolldownOptions: { input } },
-      }),
+      page === 'index.html' ? readApplicationPage() : buildPage(page),
     ])
-    const { output } = built as Rolldown.RolldownOutput
-    const files = output.map((file) => [`/${file.fileName}`, file.type === 'chunk' ? file.code : file.source] as const)
     return new BuiltPage(`http://loomdesk.localhost/${page}`, new Map(files), browser)
   }
 
@@ -60,6 +51,26 @@ export class BuiltPage {
   close(): Promise<void> {
     return this.#browser.close()
   }
+}
+
+type PageFile = readonly [path: string, content: string | Uint8Array]
+
+/** Whoever runs the application has built it before. */
+function readApplicationPage(): PageFile[] {
+  const folder = join(projectRoot, 'dist', 'page')
+  return globSync('**/*.*', { cwd: folder }).map((path) => [`/${path}`, readFileSync(join(folder, path))])
+}
+
+async function buildPage(page: string): Promise<PageFile[]> {
+  // As people get theirs. What packages have for developers takes twice as long.
+  process.env.NODE_ENV = 'production'
+  const built = await build({
+    configFile: join(projectRoot, 'vite.config.ts'),
+    logLevel: 'error',
+    build: { write: false, rolldownOptions: { input: join(projectRoot, 'src/renderer', page) } },
+  })
+  const { output } = built as Rolldown.RolldownOutput
+  return output.map((file) => [`/${file.fileName}`, file.type === 'chunk' ? file.code : file.source])
 }
 
 const contentTypes: Record<string, string> = {

@@ -8,7 +8,7 @@ let browser: ConversationBrowser
 
 beforeAll(async () => {
   browser = await ConversationBrowser.start()
-}, 60_000)
+})
 
 afterAll(() => browser.close())
 

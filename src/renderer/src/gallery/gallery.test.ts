@@ -8,7 +8,7 @@ let gallery: GalleryBrowser
 
 beforeAll(async () => {
   gallery = await GalleryBrowser.start()
-}, 60_000)
+})
 
 afterAll(() => gallery.close())
 
