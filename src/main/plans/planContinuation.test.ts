@@ -1,9 +1,11 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PlanEdit } from '@loomdesk/ipc/areas/plan'
+import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
+import { PlanContinuation } from './planContinuation.ts'
 
 const update = (...operations: object[]): AnswerPart => ({ call: 'plan_update', input: { operations } })
 const add = (id: string, fields: Partial<PlanEdit> = {}): PlanEdit => ({
@@ -42,6 +44,35 @@ test('after a restart, tasks are worked off in their order, and what a person wr
   expect(texts.indexOf('Hello.')).toBeLessThan(texts.indexOf('B is done.'))
   expect(texts.at(-1)).toBe('B is done.')
   expect(await invoke('session:planGet', { sessionId })).toMatchObject({ auto: { mode: 'auto', cycle: 1 } })
+})
+
+test('an attempt that was cut counts for nothing, also when news from the background has the first turn after the restart', async () => {
+  const session = { id: 's', state: 'idle', metadata: { planAuto: { mode: 'auto' } } }
+  const items = [{ id: 'a', title: 'A', status: 'pending', type: 'task' }]
+  const open = () =>
+    new PlanContinuation({
+      store: { getPlan: () => ({ sessionId: 's', currentRevision: 0, revisionCount: 1, items }) },
+      views: { getKey: () => 's', announce() {} },
+      sessions: {
+        startup: { waitUntilReady: async () => {} },
+        activity: { isBusy: () => false },
+        store: {
+          records: () => [session],
+          rawRecord: () => session,
+          requireRecord: () => session,
+          update: (_: string, change: (newest: object) => object) => Object.assign(session, change(session)),
+        },
+      },
+      log: { info() {} },
+      now: () => 0,
+    } as never)
+  const turn = { end: 'done' } as TurnStamp
+  expect(open().followTurnEnd('s', turn)?.prompt).toContain(ready('a'))
+  session.state = 'running'
+  const restarted = open()
+  await restarted.start()
+  expect(restarted.followTurnEnd('s', turn)?.prompt).toContain(ready('a'))
+  expect(restarted.followTurnEnd('s', turn)).toBeUndefined()
 })
 
 test.each<[string, PlanEdit[], { maxCycles?: number; goal?: string }, number]>([

@@ -116,10 +116,11 @@ export class PlanContinuation {
     const { startup, store } = this.#needs.sessions
     await startup.waitUntilReady()
     for (const { id, state } of store.records()) {
-      if (this.read(id).mode !== 'auto' || isActive(state) || state === 'error') continue
+      if (this.read(id).mode !== 'auto' || state === 'error') continue
       // The last attempt may have been cut.
       this.#change(id, { tried: undefined })
-      void this.#wake(id)
+      // Where news from the background has begun a turn, the plan goes on after it.
+      if (!isActive(state)) void this.#wake(id)
     }
   }
 
