@@ -3,9 +3,11 @@ import { Computer } from '../support/application.ts'
 import { SmallDisk } from '../support/smallDisk.ts'
 import { RoughWork } from './roughWork.ts'
 
-const KILLS_PER_SEED = 2
+const ROUNDS_PER_SEED = 2
+const INTERRUPTED_STARTS = 4
+const KILLS_PER_SEED = ROUNDS_PER_SEED * (1 + INTERRUPTED_STARTS)
 const { LOOMDESK_KILLS: kills = 10, LOOMDESK_KILL_SEED: firstSeed = Date.now() % 1_000_000 } = process.env
-const seeds = Array.from({ length: Number(kills) / KILLS_PER_SEED }, (_, index) => Number(firstSeed) + index)
+const seeds = Array.from({ length: Math.ceil(Number(kills) / KILLS_PER_SEED) }, (_, index) => Number(firstSeed) + index)
 
 test.concurrent.for(seeds)(
   'killed or closed at any moment, it goes on with everything (npm run test:kill %i)',
@@ -30,8 +32,9 @@ async function workThroughKills(run: TestContext, seed: number, computer: Comput
   const work = await RoughWork.begin(computer, seed, disk)
   run.onTestFinished(() => work.end())
   const faults = await work.start()
-  for (let kill = 0; kill < KILLS_PER_SEED && faults.length === 0; kill++) {
+  for (let round = 0; round < ROUNDS_PER_SEED && faults.length === 0; round++) {
     await work.continueUntilEnded()
+    for (let start = 0; start < INTERRUPTED_STARTS; start++) await work.interruptStart()
     faults.push(...(await work.start()))
   }
   return faults

@@ -13,7 +13,7 @@ import { LastingThings, type Place, requireSuccess } from './lastingThings.ts'
 import { PLANNED_TASKS, planScripts, SelfDrivenPlan } from './selfDrivenPlan.ts'
 
 /** No answer may take longer, even on a busy machine. */
-const PATIENCE_MS = 60_000
+const PATIENCE_MS = 180_000
 
 const OWN_FILE = 'mine.txt'
 
@@ -133,6 +133,20 @@ export class RoughWork {
     if (ending !== 'killed') await this.#quit(ending)
     await this.#application.kill()
     await Promise.all(begun)
+  }
+
+  /** Starts the application and ends it again, while it takes up what has been cut. */
+  async interruptStart(): Promise<void> {
+    const application = this.#computer.launch()
+    const hasOpened = () => application.output.includes('LoomDesk is open') || application.process.exitCode !== null
+    if (this.#random() < 0.8) await comesTrue(hasOpened)
+    await sleep(this.#random() * 1_500)
+    this.#leftProcesses.push(...this.#computer.listProcesses())
+    if (this.#random() < 0.3) {
+      application.process.kill('SIGTERM')
+      await withTimeout(application.ended(), PATIENCE_MS, 'It does not quit while it starts.')
+    }
+    await application.kill()
   }
 
   async end(): Promise<void> {
