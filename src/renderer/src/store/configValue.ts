@@ -1,5 +1,6 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import type { invoke as invokeChannel } from '../ipc/index.ts'
+import { answerTogether } from './answerTogether.ts'
 import { SharedReading } from './sharedReading.ts'
 
 interface ConfigValueNeeds {
@@ -86,7 +87,7 @@ export class ConfigValue {
   async #read(): Promise<Holding> {
     // What is on its way is newer than what is stored.
     await this.#writing
-    this.#stored = { held: await this.#needs.invoke('config:get', { key: this.#key }) }
+    this.#stored = { held: await answerTogether(this.#needs.invoke('config:get', { key: this.#key })) }
     return this.#stored
   }
 
