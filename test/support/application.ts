@@ -126,8 +126,6 @@ export class Application {
   /** Answers the window's page as soon as it shows the application. */
   async connect(): Promise<Page> {
     this.page = await this.findPage(async (page) => /^http:\/\/loomdesk\.localhost\/(#|$)/.test(page.url()))
-    // Half a minute, as it would be, is too short for a busy machine.
-    this.page.setDefaultTimeout(240_000)
     return this.page
   }
 
@@ -152,7 +150,10 @@ export class Application {
     const [port, path] = readFileSync(this.#debuggingAddress, 'utf8').split('\n')
     if (this.#hasStandInBrowser) return [new StandInPage(port!) as unknown as Page]
     this.#browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { timeout: 2_000 })
-    return this.#browser.contexts().flatMap((context) => context.pages())
+    const contexts = this.#browser.contexts()
+    // Half a minute, as it would be, is too short for a busy machine.
+    for (const context of contexts) context.setDefaultTimeout(240_000)
+    return contexts.flatMap((context) => context.pages())
   }
 
   /** Resolves with the exit code. */
