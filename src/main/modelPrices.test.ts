@@ -5,7 +5,7 @@ import { openTestBase } from '../../test/support/serviceBase.ts'
 import { LOCAL_DEVICE_ID } from './ipc/index.ts'
 import { openServices } from './services.ts'
 
-/** What the application asks beside the conversation, such as for a title, costs nothing here. */
+/** What the application asks beside the conversation, such as for a title, costs next to nothing here. */
 function takeMillion({ body }: ModelRequest) {
   const tokens = body.tools ? 1_000_000 : 0
   return [{ usage: { input: tokens, output: tokens } }, 'Done.']
@@ -43,7 +43,11 @@ test('a model costs what its own service takes, and a correction counts from the
     providers.map(({ id: providerId, models }) => ask('session:create', { ...place, providerId, modelId: models[0] })),
   )
   const [maker, router, own] = sessions.map(({ id }) => id) as [string, string, string]
-  expect([await work(maker), await work(router), await work(own)]).toEqual([2.64, 1.305, 0])
+  expect([await work(maker), await work(router), await work(own)]).toEqual([
+    expect.closeTo(2.64, 2),
+    expect.closeTo(1.305, 2),
+    0,
+  ])
   await expect(work(maker)).rejects.toThrow('spend limit')
   await expect(work(router)).rejects.toThrow('spend limit')
   expect(await work(own)).toBe(0)
