@@ -1,6 +1,7 @@
 import { Suspense, useContext } from 'react'
 import { RenderErrorBoundary, Sheet, usePromptModal } from '../components/ui/index.ts'
 import { CircumstancesContext, useWorkbench, WorkbenchContext, type ProjectItem } from '../contributions/index.ts'
+import { useTranslation } from '../i18n/index.ts'
 import { AppShell } from './AppShell.tsx'
 import { CenterPage } from './CenterPage.tsx'
 import { CommandIconButton } from './CommandControls.tsx'
@@ -18,6 +19,7 @@ import { WayBack, WindowTitle } from './WayBack.tsx'
 
 /** The whole window: the sidebar beside one view at a time. Everything in it is contributed. */
 export function Workspace() {
+  const { t } = useTranslation()
   const { ask, modal } = usePromptModal(null)
   const frame = useFrame(ask)
   const hasRoom = useHasRoomForPanel()
@@ -70,7 +72,7 @@ export function Workspace() {
         <Sheet
           open={!hasRoom && Boolean(sidePanel)}
           onOpenChange={workbench.togglePanel}
-          title={session?.title ?? ''}
+          title={session?.title ?? t('command.newSession')}
           className="w-screen max-w-140 bg-canvas"
         >
           {sidePanel}

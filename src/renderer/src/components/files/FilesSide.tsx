@@ -27,7 +27,7 @@ export function FilesSide({ sessionId }: { sessionId: string }) {
       <div className="min-h-0 flex-1">
         {active !== undefined && <EditorPane key={active} sessionId={sessionId} path={active} />}
         {active === undefined && !hasTreeBeside && (
-          <div className="h-full pt-2">
+          <div className="h-full px-1 pt-2">
             <FileTreePanel sessionId={sessionId} />
           </div>
         )}

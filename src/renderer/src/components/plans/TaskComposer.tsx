@@ -60,7 +60,7 @@ export const TaskComposer = memo(function TaskComposer(props: TaskComposerProps)
   }
 
   return (
-    <div className="border-t border-border p-2 pb-[max(8px,env(safe-area-inset-bottom))]">
+    <div className="border-t border-border pt-2 pr-2 pl-3 pb-[max(8px,env(safe-area-inset-bottom))]">
       {draft.images.length > 0 && (
         <ImageStrip
           images={draft.images}
