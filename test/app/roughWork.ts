@@ -277,7 +277,7 @@ export class RoughWork {
     this.#expectDropped(sessionId)
     const project = this.#projects.get(sessionId)
     if (project) {
-      requireSuccess(await this.#ask('project:delete', project))
+      requireSuccess(await this.#ask('project:delete', { projectId: project.projectId }))
       project.isDeleted = true
     } else {
       await this.#ask('session:delete', { sessionId })
