@@ -109,8 +109,11 @@ shell.onSecondInstance(async () => {
 const window = (mainWindow = await openedWindow.catch(giveUp))
 base.onEvent((event) => window.send(event))
 services = await openedServices
-services.start()
-console.log('LoomDesk is open. Ctrl+C ends it.')
+// The window can be closed before they are open.
+if (!isQuitting) {
+  services.start()
+  console.log('LoomDesk is open. Ctrl+C ends it.')
+}
 
 /** Without its window there is no application. The person reads why in one line. */
 function giveUp(error: unknown): never {
