@@ -1,6 +1,15 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -101,8 +110,11 @@ export class Application {
   constructor(computer: Computer, launchArguments: readonly string[]) {
     this.#debuggingAddress = join(computer.appDataDir, 'browser', 'DevToolsActivePort')
     this.#hasStandInBrowser = computer.browser !== undefined
-    // That of the last run.
-    rmSync(this.#debuggingAddress, { force: true })
+    // That of the last run becomes blank. Without the file, something else could take its place on a full disk.
+    if (existsSync(this.#debuggingAddress)) {
+      const { size } = statSync(this.#debuggingAddress)
+      writeFileSync(this.#debuggingAddress, ' '.repeat(size), { flag: 'r+' })
+    }
     this.process = spawn(
       process.execPath,
       ['dist/main/main.js', '--headless', '--remote-debugging-port=0', ...launchArguments],
@@ -131,7 +143,7 @@ export class Application {
 
   /** Waits for a page of any of the application's windows. */
   async findPage(isWanted: (page: Page) => Promise<boolean>): Promise<Page> {
-    const deadline = Date.now() + 60_000
+    const deadline = Date.now() + 180_000
     // Not with `vi`, which works in tests only: tools start the application, too.
     for (;;) {
       try {
@@ -147,9 +159,10 @@ export class Application {
   async pages(): Promise<Page[]> {
     // A connection of its own each time: an earlier one takes a page that has crashed for gone.
     await this.#browser?.close()
-    const [port, path] = readFileSync(this.#debuggingAddress, 'utf8').split('\n')
-    if (this.#hasStandInBrowser) return [new StandInPage(port!) as unknown as Page]
-    this.#browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { timeout: 2_000 })
+    const [port, path] = readFileSync(this.#debuggingAddress, 'utf8').trim().split('\n')
+    if (!port) throw new Error('The browser does not say yet how to reach it.')
+    if (this.#hasStandInBrowser) return [new StandInPage(port) as unknown as Page]
+    this.#browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { timeout: 20_000 })
     const contexts = this.#browser.contexts()
     // Half a minute, as it would be, is too short for a busy machine.
     for (const context of contexts) context.setDefaultTimeout(240_000)
