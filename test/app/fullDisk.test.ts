@@ -14,6 +14,8 @@ test('with a full home, an agent can be stopped, and conversations can be read a
   run.onTestFinished(() => server.close())
   server.play([[{ pace: 20 }, 'I write and write. '.repeat(500)]])
 
+  // A real one throws files away now and then, and what it leaves free would be enough for a message.
+  computer.useStandInBrowser()
   const first = await computer.start()
   const provider = { type: 'openai-compatible', name: 'Mine', baseUrl: server.url, apiKey: 'sk-pretend' } as const
   await ask(first, 'provider:upsert', provider)
@@ -28,11 +30,10 @@ test('with a full home, an agent can be stopped, and conversations can be read a
   disk.fill()
   await expect(ask(first, 'session:stop', { sessionId })).rejects.toThrow('ENOSPC')
   await expect(server.requests.find(({ body }) => body.tools)?.ended).resolves.toBe('broken')
-  // The browser may have thrown something away.
-  disk.fill()
   await expect(ask(first, 'session:send', message)).rejects.toThrow('ENOSPC')
   await first.kill()
 
+  computer.browser = undefined
   const second = await computer.start()
   const conversation = expect.arrayContaining([expect.objectContaining({ role: 'user' })])
   expect(await ask(second, 'session:readMessages', { sessionId })).toEqual(conversation)
