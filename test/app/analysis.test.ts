@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { type Answer, startModelServer } from '../support/modelServer/index.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 test('an agent mends a type error before anybody else sees it, and no compiler outlives the application', async () => {
   const server = await startModelServer()
@@ -25,8 +26,7 @@ test('an agent mends a type error before anybody else sees it, and no compiler o
   mkdirSync(projectPath)
   writeFileSync(join(projectPath, 'tsconfig.json'), '{}')
   const application = await computer.start()
-  await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
-  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+  await connectModels(application, server.url)
   const session = { projectPath, environmentId: 'local', mode: 'yolo' } as const
   const { id: sessionId } = await ask(application, 'session:create', session)
   await ask(application, 'session:send', { sessionId, text: 'Add a price' })

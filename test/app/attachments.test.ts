@@ -2,11 +2,12 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSy
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { projectRoot } from '../../tools/process.ts'
 import { type Application, Computer } from '../support/application.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 /** Makes the page behave as on Windows, where it keeps what it uploads. */
 async function openAsOnWindows({ page }: Application): Promise<Page> {
@@ -39,8 +40,7 @@ test('an upload goes on after the application was killed, and one that is cancel
   const log = join(computer.folder, 'server.log')
   writeFileSync(log, 'all is well\n'.repeat((40 * 1024 * 1024) / 12))
   const first = await computer.start()
-  await ask(first, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
-  await vi.waitUntil(async () => (await ask(first, 'provider:modelOptions')).length > 0, 60_000)
+  await connectModels(first, server.url)
   const { id: sessionId } = await ask(first, 'session:create', { projectPath, environmentId: 'local' })
   const folder = join(computer.dataDir, 'sessions', sessionId, 'tool-artifacts')
   const listFiles = (suffix: string) =>

@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { type Application, Computer } from '../support/application.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 test.skipIf(process.platform === 'win32')(
   'a file cut in half costs only what stood in it, and is kept',
@@ -76,8 +77,7 @@ test.skipIf(process.platform === 'win32')(
 
 async function workInTwoSessions(computer: Computer, baseUrl: string): Promise<[string, string]> {
   const application = await computer.start()
-  await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl, apiKey: 'sk-pretend' })
-  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+  await connectModels(application, baseUrl, 'sk-pretend')
   await ask(application, 'config:set', { key: 'language', value: 'es' })
   const projectPath = join(computer.folder, 'project')
   mkdirSync(projectPath)

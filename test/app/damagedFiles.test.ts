@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 const files = [
   'flowboard-project-locks/p1.deletion.json',
@@ -30,8 +31,7 @@ test.for([
     writeFileSync(path, text)
   }
   const application = await computer.start()
-  await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
-  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+  await connectModels(application, server.url)
   const session = { projectPath: computer.folder, environmentId: 'local', mode: 'yolo' } as const
   const { id: sessionId } = await ask(application, 'session:create', session)
   await ask(application, 'session:send', { sessionId, text: 'Are you there?' })

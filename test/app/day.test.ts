@@ -8,6 +8,7 @@ import { type Application, Computer } from '../support/application.ts'
 import { type Scripts, startModelServer } from '../support/modelServer/index.ts'
 import { createRepository } from '../support/repository.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 const mcpServer = fileURLToPath(import.meta.resolve('../support/mcpServer.ts'))
 
@@ -64,8 +65,7 @@ test.skipIf(process.platform === 'win32')(
     const { folder, git } = createRepository(join(computer.folder, 'bakery'), bakery)
     const calls = join(computer.folder, 'calls')
     const morning = await computer.start()
-    await ask(morning, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
-    await expect.poll(() => ask(morning, 'provider:modelOptions')).not.toEqual([])
+    await connectModels(morning, server.url)
     const supplier: McpServerEntry = {
       name: 'supplier',
       transport: 'stdio',

@@ -8,6 +8,7 @@ import { hasFocus } from '../support/hasFocus.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { createShop } from '../support/shop.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 test('what a person writes in a file outlives the agent that changes it, the closed tab and the closed window', async () => {
   const server = await startModelServer()
@@ -23,8 +24,7 @@ test('what a person writes in a file outlives the agent that changes it, the clo
 
   const first = await computer.start()
   const page = first.page!
-  await ask(first, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
-  await expect.poll(() => ask(first, 'provider:modelOptions')).not.toEqual([])
+  await connectModels(first, server.url)
   const session = { projectPath: shop, environmentId: 'local', mode: 'yolo', title: 'Prices' } as const
   const { id: sessionId } = await ask(first, 'session:create', session)
   await page.getByRole('navigation').getByText('Prices').click()

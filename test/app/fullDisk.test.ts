@@ -5,6 +5,7 @@ import { Computer } from '../support/application.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { SmallDisk } from '../support/smallDisk.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 test('with a full home, an agent can be stopped, and conversations can be read after a new start', async (run) => {
   const computer = new Computer(run)
@@ -17,9 +18,7 @@ test('with a full home, an agent can be stopped, and conversations can be read a
   // A real one throws files away now and then, and what it leaves free would be enough for a message.
   computer.useStandInBrowser()
   const first = await computer.start()
-  const provider = { type: 'openai-compatible', name: 'Mine', baseUrl: server.url, apiKey: 'sk-pretend' } as const
-  await ask(first, 'provider:upsert', provider)
-  await vi.waitUntil(async () => (await ask(first, 'provider:modelOptions')).length > 0, 60_000)
+  await connectModels(first, server.url, 'sk-pretend')
   const projectPath = join(computer.folder, 'project')
   mkdirSync(projectPath)
   const { id: sessionId } = await ask(first, 'session:create', { projectPath, environmentId: 'local' })

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 test('what a project wants to run is shown as it is, and runs once the person has said yes', async () => {
   const server = await startModelServer()
@@ -15,8 +16,7 @@ test('what a project wants to run is shown as it is, and runs once the person ha
   writeFileSync(hook, 'touch ran # \u202ekrow dooG')
   server.play(Array.from({ length: 9 }, () => 'Fine.'))
   const application = await computer.start()
-  await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
-  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+  await connectModels(application, server.url)
   await ask(application, 'session:create', { projectPath, environmentId: 'local' })
   const page = application.page!
   await page.reload()

@@ -1,10 +1,11 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { createRepository } from '../support/repository.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 const HOOKS = [
   'agent_start',
@@ -76,8 +77,7 @@ test('in a folder from a stranger, nothing runs and nothing leaves that nobody h
     'run it': [[{ call: 'run_commands', input: { commands: [command] } }], 'It ran.'],
   })
   const application = await computer.start()
-  await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
-  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+  await connectModels(application, server.url)
   const begin = async (text: string, state: string) => {
     const { id: sessionId } = await ask(application, 'session:create', {
       projectPath,

@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 const start = (name: string, command: string) => ({ call: 'background_job', input: { name, command } })
 
@@ -24,8 +25,7 @@ test.skipIf(process.platform === 'win32')(
     mkdirSync(projectPath)
     const readPid = (file: string) => Number(readFileSync(join(projectPath, file), 'utf8'))
     const first = await computer.start()
-    await ask(first, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
-    await vi.waitUntil(async () => (await ask(first, 'provider:modelOptions')).length > 0, 60_000)
+    await connectModels(first, server.url)
     const session = { projectPath, environmentId: 'local', mode: 'yolo' } as const
     const { id: sessionId } = await ask(first, 'session:create', session)
     await ask(first, 'session:send', { sessionId, text: 'Start' })

@@ -1,11 +1,12 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { hasFocus } from '../support/hasFocus.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { createShop } from '../support/shop.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 const update = (...operations: object[]) => [{ call: 'plan_update', input: { operations } }] as const
 const task = (id: string, title: string, order: number, type = 'task') => ({
@@ -36,9 +37,7 @@ test('a person corrects a plan while an agent works through it, and moves its ta
   const projectPath = join(computer.folder, 'corner-shop')
   createShop(projectPath)
   const application = await computer.start()
-  const provider = { type: 'openai-compatible', name: 'Mine', baseUrl: server.url } as const
-  await ask(application, 'provider:upsert', provider)
-  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+  await connectModels(application, server.url)
   const { id: sessionId } = await ask(application, 'session:create', { projectPath, environmentId: 'local' })
   const page = application.page!
   await page.reload()

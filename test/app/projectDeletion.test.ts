@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Application, Computer } from '../support/application.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 test('a project that is deleted while its agent works is gone at the next start, also when the application is killed meanwhile', async () => {
   const server = await startModelServer()
@@ -19,8 +20,7 @@ test('a project that is deleted while its agent works is gone at the next start,
   })
   const computer = new Computer()
   const application = await computer.start()
-  await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
-  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+  await connectModels(application, server.url)
   const kept = await beginProject(application, computer, 'Kept')
   const deleted = await beginProject(application, computer, 'Deleted')
   const keptFiles = await vi.waitFor(() => listFiles(computer, kept))

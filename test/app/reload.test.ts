@@ -1,9 +1,10 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 test('a page that is loaded again shows the turn as it stands, and hears of answers given elsewhere', async () => {
   const server = await startModelServer()
@@ -22,8 +23,7 @@ test('a page that is loaded again shows the turn as it stands, and hears of answ
   const projectPath = join(computer.folder, 'shop')
   mkdirSync(projectPath)
   const application = await computer.start()
-  await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
-  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+  await connectModels(application, server.url)
   const { id: sessionId } = await ask(application, 'session:create', { projectPath, environmentId: 'local' })
   const page = application.page!
   await page.reload()

@@ -1,9 +1,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { type Scripts, startModelServer } from '../support/modelServer/index.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 test('after a restart, the list and the conversations tell what happened, and what waited is sent with one press', async () => {
   const { computer, application, projectPath } = await prepareComputer({
@@ -89,7 +90,6 @@ async function prepareComputer(scripts: Scripts) {
   const projectPath = join(computer.folder, 'shop')
   mkdirSync(projectPath)
   const application = await computer.start()
-  await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
-  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+  await connectModels(application, server.url)
   return { computer, application, projectPath }
 }

@@ -6,6 +6,7 @@ import { Computer } from '../support/application.ts'
 import { hasFocus } from '../support/hasFocus.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 test.skipIf(process.platform === 'win32')(
   'what a person starts in a terminal goes on while they look elsewhere, until the agent is stopped or the page reloaded',
@@ -20,8 +21,7 @@ test.skipIf(process.platform === 'win32')(
     mkdirSync(projectPath)
     const application = await computer.start()
     const page = application.page!
-    await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
-    await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+    await connectModels(application, server.url)
     for (const text of ['Rest', 'Work']) {
       const { id: sessionId } = await ask(application, 'session:create', { projectPath, environmentId: 'local' })
       await ask(application, 'session:send', { sessionId, text })

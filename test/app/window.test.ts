@@ -7,6 +7,7 @@ import { ConfigStore } from '../../src/main/platform/index.ts'
 import { Computer } from '../support/application.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 test('the window opens where it was left, with the settings of last time', async () => {
   const computer = new Computer()
@@ -61,8 +62,7 @@ test.skipIf(process.platform === 'win32')(
     const wait = 'until [ -e go.txt ]; do sleep 0.1; done'
     server.play({ build: [['I build it.', { call: 'run_commands', input: { commands: [wait] } }], 'It is built.'] })
     const application = await computer.start()
-    await ask(application, 'provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
-    await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+    await connectModels(application, server.url)
     const { id: sessionId } = await ask(application, 'session:create', { projectPath, environmentId: 'local' })
     await ask(application, 'session:setMode', { sessionId, mode: 'yolo' })
     const page = application.page!

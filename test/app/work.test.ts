@@ -1,13 +1,14 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { findBarriers } from '../support/barriers.ts'
 import { hasFocus } from '../support/hasFocus.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { createShop, SHOP_TASK, shopScripts } from '../support/shop.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 test('a newcomer gets from the first start to a mended file, and finds everything again', async () => {
   const server = await startModelServer()
@@ -97,9 +98,7 @@ test('a person steers an agent, lets messages wait, stops it, and puts its sessi
   const projectPath = join(computer.folder, 'corner-shop')
   createShop(projectPath)
   const application = await computer.start()
-  const provider = { type: 'openai-compatible', name: 'Mine', baseUrl: server.url } as const
-  await ask(application, 'provider:upsert', provider)
-  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+  await connectModels(application, server.url)
   await ask(application, 'session:create', { projectPath, environmentId: 'local' })
   const page = application.page!
   await page.reload()
@@ -149,9 +148,7 @@ test('an agent that is to plan shows its plan, and changes the project after the
   const projectPath = join(computer.folder, 'corner-shop')
   createShop(projectPath)
   const application = await computer.start()
-  const provider = { type: 'openai-compatible', name: 'Mine', baseUrl: server.url } as const
-  await ask(application, 'provider:upsert', provider)
-  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+  await connectModels(application, server.url)
   await ask(application, 'session:create', { projectPath, environmentId: 'local' })
   const page = application.page!
   await page.reload()
@@ -182,9 +179,7 @@ test('an approval card speaks one language, the one that the person has chosen',
   const projectPath = join(computer.folder, 'corner-shop')
   createShop(projectPath)
   const application = await computer.start()
-  const provider = { type: 'openai-compatible', name: 'Mine', baseUrl: server.url } as const
-  await ask(application, 'provider:upsert', provider)
-  await vi.waitUntil(async () => (await ask(application, 'provider:modelOptions')).length > 0, 60_000)
+  await connectModels(application, server.url)
   await ask(application, 'session:create', { projectPath, environmentId: 'local' })
   const page = application.page!
   await page.reload()
