@@ -18,7 +18,7 @@ export function SessionPage({ sessionId }: { sessionId: string }) {
         onClear={openNewSession}
         onOpenSettings={(section) => openView('settings', { section })}
         onAside={(command, question) => {
-          if (command === '/aside') askAside(workbench, host.sessionId, question)
+          if (command === '/aside') void askAside(workbench, host.sessionId, question)
           else void answerAside(workbench, host.sessionId)
         }}
         onGoal={(objective) => void setGoal(workbench, { id: host.sessionId, title: '' }, objective)}

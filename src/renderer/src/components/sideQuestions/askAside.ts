@@ -1,3 +1,4 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
 import type { Workbench } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
@@ -7,17 +8,27 @@ import { SideQuestionDialog } from './SideQuestionDialog.tsx'
 /** How many of the latest messages go with a question. */
 const CONTEXT_MESSAGES = 20
 
-/** Lets the person ask something beside the conversation, which goes on meanwhile. */
-export function askAside({ openDialog }: Workbench, parentSessionId: string, initialText = ''): void {
+/** Asks something beside the conversation, which goes on meanwhile. Without a question, the person writes one first. */
+export async function askAside({ openDialog }: Workbench, parentSessionId: string, question = ''): Promise<void> {
+  const ask = async (question: string) => {
+    await invoke('sideQuestion:create', { parentSessionId, question, contextMessages: CONTEXT_MESSAGES })
+    pushToast({ title: i18n.t('aside.created'), description: i18n.t('aside.createdHint') })
+  }
+  if (question !== '') {
+    try {
+      await ask(question)
+      return
+    } catch (error) {
+      // The dialog keeps what was written.
+      pushToast({ title: i18n.t('aside.askFailed'), description: formatError(error) })
+    }
+  }
   openDialog(SideQuestionDialog, {
     title: i18n.t('aside.prompt'),
     description: i18n.t('aside.promptHint'),
-    initialText,
+    initialText: question,
     confirmLabel: i18n.t('aside.ask'),
-    async onConfirm(question: string) {
-      await invoke('sideQuestion:create', { parentSessionId, question, contextMessages: CONTEXT_MESSAGES })
-      pushToast({ title: i18n.t('aside.created'), description: i18n.t('aside.createdHint') })
-    },
+    onConfirm: ask,
   })
 }
 

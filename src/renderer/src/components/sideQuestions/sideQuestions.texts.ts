@@ -6,6 +6,7 @@ const en = {
     promptHint:
       'Another agent answers in a session of its own. It knows the latest messages and changes nothing, and the work here goes on.',
     ask: 'Ask',
+    askFailed: 'The question was not asked',
     created: 'Your question is being answered',
     createdHint: 'It has a session of its own. “/answer” there brings the answer here.',
     notAside: 'This session is no question that was asked aside.',
@@ -24,6 +25,7 @@ const es: typeof en = {
     promptHint:
       'Otro agente responde en una sesión propia. Conoce los últimos mensajes y no cambia nada, y el trabajo aquí continúa.',
     ask: 'Preguntar',
+    askFailed: 'No se ha podido preguntar',
     created: 'Tu pregunta se está respondiendo',
     createdHint: 'Tiene una sesión propia. Allí, «/answer» trae la respuesta aquí.',
     notAside: 'Esta sesión no es una pregunta que se hizo aparte.',
