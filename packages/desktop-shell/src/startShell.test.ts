@@ -221,7 +221,9 @@ test('while the page is dead, a window of its own asks, and a reload brings the 
     const accepted = window.ask({ title: 'Stopped', message: 'Reload <it>?', accept: 'Reload', refuse: 'Not now' })
     const question = await opened
     expect(await question.getByText('Reload <it>?').isVisible()).toBe(true)
-    await question.getByRole('button', { name: answer }).click()
+    // The window may be gone before the click has ended. Its answer says whether it came.
+    const clicked = question.getByRole('button', { name: answer }).click()
+    clicked.catch(() => {})
     expect(await accepted).toBe(answer === 'Reload')
   }
 
