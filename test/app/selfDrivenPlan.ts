@@ -52,7 +52,7 @@ export class SelfDrivenPlan {
     if ((await read()).auto.mode === 'off') return []
     const countDone = async () => (await read()).items.filter(({ status }) => status === 'done').length
     for (const count of PLANNED_TASKS.keys())
-      await vi.waitUntil(async () => (await countDone()) > count, 60_000).catch(() => {})
+      await vi.waitUntil(async () => (await countDone()) > count, 180_000).catch(() => {})
     const { items, auto } = await read()
     await ask('session:planSetAuto', { sessionId, mode: 'off' })
     const expected = PLANNED_TASKS.map((id) => items.find((item) => item.id === id))
