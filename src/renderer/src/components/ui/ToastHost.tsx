@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/store.ts'
 import { IconButton } from './Button.tsx'
+import { cn } from './cn.ts'
 import { dismissToast, toastStore, type Toast } from './toasts.ts'
 
 const maxVisible = 4
@@ -30,7 +31,7 @@ export function ToastHost() {
 
 function ToastCard({ toast }: { toast: Toast }) {
   const { t } = useTranslation()
-  const { id, title, description, durationMs = timeToRead(toast) } = toast
+  const { id, title, description, durationMs = 6000 } = toast
   const [isHeld, setHeld] = useState(false)
   useEffect(() => {
     if (isHeld) return undefined
@@ -40,15 +41,22 @@ function ToastCard({ toast }: { toast: Toast }) {
 
   return (
     <output
-      // Whoever is still reading it points at it.
+      // Two lines are enough to notice it. Whoever points at it reads the rest, for as long as they like.
       onPointerEnter={() => setHeld(true)}
       onPointerLeave={() => setHeld(false)}
       className="pointer-events-auto flex w-full max-w-90 animate-menu items-start gap-2 rounded-block border border-border bg-raised py-2 pr-1 pl-3 shadow-float"
     >
       <span className="min-w-0 flex-1 py-0.5">
-        <span className="block font-medium wrap-anywhere">{title}</span>
+        <span className={cn('block font-medium', isHeld ? 'wrap-anywhere' : 'truncate')}>{title}</span>
         {description && (
-          <span className="block max-h-40 overflow-y-auto text-secondary wrap-anywhere text-muted">{description}</span>
+          <span
+            className={cn(
+              'text-secondary wrap-anywhere text-muted',
+              isHeld ? 'block max-h-40 overflow-y-auto' : 'line-clamp-2',
+            )}
+          >
+            {description}
+          </span>
         )}
       </span>
       <IconButton
@@ -60,9 +68,4 @@ function ToastCard({ toast }: { toast: Toast }) {
       />
     </output>
   )
-}
-
-/** Six seconds, and more for what takes longer to read. */
-function timeToRead({ title, description = '' }: Toast): number {
-  return Math.max(6000, (title.length + description.length) * 60)
 }

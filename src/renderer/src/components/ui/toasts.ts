@@ -5,7 +5,7 @@ export interface Toast {
   id: number
   title: string
   description?: string
-  /** As long as it takes to read unless given, and 6 seconds at least. */
+  /** 6 seconds unless given. */
   durationMs?: number
 }
 
