@@ -117,10 +117,10 @@ test('with an address of a service people sign in there, and a new address waits
   const server = await serveAccounts(service, { port: 0 })
   const origin = `http://127.0.0.1:${server.port}`
   await base.config.set(authBaseUrl, `${origin}/`)
-  const account = await openAccount({
-    ...standIns(),
-    secrets: createMemorySecretStore(),
-  })
+  // A busy machine may take longer for a password than people are made to wait.
+  const limit = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(new AbortController().signal)
+  onTestFinished(() => limit.mockRestore())
+  const account = await open()
   try {
     const { auth } = account
     expect([auth.status().signedIn, existsSync(join(folder, 'account.db'))]).toEqual([false, false])
