@@ -18,11 +18,11 @@ test('a button explains itself to pointer and keyboard from the first time on, o
   const [search, archive] = screen.getAllByRole('button')
   await user.tab()
   expect(document.activeElement).toBe(search)
-  expect(shown()).toEqual(['SearchCtrl K'])
+  await waitFor(() => expect(shown()).toEqual(['SearchCtrl K']))
   await user.hover(archive!)
   await waitFor(() => expect(shown()).toEqual(['Archive']))
   await user.click(archive!)
-  expect(shown()).toEqual([])
+  await waitFor(() => expect(shown()).toEqual([]))
 
   // As a menu does that was closed by a click.
   fireEvent.pointerDown(document.body)
