@@ -34,6 +34,7 @@ function endTurn({ access, changes, log }: Needs, sessionId: string, state: 'idl
     return access.changeIfFree(sessionId, () =>
       changes.update(sessionId, ({ state: shown, pendingReview, updatedAt }) => ({
         ...(isActive(shown) && { state, pendingReview: pendingReview || state === 'interrupted' }),
+        ...(isActive(shown) && state === 'interrupted' && { hasUnrecordedTurn: true }),
         pendingApproval: false,
         updatedAt,
       })),

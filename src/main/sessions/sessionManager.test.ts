@@ -110,6 +110,15 @@ test('a session whose process was killed at work is listed as interrupted, and a
   const kill = spawnRun({ dataDir, modelUrl: server.url }, project)
   await expect.poll(() => existsSync(sign)).toBe(true)
   await kill()
+  // A start that comes no further than to the end of the turn, as when it is killed there.
+  const hasBegun = new Promise<void>((begun) => {
+    const waitForEver = () => {
+      begun()
+      return new Promise<void>(() => {})
+    }
+    void start({ modules: [{ onTurnCut: waitForEver }] })
+  })
+  await hasBegun
 
   const used: TokenUse[] = []
   const run = await start({ modules: [{ onUse: (_, use) => void used.push(use) }] })

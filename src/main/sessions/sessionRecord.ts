@@ -18,6 +18,8 @@ export interface SessionRecord extends Readonly<Omit<SessionSummary, 'lifecycleR
   /** The last delivered client message ids, oldest first, each with the hash of its message. */
   readonly clientMessageLedger?: Readonly<Record<string, string>>
   readonly metadata?: Readonly<Record<string, unknown>>
+  /** The process of its last turn has died, and nobody has written down yet what that turn has used. */
+  readonly hasUnrecordedTurn?: boolean | undefined
   /** What has ended outside of any turn, and what the agent has not heard of yet. */
   readonly pendingBackgroundCompletions?: readonly BackgroundNotice[]
   /** The last of what it has heard of. */

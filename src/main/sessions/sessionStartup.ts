@@ -5,6 +5,7 @@ import type { EngineEvents } from './engineEvents.ts'
 import type { EngineHandover } from './engineHandover.ts'
 import type { IdleEngines } from './idleEngines.ts'
 import { endOrphanedTurns } from './orphanedTurns.ts'
+import { isActive } from './sessionRecord.ts'
 import type { RunningTurns } from './runningTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionDeletions } from './sessionDeletions.ts'
@@ -99,13 +100,16 @@ export class SessionStartup {
   }
 
   async #recover(): Promise<void> {
-    const { modules, deletions, log } = this.#needs
+    const { modules, deletions, log, store } = this.#needs
     for (const module of modules) {
       await module.recover?.().catch((error: unknown) => log.error({ err: error }, 'A session module did not recover'))
     }
     await deletions.recoverDeletionJournalsOnStartup()
-    const cut = endOrphanedTurns(this.#needs, 'interrupted')
-    await Promise.all(cut.map((sessionId) => this.#needs.turnRest.recordCut(sessionId)))
+    const ended = endOrphanedTurns(this.#needs, 'interrupted')
+    // An earlier start may have been killed between the two.
+    const unrecorded = store.records().filter(({ hasUnrecordedTurn, state }) => hasUnrecordedTurn && !isActive(state))
+    const cut = new Set([...ended, ...unrecorded.map(({ id }) => id)])
+    await Promise.all([...cut].map((sessionId) => this.#needs.turnRest.recordCut(sessionId)))
     this.#isReady = true
     this.#gate.resolve()
     this.#sweepOrphanTurns()

@@ -5,6 +5,7 @@ import type { MessageDelivery } from './messageDelivery.ts'
 import { measureWait, type RunningTurn } from './runningTurns.ts'
 import type { SessionActivity } from './sessionActivity.ts'
 import type { SessionChanges } from './sessionChanges.ts'
+import type { SessionRecord } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import { withoutContextMessages } from './transcripts.ts'
@@ -73,7 +74,12 @@ export class TurnRest {
     await this.#attempt(sessionId, 'Failed to log a turn that was cut', async () => {
       const messages = withoutContextMessages(await engine.engine.readMessages(sessionId))
       const cut = messages.slice(turnLog.read(sessionId).at(-1)?.messageCount ?? 0)
-      if (cut.length === 0) return
+      const finish = (fields?: Pick<SessionRecord, 'state'>) =>
+        changes.update(sessionId, ({ updatedAt }) => ({ ...fields, hasUnrecordedTurn: undefined, updatedAt }))
+      if (cut.length === 0) {
+        finish()
+        return
+      }
       const { updatedAt } = store.requireRecord(sessionId)
       const startedAt = cut[0]?.ts ?? updatedAt
       const endedAt = Math.max(startedAt, cut.at(-1)?.ts ?? startedAt)
@@ -96,7 +102,7 @@ export class TurnRest {
         messageCount: messages.length,
       }
       await turnLog.append(sessionId, stamp)
-      if (isDone) changes.update(sessionId, ({ updatedAt }) => ({ state: 'idle', updatedAt }))
+      finish(isDone ? { state: 'idle' } : undefined)
       await this.#charge(sessionId, use)
     })
   }
