@@ -13,11 +13,3 @@ afterEach(() => {
 
 // Pieces of the page are fetched when they are first shown, which takes a busy machine a while.
 configure({ asyncUtilTimeout: 20_000 })
-
-// Files that share a process share the page as well, with what one has noted on it.
-interface PageElement {
-  getAttributeNames(): string[]
-  removeAttribute(name: string): void
-}
-const { documentElement } = Reflect.get(globalThis, 'document') as { documentElement: PageElement }
-for (const name of documentElement.getAttributeNames()) documentElement.removeAttribute(name)
