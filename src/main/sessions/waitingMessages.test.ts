@@ -135,3 +135,16 @@ test('what waits behind a failed turn waits on after a summary, also what the ap
   await event(isTurnEnd, 3)
   expect((await readTexts(sessionId)).filter((text) => /second|third/.test(text))).toEqual(['second', 'third'])
 })
+
+test('a message that comes while the application closes is refused or kept', async () => {
+  const { start, server, core, sessions, sessionId, send } = await openSession()
+  server.play([['One', { wait: Infinity }]])
+  await send('first')
+  const second = send('second')
+  const closing = sessions.startup.dispose(core)
+  const sent = [second, send('third'), closing.then(() => send('fourth'))]
+  const outcomes = await Promise.allSettled(sent)
+  const accepted = ['second', 'third', 'fourth'].filter((_, index) => outcomes[index]?.status === 'fulfilled')
+  const { active } = await (await start()).sessions.readSnapshot(sessionId)
+  expect(active.queue.map(({ prompt }) => prompt)).toEqual(accepted)
+})

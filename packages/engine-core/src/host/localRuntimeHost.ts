@@ -46,6 +46,7 @@ export class LocalRuntimeHost {
   /** In the order in which they began. */
   readonly #sessions = new Map<string, ActiveSession>()
   readonly #startingSessions = new Map<string, Promise<ActiveSession>>()
+  #isDisposed = false
 
   constructor({ sessionService, compactionStore, logger, telemetry }: LocalRuntimeHostOptions) {
     this.#service = sessionService
@@ -65,6 +66,8 @@ export class LocalRuntimeHost {
   }
 
   async startSession(input: StartInput): Promise<StartResult> {
+    // Nobody would keep what such a session is told.
+    if (this.#isDisposed) throw new Error('The agent engine has ended.')
     const sessionId = assertSafeSessionId(input.config.sessionId?.trim() || createSessionId())
     if (this.#sessions.has(sessionId) || this.#startingSessions.has(sessionId)) {
       throw new Error(`Session already active: ${sessionId}`)
@@ -193,6 +196,7 @@ export class LocalRuntimeHost {
   }
 
   async dispose(): Promise<void> {
+    this.#isDisposed = true
     await Promise.allSettled(this.#startingSessions.values())
     const close = async ([sessionId, session]: [string, ActiveSession]) => {
       await session.close('disposed')
