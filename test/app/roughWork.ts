@@ -10,7 +10,7 @@ import { createRepository } from '../support/repository.ts'
 import type { SmallDisk } from '../support/smallDisk.ts'
 import { ask } from './ask.ts'
 import { LastingThings, type Place, requireSuccess } from './lastingThings.ts'
-import { PLANNED_TASKS, planScripts, SelfDrivenPlan } from './selfDrivenPlan.ts'
+import { FURTHER_ANSWERS, PLANNED_TASKS, planScripts, SelfDrivenPlan } from './selfDrivenPlan.ts'
 
 /** No answer may take longer, even on a busy machine. */
 const PATIENCE_MS = 180_000
@@ -561,7 +561,7 @@ function scriptsIn(project: string): Scripts {
     hang: [[HALF_AN_ANSWER, { wait: Infinity }]],
     cut: [['The connection breaks in the', { end: 'broken' }]],
     refuse: [{ fail: 500 }],
-    'still there': ['I am still here.'],
+    'still there': ['I am still here.', ...FURTHER_ANSWERS],
     '*': ['A title'],
   }
 }

@@ -5,6 +5,9 @@ import type { Place } from './lastingThings.ts'
 
 export const PLANNED_TASKS = ['first', 'second', 'third', 'fourth']
 
+/** What ends in the background, and each start, may give an agent another turn. */
+export const FURTHER_ANSWERS = Array<string>(20).fill('I have heard.')
+
 /** An agent finishes one task at a time, and would like to name it, too. */
 export const planScripts: Scripts = {
   [PLAN_CLOSING]: [
@@ -13,8 +16,7 @@ export const planScripts: Scripts = {
       return ['I finish a task.', { call: 'plan_update', input: { operations } }]
     },
     'It is done.',
-    // What ends in the background, and each start, may give it another turn.
-    ...Array<string>(20).fill('I have heard.'),
+    ...FURTHER_ANSWERS,
   ],
 }
 
