@@ -2,6 +2,7 @@
 export { useCapabilities } from './capabilities.ts'
 export { setConfigValue, useConfigValue } from './config.ts'
 export { getRendererDeviceId } from './deviceId.ts'
+export { useDraft } from './draft.ts'
 export { useLanguage } from './language.ts'
 export { newId } from './newId.ts'
 export { onReturn } from './onReturn.ts'

@@ -1,8 +1,7 @@
-import { useState } from 'react'
 import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { useStore } from '../../store/index.ts'
+import { useDraft, useStore } from '../../store/index.ts'
 import { useUnsavedFiles } from '../files/index.ts'
 import { Button, InlineError, Modal, pushToast, Textarea, useAttempt } from '../ui/index.ts'
 import { gitStatusOf } from './gitStatusOf.ts'
@@ -12,7 +11,7 @@ export function CommitDialog({ sessionId, onClose }: { sessionId: string } & Dia
   const { t } = useTranslation()
   const { value: status, error: unreadable } = useStore(gitStatusOf(sessionId))
   const unsaved = useUnsavedFiles(sessionId)
-  const [message, setMessage] = useState('')
+  const { value: message, write, end } = useDraft(`commit ${sessionId}`, '')
   const { isBusy, error: failure, attempt } = useAttempt()
   const error = failure ?? unreadable ?? (status === null ? t('changes.noRepository') : null)
   const canCommit = !isBusy && message.trim() !== '' && status?.clean === false
@@ -22,6 +21,7 @@ export function CommitDialog({ sessionId, onClose }: { sessionId: string } & Dia
     await attempt(async () => {
       await invoke('git:commit', { sessionId, message })
       pushToast({ title: t('changes.committed') })
+      end()
       onClose()
     })
   }
@@ -58,7 +58,7 @@ export function CommitDialog({ sessionId, onClose }: { sessionId: string } & Dia
           placeholder={t('changes.message')}
           maxRows={12}
           value={message}
-          onChange={({ target }) => setMessage(target.value)}
+          onChange={({ target }) => write(target.value)}
           onKeyDown={(event) => {
             if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) void commit()
           }}

@@ -66,13 +66,15 @@ async function show() {
   return userEvent.setup()
 }
 
-test('a note is changed where it stands, and what is refused stays in its field', async () => {
+test('a note is changed where it stands, and what is refused or left behind stays in its field', async () => {
   const user = await show()
   await user.click(screen.getByRole('button', { name: /We use tabs/ }))
   const field = screen.getByRole('textbox', { name: 'Note' })
   expect(document.activeElement).toBe(field)
   await user.clear(field)
-  await user.type(field, 'We use spaces.{Control>}{Enter}')
+  await user.type(field, 'We use spaces.{Escape}')
+  await user.click(screen.getByRole('button', { name: /We use tabs/ }))
+  await user.type(screen.getByDisplayValue('We use spaces.'), '{Control>}{Enter}')
   const changed = await screen.findByRole('button', { name: /We use spaces/ })
   await waitFor(() => expect(document.activeElement).toBe(changed))
 

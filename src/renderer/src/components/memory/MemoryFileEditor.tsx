@@ -2,6 +2,7 @@ import { formatError } from '@loomdesk/engine-shared/browser'
 import { useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
+import { useDraft } from '../../store/index.ts'
 import { Field, InlineError, Input, Skeleton, takeFocus, Textarea } from '../ui/index.ts'
 import { MemoryForm } from './MemoryForm.tsx'
 
@@ -21,10 +22,11 @@ interface Draft {
 /** What an agent has saved: the sentence by which it is found, and the text behind it. */
 export function MemoryFileEditor({ sessionId, fileName, onClose, onChange }: MemoryFileEditorProps) {
   const { t } = useTranslation()
-  const [draft, setDraft] = useState<Draft>()
+  const [saved, setSaved] = useState<Draft>()
+  const { value: draft, write, end } = useDraft(`memory ${sessionId} ${fileName}`, saved)
   const [error, setError] = useState<string>()
   useEffect(() => {
-    invoke('memory:read', { sessionId, fileName }).then(setDraft, (failure: unknown) => setError(formatError(failure)))
+    invoke('memory:read', { sessionId, fileName }).then(setSaved, (failure: unknown) => setError(formatError(failure)))
   }, [sessionId, fileName])
   if (error !== undefined) return <InlineError>{error}</InlineError>
   if (!draft) return <Skeleton className="h-24" />
@@ -38,6 +40,7 @@ export function MemoryFileEditor({ sessionId, fileName, onClose, onChange }: Mem
     <MemoryForm
       onSave={() => change(invoke('memory:write', { sessionId, fileName, ...draft }))}
       onDelete={() => change(invoke('memory:delete', { sessionId, fileName }))}
+      onEnd={end}
       onClose={onClose}
     >
       {description !== undefined && (
@@ -46,7 +49,7 @@ export function MemoryFileEditor({ sessionId, fileName, onClose, onChange }: Mem
             ref={takeFocus}
             required
             value={description}
-            onChange={(event) => setDraft({ ...draft, description: event.target.value })}
+            onChange={(event) => write({ ...draft, description: event.target.value })}
           />
         </Field>
       )}
@@ -56,7 +59,7 @@ export function MemoryFileEditor({ sessionId, fileName, onClose, onChange }: Mem
         minRows={3}
         maxRows={16}
         value={text}
-        onChange={(event) => setDraft({ ...draft, text: event.target.value })}
+        onChange={(event) => write({ ...draft, text: event.target.value })}
       />
     </MemoryForm>
   )

@@ -8,18 +8,24 @@ interface MemoryFormProps {
   deleteLabel?: string
   /** Only for what is there already. */
   onDelete?(): Promise<unknown>
+  /** What was written is saved, or given up. */
+  onEnd(): void
   onClose(): void
   children: ReactNode
 }
 
-/** Fields of something remembered. The person's text stays until it is saved. */
-export function MemoryForm({ saveLabel, onSave, deleteLabel, onDelete, onClose, children }: MemoryFormProps) {
+/** Fields of something remembered. Escape leaves them as they are, for the next time. */
+export function MemoryForm({ saveLabel, onSave, deleteLabel, onDelete, onEnd, onClose, children }: MemoryFormProps) {
   const { t } = useTranslation()
   const { error, attempt } = useAttempt()
+  const finish = () => {
+    onEnd()
+    onClose()
+  }
   const run = (work: () => Promise<unknown>) =>
     attempt(async () => {
       await work()
-      onClose()
+      finish()
     })
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
@@ -41,7 +47,7 @@ export function MemoryForm({ saveLabel, onSave, deleteLabel, onDelete, onClose, 
         <Button type="submit" size="sm">
           {saveLabel ?? t('common.save')}
         </Button>
-        <Button variant="ghost" size="sm" onClick={onClose}>
+        <Button variant="ghost" size="sm" onClick={finish}>
           {t('common.cancel')}
         </Button>
         {onDelete && (

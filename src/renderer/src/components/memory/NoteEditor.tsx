@@ -1,8 +1,8 @@
 import type { ProjectMemoryEntry } from '@loomdesk/ipc/areas/memory'
 import { MEMORY_ENTRY_KINDS } from '@loomdesk/ipc/constants/memory'
-import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
+import { useDraft } from '../../store/index.ts'
 import { Select, takeFocus, Textarea } from '../ui/index.ts'
 import { MemoryForm } from './MemoryForm.tsx'
 
@@ -16,10 +16,13 @@ interface NoteEditorProps {
 
 export function NoteEditor({ sessionId, note, onClose, onChange }: NoteEditorProps) {
   const { t } = useTranslation()
-  const [kind, setKind] = useState(note?.kind ?? 'convention')
-  const [text, setText] = useState(note?.text ?? '')
+  const { value, write, end } = useDraft(`note ${sessionId} ${note?.id}`, {
+    kind: note?.kind ?? 'convention',
+    text: note?.text ?? '',
+  })
+  const { kind, text } = value
   const save = async () => {
-    const content = { sessionId, kind, text }
+    const content = { sessionId, ...value }
     if (note) await invoke('projectMemory:update', { ...content, id: note.id })
     else await invoke('projectMemory:create', content)
     await onChange()
@@ -29,7 +32,7 @@ export function NoteEditor({ sessionId, note, onClose, onChange }: NoteEditorPro
     await onChange()
   }
   return (
-    <MemoryForm onSave={save} onDelete={note && (() => remove(note))} onClose={onClose}>
+    <MemoryForm onSave={save} onDelete={note && (() => remove(note))} onEnd={end} onClose={onClose}>
       <Textarea
         ref={takeFocus}
         aria-label={t('memory.note')}
@@ -37,13 +40,13 @@ export function NoteEditor({ sessionId, note, onClose, onChange }: NoteEditorPro
         required
         minRows={2}
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => write({ ...value, text: event.target.value })}
       />
       <Select
         aria-label={t('memory.kind')}
-        options={MEMORY_ENTRY_KINDS.map((value) => ({ value, label: t(`memory.kinds.${value}`) }))}
+        options={MEMORY_ENTRY_KINDS.map((option) => ({ value: option, label: t(`memory.kinds.${option}`) }))}
         value={kind}
-        onChange={(event) => setKind(event.target.value as typeof kind)}
+        onChange={(event) => write({ ...value, kind: event.target.value as typeof kind })}
         className="self-start"
       />
     </MemoryForm>

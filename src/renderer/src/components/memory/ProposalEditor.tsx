@@ -2,6 +2,7 @@ import type { MemoryProposalSummary } from '@loomdesk/ipc/areas/memory'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke, Refusal } from '../../ipc/index.ts'
+import { useDraft } from '../../store/index.ts'
 import { Field, Input, takeFocus, Textarea } from '../ui/index.ts'
 import { MemoryForm } from './MemoryForm.tsx'
 
@@ -16,7 +17,7 @@ interface ProposalEditorProps {
 export function ProposalEditor({ sessionId, proposal, onClose, onChange }: ProposalEditorProps) {
   const { t } = useTranslation()
   const { id, scope } = proposal
-  const [answer, setAnswer] = useState({ ...proposal })
+  const { value: answer, write, end } = useDraft(`proposal ${id}`, proposal)
   /** The person has read that it looks like a secret. */
   const [isWarned, setWarned] = useState(false)
   const accept = async () => {
@@ -40,6 +41,7 @@ export function ProposalEditor({ sessionId, proposal, onClose, onChange }: Propo
       onSave={accept}
       deleteLabel={t('memory.reject')}
       onDelete={reject}
+      onEnd={end}
       onClose={onClose}
     >
       {scope === 'team' ? (
@@ -47,7 +49,7 @@ export function ProposalEditor({ sessionId, proposal, onClose, onChange }: Propo
           <Input
             required
             value={answer.subject ?? ''}
-            onChange={(event) => setAnswer({ ...answer, subject: event.target.value })}
+            onChange={(event) => write({ ...answer, subject: event.target.value })}
           />
         </Field>
       ) : (
@@ -55,7 +57,7 @@ export function ProposalEditor({ sessionId, proposal, onClose, onChange }: Propo
           <Input
             required
             value={answer.description ?? ''}
-            onChange={(event) => setAnswer({ ...answer, description: event.target.value })}
+            onChange={(event) => write({ ...answer, description: event.target.value })}
           />
         </Field>
       )}
@@ -66,7 +68,7 @@ export function ProposalEditor({ sessionId, proposal, onClose, onChange }: Propo
         minRows={2}
         maxRows={16}
         value={answer.text}
-        onChange={(event) => setAnswer({ ...answer, text: event.target.value })}
+        onChange={(event) => write({ ...answer, text: event.target.value })}
       />
     </MemoryForm>
   )

@@ -1,10 +1,10 @@
 import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import { useState } from 'react'
 import type { DialogProps } from '../../contributions/index.ts'
 import { formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, ConfirmModal, Field, Modal, Textarea } from '../ui/index.ts'
+import { useDraft } from '../../store/index.ts'
+import { Button, ConfirmModal, Field, Modal, Textarea, useAttempt } from '../ui/index.ts'
 import { useHolder, useReservation } from '../projects/index.ts'
 
 interface PlanDialogProps extends DialogProps {
@@ -62,9 +62,20 @@ export function PlanInformationDialog({
 }
 
 /** Asks for a note to whoever goes on with the plan. */
-export function HandOverDialog({ plan, onClose, onConfirm }: PlanDialogProps & { onConfirm(note: string): void }) {
+export function HandOverDialog({
+  plan,
+  onClose,
+  onConfirm,
+}: PlanDialogProps & { onConfirm(note: string): Promise<unknown> }) {
   const { t } = useTranslation()
-  const [note, setNote] = useState('')
+  const { value: note, write, end } = useDraft(`hand over ${plan.id}`, '')
+  const { isBusy, error, attempt } = useAttempt()
+  const confirm = () =>
+    attempt(async () => {
+      await onConfirm(note.trim())
+      end()
+      onClose()
+    })
   return (
     <Modal
       open
@@ -75,20 +86,14 @@ export function HandOverDialog({ plan, onClose, onConfirm }: PlanDialogProps & {
           <Button variant="secondary" onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button
-            disabled={note.trim() === ''}
-            onClick={() => {
-              onConfirm(note.trim())
-              onClose()
-            }}
-          >
+          <Button disabled={isBusy || note.trim() === ''} onClick={() => void confirm()}>
             {t('projectPlans.handOver')}
           </Button>
         </>
       }
     >
-      <Field label={t('projectPlans.handOverNote')} hint={t('projectPlans.handOverHint')}>
-        <Textarea data-autofocus maxRows={12} value={note} onChange={(event) => setNote(event.target.value)} />
+      <Field label={t('projectPlans.handOverNote')} hint={t('projectPlans.handOverHint')} error={error}>
+        <Textarea data-autofocus maxRows={12} value={note} onChange={(event) => write(event.target.value)} />
       </Field>
     </Modal>
   )

@@ -110,7 +110,7 @@ export function PlanMenuItems({ projectId, plan, session }: PlanMenuProps) {
             icon={HandHelping}
             disabled={!isOwn}
             description={t('projectPlans.handOverDescription')}
-            onSelect={() => openDialog(HandOverDialog, { plan, onConfirm: (note: string) => tell(handOver(id, note)) })}
+            onSelect={() => openDialog(HandOverDialog, { plan, onConfirm: (note: string) => handOver(id, note) })}
           >
             {t('projectPlans.handOver')}
           </DropdownMenuItem>

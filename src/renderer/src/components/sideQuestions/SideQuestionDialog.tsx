@@ -1,8 +1,10 @@
-import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
+import { useDraft } from '../../store/index.ts'
 import { Button, InlineError, Modal, Textarea, useAttempt } from '../ui/index.ts'
 
 export interface SideQuestionDialogProps {
+  /** Under which what is written is kept. */
+  draftKey: string
   title: string
   description?: string
   initialText?: string
@@ -14,13 +16,14 @@ export interface SideQuestionDialogProps {
 
 /** Asks for a question or for its answer, which may be long. */
 export function SideQuestionDialog(props: SideQuestionDialogProps) {
-  const { title, description, initialText = '', confirmLabel, onConfirm, onClose } = props
+  const { draftKey, title, description, initialText = '', confirmLabel, onConfirm, onClose } = props
   const { t } = useTranslation()
-  const [text, setText] = useState(initialText)
+  const { value: text, write, end } = useDraft(draftKey, initialText)
   const { isBusy, error, attempt } = useAttempt()
   const confirm = () =>
     attempt(async () => {
       await onConfirm(text.trim())
+      end()
       onClose()
     })
   return (
@@ -45,7 +48,7 @@ export function SideQuestionDialog(props: SideQuestionDialogProps) {
         aria-label={title}
         maxRows={14}
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => write(event.target.value)}
         onKeyDown={(event) => {
           const isMeant = event.key === 'Enter' && (event.ctrlKey || event.metaKey)
           if (isMeant && text.trim() !== '') void confirm()

@@ -24,6 +24,7 @@ export async function askAside({ openDialog }: Workbench, parentSessionId: strin
     }
   }
   openDialog(SideQuestionDialog, {
+    draftKey: `aside ${parentSessionId} ${question}`,
     title: i18n.t('aside.prompt'),
     description: i18n.t('aside.promptHint'),
     initialText: question,
@@ -44,6 +45,7 @@ async function openAnswer({ openDialog, openSession }: Workbench, childSessionId
     return
   }
   openDialog(SideQuestionDialog, {
+    draftKey: `answer ${childSessionId}`,
     title: i18n.t('aside.answerPrompt'),
     description: aside.question,
     initialText: aside.reply,

@@ -1,17 +1,17 @@
-import { useState } from 'react'
 import { useOrganizationId } from '../../components/account/index.ts'
 import { createProject } from '../../components/projects/index.ts'
 import { Button, Field, Input, Modal, Textarea, useAttempt } from '../../components/ui/index.ts'
 import { useWorkbench, type DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { useDraft } from '../../store/index.ts'
 
 /** Begins a project that lives in a folder. */
 export function CreateProjectDialog({ folder, onClose }: { folder: string } & DialogProps) {
   const { t } = useTranslation()
   const { openProjectItem } = useWorkbench()
   const { organizationId } = useOrganizationId()
-  const [title, setTitle] = useState('')
-  const [idea, setIdea] = useState('')
+  const { value: draft, write, end } = useDraft(`project ${folder}`, { title: '', idea: '' })
+  const { title, idea } = draft
   const { isBusy, error, attempt } = useAttempt()
 
   const canCreate = organizationId !== null && title.trim() !== '' && !isBusy
@@ -19,6 +19,7 @@ export function CreateProjectDialog({ folder, onClose }: { folder: string } & Di
     if (!canCreate) return
     await attempt(async () => {
       const { id } = await createProject({ organizationId, title, idea: idea.trim(), repoPath: folder })
+      end()
       onClose()
       openProjectItem({ kind: 'project', projectId: id })
     })
@@ -49,10 +50,15 @@ export function CreateProjectDialog({ folder, onClose }: { folder: string } & Di
         }}
       >
         <Field label={t('project.title')} error={error}>
-          <Input data-autofocus value={title} onChange={(event) => setTitle(event.target.value)} />
+          <Input data-autofocus value={title} onChange={(event) => write({ ...draft, title: event.target.value })} />
         </Field>
         <Field label={t('project.ideaLabel')} hint={t('project.ideaHint')}>
-          <Textarea minRows={3} maxRows={12} value={idea} onChange={(event) => setIdea(event.target.value)} />
+          <Textarea
+            minRows={3}
+            maxRows={12}
+            value={idea}
+            onChange={(event) => write({ ...draft, idea: event.target.value })}
+          />
         </Field>
       </form>
     </Modal>
