@@ -23,7 +23,8 @@ interface Draft {
 export function MemoryFileEditor({ sessionId, fileName, onClose, onChange }: MemoryFileEditorProps) {
   const { t } = useTranslation()
   const [saved, setSaved] = useState<Draft>()
-  const { value: draft, write, end } = useDraft(`memory ${sessionId} ${fileName}`, saved)
+  // An agent may write it anew, and a draft of the old text would undo that.
+  const { value: draft, write, end } = useDraft(`memory ${sessionId} ${fileName} ${JSON.stringify(saved)}`, saved)
   const [error, setError] = useState<string>()
   useEffect(() => {
     invoke('memory:read', { sessionId, fileName }).then(setSaved, (failure: unknown) => setError(formatError(failure)))
