@@ -11,6 +11,8 @@ export interface Workbench {
   openSession(sessionId: string): void
   /** In that folder and for that project, when they are given. */
   openNewSession(folder?: string, projectId?: string): void
+  /** Shows the session that has come of a draft in its place. False when the person has left the draft for something else. */
+  replaceDraft(sessionId: string, openedAt: number | undefined): boolean
   /** Lies over the session, which is there again when the view is closed. */
   openView<Name extends ViewName>(name: Name, params: Views[Name]): void
   closeView(): void

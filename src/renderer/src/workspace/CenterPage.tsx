@@ -34,9 +34,7 @@ export function CenterPage({ frame, wayBack }: CenterPageProps) {
   }
   return (
     <PanelCard header={wayBack}>
-      <OnceListed>
-        {NewSession && <NewSession key={draft?.openedAt} folder={draft?.folder} projectId={draft?.projectId} />}
-      </OnceListed>
+      <OnceListed>{NewSession && <NewSession key={draft?.openedAt} {...draft} />}</OnceListed>
     </PanelCard>
   )
 }

@@ -17,10 +17,13 @@ contribute('sessions', {
   },
 })
 
-function SampleDraft({ folder = 'any folder' }) {
-  const { openSession } = useWorkbench()
+/** The session of the draft is there now. */
+let finishCreating: () => void
+
+function SampleDraft({ folder = 'any folder', openedAt }: { folder?: string; openedAt?: number }) {
+  const { replaceDraft } = useWorkbench()
   return (
-    <button type="button" onClick={() => openSession('b')}>
+    <button type="button" onClick={() => (finishCreating = () => act(() => void replaceDraft('b', openedAt)))}>
       Begin in {folder}
     </button>
   )
@@ -62,6 +65,7 @@ async function openWorkspace() {
   return user
 }
 
+const shown = () => screen.getByRole('main').textContent
 const list = () => within(screen.getByRole('navigation', { name: 'Sessions' }))
 const marked = () =>
   list()
@@ -84,6 +88,7 @@ test('one line is marked, and only while its session is what the person sees', a
   screen.getByText('Begin in /work')
   expect(marked()).toEqual([])
   await user.click(screen.getByText('Begin in /work'))
+  finishCreating()
   screen.getByText('Conversation of b')
   expect(marked()).toEqual(['Session b'])
 
@@ -91,6 +96,30 @@ test('one line is marked, and only while its session is what the person sees', a
   await screen.findByRole('region', { name: 'Display' })
   await user.click(screen.getByRole('button', { name: 'Back to workspace' }))
   screen.getByText('Conversation of b')
+})
+
+test('whoever goes on to something else while a session is made is left there', async () => {
+  const user = await openWorkspace()
+  const begin = async () => {
+    await chooseFrom(user, /^work/, 'New session')
+    await user.click(screen.getByText('Begin in /work'))
+  }
+  await begin()
+  await chooseFrom(user, /^empty/, 'New session')
+  finishCreating()
+  expect(shown()).toContain('Begin in /empty')
+
+  await begin()
+  await user.click(list().getByRole('button', { name: /Session a/ }))
+  finishCreating()
+  expect(shown()).toContain('Conversation of a')
+
+  await begin()
+  await user.keyboard('{Control>},{/Control}')
+  await screen.findByRole('region', { name: 'Display' })
+  finishCreating()
+  await user.click(screen.getByRole('button', { name: 'Back to workspace' }))
+  expect(shown()).toContain('Conversation of b')
 })
 
 test('a session can be put into a section of one’s own, and leaves it again', async () => {

@@ -7,7 +7,7 @@ import { useIsFocusMode } from './focusMode.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
 import { useIsPhone } from './useIsPhone.ts'
 import { findProjectItemTab, findTabOfItem, PROJECT_ITEM_TAB, usePanel } from './panelTabs.ts'
-import { useNavigation } from './useNavigation.ts'
+import { useNavigation, type Draft } from './useNavigation.ts'
 import { useStableHandlers } from './useStableHandlers.ts'
 
 /** A dialog on screen, with its properties. */
@@ -113,7 +113,7 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
     view,
     openTab,
     Session: viewOf('session').Page as View<{ sessionId: string }>['Page'],
-    NewSession: viewOf('newSession').Page as View<{ folder?: string; projectId?: string }>['Page'],
+    NewSession: viewOf('newSession').Page as View<Partial<Draft>>['Page'],
     draft,
     /** Null where a new one begins. */
     selected,

@@ -3,7 +3,7 @@ import type { ProjectItem, ViewName } from '../contributions/index.ts'
 import { useAppActions, useSelectedSession } from '../components/sessions/index.ts'
 
 /** A session that does not exist yet. */
-interface Draft {
+export interface Draft {
   /** The folder from whose line the person began. */
   folder?: string
   /** The project to which it is to belong. */
@@ -41,6 +41,13 @@ export function useNavigation() {
 
   const shownProjectId = draft ? draft.projectId : selected?.projectId
 
+  function show(sessionId: string): void {
+    const projectId = getState().sessions.find(({ id }) => id === sessionId)?.projectId
+    if (projectId) lastSessions.set(projectId, sessionId)
+    select(sessionId)
+    setDraft(undefined)
+  }
+
   return {
     selected: draft ? null : selected,
     /** Where there is no session, the first one begins. */
@@ -51,14 +58,16 @@ export function useNavigation() {
     isSheetOpen,
     setSheetOpen,
     openSession(sessionId: string) {
-      // What lay beside the draft stays beside the session that has come of it.
-      if (!draft || selected?.id !== sessionId) setProjectItem(undefined)
-      const projectId = getState().sessions.find(({ id }) => id === sessionId)?.projectId
-      if (projectId) lastSessions.set(projectId, sessionId)
-      select(sessionId)
-      setDraft(undefined)
+      setProjectItem(undefined)
+      show(sessionId)
       setView(undefined)
       setSheetOpen(false)
+    },
+    // What lies beside the draft stays beside the session, and what lies over it stays there.
+    replaceDraft(sessionId: string, openedAt: number | undefined) {
+      const isThere = draft ? draft.openedAt === openedAt : !selected || selected.id === sessionId
+      if (isThere) show(sessionId)
+      return isThere
     },
     openNewSession(folder?: string, projectId?: string) {
       setDraft({ folder, projectId, openedAt: performance.now() })

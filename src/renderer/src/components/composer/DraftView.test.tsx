@@ -57,12 +57,16 @@ const openSettings = (section?: string) => log.push(['settings', section])
 /** As the workspace does it: the session takes the place of its draft. */
 function Workspace() {
   const [sessionId, setSessionId] = useState<string>()
+  const openCreated = (id: string) => {
+    setSessionId(id)
+    return true
+  }
   return sessionId ? (
     <WorkbenchContext value={{} as Workbench}>
       <InputBox sessionId={sessionId} onClear={() => {}} onOpenSettings={openSettings} />
     </WorkbenchContext>
   ) : (
-    <DraftView onCreated={setSessionId} onOpenSettings={openSettings} />
+    <DraftView onCreated={openCreated} onOpenSettings={openSettings} />
   )
 }
 

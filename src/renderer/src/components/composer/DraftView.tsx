@@ -28,8 +28,8 @@ interface DraftViewProps {
   folder?: string
   /** The session belongs to it as long as it begins in the project's folder. */
   project?: ProjectSummary
-  /** The session exists. It takes the place of the draft. */
-  onCreated(sessionId: string): void
+  /** The session exists. It takes the place of the draft, unless the person has left that: then the answer is false. */
+  onCreated(sessionId: string): boolean
   onOpenSettings(section?: string): void
 }
 
@@ -61,8 +61,8 @@ export function DraftView({ folder: beganIn, project, onCreated, onOpenSettings 
       ...createFields,
       ...(worktree && (await planCopy(folder.path, baseBranch, text))),
     })
-    newSessionDraft.clear()
-    onCreated(session.id)
+    // Else the next session has begun meanwhile, and what it shows was chosen for it.
+    if (onCreated(session.id)) newSessionDraft.clear()
     const setEffort = effortToSet && (() => invoke('session:setEffort', { sessionId: session.id, ...effortToSet }))
     return { session, prepare: setEffort }
   }

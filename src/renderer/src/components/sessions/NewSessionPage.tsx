@@ -3,9 +3,16 @@ import { useOrganizationId } from '../account/index.ts'
 import { DraftView } from '../composer/index.ts'
 import { useProjects } from '../projects/index.ts'
 
+interface NewSessionPageProps {
+  folder?: string
+  projectId?: string
+  /** Tells this page from one that the person opens after it. */
+  openedAt?: number
+}
+
 /** Where a session begins. It takes the place of this page as soon as it exists. */
-export function NewSessionPage({ folder, projectId }: { folder?: string; projectId?: string }) {
-  const { openSession, openView } = useWorkbench()
+export function NewSessionPage({ folder, projectId, openedAt }: NewSessionPageProps) {
+  const { replaceDraft, openView } = useWorkbench()
   const { organizationId } = useOrganizationId()
   const { projects } = useProjects(projectId ? organizationId : null)
   const project = projects.find(({ id }) => id === projectId)
@@ -13,7 +20,7 @@ export function NewSessionPage({ folder, projectId }: { folder?: string; project
     <DraftView
       folder={folder ?? project?.repoPath ?? undefined}
       project={project}
-      onCreated={openSession}
+      onCreated={(sessionId) => replaceDraft(sessionId, openedAt)}
       onOpenSettings={(section) => openView('settings', { section })}
     />
   )

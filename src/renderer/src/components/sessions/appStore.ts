@@ -90,7 +90,6 @@ export class AppStore {
     const session = await this.#needs.invoke('session:create', input)
     this.#versionRefresh += 1
     this.#dispatch({ type: 'session/added', session })
-    this.select(session.id)
     return session
   }
 

@@ -11,7 +11,7 @@ import { SessionPage } from './SessionPage.tsx'
 declare module '../../contributions/views.ts' {
   interface Views {
     session: { sessionId: string }
-    newSession: { folder?: string; projectId?: string }
+    newSession: { folder?: string; projectId?: string; openedAt?: number }
   }
 }
 

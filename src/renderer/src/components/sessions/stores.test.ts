@@ -281,7 +281,7 @@ describe('the list of sessions', () => {
   })
 
   test('shows a new session first, and lets a deleted one go even when something of it is left', async () => {
-    await store.create({ projectPath: '/work', environmentId: 'local' })
+    store.select((await store.create({ projectPath: '/work', environmentId: 'local' })).id)
     expect([ids()[0], store.getState().selectedSessionId]).toEqual(['new', 'new'])
     await expect(store.remove('new')).rejects.toThrow('Session cleanup remains pending: terminal: still open')
     expect([ids()[0], store.getState().selectedSessionId]).toEqual(['a', 'a'])
