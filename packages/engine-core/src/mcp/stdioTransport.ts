@@ -6,7 +6,7 @@ import { formatError, isRecord } from '@loomdesk/engine-shared'
 import type { JSONRPCMessage, Transport } from '@modelcontextprotocol/client'
 import spawn from 'cross-spawn'
 import { getUserEnvironment, prepareProcessLaunch } from '../sandbox/index.ts'
-import { endProcessTree, guardProcessGroup, prepareCommandGuard } from '../shell/index.ts'
+import { endProcessTree, guardProcessGroup, reportToGuard } from '../shell/index.ts'
 import { findProgram } from './findProgram.ts'
 import type { McpTransport } from './settingsFile.ts'
 import { encodeMessage, OtherFramingError, type StdioFraming, StdioMessageReader } from './stdioMessages.ts'
@@ -39,7 +39,6 @@ export class StdioTransport implements Transport {
   }
 
   async start(): Promise<void> {
-    prepareCommandGuard()
     const child = startServer(this.#server)
     this.#process = child
     const { pid } = child
@@ -112,20 +111,18 @@ function resolvePlace({ cwd = homedir(), env }: Pick<StdioServer, 'cwd' | 'env'>
 }
 
 function startServer(server: StdioServer): ChildProcessWithoutNullStreams {
-  const { executable, spawnOptions, ...launch } = prepareProcessLaunch({
+  const launch = prepareProcessLaunch({
     ...resolvePlace(server),
     executable: findMcpProgram(server),
     args: server.args ?? [],
-    isolation: { mode: 'off' },
-  })
-  // It knows how Windows starts scripts such as "npx.cmd".
-  return spawn(executable, [...launch.args], {
-    ...spawnOptions,
-    stdio: 'pipe',
+    stdio: ['pipe', 'pipe', 'pipe'],
     // A group of its own can be ended as a whole.
     detached: process.platform !== 'win32',
-    windowsHide: true,
-  }) as ChildProcessWithoutNullStreams
+    isolation: { mode: 'off' },
+  })
+  const { executable, args, spawnOptions } = reportToGuard(launch)
+  // It knows how Windows starts scripts such as "npx.cmd".
+  return spawn(executable, [...args], { ...spawnOptions, windowsHide: true }) as ChildProcessWithoutNullStreams
 }
 
 function isMessage(value: unknown): value is JSONRPCMessage {

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import type { Writable } from 'node:stream'
+import { executableCandidates, isExecutableFile, type PreparedLaunch } from '../sandbox/index.ts'
 
 /**
  * Reads which process groups run, and ends them when its input closes. That happens however the application stops, also
@@ -9,10 +10,9 @@ const GUARD_SCRIPT = `
 trap '' HUP INT TERM
 running=' '
 while read -r change group; do
-  case $change in
-    start) running="$running$group " ;;
-    end) running="\${running%% $group *} \${running#* $group }" ;;
-  esac
+  # Both the command and the application tell of a start.
+  case $running in *" $group "*) running="\${running%% $group *} \${running#* $group }" ;; esac
+  [ "$change" = end ] || running="$running$group "
 done
 end() {
   # The whole session where the system can, since some programs make groups of their own.
@@ -22,19 +22,42 @@ end TERM
 [ "$running" = ' ' ] || sleep 2
 end KILL`
 
+/** Tells the guard of the process and then becomes the command. */
+const REPORT_SCRIPT = 'echo "start $$" >&3; exec 3>&-; exec -- "$0" "$@"'
+
+/** Other shells drop variables with unusual names, such as the functions that bash itself hands on. */
+const bash = ['/bin/bash', '/usr/bin/bash', '/usr/local/bin/bash'].find(isExecutableFile)
+
 let guard: Writable | undefined
 
-/** Call it before a command starts: an application that is killed while the guard starts would leave the command behind. */
-export function prepareCommandGuard(): void {
-  // There, the system ends a program's children with it.
-  if (process.platform !== 'win32') guard ??= startGuard()
+/**
+ * The same command, but the guard knows of it before it begins: an application that is killed right after the start has
+ * no time to tell. What cannot be started stays as it is, so that its error does, too.
+ */
+export function reportToGuard(launch: PreparedLaunch): PreparedLaunch {
+  const { executable, args, spawnOptions } = launch
+  const { env = process.env, stdio } = spawnOptions
+  prepareCommandGuard()
+  const canStart = executableCandidates(executable, process.platform, env).some(isExecutableFile)
+  if (!guard || !bash || !canStart || !Array.isArray(stdio)) return launch
+  return {
+    ...launch,
+    executable: bash,
+    // With `-p` it runs no file of the person's.
+    args: ['-p', '-c', REPORT_SCRIPT, executable, ...args],
+    spawnOptions: { ...spawnOptions, stdio: [...stdio, guard] },
+  }
 }
 
 /** Makes sure that a group of processes does not outlive the application. Call the result when the group has ended. */
 export function guardProcessGroup(pid: number): () => void {
-  prepareCommandGuard()
   guard?.write(`start ${pid}\n`)
   return () => guard?.write(`end ${pid}\n`)
+}
+
+function prepareCommandGuard(): void {
+  // There, the system ends a program's children with it.
+  if (process.platform !== 'win32' && guard?.destroyed !== false) guard = startGuard()
 }
 
 function startGuard(): Writable {
@@ -45,7 +68,6 @@ function startGuard(): Writable {
     detached: true,
   })
   child.on('error', () => {})
-  child.on('exit', () => (guard = undefined))
   child.stdin.on('error', () => {})
   // Neither keeps the application from ending.
   child.unref()

@@ -1,4 +1,4 @@
-export { guardProcessGroup, prepareCommandGuard } from './commandGuard.ts'
+export { guardProcessGroup, reportToGuard } from './commandGuard.ts'
 export { CommandExitError, structuredCommandSchema } from './command.ts'
 export type { ShellCommand, ShellExecutor } from './command.ts'
 export { formatRunCommandQuery } from './commandQuery.ts'

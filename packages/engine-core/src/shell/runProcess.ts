@@ -5,7 +5,7 @@ import type { Readable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
 import { withTimeout } from '@loomdesk/engine-shared'
 import { prepareProcessLaunch, spawnPreparedProcess, type LaunchRequest } from '../sandbox/index.ts'
-import { guardProcessGroup, prepareCommandGuard } from './commandGuard.ts'
+import { guardProcessGroup, reportToGuard } from './commandGuard.ts'
 import { prepareOutputPipe, takeOutputPipe, type OutputPipe } from './outputPipe.ts'
 import { endProcessTree, listProcessTree, sendSignal } from './processTree.ts'
 
@@ -50,7 +50,6 @@ export async function runProcess(
   onStart?: (pid: number) => void,
 ): Promise<ProcessEnd> {
   const pipe = stdout === stderr ? await takeOutputPipe((output) => stdout.append(output)) : undefined
-  prepareCommandGuard()
   const child = startProcess(request, pipe, signal)
   if (!pipe) collect(child.stdout, stdout)
   if (!pipe) collect(child.stderr, stderr)
@@ -88,7 +87,7 @@ function startProcess(
     signal.throwIfAborted()
     // A session of its own: it can be ended as a whole, and the terminal of the application is out of its reach.
     const stdio: StdioOptions = [input === undefined ? 'ignore' : 'pipe', output, output]
-    const child = spawnPreparedProcess(prepareProcessLaunch({ ...request, stdio, detached: true }))
+    const child = spawnPreparedProcess(reportToGuard(prepareProcessLaunch({ ...request, stdio, detached: true })))
     // It may end before it has read everything, or anything.
     if (input !== undefined) child.stdin?.on('error', () => {}).end(input)
     return child

@@ -112,18 +112,24 @@ describe.skipIf(process.platform === 'win32')('a command', () => {
     await expect(executor('ls', cwd, context)).resolves.toBe('started\n')
   })
 
-  test('does not outlive an application that is killed', async () => {
-    const start = `
-      import { createShellExecutor } from ${JSON.stringify(import.meta.resolve('./index.ts'))}
-      process.stdin.pipe(process.stdout)
-      await createShellExecutor()(${JSON.stringify(`timeout 300 ${nap}`)}, '/', ${JSON.stringify(context)})`
-    const application = spawn(process.execPath, ['--input-type=module', '-e', start])
-    await expect.poll(countNaps).toBeGreaterThan(2)
-    // It answers when it has told the guard of the command, which may already run by then.
-    application.stdin.write('?')
-    await once(application.stdout, 'data')
-    application.kill('SIGKILL')
-    await once(application, 'exit')
+  test.each([
+    ['while it runs', `timeout 300 ${nap} & sleep 0.5; kill -KILL $PPID; ${nap}`],
+    ['as it starts', `: early; ${nap}`],
+  ])('does not outlive an application that is killed %s', async (_, command) => {
+    const script = `
+      import processes from 'node:child_process'
+      import { syncBuiltinESMExports } from 'node:module'
+      const { spawn } = processes
+      processes.spawn = (file, args, options) => {
+        const child = spawn(file, args, options)
+        if (String(args).includes(': early')) process.kill(process.pid, 'SIGKILL')
+        return child
+      }
+      syncBuiltinESMExports()
+      const { createShellExecutor } = await import(${JSON.stringify(import.meta.resolve('./index.ts'))})
+      await createShellExecutor()(${JSON.stringify(command)}, '/', ${JSON.stringify(context)})`
+    const application = spawn(process.execPath, ['--input-type=module', '-e', script])
+    expect(await once(application, 'exit')).toEqual([null, 'SIGKILL'])
     await expect.poll(countNaps).toBe(0)
   })
 
