@@ -24,6 +24,12 @@ if (!hasPackages) {
   if (code !== 0) process.exit(code)
 }
 
+// npm passes a signal on to its shell, which ends without telling anybody.
+if (process.env.npm_lifecycle_event) {
+  const shell = process.ppid
+  setInterval(() => process.ppid === shell || process.kill(process.pid, 'SIGTERM'), 1_000).unref()
+}
+
 const script = join(root, 'tools', `${command}.ts`)
 if (command === 'start' && hasPackages && process.execPath === realpathSync(ownNode)) {
   // People wait for this one, and it runs all day: npm has found the right Node.js, so it needs no second process.
