@@ -212,7 +212,7 @@ test('a message is safe although a deletion waits, which a kill may still preven
   expect(existsSync(queue)).toBe(false)
 })
 
-test('a session whose deletion fails is at rest when its agent has ended meanwhile', async () => {
+test('a session whose deletion fails is at rest when its agent has ended meanwhile, and has the cost of that turn', async () => {
   const { server, project, start } = await prepareWorld()
   server.play([[{ call: 'run_commands', input: { commands: ['until [ -e go ]; do sleep 0.05; done'] } }], 'One.'])
   const removal: SessionModule['removal'] = {
@@ -233,6 +233,6 @@ test('a session whose deletion fails is at rest when its agent has ended meanwhi
   upload.resolve()
   await writing
   await expect(deleting).rejects.toThrow('The disk is full.')
-  await sessions.idleEngines.releaseIdleEngines()
+  expect(sessions.turnLog.read(sessionId)).toMatchObject([{ end: 'done' }])
   expect(sessions.store.get(sessionId)?.state).toBe('idle')
 })

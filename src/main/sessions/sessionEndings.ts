@@ -9,6 +9,7 @@ import { isActive } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { SubjectTools } from './subjectTools.ts'
+import type { TurnRest } from './turnRest.ts'
 
 interface Needs extends Pick<SessionServices, 'approvals' | 'dataDir' | 'engine' | 'log'> {
   store: SessionStore
@@ -18,6 +19,7 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'dataDir' | 'engine'
   turns: RunningTurns
   subjectTools: SubjectTools
   deletions: SessionDeletions
+  turnRest: TurnRest
 }
 
 /** Stops sessions, puts them away and deletes them. */
@@ -64,10 +66,10 @@ export class SessionEndings {
 
   /** The session is gone when this resolves. The report says what is left to be removed. */
   async deleteSession(sessionId: string, removeWorktree?: boolean): Promise<SessionDeletionReport> {
-    const { deletions, engine, engines, turns, subjectTools } = this.#needs
-    const report = await deletions.deleteSession(sessionId, removeWorktree).catch((error: unknown) => {
-      // Nobody has followed the engine meanwhile, and the session would seem to work for ever.
-      if (!engine.engine.hasTurn(sessionId)) turns.end(sessionId)
+    const { deletions, engine, engines, turns, subjectTools, turnRest } = this.#needs
+    const report = await deletions.deleteSession(sessionId, removeWorktree).catch(async (error: unknown) => {
+      // Nobody has followed the engine meanwhile: the session would seem to work for ever, at no cost.
+      if (!engine.engine.hasTurn(sessionId) && turns.end(sessionId)) await turnRest.recordCut(sessionId)
       throw error
     })
     for (const part of [engines, turns, subjectTools]) part.forget(sessionId)

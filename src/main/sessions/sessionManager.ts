@@ -102,7 +102,7 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
   const turnRest = new TurnRest({ ...base, delivery })
   const events = new EngineEvents({ ...base, turnRest })
   const idleEngines = new IdleEngines(base)
-  const endings = new SessionEndings(base)
+  const endings = new SessionEndings({ ...base, turnRest })
   const handover = new EngineHandover({ ...base, idleEngines, endings })
   return {
     /** Lets others take part in the life of the sessions. Call it before the engine starts. */
