@@ -24,7 +24,8 @@ export type AccountsAnswer =
 
 export const TOKEN_HEADER = 'set-auth-token'
 
-const TIMEOUT_MS = 15_000
+/** For the whole answer, which a busy machine may take long for. A service out of reach is noticed much earlier. */
+const TIMEOUT_MS = 60_000
 
 /** Sends one request to the account service. A refusal is an answer; only a fault of ours throws. */
 export async function callAccountsService(call: Call): Promise<AccountsAnswer> {
