@@ -10,7 +10,7 @@ import { LOCAL_DEVICE_ID } from './ipc/index.ts'
 import { getDataDir, logger, prepareDataDir } from './platform/index.ts'
 import { openBase } from './service/index.ts'
 import type { Services } from './services.ts'
-import { runShutdown } from './shutdown.ts'
+import { RequestGate, runShutdown } from './shutdown.ts'
 import { type MainWindow, openMainWindow } from './window/index.ts'
 
 // This file runs as dist/main/main.js.
@@ -57,10 +57,12 @@ if (!shell) {
 
 let isQuitting = false
 let services: Services | undefined
+const requests = new RequestGate()
 
 const quit = async () => {
   if (isQuitting) return
   isQuitting = true
+  await requests.close()
   await runShutdown(services?.disposers ?? [], logger)
   // The next launch may begin as soon as the shell is gone, so it goes last.
   await runShutdown([{ label: 'shell', dispose: () => shell.dispose() }], logger)
@@ -92,10 +94,11 @@ const openedWindow = openMainWindow({
   projectRoot,
   page: devServer ? { devServer } : { folder: join(projectRoot, 'dist', 'page') },
   bridgeScript: readFileSync(join(projectRoot, 'dist', 'bridge', 'bridge.js'), 'utf8'),
-  async onRequest(channel, input) {
-    const { dispatch } = await openedServices
-    return dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID })
-  },
+  onRequest: (channel, input) =>
+    requests.answer(async () => {
+      const { dispatch } = await openedServices
+      return dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID })
+    }),
   ...(!isHeadless && { countWorkingAgents: () => services?.countWorkingAgents() ?? 0 }),
   isQuitting: () => isQuitting,
   onClosed: quit,

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type Disposer, runShutdown, SHUTDOWN_GUARD_TIMEOUT_MS } from './shutdown.ts'
+import { type Disposer, LAST_REQUESTS_MS, RequestGate, runShutdown, SHUTDOWN_GUARD_TIMEOUT_MS } from './shutdown.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -63,4 +63,22 @@ test('it completes as soon as the slowest has closed', async () => {
   expect(shutdown.completed).toBe(true)
   expect(shutdown.errors).toEqual([])
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test('what the application was asked before it closes is done first, unless it takes long, and the rest is refused', async () => {
+  const gate = new RequestGate()
+  const done: string[] = []
+  const saving = Promise.withResolvers<void>()
+  void gate.answer(() => saving.promise.then(() => done.push('saved')))
+  void gate.close().then(() => done.push('closed'))
+  await expect(gate.answer(async () => done.push('late'))).rejects.toThrow('LoomDesk is closing.')
+  saving.resolve()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(done).toEqual(['saved', 'closed'])
+
+  const patient = new RequestGate()
+  void patient.answer(never)
+  void patient.close().then(() => done.push('closed'))
+  await vi.advanceTimersByTimeAsync(LAST_REQUESTS_MS)
+  expect(done).toEqual(['saved', 'closed', 'closed'])
 })
