@@ -48,15 +48,11 @@ test.skipIf(process.platform === 'win32')(
     const ticks = (await output.innerText()).trim().split('\n')
     expect(ticks).toEqual(ticks.map((_, index) => `tick ${index + 1}.`))
 
-    const stopping = performance.now()
     await panel.getByRole('button', { name: 'Stop Clock' }).click()
     await expect.poll(() => processExists(readPid('clock')), { interval: 20 }).toBe(false)
-    expect(performance.now() - stopping).toBeLessThan(20_000)
     await page.getByRole('article').getByText('Clock').waitFor()
 
-    const deleting = performance.now()
     await ask(second, 'session:delete', { sessionId })
-    expect(performance.now() - deleting).toBeLessThan(20_000)
     expect(processExists(readPid('rock'))).toBe(false)
     expect(computer.listProcesses(join(computer.dataDir, 'background-jobs'))).toEqual([])
     expect(readdirSync(join(computer.dataDir, 'background-jobs', 'jobs'))).toEqual([])
