@@ -7,6 +7,7 @@ import { ask } from './ask.ts'
 import { connectModels } from './connectModels.ts'
 
 const files = [
+  'confirmations.json',
   'flowboard-project-locks/p1.deletion.json',
   'metrics.json',
   'monitors.json',
@@ -30,14 +31,19 @@ test.for([
     mkdirSync(dirname(path), { recursive: true })
     writeFileSync(path, text)
   }
+  const projectPath = join(computer.folder, 'shop')
+  const hook = join(projectPath, '.tarvo', 'hooks', 'prompt_submit.sh')
+  mkdirSync(dirname(hook), { recursive: true })
+  writeFileSync(hook, 'touch ran')
   const application = await computer.start()
   await connectModels(application, server.url)
-  const session = { projectPath: computer.folder, environmentId: 'local', mode: 'yolo' } as const
+  const session = { projectPath, environmentId: 'local', mode: 'yolo' } as const
   const { id: sessionId } = await ask(application, 'session:create', session)
   await ask(application, 'session:send', { sessionId, text: 'Are you there?' })
   await expect
     .poll(async () => JSON.stringify(await ask(application, 'session:readMessages', { sessionId })))
     .toContain('Here I am.')
+  expect(existsSync(join(projectPath, 'ran'))).toBe(false)
   await ask(application, 'session:delete', { sessionId })
   await ask(application, 'usage:report')
 
