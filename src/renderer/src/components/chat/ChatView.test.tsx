@@ -7,7 +7,7 @@ import { bridge } from '../../../../../test/support/bridge.ts'
 import { useStore } from '../../store/index.ts'
 import { sendMessage } from '../composer/outbox.ts'
 import { clearSessionDraft, readDraft } from '../composer/sessionDrafts.ts'
-import { AppStoreProvider, liveRuns } from '../sessions/index.ts'
+import { AppStoreProvider, runOf } from '../sessions/index.ts'
 import { toastStore } from '../ui/toasts.ts'
 import './chat.contribution.ts'
 import { chatActions } from './chatActions.ts'
@@ -66,6 +66,8 @@ test('the agent’s progress is announced, and the conversation is not', async (
   const call = { contentType: 'tool', toolName: 'run_commands', toolCallId: 'x' }
   await agent({ type: 'content_start', ...call, input: {} })
   expect(status()).toBe('Agent progress: Running a command')
+  const { active, ...rest } = chatSamples[sessionId]!
+  bridge.answer({ 'session:snapshot': { ...rest, active: { ...active, state: 'error' } } })
   await agent({ type: 'error', recoverable: false, iteration: 1, error: { name: 'Error', message: 'No credit left' } })
   await tell(sessionId, { type: 'status', payload: { sessionId, status: 'failed' } })
   expect(status()).toBe('Agent failed')
@@ -96,7 +98,7 @@ test('a failed turn says why for as long as the conversation lasts, and offers t
 
 test('a page that comes into the middle of a turn tells which tool runs', async () => {
   await show('approval')
-  act(() => liveRuns.answered('approval', 'p1'))
+  act(() => runOf('approval').answered('p1'))
   expect(status()).toBe('Agent progress: Running a command')
 })
 

@@ -42,7 +42,7 @@ import { rowKey } from './rowKeys.ts'
 import { getToolPresenter, readableToolName } from './toolPresenter.ts'
 import { TurnLine, useLiveAction, useWorkElsewhere } from './TurnLine.tsx'
 import { useFirstPicture } from './useFirstPicture.ts'
-import { useSessionChat } from './useSessionChat.ts'
+import { ConversationContext, useSessionChat } from './useSessionChat.ts'
 import { useStickToBottom } from './useStickToBottom.ts'
 import { useVisibleRows } from './useVisibleRows.ts'
 
@@ -215,7 +215,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
             <WaitingBar run={run} isVisible={isVisible} onShow={jumpTo} />
           </LineAboveComposer>
           <QueueBar sessionId={sessionId} queued={run.queued} isAtRest={run.turn === null} store={store} />
-          {drawnComposer}
+          <ConversationContext value={store}>{drawnComposer}</ConversationContext>
         </div>
         <AgentStatus sessionId={sessionId} run={run} />
       </div>

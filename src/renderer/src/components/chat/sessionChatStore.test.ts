@@ -2,7 +2,7 @@ import type { PendingPrompt, ProviderMessage, SessionStreamEvent, SessionStatus 
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { CompactionBoundary, SessionSnapshot, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { LiveRunsStore } from '../sessions/liveRuns.ts'
+import { LiveRun } from '../sessions/liveRun.ts'
 import type { ChatEvent } from './chatEvent.ts'
 import { rowKey } from './rowKeys.ts'
 import { SessionChatStore } from './sessionChatStore.ts'
@@ -15,8 +15,7 @@ let compactions: CompactionBoundary[]
 let active: Partial<SessionSnapshot['active']>
 let refusal: Error | undefined
 let eventNumber: number
-let tell: (event: EventEnvelope) => void
-let liveRuns: LiveRunsStore
+let run: LiveRun
 let store: SessionChatStore
 let pictures: string[]
 let leave: () => void
@@ -31,14 +30,7 @@ beforeEach(async () => {
   active = {}
   refusal = undefined
   eventNumber = 0
-  liveRuns = new LiveRunsStore({
-    onEvent: (listener) => {
-      tell = listener
-      return () => {}
-    },
-    now: () => 1000,
-    schedule: (work) => work(),
-  })
+  run = new LiveRun({ now: () => 1000, withNextPicture: (work) => work() })
   store = new SessionChatStore({
     sessionId: 's1',
     invoke: (async (channel: string) => {
@@ -46,7 +38,7 @@ beforeEach(async () => {
       if (refusal) throw refusal
       return undefined
     }) as never,
-    liveRuns,
+    run,
   })
   pictures = []
   leave = store.subscribe(() => pictures.push(store.getState().timeline.map(draw).join(' | ')))
@@ -67,6 +59,7 @@ const draw = (row: ChatEvent): string => {
   return row.kind === 'activity' ? `[${row.events.map(draw).join()}]` : row.kind
 }
 
+const tell = (event: EventEnvelope) => run.receive(event)
 const status = (value: SessionStatus) =>
   tell({
     kind: 'session-event',
@@ -113,7 +106,7 @@ const bashMessages = (id: string, ts: number): ProviderMessage[] => [
 
 test('what was said and streamed is in every picture, and keeps its place when the transcript has it', async () => {
   const message = { clientMessageId: 'c1', text: 'Hi', images: ['data:image/png;base64,AAAA'] }
-  await liveRuns.whileSending('s1', message, async () => {})
+  await run.whileSending(message, async () => {})
   expect(pictures.at(-1)).toBe('Earlier | > Hi')
   expect(store.getState().events.at(-1)).toMatchObject({ attachments: ['data:image/png;base64,AAAA'] })
   status('running')
@@ -137,19 +130,18 @@ test('what was said and streamed is in every picture, and keeps its place when t
   expect(new Set(pictures)).toEqual(new Set(['Earlier | > Hi | [tool-bash] | Done.']))
   expect(keys()).toEqual(liveKeys)
   expect(store.getState().timeline.at(-1)).toMatchObject({ id: 'a2-0', turnStamp: { duration: '5s', tokens: '2' } })
-  expect([store.eventIndexForMessageId('a2'), store.eventIndexForMessageId('a')]).toEqual([3, -1])
 })
 
 test('a line says where the conversation was summed up, and stays there when the transcript is read', async () => {
   const sizes = { tokensBefore: 148_000, tokensAfter: 21_000 }
   const boundary = { id: 'through-r1', strategy: 'summary', mode: 'auto', ...sizes } as CompactionBoundary
-  await liveRuns.whileSending('s1', { clientMessageId: 'c1', text: 'Hi' }, async () => {})
+  await run.whileSending({ clientMessageId: 'c1', text: 'Hi' }, async () => {})
   status('running')
   bash('t1')
   notice('compaction-started')
-  expect(liveRuns.get('s1').compacting).toBe(true)
+  expect(run.getState().compacting).toBe(true)
   notice('compaction-boundary', boundary)
-  expect(liveRuns.get('s1').compacting).toBe(false)
+  expect(run.getState().compacting).toBe(false)
   bash('t2')
   const shown = 'Earlier | > Hi | [tool-bash] | compaction-boundary | [tool-bash]'
   expect(pictures.at(-1)).toBe(shown)
@@ -168,7 +160,7 @@ test('a line says where the conversation was summed up, and stays there when the
 test('what waited behind a failed turn stands before the message that set the agent going again', async () => {
   const waited = { id: 'q1', prompt: 'Waited', delivery: 'queue', clientMessageId: 'c1' } as const
   const sent = { id: 'q2', prompt: 'Go on', delivery: 'steer', clientMessageId: 'c2' } as const
-  await liveRuns.whileSending('s1', { clientMessageId: 'c2', text: 'Go on' }, async () => {
+  await run.whileSending({ clientMessageId: 'c2', text: 'Go on' }, async () => {
     deliver(waited, [sent])
     status('running')
   })
@@ -179,7 +171,7 @@ test('what waited behind a failed turn stands before the message that set the ag
 })
 
 test('a message that comes just after the agent has begun by itself is shown once, where it was heard', async () => {
-  await liveRuns.whileSending('s1', { clientMessageId: 'c1', text: 'Wait' }, async () => status('running'))
+  await run.whileSending({ clientMessageId: 'c1', text: 'Wait' }, async () => status('running'))
   agent({ type: 'content_start', contentType: 'text', text: 'It is built.' })
   deliver({ id: 'q1', prompt: 'Wait', delivery: 'steer', clientMessageId: 'c1' }, [])
   expect(pictures.at(-1)).toBe('Earlier | It is built. | > Wait')
@@ -215,7 +207,7 @@ test('a running turn that is opened in its middle is told once, with what waits 
 })
 
 test('a refused message leaves nothing behind, and a failed reading leaves what was there', async () => {
-  const sending = liveRuns.whileSending('s1', { clientMessageId: 'c1', text: 'Hi' }, async () => {
+  const sending = run.whileSending({ clientMessageId: 'c1', text: 'Hi' }, async () => {
     throw new Error('no')
   })
   await expect(sending).rejects.toThrow('no')
@@ -229,6 +221,13 @@ test('a refused message leaves nothing behind, and a failed reading leaves what 
   })
   await store.reload()
   expect(store.getState()).toMatchObject({ readError: 'locked', events: [{ markdown: 'Earlier' }] })
+})
+
+test('whoever asks while the conversation is read gets one that is no older', async () => {
+  void store.reload()
+  messages = [...messages, { id: 'new', role: 'assistant', content: 'Later' }]
+  await store.reload()
+  expect(pictures.at(-1)).toBe('Earlier | Later')
 })
 
 const turn = (messageCount: number) =>

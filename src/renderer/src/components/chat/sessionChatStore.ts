@@ -3,17 +3,16 @@ import type { ApprovalAnswer } from '@loomdesk/ipc/areas/approval'
 import type { SessionSnapshot } from '@loomdesk/ipc/areas/session'
 import type { invoke as invokeChannel } from '../../ipc/index.ts'
 import { Store } from '../../store/index.ts'
-import { isActive, type LiveRunsStore, type RunRecord } from '../sessions/index.ts'
+import type { LiveRun, RunRecord } from '../sessions/index.ts'
 import { stabilizeLine, groupTimelineActivity } from './activity.ts'
 import type { ChatEvent } from './chatEvent.ts'
-import { projectRun, withCompactions, withNotices, withTurnStamps } from './timeline.ts'
-import { normalizeTranscript } from './transcript.ts'
+import { arrangeSnapshot, NOTHING_STORED, projectRun, withNotices } from './timeline.ts'
 import { wasAnswered } from './wasAnswered.ts'
 
 interface SessionChatNeeds {
   sessionId: string
   invoke: typeof invokeChannel
-  liveRuns: LiveRunsStore
+  run: LiveRun
 }
 
 export interface SessionChat {
@@ -36,26 +35,21 @@ export class SessionChatStore {
   readonly #state: Store<SessionChat>
   readonly getState: () => SessionChat
   readonly subscribe: Store<SessionChat>['subscribe']
-  #isReading = false
   #hasListeners = false
-  #nextLook: ReturnType<typeof setTimeout> | undefined
+  #reading: Promise<void> | undefined
+  /** The answer on its way is older than a change. */
+  #isOutdated = false
   #readRevision = -1
-  /** The running turn had begun when the conversation was read, but its message was not stored yet. */
-  #lacksOpening = false
+  #nextLook: ReturnType<typeof setTimeout> | undefined
 
-  #stored: ChatEvent[] = []
-  /** The rows before the last stored prompt, which no event of a run can change, and those from there on. */
-  #settledTimeline: ChatEvent[] = []
-  #lastRows: ChatEvent[] = []
-  #lastPromptAt = 0
+  #stored = NOTHING_STORED
+  #settledTimeline: readonly ChatEvent[] = []
   readonly #settledRows = new Map<string, ChatEvent>()
   readonly #changingRows = new Map<string, ChatEvent>()
-  #knownMessages: ReadonlySet<string | undefined> = new Set()
-  #firstRows = new Map<string, string>()
 
   constructor(needs: SessionChatNeeds) {
     this.#needs = needs
-    const run = needs.liveRuns.storeOf(needs.sessionId)
+    const { run } = needs
     const state = {
       events: [],
       timeline: [],
@@ -65,7 +59,7 @@ export class SessionChatStore {
       readError: null,
     }
     this.#state = new Store<SessionChat>(state, () => {
-      const stops = [run.subscribe(() => this.#followRun()), needs.liveRuns.watch(needs.sessionId)]
+      const stops = [run.subscribe(() => this.#followRun()), run.watch()]
       this.#hasListeners = true
       void this.reload()
       return () => {
@@ -79,30 +73,10 @@ export class SessionChatStore {
   }
 
   /** Reads the conversation again. What is on screen stays until the answer is there. */
-  readonly reload = async (): Promise<void> => {
-    if (this.#isReading) return
-    this.#isReading = true
-    const { invoke, liveRuns, sessionId } = this.#needs
-    try {
-      do {
-        this.#readRevision = liveRuns.get(sessionId).revision
-        await liveRuns.hydrate(
-          sessionId,
-          () => invoke('session:snapshot', { sessionId }),
-          (snapshot) => this.#takeSnapshot(snapshot),
-        )
-      } while (liveRuns.get(sessionId).revision !== this.#readRevision)
-    } catch (error) {
-      this.#update({ readError: formatError(error) })
-    } finally {
-      this.#isReading = false
-    }
-    const { busy, turn, opening } = liveRuns.get(sessionId)
-    clearTimeout(this.#nextLook)
-    if (!this.#hasListeners) return
-    // Nothing tells when another process has stored more of its turn, or this one the message that somebody else has sent.
-    if (busy && !turn) this.#nextLook = setTimeout(() => void this.reload(), 2000)
-    else if (turn && !opening && this.#lacksOpening) this.#nextLook = setTimeout(() => void this.reload(), 300)
+  readonly reload = (): Promise<void> => {
+    this.#isOutdated = true
+    this.#reading ??= this.#read().finally(() => (this.#reading = undefined))
+    return this.#reading
   }
 
   /** Asks the model again after a failed turn. */
@@ -145,12 +119,6 @@ export class SessionChatStore {
     await this.#answer(questionId, () => invoke('question:resolve', { questionId, answer, sessionId }))
   }
 
-  /** The place in `events` of the first row that a stored message has. */
-  readonly eventIndexForMessageId = (messageId: string): number => {
-    const rowId = this.#firstRows.get(messageId)
-    return rowId === undefined ? -1 : this.getState().events.findIndex(({ id }) => id === rowId)
-  }
-
   /** The card goes once the answer has arrived, or when somebody else was faster. */
   async #answer(id: string, resolve: () => Promise<void>): Promise<void> {
     try {
@@ -158,56 +126,56 @@ export class SessionChatStore {
     } catch (error) {
       if (!wasAnswered(error)) throw error
     }
-    this.#needs.liveRuns.answered(this.#needs.sessionId, id)
+    this.#needs.run.answered(id)
   }
 
-  #takeSnapshot({ isFolderGone, messages, turns, notices, compactions, active }: SessionSnapshot): void {
-    const stored = active.turn ? messages.slice(0, active.turn.answerStart) : messages
-    this.#lacksOpening =
-      active.turn !== undefined && stored.length === messages.length && stored.at(-1)?.role !== 'user'
-    // Another process runs the turn, and has stored what there is of it.
-    const isElsewhere = !active.turn && isActive(active.state)
-    const projection = normalizeTranscript(stored, isElsewhere ? { activeSourceIndex: stored.length - 1 } : {})
-    // The running turn tells of its own.
-    const ended = compactions.filter(({ createdAt }) => createdAt < (active.turn?.startedAt ?? Infinity))
-    const times = new Map(projection.rows.map((row, index) => [row, stored[projection.sourceIndex[index] ?? 0]?.ts]))
-    this.#stored = withCompactions(withTurnStamps(projection, turns), ended, (row) => times.get(row) ?? 0)
-    this.#knownMessages = new Set(this.#stored.map((row) => (row.kind === 'user' ? row.clientMessageId : undefined)))
-    this.#firstRows = new Map()
-    for (const [index, { id }] of projection.rows.entries()) {
-      const messageId = stored[projection.sourceIndex[index] ?? 0]?.id
-      if (messageId && !this.#firstRows.has(messageId)) this.#firstRows.set(messageId, id)
+  async #read(): Promise<void> {
+    const { invoke, run, sessionId } = this.#needs
+    try {
+      while (this.#isOutdated) {
+        this.#isOutdated = false
+        this.#readRevision = run.getState().revision
+        await run.takeOver(
+          () => invoke('session:snapshot', { sessionId }),
+          (snapshot) => this.#takeSnapshot(snapshot),
+        )
+      }
+    } catch (error) {
+      this.#update({ readError: formatError(error) })
     }
+    if (this.#hasListeners) this.#planNextLook()
+  }
 
-    // A prompt closes all work before it, so both sides of the last one are folded by themselves.
-    const lastPrompt = Math.max(
-      0,
-      this.#stored.findLastIndex(({ kind }) => kind === 'user'),
-    )
-    const opening = this.#stored[lastPrompt]
-    this.#lastPromptAt = (opening?.kind === 'user' && opening.sentAt) || 0
-    const earlier = notices.filter(({ at }) => at < this.#lastPromptAt)
-    const settled = withNotices(this.#stored.slice(0, lastPrompt + 1), earlier)
-    // The prompt itself, which the notices before it may explain.
-    this.#lastRows = [...settled.splice(-1), ...this.#stored.slice(lastPrompt + 1)]
-    this.#settledTimeline = stabilizeLine(this.#settledRows, groupTimelineActivity(settled, false))
+  /** Nothing tells when another process has stored more of its turn, or this one the message that somebody else has sent. */
+  #planNextLook(): void {
+    const { busy, turn, opening } = this.#needs.run.getState()
+    clearTimeout(this.#nextLook)
+    if (busy && !turn) this.#nextLook = setTimeout(() => void this.reload(), 2000)
+    else if (turn && !opening && this.#stored.lacksOpening) this.#nextLook = setTimeout(() => void this.reload(), 300)
+  }
+
+  #takeSnapshot(snapshot: SessionSnapshot): void {
+    this.#stored = arrangeSnapshot(snapshot)
+    this.#settledTimeline = stabilizeLine(this.#settledRows, groupTimelineActivity(this.#stored.settled, false))
+    const { isFolderGone } = snapshot
     // Its listeners are told together with those of the run.
     this.#state.set({ ...this.getState(), hydrated: true, isFolderGone, readError: null }, () => {})
   }
 
   #followRun(): void {
-    const run = this.#needs.liveRuns.get(this.#needs.sessionId)
+    const run = this.#needs.run.getState()
+    const { rows, recent, lastPromptAt, knownMessages } = this.#stored
     // The transcript tells of the failure as well, once it is read.
-    const isToldOfFailure = this.#stored.findLast(isOfTurn)?.kind === 'error'
-    const live = projectRun(isToldOfFailure ? { ...run, turnError: null } : run, this.#knownMessages)
-    const notices = run.backgroundJobNotices.filter(({ at }) => at >= this.#lastPromptAt)
-    const changing = groupTimelineActivity(withNotices([...this.#lastRows, ...live], notices), run.busy)
+    const isToldOfFailure = rows.findLast(isOfTurn)?.kind === 'error'
+    const live = projectRun(isToldOfFailure ? { ...run, turnError: null } : run, knownMessages)
+    const notices = run.backgroundJobNotices.filter(({ at }) => at >= lastPromptAt)
+    const changing = groupTimelineActivity(withNotices([...recent, ...live], notices), run.busy)
     const end = changing.findLastIndex(isOfTurn)
     const last = changing[end]
     if (last?.kind === 'error' && !run.turn) changing[end] = { ...last, isLast: true }
     this.#update({
       run,
-      events: [...this.#stored, ...live],
+      events: [...rows, ...live],
       timeline: [...this.#settledTimeline, ...stabilizeLine(this.#changingRows, changing)],
     })
     if (run.revision !== this.#readRevision) void this.reload()

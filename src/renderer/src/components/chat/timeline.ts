@@ -1,15 +1,70 @@
 import { withAttachmentNames } from '@loomdesk/engine-shared/browser'
 import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
-import type { CompactionBoundary, LiveBlock, LiveTurn, TurnStamp } from '@loomdesk/ipc/areas/session'
+import type { CompactionBoundary, LiveBlock, LiveTurn, SessionSnapshot, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { measureWork } from '../../../../shared/liveTurn.ts'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
-import type { OpeningPrompt, RunRecord } from '../sessions/index.ts'
+import { isActive, type OpeningPrompt, type RunRecord } from '../sessions/index.ts'
 import type { ChatEvent, ErrorEvent, TurnCutEvent, TurnStampEvent, UserEvent } from './chatEvent.ts'
 import { describeToolCall, endCall, firstLine } from './toolCalls.ts'
-import type { Projection } from './transcript.ts'
+import { normalizeTranscript, type Projection } from './transcript.ts'
+
+/** A conversation as it was last read, without the turn that runs now. */
+export interface StoredConversation {
+  rows: readonly ChatEvent[]
+  /** What stands before the last prompt, with the notices between it. No event of a run can change it. */
+  settled: readonly ChatEvent[]
+  /** The last prompt and what follows, still without notices. */
+  recent: readonly ChatEvent[]
+  lastPromptAt: number
+  /** The client ids of the messages that it holds. */
+  knownMessages: ReadonlySet<string | undefined>
+  /** The turn had begun, but its message was not stored yet. */
+  lacksOpening: boolean
+}
+
+export const NOTHING_STORED: StoredConversation = {
+  rows: [],
+  settled: [],
+  recent: [],
+  lastPromptAt: 0,
+  knownMessages: new Set(),
+  lacksOpening: false,
+}
+
+export function arrangeSnapshot(snapshot: SessionSnapshot): StoredConversation {
+  const { messages, turns, notices, compactions, active } = snapshot
+  const stored = active.turn ? messages.slice(0, active.turn.answerStart) : messages
+  // Another process runs the turn, and has stored what there is of it.
+  const isElsewhere = !active.turn && isActive(active.state)
+  const projection = normalizeTranscript(stored, isElsewhere ? { activeSourceIndex: stored.length - 1 } : {})
+  // The running turn tells of its own.
+  const ended = compactions.filter(({ createdAt }) => createdAt < (active.turn?.startedAt ?? Infinity))
+  const times = new Map(projection.rows.map((row, index) => [row, stored[projection.sourceIndex[index] ?? 0]?.ts]))
+  const rows = withCompactions(withTurnStamps(projection, turns), ended, (row) => times.get(row) ?? 0)
+
+  // A prompt closes all work before it, so both sides of the last one are folded by themselves.
+  const lastPrompt = Math.max(
+    0,
+    rows.findLastIndex(({ kind }) => kind === 'user'),
+  )
+  const opening = rows[lastPrompt]
+  const lastPromptAt = (opening?.kind === 'user' && opening.sentAt) || 0
+  const earlier = notices.filter(({ at }) => at < lastPromptAt)
+  // The notices before the prompt may explain it.
+  const settled = withNotices(rows.slice(0, lastPrompt + 1), earlier)
+  const recent = [...settled.splice(-1), ...rows.slice(lastPrompt + 1)]
+  return {
+    rows,
+    settled,
+    recent,
+    lastPromptAt,
+    knownMessages: new Set(rows.map((row) => (row.kind === 'user' ? row.clientMessageId : undefined))),
+    lacksOpening: active.turn !== undefined && stored.length === messages.length && stored.at(-1)?.role !== 'user',
+  }
+}
 
 /** Puts the stamp of each finished turn behind its last row. Turns that left no row at the end share one. */
-export function withTurnStamps({ rows, sourceIndex }: Projection, turns: readonly TurnStamp[]): ChatEvent[] {
+function withTurnStamps({ rows, sourceIndex }: Projection, turns: readonly TurnStamp[]): ChatEvent[] {
   const stamped: ChatEvent[] = []
   let taken = 0
   for (const [index, row] of rows.entries()) {
@@ -52,7 +107,7 @@ function noticeRow({ eventId: id, message: payload }: SessionNotice): ChatEvent 
 }
 
 /** Puts a line where the conversation was summed up: before the first message that is younger. */
-export function withCompactions(
+function withCompactions(
   rows: readonly ChatEvent[],
   compactions: readonly CompactionBoundary[],
   timeOf: (row: ChatEvent) => number,

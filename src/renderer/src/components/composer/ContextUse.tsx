@@ -1,8 +1,10 @@
 import { resolveCompactionBudgets, resolveEffectiveWindow } from '@loomdesk/engine-shared/browser'
+import { useContext } from 'react'
 import { formatTokens } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { useConfigValue } from '../../store/index.ts'
-import { useSessionChat } from '../chat/useSessionChat.ts'
+import { useConfigValue, useStore } from '../../store/index.ts'
+import type { SessionChatStore } from '../chat/sessionChatStore.ts'
+import { ConversationContext } from '../chat/useSessionChat.ts'
 import { useModelOptions } from '../providers/index.ts'
 import { useLiveRun } from '../sessions/index.ts'
 import { Select } from '../ui/index.ts'
@@ -67,14 +69,15 @@ interface WindowProps {
 
 function ReportedUse({ sessionId, window }: WindowProps) {
   const tokens = useLiveRun(sessionId, ({ contextTokens }) => contextTokens)
-  if (tokens === null) return <EstimatedUse sessionId={sessionId} window={window} />
-  return <ContextLine tokens={tokens} window={window} />
+  const conversation = useContext(ConversationContext)
+  if (tokens !== null) return <ContextLine tokens={tokens} window={window} />
+  return conversation && <EstimatedUse conversation={conversation} window={window} />
 }
 
 /** Until the provider has said it again, such as after a start or a summary. */
-function EstimatedUse({ sessionId, window }: WindowProps) {
+function EstimatedUse({ conversation, window }: Pick<WindowProps, 'window'> & { conversation: SessionChatStore }) {
   const { t } = useTranslation()
-  const { events, hydrated } = useSessionChat(sessionId).chat
+  const { events, hydrated } = useStore(conversation)
   const tokens = estimateContextUsage(events)
   if (!hydrated) return <p className="invisible">0</p>
   if (tokens === undefined) return <p className="text-muted">{t('context.unknown')}</p>

@@ -1,10 +1,10 @@
-import type { AttachmentRef } from '@loomdesk/engine-shared/browser'
+import type { AttachmentRef, CoreSessionEvent, PendingPrompt, SessionStatus } from '@loomdesk/engine-shared/browser'
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
-import { AppStoreProvider, liveRuns } from '../sessions/index.ts'
+import { AppStoreProvider } from '../sessions/index.ts'
 import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { moveToSessionComposer, readDraft, updateDraft } from './sessionDrafts.ts'
 import { InputBox, type InputBoxProps } from './index.ts'
@@ -36,6 +36,9 @@ function show(props: Partial<InputBoxProps> = {}) {
   const { rerender } = render(view({}))
   return (more: Partial<InputBoxProps>) => rerender(view(more))
 }
+
+const tell = (payload: CoreSessionEvent) => act(() => bridge.play({ kind: 'session-event', sessionId, payload }))
+const tellStatus = (status: SessionStatus) => tell({ type: 'status', payload: { sessionId, status } })
 
 const field = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' })
 const write = (keys: string) => userEvent.type(field(), keys)
@@ -80,33 +83,33 @@ test('while a turn runs, the button of an empty composer stops it', async () => 
   bridge.answer({ 'session:stop': ({ sessionId }) => void stopped.push(sessionId) })
   show()
   await write('begin')
-  act(() => liveRuns.beginTurn(sessionId))
+  tellStatus('running')
   // The second click of two fast ones finds another button than it was meant for.
   await userEvent.dblClick(screen.getByRole('button', { name: 'Send' }))
   expect([sent.length, stopped]).toEqual([1, []])
 
   // The engine forgets what waits behind a stopped turn.
   const image = 'data:image/png;base64,AAAA'
-  const queued = [
-    { id: 'q1', prompt: 'then this' },
-    { id: 'q2', prompt: 'just delivered' },
-    { id: 'q3', prompt: 'and that', images: [image] },
+  const prompts: PendingPrompt[] = [
+    { id: 'q1', prompt: 'then this', delivery: 'queue' },
+    { id: 'q2', prompt: 'just delivered', delivery: 'queue' },
+    { id: 'q3', prompt: 'and that', images: [image], delivery: 'queue' },
   ]
   bridge.answer({
     'session:queueDelete': ({ promptId }) => {
-      const removed = queued.find(({ id }) => id === promptId && id !== 'q2')
+      const removed = prompts.find(({ id }) => id === promptId && id !== 'q2')
       return { queue: [], removed: (stopped.length === 0 && removed) || null }
     },
   })
   const end = Promise.withResolvers<void>()
   bridge.answer({ 'session:stop': ({ sessionId }) => (stopped.push(sessionId), end.promise) })
-  act(() => liveRuns.patch(sessionId, { queued }))
+  tell({ type: 'pending_prompts', payload: { sessionId, prompts } })
   await userEvent.dblClick(screen.getByRole('button', { name: 'Stop' }))
   await waitFor(() => expect(stopped).toEqual([sessionId]))
   expect(readDraft(sessionId)).toMatchObject({ text: 'then this\n\nand that', images: [image] })
   // Whoever presses once more means the turn that has not ended yet, and not the messages that came back.
   await userEvent.click(screen.getByRole('button', { name: 'Stop' }))
-  act(() => liveRuns.endTurn(sessionId))
+  tellStatus('idle')
   await act(async () => end.resolve())
   await userEvent.dblClick(screen.getByRole('button', { name: 'Send' }))
   expect([sent.length, stopped.length]).toEqual([2, 1])
@@ -120,7 +123,9 @@ test('whoever stops the summing up of a conversation is not told that it failed'
   })
   show()
   await write('/compact{Enter}')
-  act(() => liveRuns.patch(sessionId, { compacting: true }))
+  const metadata = { kind: 'compaction-started' }
+  const event = { type: 'notice', noticeType: 'status', message: 'compaction-started', metadata } as const
+  tell({ type: 'agent_event', payload: { sessionId, event } })
   await userEvent.click(screen.getByRole('button', { name: 'Stop' }))
   await act(async () => {})
   expect(screen.queryByText('The session was stopped.')).toBeNull()
@@ -145,9 +150,13 @@ test('what is written while the agent asks is its answer, where any answer count
   })
   show()
   const question = { question: 'Which release?', options: ['2.4', '2.5'] }
-  const ask = (questionId: string, allowFreeText: boolean) => ({ ...question, questionId, allowFreeText })
-  act(() => liveRuns.beginTurn(sessionId))
-  act(() => liveRuns.patch(sessionId, { questions: [ask('q1', false), ask('q2', true)] }))
+  const ask = (questionId: string, allowFreeText: boolean) => {
+    const payload = { ...question, sessionId, questionId, allowFreeText }
+    act(() => bridge.play({ kind: 'question-asked', sessionId, payload }))
+  }
+  tellStatus('running')
+  ask('q1', false)
+  ask('q2', true)
   expect(screen.getByRole('textbox', { description: 'Your answer to “Which release?”' })).toBe(field())
   act(() => updateDraft(sessionId, { images: ['data:image/png;base64,AAAA'] }))
   expect(screen.getByRole('textbox', { description: 'Take images and files away to answer “Which release?”' })).toBe(
@@ -163,7 +172,7 @@ test('what is written while the agent asks is its answer, where any answer count
   await write('hurry{Enter}')
   await waitFor(() => expect(sent.map(([text]) => text)).toEqual(['later', 'hurry']))
 
-  act(() => liveRuns.patch(sessionId, { questions: [ask('gone', true)] }))
+  ask('gone', true)
   await write('too late{Enter}')
   await waitFor(() =>
     expect(readDraft(sessionId)).toMatchObject({

@@ -5,7 +5,7 @@ import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
 import { RepositoryBar } from '../changes/RepositoryBar.tsx'
 import { PlanLink } from '../plans/index.ts'
-import { isAgentWaiting, liveRuns, useLiveRun, useSession } from '../sessions/index.ts'
+import { isAgentWaiting, runOf, useLiveRun, useSession } from '../sessions/index.ts'
 import { useHasTerminals } from '../terminal/index.ts'
 import { answerQuestion } from './answerQuestion.ts'
 import { Composer } from './Composer.tsx'
@@ -78,8 +78,9 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings, onAside, 
     setCommandError(null)
     try {
       const { compacted } = await invoke('session:compact', { sessionId })
+      const { compactionFailure } = runOf(sessionId).getState()
       // The conversation tells of a failure.
-      if (!compacted && !liveRuns.get(sessionId).compactionFailure) setCommandError(t('composer.nothingToCompact'))
+      if (!compacted && !compactionFailure) setCommandError(t('composer.nothingToCompact'))
     } catch (failure) {
       // Whoever has stopped it needs no telling.
       if (!wasStoppedHere.current) setCommandError(formatError(failure))

@@ -1,9 +1,8 @@
 import type { LimitEntry, UsageOverview } from '@loomdesk/ipc/areas/usage'
-import { act, render, screen } from '@testing-library/react'
+import { render, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test, vi } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
-import { liveRuns } from '../sessions/index.ts'
 import { UsageOrb } from './UsageOrb.tsx'
 import type { ComposerSettings } from './turnSettings.ts'
 
@@ -85,10 +84,13 @@ test('the panel tells how full the context is, and lets people limit it to sizes
     'config:get': {},
     'config:set': ({ value }) => void overrides.push(value),
   })
-  act(() => liveRuns.patch('s1', { contextTokens: 25_000 }))
   show({ modelId: 'atlas', contextWindow: 100_000, setContextWindow: (tokens) => void limits.push(tokens) })
   const orb = screen.getByRole('button', { name: 'Usage' })
   await userEvent.click(orb)
+  const tokens = { inputTokens: 25_000, outputTokens: 0, totalInputTokens: 25_000, totalOutputTokens: 0 }
+  const event = { type: 'usage', contextTokens: 25_000, ...tokens } as const
+  const payload = { type: 'agent_event', payload: { sessionId: 's1', event } } as const
+  bridge.play({ kind: 'session-event', sessionId: 's1', payload })
   await screen.findByText('25.0k / 100.0k (25%)')
   const sizes = screen.getByRole('combobox')
   await userEvent.selectOptions(sizes, 'Low: 50.0k tokens')

@@ -2,7 +2,7 @@ import { formatError } from '@loomdesk/engine-shared/browser'
 import { i18n } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { wasAnswered } from '../chat/wasAnswered.ts'
-import { liveRuns } from '../sessions/index.ts'
+import { runOf } from '../sessions/index.ts'
 import { returnToDraft, type Prompt } from './sessionDrafts.ts'
 
 /** Gives the agent, as its answer, what has just left the draft. An answer that does not arrive goes back there. */
@@ -14,5 +14,5 @@ export async function answerQuestion(sessionId: string, questionId: string, prom
     returnToDraft(sessionId, prompt, isClosed ? i18n.t('composer.answerTooLate') : formatError(error))
     if (!isClosed) return
   }
-  liveRuns.answered(sessionId, questionId)
+  runOf(sessionId).answered(questionId)
 }

@@ -5,7 +5,7 @@ import { invoke } from '../../ipc/index.ts'
 import { getRendererDeviceId, newId, readStoredJson, writeStorage } from '../../store/index.ts'
 import { recheckActiveOrganization } from '../account/index.ts'
 import { attachFile, promoteAttachments } from '../attachments/index.ts'
-import { liveRuns } from '../sessions/index.ts'
+import { runOf } from '../sessions/index.ts'
 import { pushToast } from '../ui/index.ts'
 import { recordPrompt } from './promptHistory.ts'
 import { returnToDraft, type Prompt } from './sessionDrafts.ts'
@@ -37,7 +37,7 @@ export function sendMessage(session: Recipient, message: Message): Promise<boole
   const stored = { text, attachments, ...(isWhole && { clientMessageId, delivery }) }
   return whileUnderWay(session, message, stored, async () => {
     const shown = [...(attachments ?? []), ...files.map(describeFile)]
-    await liveRuns.whileSending(session.id, { clientMessageId, text, images, attachments: shown }, async () => {
+    await runOf(session.id).whileSending({ clientMessageId, text, images, attachments: shown }, async () => {
       await prepare?.()
       const context = { sessionId: session.id, deviceId: getRendererDeviceId() }
       const uploaded = await Promise.all(files.map((file) => attachFile(file, context)))

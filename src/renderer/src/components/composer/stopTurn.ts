@@ -1,11 +1,12 @@
 import { invoke } from '../../ipc/index.ts'
-import { liveRuns } from '../sessions/index.ts'
+import { runOf } from '../sessions/index.ts'
 import { isInternalEngineMessage } from '../chat/internalMessages.ts'
 import { moveToSessionComposer } from './sessionDrafts.ts'
 
 /** Stops the running turn. The messages that wait behind it would be lost with it, so they go back to the composer. */
 export async function stopTurn(sessionId: string): Promise<void> {
-  const waiting = liveRuns.get(sessionId).queued.filter(({ prompt }) => !isInternalEngineMessage(prompt))
+  const { queued } = runOf(sessionId).getState()
+  const waiting = queued.filter(({ prompt }) => !isInternalEngineMessage(prompt))
   const taken = await Promise.allSettled(
     waiting.map(({ id }) => invoke('session:queueDelete', { sessionId, promptId: id })),
   )

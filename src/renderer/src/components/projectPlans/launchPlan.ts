@@ -5,7 +5,7 @@ import { i18n } from '../../i18n/index.ts'
 import { invoke, Refusal } from '../../ipc/index.ts'
 import { newId } from '../../store/index.ts'
 import { expectProjectResult } from '../projects/index.ts'
-import { liveRuns } from '../sessions/index.ts'
+import { runOf } from '../sessions/index.ts'
 import { pushToast } from '../ui/index.ts'
 import { HeldPlanDialog } from './HeldPlanDialog.tsx'
 import { MissingCommitDialog } from './MissingCommitDialog.tsx'
@@ -53,7 +53,7 @@ async function launchAgent(workbench: Workbench, { projectId, plan, isRefining =
   const turns = await invoke('session:readTurns', { sessionId })
   const { isPhone, session } = workbench.now()
   if (!isPhone && session?.id === sessionId) workbench.openPanel('plan')
-  if (liveRuns.get(sessionId).busy) return
+  if (runOf(sessionId).getState().busy) return
   if (turns.length > 0 && plan.phase !== 'refinar') {
     await invoke('session:planContinueNow', { sessionId })
     return
@@ -69,7 +69,7 @@ async function launchAgent(workbench: Workbench, { projectId, plan, isRefining =
   )
   const text = i18n.t(isRefining ? 'projectPlans.refineMessage' : 'projectPlans.startMessage', { title: plan.title })
   const clientMessageId = newId()
-  await liveRuns.whileSending(sessionId, { clientMessageId, text }, () =>
+  await runOf(sessionId).whileSending({ clientMessageId, text }, () =>
     invoke('session:send', { sessionId, text: prompt + text, clientMessageId }),
   )
 }

@@ -8,9 +8,9 @@ import { clearPromptHistory } from '../composer/promptHistory.ts'
 import { clearSessionDraft } from '../composer/sessionDrafts.ts'
 import { tellFailure } from '../ui/index.ts'
 import { AppStore } from './appStore.ts'
-import { liveRuns } from './liveRun.ts'
 import { readSelectionFromAddress, writeSelectionToAddress } from './selectionInAddress.ts'
 import type { SessionsState } from './sessionsReducer.ts'
+import { liveRuns } from './useLiveRun.ts'
 
 const StoreContext = createContext<AppStore | null>(null)
 

@@ -3,7 +3,7 @@ import type { ChannelInput, EventEnvelope } from '@loomdesk/ipc'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { invoke as invokeChannel } from '../../ipc/index.ts'
 import { Store } from '../../store/index.ts'
-import type { LiveRunsStore } from './liveRuns.ts'
+import type { LiveRuns } from './liveRuns.ts'
 import { initialSessionsState, type SessionsAction, sessionsReducer } from './sessionsReducer.ts'
 import { workspaceStates } from './workspaceStates.ts'
 
@@ -11,7 +11,7 @@ interface AppStoreNeeds {
   invoke: typeof invokeChannel
   onEvent(listener: (event: EventEnvelope) => void): () => void
   onReconnect(listener: () => void): () => void
-  liveRuns: LiveRunsStore
+  liveRuns: LiveRuns
   /** Forgets what the person has written to the session, sent or not. */
   forgetWriting(sessionId: string): void
   /** Whether the person has the window before them. */
@@ -79,7 +79,7 @@ export class AppStore {
         return session
       })
       this.#dispatch({ type: 'sessions/loaded', sessions })
-      for (const session of sessions) this.#needs.liveRuns.reconcileSession(session)
+      for (const session of sessions) this.#needs.liveRuns.of(session.id).reconcile(session)
     } catch (error) {
       if (request !== this.#lastRequest) return
       this.#dispatch({ type: 'sessions/failed', error: formatError(error) })
@@ -135,7 +135,6 @@ export class AppStore {
   #close(sessionId: string): void {
     this.#versionRefresh += 1
     this.#dispatch({ type: 'session/removed', sessionId })
-    this.#needs.liveRuns.forget(sessionId)
     this.#needs.forgetWriting(sessionId)
   }
 }

@@ -8,8 +8,7 @@ export {
   useSessionsLoaded,
 } from './AppStoreProvider.tsx'
 export { SessionCleanupError } from './appStore.ts'
-export { liveRuns, useLiveRun } from './liveRun.ts'
-export type { LiveRunsStore } from './liveRuns.ts'
+export type { LiveRun } from './liveRun.ts'
 export {
   isActive,
   isAgentWaiting,
@@ -19,4 +18,5 @@ export {
   type RunRecord,
 } from './runRecord.ts'
 export { sessionActions } from './sessionActions.ts'
+export { runOf, useLiveRun } from './useLiveRun.ts'
 export { workspaceStates } from './workspaceStates.ts'

@@ -2,13 +2,13 @@ import type { AttachmentReference, TurnFailure } from '@loomdesk/engine-shared/b
 import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
 import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
 import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
-import type { CompactionFailure, LiveTurn, QueuedPrompt, SessionState } from '@loomdesk/ipc/areas/session'
+import type { CompactionFailure, LiveTurn, QueuedPrompt, SessionStateChange } from '@loomdesk/ipc/areas/session'
 
 /** What is known of a session's work beyond its transcript. A record is replaced, never changed. */
 export interface RunRecord {
-  /** The agent works on a turn. */
+  /** An agent works on a turn, be it in another process. */
   busy: boolean
-  /** What is known of that turn: nothing when another process runs it. */
+  /** What is known of that turn: nothing when another process runs it. There is none without `busy`. */
   turn: LiveTurn | null
   /** Turns that have ended, until the transcript that holds them is on screen. */
   endedTurns: readonly LiveTurn[]
@@ -85,6 +85,6 @@ export function isAgentWaiting({ approvals, questions }: RunRecord): boolean {
 }
 
 /** Whether a session with that state has a turn that runs, be it in another process. */
-export function isActive(state: SessionState): boolean {
+export function isActive(state: SessionStateChange['state']): boolean {
   return state === 'running' || state === 'waiting_approval'
 }

@@ -3,13 +3,15 @@ import type { EventEnvelope } from '@loomdesk/ipc'
 import type { SessionSnapshot, SessionState, SessionSummary } from '@loomdesk/ipc/areas/session'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { AppStore } from './appStore.ts'
-import { LiveRunsStore } from './liveRuns.ts'
+import type { LiveRun } from './liveRun.ts'
+import { LiveRuns } from './liveRuns.ts'
 import { sessionOf, snapshotOf } from './sessions.fixture.ts'
 
 let time: number
 let listeners: Set<(event: EventEnvelope) => void>
 let pictures: (() => void)[]
-let liveRuns: LiveRunsStore
+let liveRuns: LiveRuns
+let run: LiveRun
 
 const send = (event: EventEnvelope) => {
   for (const listener of listeners) listener(event)
@@ -23,8 +25,8 @@ beforeEach(() => {
   time = 1000
   listeners = new Set()
   pictures = []
-  liveRuns = new LiveRunsStore({ onEvent, now: () => time, schedule: (work) => void pictures.push(work) })
-  liveRuns.start()
+  liveRuns = new LiveRuns({ onEvent, now: () => time, schedule: (work) => void pictures.push(work) })
+  run = liveRuns.of('s1')
 })
 
 const session = (id: string, fields: Partial<SessionSummary> = {}) => sessionOf(id, { updatedAt: 500, ...fields })
@@ -66,9 +68,9 @@ const hello = { clientMessageId: 'c1', text: 'Hi' }
 
 describe('a live turn', () => {
   test('opens with the message, does not count the wait for a person, and stays until its transcript is shown', async () => {
-    const leave = liveRuns.watch('s1')
-    await liveRuns.whileSending('s1', hello, async () => send(status('running')))
-    expect(liveRuns.get('s1')).toMatchObject({ busy: true, revision: 0 })
+    const leave = run.watch()
+    await run.whileSending(hello, async () => send(status('running')))
+    expect(run.getState()).toMatchObject({ busy: true, revision: 0 })
 
     send(text('Hello'))
     time = 3000
@@ -76,12 +78,12 @@ describe('a live turn', () => {
     send(approval('a2'))
     time = 9000
     send({ kind: 'approval-resolved', sessionId: 's1', payload: { approvalId: 'a1' } })
-    expect(liveRuns.get('s1').approvals).toMatchObject([{ approvalId: 'a2' }])
+    expect(run.getState().approvals).toMatchObject([{ approvalId: 'a2' }])
     send(state('waiting_approval', 'running'))
     time = 10_000
     send(status('idle'))
 
-    expect(liveRuns.get('s1')).toMatchObject({
+    expect(run.getState()).toMatchObject({
       busy: false,
       turn: null,
       approvals: [],
@@ -98,74 +100,100 @@ describe('a live turn', () => {
     })
 
     leave()
-    expect(liveRuns.get('s1').endedTurns).toEqual([])
+    expect(run.getState().endedTurns).toEqual([])
   })
 
   test('of a refused message leaves no trace, and an old list does not end a new one', async () => {
-    const refused = liveRuns.whileSending('s1', hello, async () => {
+    const refused = run.whileSending(hello, async () => {
       time = 2000
-      liveRuns.reconcileSession(session('s1', { updatedAt: 1500 }))
-      expect(liveRuns.get('s1').busy).toBe(true)
+      run.reconcile(session('s1', { updatedAt: 1500 }))
+      expect(run.getState().busy).toBe(true)
       throw new Error('refused')
     })
     await expect(refused).rejects.toThrow('refused')
-    expect(liveRuns.get('s1')).toMatchObject({ busy: false, turn: null, lastTurn: null, revision: 0 })
+    expect(run.getState()).toMatchObject({ busy: false, turn: null, lastTurn: null, revision: 0 })
   })
 
   test('whose last event was lost ends with the list, at the time that the list says', () => {
     send(status('running'))
     time = 99_000
-    liveRuns.reconcileSession(session('s1', { state: 'interrupted', updatedAt: 16_000 }))
-    expect(liveRuns.get('s1')).toMatchObject({ busy: false, lastTurn: { durationMs: 15_000 } })
+    run.reconcile(session('s1', { state: 'interrupted', updatedAt: 16_000 }))
+    expect(run.getState()).toMatchObject({ busy: false, lastTurn: { durationMs: 15_000 } })
   })
 
   test('in another process can be stopped from here, and is read when it has ended', async () => {
     send(state('idle', 'running'))
-    expect(liveRuns.get('s1')).toMatchObject({ busy: true, turn: null })
+    expect(run.getState()).toMatchObject({ busy: true, turn: null })
     const snapshot = snapshotOf(session('s1'), { state: 'running' })
-    await liveRuns.hydrate(
-      's1',
+    await run.takeOver(
       async () => snapshot,
       () => {},
     )
-    expect(liveRuns.get('s1')).toMatchObject({ busy: true, revision: 0 })
+    expect(run.getState()).toMatchObject({ busy: true, revision: 0 })
+    const refused = run.whileSending(hello, () => Promise.reject(new Error('refused')))
+    await expect(refused).rejects.toThrow('refused')
+    expect(run.getState()).toMatchObject({ busy: true, turn: null })
     send(state('running', 'idle'))
-    expect(liveRuns.get('s1')).toMatchObject({ busy: false, revision: 1 })
+    expect(run.getState()).toMatchObject({ busy: false, revision: 1 })
   })
 
-  test('fails with its own words only when it cannot go on', () => {
+  test('whose session is opened while it waits for a person has waited once', async () => {
+    send(status('running'))
+    time = 3000
+    send(approval('a1'))
+    time = 9000
+    const turn = { startedAt: 1000, waitedMs: 6000, tokensIn: 0, tokensOut: 0, blocks: [], answerStart: 0 }
+    const snapshot = snapshotOf(session('s1'), { state: 'running', approvals: run.getState().approvals.slice(), turn })
+    await run.takeOver(
+      async () => snapshot,
+      () => {},
+    )
+    time = 10_000
+    send({ kind: 'approval-resolved', sessionId: 's1', payload: { approvalId: 'a1' } })
+    send(status('idle'))
+    expect(run.getState().lastTurn).toMatchObject({ durationMs: 2000 })
+  })
+
+  test('fails with its own words only when it cannot go on, and until it has gone well', async () => {
     send(status('running'))
     const failure = { type: 'error', error: { name: 'Error', message: 'no key' }, iteration: 1 } as const
     send(agent({ ...failure, recoverable: true }))
-    expect(liveRuns.get('s1')).toMatchObject({ busy: true, turnError: null })
+    expect(run.getState()).toMatchObject({ busy: true, turnError: null })
     send(agent({ ...failure, recoverable: false }))
     send(status('failed'))
-    expect(liveRuns.get('s1')).toMatchObject({ busy: false, turnError: { message: 'no key' } })
+    expect(run.getState()).toMatchObject({ busy: false, turnError: { message: 'no key' } })
+
+    // Somebody has tried it again on another device while this one had no connection.
+    await run.takeOver(
+      async () => snapshotOf(session('s1'), { state: 'completed' }),
+      () => {},
+    )
+    expect(run.getState().turnError).toBeNull()
   })
 
   test('says when its provider is asked again, until that works, also when the answer begins with a tool', () => {
     send(status('running'))
     const metadata = { kind: 'provider_retry', attempt: 1, maxAttempts: 5, delayMs: 90_000 }
     send(agent({ type: 'notice', noticeType: 'status', message: 'provider-retrying', metadata }))
-    expect(liveRuns.get('s1').retrying).toEqual({ attempt: 2, maxAttempts: 5, at: time + 90_000 })
+    expect(run.getState().retrying).toEqual({ attempt: 2, maxAttempts: 5, at: time + 90_000 })
     send(agent({ type: 'content_start', contentType: 'tool', toolName: 'editor', toolCallId: 'a', input: {} }))
-    expect(liveRuns.get('s1').retrying).toBeNull()
+    expect(run.getState().retrying).toBeNull()
   })
 
   test('names a call as soon as the model begins it', () => {
     const expected = { activity: { toolName: 'editor', detail: 'src/a.ts' } }
     send(status('running'))
     send(agent({ type: 'tool_call_begun', toolName: 'editor', path: 'src/a.ts' }))
-    expect(liveRuns.get('s1')).toMatchObject(expected)
+    expect(run.getState()).toMatchObject(expected)
     const call = { contentType: 'tool', toolCallId: 'c', toolName: 'editor', input: { path: 'src/a.ts' } } as const
     send(agent({ type: 'content_start', ...call }))
-    expect(liveRuns.get('s1')).toMatchObject(expected)
+    expect(run.getState()).toMatchObject(expected)
   })
 
   test('tells its listeners once for all pieces of a picture', () => {
     let calls = 0
     send(status('running'))
-    liveRuns.storeOf('s1').subscribe(() => (calls += 1))
+    run.subscribe(() => (calls += 1))
     for (const piece of ['a', 'b', 'c']) send(text(piece))
     expect([calls, pictures.length]).toEqual([0, 1])
     pictures[0]?.()
@@ -177,16 +205,15 @@ describe('a live turn', () => {
     send(text('First', 2))
     send(status('idle', 3))
     const answer = Promise.withResolvers<SessionSnapshot>()
-    const taken = liveRuns.hydrate(
-      's1',
+    const taken = run.takeOver(
       () => answer.promise,
       () => {},
     )
-    await liveRuns.whileSending('s1', hello, async () => {})
+    await run.whileSending(hello, async () => {})
     send(text('Second', 4))
     answer.resolve(snapshotOf(session('s1'), { eventNumber: 3 }))
     await taken
-    expect(liveRuns.get('s1')).toMatchObject({
+    expect(run.getState()).toMatchObject({
       busy: true,
       endedTurns: [],
       opening: hello,
@@ -197,12 +224,11 @@ describe('a live turn', () => {
   test('is taken over in its middle with what came while it was read, and nothing twice', async () => {
     const answer = Promise.withResolvers<SessionSnapshot>()
     const shown: string[] = []
-    const taken = liveRuns.hydrate(
-      's1',
+    const taken = run.takeOver(
       () => answer.promise,
       () => shown.push('transcript'),
     )
-    liveRuns.storeOf('s1').subscribe(() => shown.push('run'))
+    run.subscribe(() => shown.push('run'))
     // The turn before has ended.
     send({ ...state('running', 'idle'), eventNumber: 1 })
     send(text('two ', 2))
@@ -222,7 +248,7 @@ describe('a live turn', () => {
     )
     await taken
     expect(shown.slice(0, 2)).toEqual(['transcript', 'run'])
-    expect(liveRuns.get('s1').turn?.blocks).toMatchObject([{ text: 'one two three' }])
+    expect(run.getState().turn?.blocks).toMatchObject([{ text: 'one two three' }])
   })
 })
 

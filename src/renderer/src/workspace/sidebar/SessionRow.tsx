@@ -4,7 +4,7 @@ import { cn, DropdownMenuSeparator, EditableTitle } from '../../components/ui/in
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import {
   isWaitingHumanInteraction,
-  liveRuns,
+  runOf,
   useLiveRun,
   workspaceStates,
   type RunRecord,
@@ -54,7 +54,7 @@ export const SessionRow = memo(function SessionRow({
     <SidebarLine
       rowKey={id}
       isTabStop={isTabStop}
-      describe={() => describeSession(session, liveRuns.get(id))}
+      describe={() => describeSession(session, runOf(id).getState())}
       name={title}
       menu={menu}
       onDragStart={(event) => startItemDrag(event, id, 'session')}
