@@ -89,6 +89,16 @@ test('A session changes only into a repository with commits, and not out of its 
   expect(readLastRequest().folder).toContain(other)
 })
 
+test('A session follows its folder to another place, also without a repository', async () => {
+  const [before, after] = ['notes', 'moved notes'].map((name) => join(world.root, name)) as [string, string]
+  mkdirSync(before)
+  const sessionId = await world.create(before)
+  renameSync(before, after)
+  expect(await world.invoke('session:changeWorkspace', { sessionId, path: after })).toMatchObject({
+    workspaceRoot: after,
+  })
+})
+
 test('An agent that asks for another folder gets it after its turn', async () => {
   const other = createRepository(join(world.root, 'other')).folder
   const sessionId = await world.create()

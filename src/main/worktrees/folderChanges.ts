@@ -103,7 +103,7 @@ export class FolderChanges {
   }
 
   async #validate(sessionId: string, folder: string): Promise<string> {
-    const { archived, worktreePath } = this.#needs.sessions.store.requireRecord(sessionId)
+    const { archived, worktreePath, workspaceRoot } = this.#needs.sessions.store.requireRecord(sessionId)
     if (archived) {
       throw localizedError('Unarchive the session before changing its folder.', 'sessionRefusal.archived')
     }
@@ -116,7 +116,8 @@ export class FolderChanges {
     if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
       throw localizedError(`The folder does not exist: ${folder}`, 'folderChange.missing', { path: folder })
     }
-    if (!(await gitService.readHead(folder))) {
+    // A folder that had no repository has none either where it was moved to.
+    if (existsSync(workspaceRoot) && !(await gitService.readHead(folder))) {
       const message = `The folder is not a git repository with commits: ${folder}`
       throw localizedError(message, 'folderChange.noRepository', { path: folder })
     }
