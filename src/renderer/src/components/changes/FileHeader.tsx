@@ -54,7 +54,9 @@ export function FileHeader({ file, isOpen, isLarge, isTabStop, onToggle, onOpenF
         </span>
         {added + removed > 0 && <ChangeCounts additions={added} deletions={removed} />}
       </button>
-      {kind !== 'deleted' && (
+      {kind === 'deleted' ? (
+        <span className="w-control shrink-0" />
+      ) : (
         <IconButton icon={FileText} label={t('changes.openFile')} tabIndex={tabIndex} onClick={onOpenFile} />
       )}
     </div>

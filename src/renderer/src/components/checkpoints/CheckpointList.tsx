@@ -126,12 +126,12 @@ function QuestionDialog({ question, onAnswer, onClose }: QuestionDialogProps) {
     return <ConfirmModal {...dialog} title={t('checkpoints.discardTitle')} {...{ description, confirmLabel }} />
   }
   const { kind, checkpoint, report } = question
-  const { filesRestored, filesKept = [], filesShared = [], messagesRemoved } = report
+  const { filesRestored, filesKept = [], filesShared = [] } = report
   const files = kind === 'undo' ? filesRestored : [...filesRestored, ...filesKept].toSorted()
   const list = <FileNames files={files} own={[...filesShared, ...filesKept]} />
   if (kind === 'undo') {
     const sentences = [
-      t('checkpoints.undoMessages', { count: messagesRemoved }),
+      t('checkpoints.undoMessages', { message: nameMessage(checkpoint) }),
       files.length > 0 ? t('checkpoints.undoFiles', { count: files.length }) : t('checkpoints.undoNoFiles'),
       ...(filesKept.length > 0 ? [t('checkpoints.undoKept', { count: filesKept.length })] : []),
     ]

@@ -4,6 +4,8 @@ import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
+import { samePath } from '../folders/index.ts'
+import { useSessions } from '../sessions/index.ts'
 import { Button, ConfirmModal, IconButton, InlineError, Input, useAttempt } from '../ui/index.ts'
 import { worktreesOf } from './worktreesOf.ts'
 
@@ -14,6 +16,10 @@ export function WorktreeList({ projectPath }: { projectPath: string }) {
   const [branch, setBranch] = useState('')
   const [removed, setRemoved] = useState<Worktree>()
   const { isBusy, error, attempt } = useAttempt()
+  const sessions = useSessions()
+  const titles = sessions
+    .filter(({ worktreePath }) => worktreePath && removed && samePath(worktreePath, removed.path))
+    .map(({ title }) => title)
 
   const run = (work: () => Promise<unknown>) =>
     attempt(async () => {
@@ -70,7 +76,10 @@ export function WorktreeList({ projectPath }: { projectPath: string }) {
         onOpenChange={() => setRemoved(undefined)}
         destructive
         title={t('purge.removeTitle')}
-        description={t('purge.removeHint', { path: removed?.path })}
+        description={[
+          t('purge.removeHint', { path: removed?.path }),
+          ...(titles.length > 0 ? [t('purge.removeUsed', { titles: titles.join(', ') })] : []),
+        ].join(' ')}
         confirmLabel={t('purge.removeConfirm')}
         cancelLabel={t('common.cancel')}
         onConfirm={() => removed && void run(() => invoke('worktree:remove', { path: removed.path, projectPath }))}

@@ -11,6 +11,7 @@ const en = {
     remove: 'Remove {{branch}}',
     removeTitle: 'Remove this copy?',
     removeHint: '{{path}} goes with its installed packages and other ignored files. Its branch stays.',
+    removeUsed: 'Sessions that work in it go on in the folder of the project itself, among your own files: {{titles}}.',
     removeConfirm: 'Remove',
     newBranch: 'Name of a new branch',
     create: 'Make a copy',
@@ -50,6 +51,8 @@ const es: typeof en = {
     remove: 'Eliminar {{branch}}',
     removeTitle: '¿Eliminar esta copia?',
     removeHint: '{{path}} desaparece con sus paquetes instalados y demás archivos ignorados. Su rama se queda.',
+    removeUsed:
+      'Las sesiones que trabajan en ella siguen en la carpeta del propio proyecto, entre tus archivos: {{titles}}.',
     removeConfirm: 'Eliminar',
     newBranch: 'Nombre de una rama nueva',
     create: 'Hacer una copia',
