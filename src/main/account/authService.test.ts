@@ -102,10 +102,11 @@ test('a person signs up, confirms, signs in, works offline and signs out', async
   const second = start(offline, secrets)
   expect(second.auth.status()).toMatchObject({ signedIn: true, user: { name: 'Eva', email }, unverified: false })
   expect(await second.check()).toMatchObject({ signedIn: true, unverified: true })
-  expect(await second.auth.signOut()).toMatchObject({ signedIn: false, user: null })
+  const signedOut = second.auth.signOut()
+  expect(second.nextCheck()).toBeUndefined()
+  expect(await signedOut).toMatchObject({ signedIn: false, user: null })
   expect(secrets.get(AUTH_SESSION_SECRET_ID)).toBeNull()
   expect(() => second.auth.sessionToken()).toThrow('No account is signed in.')
-  expect(second.nextCheck()).toBeUndefined()
   service.close()
 })
 
