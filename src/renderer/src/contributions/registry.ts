@@ -53,6 +53,8 @@ export interface CommandOf<Given extends unknown[]> extends Look, Availability<G
   shortcut?: string
   /** It takes something away for good. */
   danger?: true
+  /** It asks for more before it does anything. A question whether the person is sure does not count. */
+  asks?: true
   /** Those with a lower one stand higher, and in menus apart from the others. 0 unless given. */
   order?: number
   /** For a switch: how it looks while it is on. */

@@ -38,10 +38,10 @@ export function CommandButton({ command: id, ...rest }: CommandButtonProps) {
 
 /** Commands as the entries of a menu, drop-down or context. */
 export function CommandItems({ commands }: { commands: readonly Command[] }) {
-  return commands.map(({ id, icon, label, shortcut, danger, order, run }, index) => (
+  return commands.map(({ id, icon, label, shortcut, danger, asks, order, run }, index) => (
     <Fragment key={id}>
       {order !== (commands[index - 1]?.order ?? order) && <DropdownMenuSeparator />}
-      <DropdownMenuItem icon={icon} shortcut={shortcut} danger={danger} onSelect={run}>
+      <DropdownMenuItem {...{ icon, shortcut, danger, asks }} onSelect={run}>
         {label}
       </DropdownMenuItem>
     </Fragment>

@@ -57,6 +57,6 @@ export function WorkspacePalette({ onClose }: DialogProps) {
   )
 }
 
-function toPaletteCommand({ id, ...command }: Command): PaletteCommand {
-  return { id: `command:${id}`, ...command }
+function toPaletteCommand({ id, label, asks, ...command }: Command): PaletteCommand {
+  return { id: `command:${id}`, label: asks ? `${label}…` : label, ...command }
 }

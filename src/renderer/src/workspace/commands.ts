@@ -27,6 +27,8 @@ export interface Command {
   shortcut?: string
   /** It takes something away for good. */
   danger: boolean
+  /** It asks for more before it does anything. */
+  asks: boolean
   order: number
   run(): void
 }
@@ -82,7 +84,7 @@ function useDescribed<Given extends unknown[]>(
   const now = useContext(CircumstancesContext)
   const workbench = useWorkbench()
   const described = useAvailable(definitions, ...given).map((definition) => {
-    const { id, danger = false, order = 0, on, run } = definition
+    const { id, danger = false, asks = false, order = 0, on, run } = definition
     const { label, icon } = { ...definition, ...(on?.when(now, ...given) && on) }
     const binding = keybindings[id] ?? null
     return {
@@ -92,6 +94,7 @@ function useDescribed<Given extends unknown[]>(
       binding,
       shortcut: formatKeybinding(binding, isMac) || undefined,
       danger,
+      asks,
       order,
       run: () =>
         void tellFailure(

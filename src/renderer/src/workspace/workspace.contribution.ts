@@ -27,11 +27,13 @@ contribute('workspace', {
     },
     addFolder: {
       label: 'command.addFolder',
+      asks: true,
       icon: FolderPlus,
       run: ({ openDialog }) => openDialog(AddFolderDialog, {}),
     },
     newProject: {
-      label: 'project.newIn',
+      label: 'project.new',
+      asks: true,
       icon: FolderKanban,
       permission: 'project:refine',
       when: ({ session }) => session !== null,

@@ -14,6 +14,7 @@ contribute('changes', {
     },
     commit: {
       label: 'changes.commitCommand',
+      asks: true,
       icon: GitCommitHorizontal,
       permission: 'project:launch',
       when: ({ session }) => session !== null,

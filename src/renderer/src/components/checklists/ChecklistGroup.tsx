@@ -160,7 +160,7 @@ function GroupMenu({ checklist, categoryId, name }: { checklist: Checklist; cate
           <IconButton icon={Ellipsis} size="sm" label={t('checklists.groupMenu', { group: name })} />
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end">
-          <DropdownMenuItem icon={Pencil} onSelect={() => setDialog('rename')}>
+          <DropdownMenuItem asks icon={Pencil} onSelect={() => setDialog('rename')}>
             {t('checklists.renameGroup')}
           </DropdownMenuItem>
           <DropdownMenuItem icon={Trash2} danger onSelect={() => setDialog('delete')}>

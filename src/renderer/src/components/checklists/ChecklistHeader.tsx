@@ -53,10 +53,10 @@ export function ChecklistHeader({ checklist, shown, onDeleted }: ChecklistHeader
               <IconButton icon={Ellipsis} label={t('checklists.menu')} />
             </DropdownMenuTrigger>
             <DropdownMenuContent align="end">
-              <DropdownMenuItem icon={ListPlus} onSelect={() => setDialog('createGroup')}>
+              <DropdownMenuItem asks icon={ListPlus} onSelect={() => setDialog('createGroup')}>
                 {t('checklists.newGroup')}
               </DropdownMenuItem>
-              <DropdownMenuItem icon={Pencil} onSelect={() => setDialog('rename')}>
+              <DropdownMenuItem asks icon={Pencil} onSelect={() => setDialog('rename')}>
                 {t('checklists.renameList')}
               </DropdownMenuItem>
               {permissions.includes('project:archive') && (

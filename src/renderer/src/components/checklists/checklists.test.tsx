@@ -181,7 +181,7 @@ test('deleting waits for a yes, and a name that is refused stays in its dialog',
     await user.click(await screen.findByRole('menuitem', { name }))
     return within(await screen.findByRole('dialog'))
   }
-  const naming = await choose('New group')
+  const naming = await choose('New group…')
   service.failure = 'too_many_requests'
   await user.keyboard('Kitchen{Enter}')
   await naming.findByRole('alert')

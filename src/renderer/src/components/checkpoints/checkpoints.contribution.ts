@@ -5,6 +5,7 @@ contribute('checkpoints', {
   sessionCommands: {
     checkpoints: {
       label: 'checkpoints.command',
+      asks: true,
       icon: Undo2,
       async run({ openSession, openDialog }, { id: sessionId }) {
         openSession(sessionId)

@@ -45,7 +45,9 @@ export function SessionContextBar({ path, folders, onChange, onBrowse }: Session
           ))}
         </DropdownMenuRadioGroup>
         <DropdownMenuSeparator />
-        <DropdownMenuItem onSelect={onBrowse}>{t('newSession.otherFolder')}</DropdownMenuItem>
+        <DropdownMenuItem asks onSelect={onBrowse}>
+          {t('newSession.otherFolder')}
+        </DropdownMenuItem>
       </DropdownMenuContent>
     </DropdownMenu>
   )

@@ -29,6 +29,7 @@ contribute('files', {
   commands: {
     goToFile: {
       label: 'files.goTo',
+      asks: true,
       icon: FileSearch,
       shortcut: 'Mod+P',
       when: ({ session }) => session !== null,

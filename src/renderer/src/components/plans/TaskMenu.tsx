@@ -38,10 +38,10 @@ export function TaskMenu({ item, actions }: { item: PlanItem; actions: TaskActio
         </DropdownMenuItem>
       )}
       <DropdownMenuSeparator />
-      <DropdownMenuItem icon={Pencil} onSelect={() => actions.openDetails(item)}>
+      <DropdownMenuItem asks icon={Pencil} onSelect={() => actions.openDetails(item)}>
         {t('planPanel.details')}
       </DropdownMenuItem>
-      <DropdownMenuItem icon={Waypoints} onSelect={() => actions.openDependencies(item)}>
+      <DropdownMenuItem asks icon={Waypoints} onSelect={() => actions.openDependencies(item)}>
         {t('planPanel.dependencies')}
       </DropdownMenuItem>
       {agents.length > 0 && (

@@ -84,7 +84,7 @@ export function PlanMenuItems({ projectId, plan, session }: PlanMenuProps) {
         {t('projectPlans.information')}
       </DropdownMenuItem>
       {permissions.includes('project:refine') && (
-        <DropdownMenuItem icon={Pencil} onSelect={() => tell(rename())}>
+        <DropdownMenuItem asks icon={Pencil} onSelect={() => tell(rename())}>
           {t('projectPlans.rename')}
         </DropdownMenuItem>
       )}
@@ -107,6 +107,7 @@ export function PlanMenuItems({ projectId, plan, session }: PlanMenuProps) {
             {t('projectPlans.release')}
           </DropdownMenuItem>
           <DropdownMenuItem
+            asks
             icon={HandHelping}
             disabled={!isOwn}
             description={t('projectPlans.handOverDescription')}

@@ -7,7 +7,7 @@ import { plansOf } from './projectPlans.ts'
 export async function createPlan({ ask, openProjectItem }: Workbench, projectId: string): Promise<void> {
   const { t } = i18n
   const title = await ask({
-    title: t('project.planTitle'),
+    title: t('project.newPlan'),
     label: t('project.title'),
     confirmLabel: t('project.createItem'),
   })

@@ -18,7 +18,7 @@ declare module '../../contributions/views.ts' {
 contribute('sessions', {
   views: { session: { Page: SessionPage }, newSession: { Page: NewSessionPage } },
   sessionCommands: {
-    renameSession: { label: 'command.renameSession', icon: Pencil, run: renameSession },
+    renameSession: { label: 'command.renameSession', icon: Pencil, asks: true, run: renameSession },
     archiveSession: {
       label: 'command.archiveSession',
       icon: Archive,

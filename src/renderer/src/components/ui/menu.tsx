@@ -35,6 +35,8 @@ interface RowProps {
   /** A second, quieter line. */
   description?: ReactNode
   shortcut?: string
+  /** It asks for more before it does anything. A question whether the person is sure does not count. */
+  asks?: boolean
   children: ReactNode
 }
 
@@ -49,6 +51,7 @@ export function MenuItem({
   icon,
   description,
   shortcut,
+  asks,
   children,
   className,
   ...rest
@@ -60,7 +63,7 @@ export function MenuItem({
       onPointerUp={ignoreRelease}
       {...rest}
     >
-      <Row {...{ icon, description, shortcut, children }} />
+      <Row {...{ icon, description, shortcut, asks, children }} />
     </Menu.Item>
   )
 }
@@ -162,12 +165,13 @@ export function findMenuTrigger(element: unknown): HTMLElement | null {
   return menu ? document.getElementById(menu.getAttribute('aria-labelledby') ?? '') : null
 }
 
-function Row({ icon, description, shortcut, children }: RowProps) {
+function Row({ icon, description, shortcut, asks, children }: RowProps) {
   return (
     <>
       {icon && <Icon icon={icon} className="opacity-75" />}
       <span className="min-w-0 flex-1">
         {children}
+        {asks && '…'}
         {description && <span className="block text-secondary text-muted">{description}</span>}
       </span>
       {shortcut && <Kbd className="ml-4">{shortcut}</Kbd>}

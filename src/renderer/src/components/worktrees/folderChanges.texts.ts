@@ -1,6 +1,6 @@
 const en = {
   folderChange: {
-    command: 'Work in another folder…',
+    command: 'Work in another folder',
     done: 'The session works in another folder now',
     failed: 'The folder could not be changed',
     action: 'Changing the folder of the session',
@@ -20,7 +20,7 @@ const en = {
 
 const es: typeof en = {
   folderChange: {
-    command: 'Trabajar en otra carpeta…',
+    command: 'Trabajar en otra carpeta',
     done: 'La sesión trabaja ahora en otra carpeta',
     failed: 'No se pudo cambiar la carpeta',
     action: 'Cambiando la carpeta de la sesión',

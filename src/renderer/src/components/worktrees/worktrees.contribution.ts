@@ -6,6 +6,7 @@ contribute('worktrees', {
   sessionCommands: {
     changeFolder: {
       label: 'folderChange.command',
+      asks: true,
       icon: FolderInput,
       permission: 'project:launch',
       windowOnly: true,

@@ -173,11 +173,11 @@ function GroupMenuItems({ group, actions }: Pick<GroupRowProps, 'group' | 'actio
         </DropdownMenuItem>
       )}
       {isFolder && mayCreateProjects && (
-        <DropdownMenuItem icon={FolderKanban} onSelect={() => actions.newProject(group.folder.path)}>
-          {t('project.newIn')}
+        <DropdownMenuItem asks icon={FolderKanban} onSelect={() => actions.newProject(group.folder.path)}>
+          {t('project.new')}
         </DropdownMenuItem>
       )}
-      <DropdownMenuItem icon={Pencil} onSelect={() => actions.edit(group)}>
+      <DropdownMenuItem asks icon={Pencil} onSelect={() => actions.edit(group)}>
         {isFolder ? t('sidebar.editFolder') : t('sidebar.renameSection')}
       </DropdownMenuItem>
       {!isFolder && (

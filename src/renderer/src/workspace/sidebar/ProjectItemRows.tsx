@@ -78,7 +78,7 @@ export const ChecklistRow = memo(function ChecklistRow(props: ChecklistRowProps)
       describe={() => ''}
       name={title}
       menu={
-        <DropdownMenuItem icon={Pencil} onSelect={() => actions.askChecklistTitle(projectId, checklist)}>
+        <DropdownMenuItem asks icon={Pencil} onSelect={() => actions.askChecklistTitle(projectId, checklist)}>
           {t('project.rename')}
         </DropdownMenuItem>
       }

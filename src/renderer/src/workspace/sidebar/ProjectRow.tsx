@@ -128,17 +128,17 @@ function ProjectMenuItems({ project, arrangement, actions, onNewSection }: Proje
       )}
       {!isAway && mayWrite && (
         <>
-          <DropdownMenuItem icon={ListChecks} onSelect={() => actions.newPlan(project)}>
+          <DropdownMenuItem asks icon={ListChecks} onSelect={() => actions.newPlan(project)}>
             {t('project.newPlan')}
           </DropdownMenuItem>
-          <DropdownMenuItem icon={SquareCheckBig} onSelect={() => actions.newChecklist(project)}>
+          <DropdownMenuItem asks icon={SquareCheckBig} onSelect={() => actions.newChecklist(project)}>
             {t('project.newChecklist')}
           </DropdownMenuItem>
         </>
       )}
       {!isAway && <DropdownMenuSeparator />}
-      <DropdownMenuItem icon={Palette} onSelect={() => actions.editProperties(project)}>
-        {t('project.editProperties')}
+      <DropdownMenuItem asks icon={Palette} onSelect={() => actions.editProperties(project)}>
+        {t('project.properties')}
       </DropdownMenuItem>
       <SectionItems id={project.id} arrangement={arrangement} onNewSection={onNewSection} />
       {mayWrite && (

@@ -35,7 +35,7 @@ export function SectionItems({ id, arrangement, onNewSection }: SectionItemsProp
           </DropdownMenuItem>
         ))}
         {sections.length > 0 && <DropdownMenuSeparator />}
-        <DropdownMenuItem icon={Plus} onSelect={() => onNewSection(id)}>
+        <DropdownMenuItem asks icon={Plus} onSelect={() => onNewSection(id)}>
           {t('sidebar.newSection')}
         </DropdownMenuItem>
       </DropdownMenuSubContent>

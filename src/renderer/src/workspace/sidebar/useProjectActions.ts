@@ -49,7 +49,7 @@ export function useProjectActions({
   }
   const askForChecklist = async (projectId: string) => {
     const title = await ask({
-      title: t('project.checklistTitle'),
+      title: t('project.newChecklist'),
       label: t('project.title'),
       confirmLabel: t('project.createItem'),
     })

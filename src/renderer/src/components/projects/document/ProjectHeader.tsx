@@ -54,7 +54,7 @@ export function ProjectHeader({ project, contributions }: ProjectHeaderProps) {
             {canWrite && (
               <>
                 {analysisClosedAt === null ? (
-                  <DropdownMenuItem icon={LockKeyhole} onSelect={() => setClosing(true)}>
+                  <DropdownMenuItem asks icon={LockKeyhole} onSelect={() => setClosing(true)}>
                     {t('projectDocument.closeAnalysis')}
                   </DropdownMenuItem>
                 ) : (

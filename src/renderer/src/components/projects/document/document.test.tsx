@@ -215,7 +215,7 @@ test('closing the analysis says which contributions the document has taken up', 
   ])
   await screen.findByText('Later')
   await user.click(screen.getByRole('button', { name: 'Project menu' }))
-  await user.click(await screen.findByRole('menuitem', { name: 'Close the analysis' }))
+  await user.click(await screen.findByRole('menuitem', { name: 'Close the analysis…' }))
   const dialog = within(await screen.findByRole('dialog'))
   expect(dialog.getAllByRole('checkbox')).toHaveLength(2)
   await user.click(dialog.getByRole('checkbox', { name: 'Ana: Heard' }))
