@@ -1,9 +1,10 @@
-import { Suspense, useContext } from 'react'
+import { Suspense, useContext, type ReactNode } from 'react'
 import { RenderErrorBoundary, Sheet, usePromptModal } from '../components/ui/index.ts'
 import { CircumstancesContext, useWorkbench, WorkbenchContext, type ProjectItem } from '../contributions/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { AppShell } from './AppShell.tsx'
 import { CenterPage } from './CenterPage.tsx'
+import { useProject } from '../components/projects/index.ts'
 import { CommandIconButton } from './CommandControls.tsx'
 import { useSessionCommands, useWindowCommands } from './commands.ts'
 import { PanelCard } from './PanelCard.tsx'
@@ -19,7 +20,6 @@ import { WayBack, WindowTitle } from './WayBack.tsx'
 
 /** The whole window: the sidebar beside one view at a time. Everything in it is contributed. */
 export function Workspace() {
-  const { t } = useTranslation()
   const { ask, modal } = usePromptModal(null)
   const frame = useFrame(ask)
   const hasRoom = useHasRoomForPanel()
@@ -69,19 +69,35 @@ export function Workspace() {
         <Sheet open={isPhone && frame.isSheetOpen} onOpenChange={frame.setSheetOpen} title="LoomDesk" side="left">
           {sidebar}
         </Sheet>
-        <Sheet
-          open={!hasRoom && Boolean(sidePanel)}
-          onOpenChange={workbench.togglePanel}
-          title={session?.title ?? t('command.newSession')}
-          className="w-screen max-w-140 bg-canvas"
-        >
-          {sidePanel}
-        </Sheet>
+        {!hasRoom && sidePanel && (
+          <PanelSheet title={openTab === PROJECT_ITEM_TAB ? undefined : session?.title}>{sidePanel}</PanelSheet>
+        )}
         <Suspense>{dialog && <dialog.Dialog key={dialog.id} {...dialog.props} />}</Suspense>
         {modal}
       </WorkbenchContext>
     </CircumstancesContext>
   )
+}
+
+/** The panel where there is no room for it beside the conversation. Without a title, it has that of the project. */
+function PanelSheet({ title, children }: { title: string | undefined; children: ReactNode }) {
+  const { projectItem } = useContext(CircumstancesContext)
+  const { togglePanel } = useWorkbench()
+  return (
+    <Sheet
+      open
+      onOpenChange={togglePanel}
+      title={title ?? <ProjectTitle projectId={projectItem!.projectId} />}
+      className="w-screen max-w-140 bg-canvas"
+    >
+      {children}
+    </Sheet>
+  )
+}
+
+function ProjectTitle({ projectId }: { projectId: string }) {
+  const { t } = useTranslation()
+  return useProject(projectId).project?.title ?? t('project.name')
 }
 
 /** What belongs to the session on screen, and what is open of its project. */

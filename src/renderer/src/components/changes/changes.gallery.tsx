@@ -74,8 +74,10 @@ export default {
     'Below the composer': (
       <AppStoreProvider>
         <ForOwner>
-          <div className="flex text-muted">
-            <RepositoryBar sessionId="changed" />
+          <div className="@container text-muted">
+            <div className="flex">
+              <RepositoryBar sessionId="changed" />
+            </div>
           </div>
         </ForOwner>
       </AppStoreProvider>

@@ -7,6 +7,7 @@ import { RepositoryBar } from '../changes/RepositoryBar.tsx'
 import { PlanLink } from '../plans/index.ts'
 import { isAgentWaiting, runOf, useLiveRun, useSession } from '../sessions/index.ts'
 import { useHasTerminals } from '../terminal/index.ts'
+import { BringBackFailure } from '../worktrees/index.ts'
 import { answerQuestion } from './answerQuestion.ts'
 import { Composer } from './Composer.tsx'
 import { focusComposer } from './focusComposer.ts'
@@ -122,9 +123,12 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings, onAside, 
         onGoal={onGoal}
         error={commandError}
       />
-      <div className="flex flex-wrap items-center gap-x-1 pt-1 text-muted empty:hidden">
-        <RepositoryBar sessionId={sessionId} />
-        <PlanLink sessionId={sessionId} />
+      <div className="@container text-muted">
+        <div className="flex items-center gap-1 pt-1 empty:hidden">
+          <RepositoryBar sessionId={sessionId} />
+          <PlanLink sessionId={sessionId} />
+        </div>
+        <BringBackFailure sessionId={sessionId} />
       </div>
     </>
   )

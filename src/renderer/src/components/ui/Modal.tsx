@@ -57,7 +57,8 @@ export function Modal({
   )
 }
 
-export interface SheetProps extends LayerProps {
+export interface SheetProps extends Omit<LayerProps, 'title'> {
+  title: ReactNode
   side?: 'left' | 'right' | 'bottom'
 }
 

@@ -1,5 +1,5 @@
-import { ChevronDown, Folder, FolderGit2, GitBranch } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { ChevronDown, Ellipsis, Folder, FolderGit2, GitBranch } from 'lucide-react'
+import { useEffect, useState, type ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
@@ -7,10 +7,15 @@ import {
   Button,
   DropdownMenu,
   DropdownMenuContent,
+  DropdownMenuItem,
   DropdownMenuRadioGroup,
   DropdownMenuRadioItem,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
   DropdownMenuTrigger,
   Icon,
+  IconButton,
   InlineError,
 } from '../ui/index.ts'
 import { copyPreviewOf } from './copyPreviews.ts'
@@ -39,30 +44,51 @@ export function NewSessionPlace({ folder, isCopy, baseBranch, isStarting, onChan
       </output>
     )
   }
+  const describeCopy = () => (changes > 0 ? t('copy.newWithout', { count: changes }) : t('copy.new'))
+  const place = isCopy ? describeCopy() : t('copy.inFolder')
+  const switchLabel = t(isCopy ? 'copy.useFolder' : 'copy.useCopy')
+  const switchPlace = () => onChange({ worktree: !isCopy })
+  const branches = isCopy && branch !== '' && (
+    <DropdownMenuRadioGroup value={branch} onValueChange={(baseBranch) => onChange({ baseBranch })}>
+      <BranchItems folder={folder} branch={branch} />
+    </DropdownMenuRadioGroup>
+  )
   return (
-    <div className="flex flex-wrap items-center gap-x-1 pt-1 text-secondary text-muted">
-      <span className="flex min-w-0 items-center gap-1.5 px-2">
-        <Icon icon={isCopy ? FolderGit2 : Folder} size="sm" className="shrink-0 opacity-75" />
-        {isCopy ? (changes > 0 ? t('copy.newWithout', { count: changes }) : t('copy.new')) : t('copy.inFolder')}
-      </span>
-      {isCopy && branch !== '' && (
-        <BranchMenu folder={folder} branch={branch} onChange={(baseBranch) => onChange({ baseBranch })} />
-      )}
-      <Button variant="ghost" size="sm" onClick={() => onChange({ worktree: !isCopy })}>
-        {t(isCopy ? 'copy.useFolder' : 'copy.useCopy')}
-      </Button>
-      {isCopy && error !== null && <InlineError className="basis-full px-2">{error}</InlineError>}
+    <div className="@container text-secondary text-muted">
+      <div className="flex items-center gap-1 pt-1">
+        <span className="flex min-w-0 items-center gap-1.5 px-2" title={place}>
+          <Icon icon={isCopy ? FolderGit2 : Folder} size="sm" className="shrink-0 opacity-75" />
+          <span className="truncate">{place}</span>
+        </span>
+        <div className="flex min-w-0 gap-1 @max-lg:hidden">
+          {branches && <BranchMenu branch={branch}>{branches}</BranchMenu>}
+          <Button variant="ghost" size="sm" onClick={switchPlace}>
+            {switchLabel}
+          </Button>
+        </div>
+        <DropdownMenu>
+          <DropdownMenuTrigger asChild>
+            <IconButton icon={Ellipsis} size="sm" label={t('workspace.more')} className="ml-auto @lg:hidden" />
+          </DropdownMenuTrigger>
+          <DropdownMenuContent align="end">
+            <DropdownMenuItem icon={isCopy ? Folder : FolderGit2} onSelect={switchPlace}>
+              {switchLabel}
+            </DropdownMenuItem>
+            {branches && (
+              <DropdownMenuSub>
+                <DropdownMenuSubTrigger icon={GitBranch}>{t('copy.begins', { branch })}</DropdownMenuSubTrigger>
+                <DropdownMenuSubContent>{branches}</DropdownMenuSubContent>
+              </DropdownMenuSub>
+            )}
+          </DropdownMenuContent>
+        </DropdownMenu>
+      </div>
+      {isCopy && error !== null && <InlineError className="px-2">{error}</InlineError>}
     </div>
   )
 }
 
-interface BranchMenuProps {
-  folder: string
-  branch: string
-  onChange(branch: string): void
-}
-
-function BranchMenu({ folder, branch, onChange }: BranchMenuProps) {
+function BranchMenu({ branch, children }: { branch: string; children: ReactNode }) {
   const { t } = useTranslation()
   return (
     <DropdownMenu>
@@ -73,16 +99,12 @@ function BranchMenu({ folder, branch, onChange }: BranchMenuProps) {
           <Icon icon={ChevronDown} size="xs" className="opacity-75" />
         </Button>
       </DropdownMenuTrigger>
-      <DropdownMenuContent className="sm:max-w-96">
-        <DropdownMenuRadioGroup value={branch} onValueChange={onChange}>
-          <BranchItems folder={folder} branch={branch} />
-        </DropdownMenuRadioGroup>
-      </DropdownMenuContent>
+      <DropdownMenuContent className="sm:max-w-96">{children}</DropdownMenuContent>
     </DropdownMenu>
   )
 }
 
-function BranchItems({ folder, branch }: Pick<BranchMenuProps, 'branch' | 'folder'>) {
+function BranchItems({ folder, branch }: { folder: string; branch: string }) {
   const [branches, setBranches] = useState<readonly string[]>([])
   useEffect(() => {
     // Without an answer, the one that was chosen is there.
