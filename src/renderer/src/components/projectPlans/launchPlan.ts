@@ -43,13 +43,17 @@ export async function launchPlan(workbench: Workbench, launch: PlanLaunch): Prom
 }
 
 async function launchAgent(workbench: Workbench, { projectId, plan, isRefining = false }: PlanLaunch): Promise<void> {
+  const before = workbench.now()
   const { project } = await expectProjectResult(invoke('project:get', { projectId }))
   const projectPath = project.repoPath
   if (!projectPath) throw new Error(i18n.t('projectPlans.noFolder'))
   // Copies are made on this computer alone.
   const place = { projectPath, environmentId: 'local' }
   const { sessionId } = await invoke('session:projectStart', { projectId, planId: plan.id, ...place })
-  workbench.openSession(sessionId)
+  const now = workbench.now()
+  // A copy takes its time, and whoever has gone on meanwhile would write to the wrong agent.
+  const isThere = now.session?.id === before.session?.id && now.projectItem === before.projectItem
+  if (isThere) workbench.openSession(sessionId)
   const turns = await invoke('session:readTurns', { sessionId })
   const { isPhone, session } = workbench.now()
   if (!isPhone && session?.id === sessionId) workbench.openPanel('plan')

@@ -1,5 +1,6 @@
 import type { AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
 import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { localizedError } from '@loomdesk/ipc/page'
 import { act, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
@@ -11,6 +12,7 @@ import { AuthProvider } from '../account/index.ts'
 import { planOf as tasksOf, taskOf } from '../plans/plans.fixture.ts'
 import { planOf, projectOf } from '../projects/projects.fixture.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
+import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { describePlanStatus } from './planStatus.ts'
 import { ProjectPlanPanel } from './ProjectPlanPanel.tsx'
 
@@ -23,6 +25,8 @@ const person: ChannelAnswers = {
 }
 /** The sessions that the window was told to open. */
 const opened: string[] = []
+/** The one that the person sees. */
+let session: SessionSummary | null = null
 
 const idle = { state: 'idle', pendingApproval: false } as const
 const running = { state: 'running', pendingApproval: false } as const
@@ -146,12 +150,36 @@ test('an agent begins with a plan once, however often the person presses, and re
   expect(opened).toContain('s')
 })
 
+test('whoever goes on to another session while the copy for a plan is made is left there', async () => {
+  const sent: string[] = []
+  bridge.answer({
+    ...person,
+    'session:projectPlans': { ok: true, plans: [planOf('u', { title: 'Stock' })] },
+    'session:planGet': tasksOf('u', 0, [taskOf('a')]),
+    'session:projectStart'() {
+      session = sessionOf('other')
+      return { sessionId: 'worker' }
+    },
+    'session:readTurns': [],
+    'session:projectLaunchPrompt': { ok: true, prompt: '' },
+    'session:send': ({ sessionId }) => void sent.push(sessionId),
+  })
+  render(
+    <Window>
+      <ProjectPlanPanel projectId="stock" planId="u" />
+    </Window>,
+  )
+  await userEvent.click(await screen.findByRole('button', { name: 'Start' }))
+  await waitFor(() => expect(sent).toEqual(['worker']))
+  expect(opened).not.toContain('worker')
+})
+
 const isOffered = (name: RegExp) => !screen.getByRole('menuitem', { name }).hasAttribute('aria-disabled')
 
 function Window({ children }: { children: ReactNode }) {
   const [dialog, setDialog] = useState<ReactNode>()
   const workbench = {
-    now: () => ({ isPhone: true }),
+    now: () => ({ isPhone: true, session }),
     openSession: (id) => void opened.push(id),
     openDialog: ((Dialog, props) =>
       setDialog(<Dialog {...props} onClose={() => setDialog(undefined)} />)) as Workbench['openDialog'],
