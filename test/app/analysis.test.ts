@@ -22,6 +22,7 @@ test('an agent mends a type error before anybody else sees it, and no compiler o
   server.play([write, ...Array.from({ length: 60 }, () => goOn)])
 
   const computer = new Computer()
+  computer.useStandInBrowser()
   const projectPath = join(computer.folder, 'shop')
   mkdirSync(projectPath)
   writeFileSync(join(projectPath, 'tsconfig.json'), '{}')

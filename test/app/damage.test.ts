@@ -24,6 +24,7 @@ test.skipIf(process.platform === 'win32')(
       '*': ['Title'],
     })
     const computer = new Computer()
+    computer.useStandInBrowser()
     const [first, second] = await workInTwoSessions(computer, server.url)
 
     const fates: Record<string, string> = {}
@@ -46,7 +47,9 @@ test.skipIf(process.platform === 'win32')(
         fates[file.replaceAll(first, 'first')] = lost.length > 0 ? `${fate}, without ${lost.join(', ')}` : fate
       }
     }
-    await Promise.all([new Computer(), new Computer(), new Computer(), new Computer()].map(damageInTurn))
+    const victims = Array.from({ length: 4 }, () => new Computer())
+    for (const victim of victims) victim.useStandInBrowser()
+    await Promise.all(victims.map(damageInTurn))
     const whole = 'kept and named'
     expect(fates).toEqual({
       'access-log.json': whole,
@@ -89,6 +92,8 @@ async function workInTwoSessions(computer: Computer, baseUrl: string): Promise<[
     return sessionId
   }
   const sessions = [await work(), await work()] as [string, string]
+  // As every page does, and the answer is kept.
+  await ask(application, 'project:list', { organizationId: 'local' })
   application.process.kill('SIGTERM')
   await application.ended()
   return sessions

@@ -26,6 +26,7 @@ test.for([
   onTestFinished(() => server.close())
   server.play(['Here I am.'])
   const computer = new Computer()
+  computer.useStandInBrowser()
   for (const file of files) {
     const path = join(computer.dataDir, file)
     mkdirSync(dirname(path), { recursive: true })

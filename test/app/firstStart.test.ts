@@ -9,6 +9,7 @@ test('a new person gets to a model without signing up, and keeps it when a file 
   const server = await startModelServer()
   onTestFinished(() => server.close())
   const computer = new Computer()
+  computer.useStandInBrowser()
   const first = await computer.start()
   const sameAccount = { signedIn: true, user: { id: 'local' } }
   expect(await ask(first, 'auth:status')).toMatchObject(sameAccount)
@@ -35,6 +36,7 @@ test('a new person gets to a model without signing up, and keeps it when a file 
 
 test('with an account service and a key that stays out of reach, the application asks for the sign-in', async () => {
   const computer = new Computer()
+  computer.useStandInBrowser()
   mkdirSync(computer.appDataDir, { mode: 0o700 })
   writeFileSync(join(computer.dataDir, 'config.json'), '{"auth.baseUrl":"http://127.0.0.1:1"}')
   writeFileSync(join(computer.dataDir, 'secrets.json'), '{"auth.session":"c2VhbGVk"}')

@@ -19,6 +19,7 @@ test('a project that is deleted while its agent works is gone at the next start,
     '*': ['Title'],
   })
   const computer = new Computer()
+  computer.useStandInBrowser()
   const application = await computer.start()
   await connectModels(application, server.url)
   const kept = await beginProject(application, computer, 'Kept')

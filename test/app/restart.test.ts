@@ -73,7 +73,9 @@ test('a session that is deleted from a second process stops at once', async () =
   const isWatched = () => computer.listProcesses(log).length > 0
   await expect.poll(isWatched).toBe(true)
 
-  const other = await new Computer({ onTestFinished }, computer.dataDir).start()
+  const otherComputer = new Computer({ onTestFinished }, computer.dataDir)
+  otherComputer.useStandInBrowser()
+  const other = await otherComputer.start()
   expect(await ask(other, 'session:list')).toMatchObject([{ id: sessionId, state: 'running' }])
   const deletion = ask(other, 'session:delete', { sessionId })
   await expect.poll(isWatched, { timeout: 30_000 }).toBe(false)
