@@ -7,7 +7,7 @@ import { organizationRoutes } from './organizationRoutes.ts'
 import { Outbox } from './outbox.ts'
 import { pageRoutes } from './pageRoutes.ts'
 import { checklistRoutes } from './projects/checklistRoutes.ts'
-import { MemberRoutes } from './projects/memberRoutes.ts'
+import { createMemberRoutes } from './projects/memberRoutes.ts'
 import { planRoutes } from './projects/planRoutes.ts'
 import { projectRoutes } from './projects/projectRoutes.ts'
 import { answerRequest, type Routes } from './routing.ts'
@@ -60,7 +60,7 @@ export function openAccountService({ file, publicUrl, outbox, log, now = Date.no
     attempts: new AttemptLimit(now),
     outbox: new Outbox({ folder: outbox, publicUrl, log, now }),
   }
-  const members = new MemberRoutes({ db, accounts, now })
+  const members = createMemberRoutes({ db, accounts, now })
   const routes: Routes = {
     ...accountRoutes(needs),
     ...organizationRoutes(needs),

@@ -6,6 +6,8 @@ import {
   setDamagedDbAside,
   type SqliteDb,
   type SqliteRow,
+  toFieldName,
+  toFields,
 } from '@loomdesk/engine-shared/db'
 import type { BackgroundJobStatus, CompletionMode } from '@loomdesk/ipc/areas/backgroundJob'
 import type { Logger } from '../platform/index.ts'
@@ -321,8 +323,6 @@ function createTable(
   }
 }
 
-const toField = (column: string) => column.replaceAll(/_(.)/g, (_, letter: string) => letter.toUpperCase())
-
 function toRow({ process, metadata, ...fields }: BackgroundJobRecord): SqliteRow {
   const values: Record<string, unknown> = {
     ...fields,
@@ -330,15 +330,13 @@ function toRow({ process, metadata, ...fields }: BackgroundJobRecord): SqliteRow
     argsJson: JSON.stringify(process?.args ?? []),
     metadataJson: metadata && JSON.stringify(metadata),
   }
-  return Object.fromEntries(COLUMNS.map((column) => [column, values[toField(column)]])) as SqliteRow
+  return Object.fromEntries(COLUMNS.map((column) => [column, values[toFieldName(column)]])) as SqliteRow
 }
 
 function fromRow({ command, args_json, metadata_json, ...columns }: SqliteRow): BackgroundJobRecord {
-  const fields = Object.entries(columns).filter(([, value]) => value !== null)
+  const known = Object.fromEntries(Object.entries(columns).filter(([, value]) => value !== null))
   return {
-    ...(Object.fromEntries(
-      fields.map(([column, value]) => [toField(column), value]),
-    ) as unknown as BackgroundJobRecord),
+    ...(toFields(known) as unknown as BackgroundJobRecord),
     ...(typeof command === 'string' && {
       process: { command, args: JSON.parse(String(args_json ?? '[]')) as string[] },
     }),
@@ -348,6 +346,5 @@ function fromRow({ command, args_json, metadata_json, ...columns }: SqliteRow): 
 
 function toEvent(row: SqliteRow): CompletionEvent {
   const { state: _, lease_until: __, attempts: ___, last_error: ____, ...columns } = row
-  const fields = Object.entries(columns).map(([column, value]) => [toField(column), value])
-  return Object.fromEntries(fields)
+  return toFields(columns) as unknown as CompletionEvent
 }

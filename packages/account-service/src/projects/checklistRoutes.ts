@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { toFields } from '@loomdesk/engine-shared/db'
 import {
   checklistChannels as channels,
   type ChecklistDetail,
@@ -15,37 +16,26 @@ interface ChecklistPlace {
 }
 
 /** What is hidden stays in the database, but nobody is shown it any more. */
-export function checklistRoutes(members: MemberRoutes): Routes {
-  const { db } = members
-
+export function checklistRoutes({ db, now, read, change }: MemberRoutes): Routes {
   function readChecklist({ projectId, checklistId }: ChecklistPlace): ChecklistDetail {
-    const checklist = db
-      .prepare(
-        `SELECT id, project_id AS projectId, title, order_hint AS orderHint, created_at AS createdAt,
-         updated_at AS updatedAt FROM checklists WHERE id = ? AND project_id = ?`,
-      )
-      .get(checklistId, projectId)
+    const checklist = db.prepare('SELECT * FROM checklists WHERE id = ? AND project_id = ?').get(checklistId, projectId)
     if (!checklist) throw new HttpRefusal(404, 'NOT_FOUND')
     const categories = db.prepare(
-      `SELECT id, checklist_id AS checklistId, title, order_hint AS orderHint FROM checklist_categories
-       WHERE checklist_id = ? AND NOT hidden ORDER BY order_hint, rowid`,
+      `SELECT * FROM checklist_categories WHERE checklist_id = ? AND NOT hidden ORDER BY order_hint, rowid`,
     )
     const items = db.prepare(
-      `SELECT id, checklist_id AS checklistId, category_id AS categoryId, title, status, start_date AS startDate,
-       due_date AS dueDate, end_date AS endDate, detail, comments, order_hint AS orderHint, version,
-       updated_at AS updatedAt, updated_by AS updatedBy FROM checklist_items
-       WHERE checklist_id = ? AND NOT hidden ORDER BY order_hint, rowid`,
+      `SELECT * FROM checklist_items WHERE checklist_id = ? AND NOT hidden ORDER BY order_hint, rowid`,
     )
     return ChecklistDetailSchema.parse({
-      ...checklist,
-      categories: categories.all(checklistId),
-      items: items.all(checklistId),
+      ...toFields(checklist),
+      categories: categories.all(checklistId).map(toFields),
+      items: items.all(checklistId).map(toFields),
     })
   }
 
   /** Answers what the change has left. */
   function finish(place: ChecklistPlace): { checklist: ChecklistDetail } {
-    db.prepare('UPDATE checklists SET updated_at = ? WHERE id = ?').run(members.time(), place.checklistId)
+    db.prepare('UPDATE checklists SET updated_at = ? WHERE id = ?').run(now(), place.checklistId)
     return { checklist: readChecklist(place) }
   }
 
@@ -54,7 +44,7 @@ export function checklistRoutes(members: MemberRoutes): Routes {
   }
 
   return {
-    'GET /project/checklists': members.read(channels['checklist:list'].input, ({ projectId }) => ({
+    'GET /project/checklists': read(channels['checklist:list'].input, ({ projectId }) => ({
       checklists: db
         .prepare(
           `SELECT checklists.id, checklists.title, COALESCE(SUM(status = 'done'), 0) AS doneCount, COUNT(status) AS totalCount
@@ -66,31 +56,31 @@ export function checklistRoutes(members: MemberRoutes): Routes {
         .map((row) => ChecklistSummarySchema.parse(row)),
     })),
 
-    'GET /project/checklist': members.read(channels['checklist:get'].input, (place) => ({
+    'GET /project/checklist': read(channels['checklist:get'].input, (place) => ({
       checklist: readChecklist(place),
     })),
 
-    'POST /project/checklist/create': members.change('project:refine', channels['checklist:create'].input, (input) => {
+    'POST /project/checklist/create': change('project:refine', channels['checklist:create'].input, (input) => {
       const place = { projectId: input.projectId, checklistId: randomUUID() }
       db.prepare(
         `INSERT INTO checklists (id, project_id, title, order_hint, created_at, updated_at)
          SELECT ?1, ?2, ?3, COALESCE(MAX(order_hint) + 1, 0), ?4, ?4 FROM checklists WHERE project_id = ?2`,
-      ).run(place.checklistId, place.projectId, input.title, members.time())
+      ).run(place.checklistId, place.projectId, input.title, now())
       return { checklist: readChecklist(place) }
     }),
 
-    'POST /project/checklist/rename': members.change('project:refine', channels['checklist:rename'].input, (input) => {
+    'POST /project/checklist/rename': change('project:refine', channels['checklist:rename'].input, (input) => {
       readChecklist(input)
       db.prepare('UPDATE checklists SET title = ? WHERE id = ?').run(input.title, input.checklistId)
       return finish(input)
     }),
 
-    'POST /project/checklist/delete': members.change('project:archive', channels['checklist:delete'].input, (input) => {
+    'POST /project/checklist/delete': change('project:archive', channels['checklist:delete'].input, (input) => {
       readChecklist(input)
       db.prepare('DELETE FROM checklists WHERE id = ?').run(input.checklistId)
     }),
 
-    'POST /project/checklist/category/create': members.change(
+    'POST /project/checklist/category/create': change(
       'project:refine',
       channels['checklist:createCategory'].input,
       (input) => {
@@ -105,7 +95,7 @@ export function checklistRoutes(members: MemberRoutes): Routes {
       },
     ),
 
-    'POST /project/checklist/category/rename': members.change(
+    'POST /project/checklist/category/rename': change(
       'project:refine',
       channels['checklist:renameCategory'].input,
       (input) => {
@@ -116,7 +106,7 @@ export function checklistRoutes(members: MemberRoutes): Routes {
     ),
 
     // Its tasks go with it.
-    'POST /project/checklist/category/hide': members.change(
+    'POST /project/checklist/category/hide': change(
       'project:refine',
       channels['checklist:hideCategory'].input,
       (input) => {
@@ -127,7 +117,7 @@ export function checklistRoutes(members: MemberRoutes): Routes {
       },
     ),
 
-    'POST /project/checklist/categories/reorder': members.change(
+    'POST /project/checklist/categories/reorder': change(
       'project:refine',
       channels['checklist:reorderCategories'].input,
       (input) => {
@@ -138,7 +128,7 @@ export function checklistRoutes(members: MemberRoutes): Routes {
       },
     ),
 
-    'POST /project/checklist/item/create': members.change(
+    'POST /project/checklist/item/create': change(
       'project:refine',
       channels['checklist:createItem'].input,
       (input, account) => {
@@ -161,14 +151,14 @@ export function checklistRoutes(members: MemberRoutes): Routes {
           detail,
           comments,
           nextPlace(checklist.items),
-          members.time(),
+          now(),
           account.id,
         )
         return finishItem(input, id)
       },
     ),
 
-    'POST /project/checklist/item/update': members.change(
+    'POST /project/checklist/item/update': change(
       'project:refine',
       channels['checklist:updateItem'].input,
       (input, account) => {
@@ -179,17 +169,17 @@ export function checklistRoutes(members: MemberRoutes): Routes {
         db.prepare(
           `UPDATE checklist_items SET title = ?, status = ?, start_date = ?, due_date = ?, end_date = ?, detail = ?,
            comments = ?, version = version + 1, updated_at = ?, updated_by = ? WHERE id = ?`,
-        ).run(title, status, startDate, dueDate, endDate, detail, comments, members.time(), account.id, itemId)
+        ).run(title, status, startDate, dueDate, endDate, detail, comments, now(), account.id, itemId)
         return finishItem(input, itemId)
       },
     ),
 
-    'POST /project/checklist/item/hide': members.change(
+    'POST /project/checklist/item/hide': change(
       'project:refine',
       channels['checklist:hideItem'].input,
       (input, account) => {
         const item = findItem(readChecklist(input), input.itemId)
-        const [updatedAt, updatedBy, version] = [members.time(), account.id, item.version + 1]
+        const [updatedAt, updatedBy, version] = [now(), account.id, item.version + 1]
         db.prepare(
           'UPDATE checklist_items SET hidden = 1, version = ?, updated_at = ?, updated_by = ? WHERE id = ?',
         ).run(version, updatedAt, updatedBy, item.id)
@@ -199,7 +189,7 @@ export function checklistRoutes(members: MemberRoutes): Routes {
     ),
 
     // A place is no content: whoever edits a task meanwhile has no conflict.
-    'POST /project/checklist/items/reorder': members.change(
+    'POST /project/checklist/items/reorder': change(
       'project:refine',
       channels['checklist:reorderItems'].input,
       (input) => {

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import type { SqliteRow } from '@loomdesk/engine-shared/db'
+import { type SqliteRow, toFields } from '@loomdesk/engine-shared/db'
 import {
   type ProjectPlan,
+  type ProjectPlanAttempt,
   ProjectPlanAttemptSchema,
   ProjectPlanSchema,
   type ProjectPlanTask,
@@ -33,31 +34,23 @@ interface PlanPlace {
 /** Whoever works on a plan renews its reservation. Without them it is free again after half an hour. */
 const RESERVATION_MS = 30 * 60 * 1000
 
-const ATTEMPTS = `SELECT id, plan_id AS planId, project_id AS projectId, session_id AS sessionId, started_by AS startedBy,
-  started_by_name AS startedByName, started_at AS startedAt, finished_at AS finishedAt, outcome FROM plan_attempts`
-
 /** The plans of projects with their tasks. While one account has reserved a plan, the others cannot work on it. */
-export function planRoutes(members: MemberRoutes): Routes {
-  const { db } = members
-
+export function planRoutes({ db, now, read, change }: MemberRoutes): Routes {
   function selectPlans(condition: string, ...values: string[]): ProjectPlan[] {
     return db
       .prepare(
-        `SELECT plans.id, title, description, phase, flags, pr_url AS prUrl, order_hint AS orderHint,
-         plans.created_at AS createdAt, updated_at AS updatedAt, accounts.id AS reservedBy, reserved_until AS reservedUntil,
-         branch, remote, last_pushed_commit AS lastPushedCommit, handoff_summary AS handoffSummary,
-         handoff_by AS handoffBy, handoff_at AS handoffAt, (
+        `SELECT plans.*, name, last_name, email, (
            SELECT json_object(
              'pending', COUNT(*) FILTER (WHERE status = 'pending'),
              'in_progress', COUNT(*) FILTER (WHERE status = 'in_progress'),
              'blocked', COUNT(*) FILTER (WHERE status = 'blocked'),
              'done', COUNT(*) FILTER (WHERE status = 'done')
            ) FROM plan_tasks WHERE plan_tasks.project_id = plans.project_id AND plan_id = plans.id
-         ) AS taskCounts, name, last_name AS lastName, email
+         ) AS task_counts
          FROM plans LEFT JOIN accounts ON accounts.id = reserved_by AND reserved_until > ? WHERE ${condition}
          ORDER BY order_hint, plans.rowid`,
       )
-      .all(members.time(), ...values)
+      .all(now(), ...values)
       .map(toPlan)
   }
 
@@ -87,7 +80,7 @@ export function planRoutes(members: MemberRoutes): Routes {
   ): { plan: ProjectPlan } {
     db.prepare(`UPDATE plans SET ${assignments}, updated_at = ? WHERE project_id = ? AND id = ?`).run(
       ...values,
-      members.time(),
+      now(),
       projectId,
       planId,
     )
@@ -97,12 +90,11 @@ export function planRoutes(members: MemberRoutes): Routes {
   function selectTasks({ projectId, planId }: PlanPlace, condition = 'TRUE', ...values: string[]): ProjectPlanTask[] {
     return db
       .prepare(
-        `SELECT id, plan_id AS planId, project_id AS projectId, title, depends_on AS dependsOn, order_hint AS orderHint,
-         status, origin, created_at AS createdAt, updated_at AS updatedAt FROM plan_tasks
+        `SELECT * FROM plan_tasks
          WHERE project_id = ? AND plan_id = ? AND ${condition} ORDER BY order_hint, rowid`,
       )
       .all(projectId, planId, ...values)
-      .map((row) => ProjectPlanTaskSchema.parse({ ...row, dependsOn: JSON.parse(String(row.dependsOn)) }))
+      .map((row) => ProjectPlanTaskSchema.parse({ ...toFields(row), dependsOn: JSON.parse(String(row.depends_on)) }))
   }
 
   const findTask = (place: PlanPlace, taskId: string) => selectTasks(place, 'id = ?', taskId)[0]
@@ -114,7 +106,7 @@ export function planRoutes(members: MemberRoutes): Routes {
 
   function saveTask(task: ProjectPlanTask): { task: ProjectPlanTask } {
     const { id, planId, projectId, title, dependsOn, orderHint, status, origin, createdAt } = task
-    const updatedAt = members.time()
+    const updatedAt = now()
     db.prepare(
       `INSERT INTO plan_tasks
        (id, plan_id, project_id, title, depends_on, order_hint, status, origin, created_at, updated_at)
@@ -137,28 +129,37 @@ export function planRoutes(members: MemberRoutes): Routes {
          ELSE 'refinar' END
        WHERE project_id = ?1 AND id = ?2`,
     ).run(projectId, planId)
-    if (readPlan({ projectId, planId }).phase === 'terminado') endAttempt({ projectId, planId }, 'done')
+    if (readPlan({ projectId, planId }).phase === 'terminado') endOpenAttempt({ projectId, planId }, 'done')
   }
 
-  /** Of the one that is under way, if any. */
-  function endAttempt({ projectId, planId }: PlanPlace, outcome: 'done' | 'stopped'): void {
+  function selectAttempts(condition: string, ...values: string[]): ProjectPlanAttempt[] {
+    return db
+      .prepare(`SELECT * FROM plan_attempts WHERE ${condition} ORDER BY rowid`)
+      .all(...values)
+      .map((row) => ProjectPlanAttemptSchema.parse(toFields(row)))
+  }
+
+  const findOpenAttempt = ({ projectId, planId }: PlanPlace) =>
+    selectAttempts('project_id = ? AND plan_id = ? AND finished_at IS NULL', projectId, planId)[0]
+
+  function endOpenAttempt({ projectId, planId }: PlanPlace, outcome: 'done' | 'stopped'): void {
     db.prepare(
       `UPDATE plan_attempts SET finished_at = ?, outcome = ?
        WHERE project_id = ? AND plan_id = ? AND finished_at IS NULL`,
-    ).run(members.time(), outcome, projectId, planId)
+    ).run(now(), outcome, projectId, planId)
   }
 
   return {
-    'GET /project/plans': members.read(ProjectRequest, ({ projectId }) => listPlans(projectId)),
+    'GET /project/plans': read(ProjectRequest, ({ projectId }) => listPlans(projectId)),
 
-    'POST /project/plan': members.change('project:refine', PlanCreationRequest, (input) => {
+    'POST /project/plan': change('project:refine', PlanCreationRequest, (input) => {
       const { projectId, id = randomUUID(), title, description = '' } = input
       const place = { projectId, planId: id }
       const existing = findPlan(place)
       // The answer to the same call may have been lost.
       if (existing?.title === title) return { plan: existing }
       if (existing) throw new HttpRefusal(409, 'PLAN_EXISTS')
-      const time = members.time()
+      const time = now()
       db.prepare(
         `INSERT INTO plans (project_id, id, title, description, created_at, updated_at, order_hint)
          SELECT ?1, ?2, ?3, ?4, ?5, ?5, COALESCE(MAX(order_hint) + 1, 0) FROM plans WHERE project_id = ?1`,
@@ -166,7 +167,7 @@ export function planRoutes(members: MemberRoutes): Routes {
       return { plan: readPlan(place) }
     }),
 
-    'POST /project/plan/update': members.change('project:refine', PlanUpdateRequest, (input) => {
+    'POST /project/plan/update': change('project:refine', PlanUpdateRequest, (input) => {
       const { title, description, phase, flags, prUrl, orderHint } = { ...readPlan(input), ...input }
       return setPlan(
         input,
@@ -181,49 +182,49 @@ export function planRoutes(members: MemberRoutes): Routes {
       )
     }),
 
-    'POST /project/plan/delete': members.change('project:archive', PlanRequest, (input, account) => {
+    'POST /project/plan/delete': change('project:archive', PlanRequest, (input, account) => {
       readFreePlan(input, account)
       db.prepare('DELETE FROM plans WHERE project_id = ? AND id = ?').run(input.projectId, input.planId)
       return listPlans(input.projectId)
     }),
 
-    'POST /project/plan/reserve': members.change('project:launch', PlanRequest, (input, account) => {
+    'POST /project/plan/reserve': change('project:launch', PlanRequest, (input, account) => {
       readFreePlan(input, account)
-      return setPlan(input, 'reserved_by = ?, reserved_until = ?', account.id, members.time(RESERVATION_MS))
+      return setPlan(input, 'reserved_by = ?, reserved_until = ?', account.id, now(RESERVATION_MS))
     }),
 
-    'POST /project/plan/release': members.change('project:launch', PlanRequest, (input, account) => {
+    'POST /project/plan/release': change('project:launch', PlanRequest, (input, account) => {
       readFreePlan(input, account)
-      endAttempt(input, 'stopped')
+      endOpenAttempt(input, 'stopped')
       return setPlan(input, 'reserved_by = NULL, reserved_until = NULL')
     }),
 
-    'POST /project/plan/hand-over': members.change('project:launch', PlanHandOverRequest, (input, account) => {
+    'POST /project/plan/hand-over': change('project:launch', PlanHandOverRequest, (input, account) => {
       readFreePlan(input, account)
-      endAttempt(input, 'stopped')
+      endOpenAttempt(input, 'stopped')
       return setPlan(
         input,
         'reserved_by = NULL, reserved_until = NULL, handoff_summary = ?, handoff_by = ?, handoff_at = ?',
         input.summary,
         nameOf(account) || null,
-        members.time(),
+        now(),
       )
     }),
 
-    'POST /project/plan/push': members.change('project:launch', PlanPushRequest, (input, account) => {
+    'POST /project/plan/push': change('project:launch', PlanPushRequest, (input, account) => {
       readFreePlan(input, account)
       const { branch, remote, commit } = input
       return setPlan(input, 'branch = ?, remote = ?, last_pushed_commit = ?', branch, remote, commit)
     }),
 
-    'GET /project/plan/tasks': members.read(PlanRequest, (input) => {
+    'GET /project/plan/tasks': read(PlanRequest, (input) => {
       readPlan(input)
       return { tasks: selectTasks(input) }
     }),
 
-    'POST /project/plan/task': members.change('project:refine', TaskCreationRequest, (input, account) => {
+    'POST /project/plan/task': change('project:refine', TaskCreationRequest, (input, account) => {
       readFreePlan(input, account)
-      const time = members.time()
+      const time = now()
       return saveTask({
         dependsOn: [],
         orderHint: findNextPlace(input),
@@ -236,7 +237,7 @@ export function planRoutes(members: MemberRoutes): Routes {
       })
     }),
 
-    'POST /project/plan/task/update': members.change('project:refine', TaskUpdateRequest, (input, account) => {
+    'POST /project/plan/task/update': change('project:refine', TaskUpdateRequest, (input, account) => {
       readFreePlan(input, account)
       const { taskId, ...changes } = input
       const task = findTask(input, taskId)
@@ -244,7 +245,7 @@ export function planRoutes(members: MemberRoutes): Routes {
       return saveTask({ ...task, ...changes })
     }),
 
-    'POST /project/plan/task/delete': members.change('project:refine', TaskRequest, (input, account) => {
+    'POST /project/plan/task/delete': change('project:refine', TaskRequest, (input, account) => {
       readFreePlan(input, account)
       db.prepare('DELETE FROM plan_tasks WHERE project_id = ? AND plan_id = ? AND id = ?').run(
         input.projectId,
@@ -254,7 +255,7 @@ export function planRoutes(members: MemberRoutes): Routes {
       followTasks(input)
     }),
 
-    'POST /project/plan/tasks/reorder': members.change('project:refine', TaskOrderRequest, (input, account) => {
+    'POST /project/plan/tasks/reorder': change('project:refine', TaskOrderRequest, (input, account) => {
       readFreePlan(input, account)
       const move = db.prepare('UPDATE plan_tasks SET order_hint = ? WHERE project_id = ? AND plan_id = ? AND id = ?')
       // Those that the caller does not know follow.
@@ -264,49 +265,50 @@ export function planRoutes(members: MemberRoutes): Routes {
       return { tasks: selectTasks(input) }
     }),
 
-    'GET /project/plan/attempts': members.read(PlanRequest, (input) => {
+    'GET /project/plan/attempts': read(PlanRequest, (input) => {
       readPlan(input)
-      const rows = db.prepare(`${ATTEMPTS} WHERE project_id = ? AND plan_id = ? ORDER BY rowid`)
-      return { attempts: rows.all(input.projectId, input.planId).map((row) => ProjectPlanAttemptSchema.parse(row)) }
+      return { attempts: selectAttempts('project_id = ? AND plan_id = ?', input.projectId, input.planId) }
     }),
 
     // With the first one the plan is being worked on.
-    'POST /project/plan/attempt/start': members.change('project:launch', AttemptStartRequest, (input, account) => {
+    'POST /project/plan/attempt/start': change('project:launch', AttemptStartRequest, (input, account) => {
       readFreePlan(input, account)
       const { projectId, planId, sessionId } = input
-      const open = db.prepare(`${ATTEMPTS} WHERE project_id = ? AND plan_id = ? AND finished_at IS NULL`)
-      const current = open.get(projectId, planId)
-      if (current?.sessionId === sessionId) return { attempt: ProjectPlanAttemptSchema.parse(current) }
+      const open = findOpenAttempt(input)
+      if (open?.sessionId === sessionId) return { attempt: open }
       // Nobody could end it when its computer broke down.
-      endAttempt(input, 'stopped')
+      endOpenAttempt(input, 'stopped')
       db.prepare(
         `INSERT INTO plan_attempts (id, project_id, plan_id, session_id, started_by, started_by_name, started_at)
          VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      ).run(randomUUID(), projectId, planId, sessionId, account.id, nameOf(account), members.time())
+      ).run(randomUUID(), projectId, planId, sessionId, account.id, nameOf(account), now())
       setPlan(input, `launched = 1, phase = CASE phase WHEN 'refinar' THEN 'desarrollando' ELSE phase END`)
-      return { attempt: ProjectPlanAttemptSchema.parse(open.get(projectId, planId)) }
+      return { attempt: findOpenAttempt(input) }
     }),
 
-    'POST /project/plan/attempt/finish': members.change('project:launch', AttemptFinishRequest, (input) => {
+    'POST /project/plan/attempt/finish': change('project:launch', AttemptFinishRequest, (input) => {
       const { projectId, attemptId, outcome } = input
       db.prepare(
         `UPDATE plan_attempts SET finished_at = ?, outcome = ? WHERE id = ? AND project_id = ? AND finished_at IS NULL`,
-      ).run(members.time(), outcome, attemptId, projectId)
-      const attempt = db.prepare(`${ATTEMPTS} WHERE id = ? AND project_id = ?`).get(attemptId, projectId)
+      ).run(now(), outcome, attemptId, projectId)
+      const [attempt] = selectAttempts('id = ? AND project_id = ?', attemptId, projectId)
       if (!attempt) throw new HttpRefusal(404, 'NOT_FOUND')
-      return { attempt: ProjectPlanAttemptSchema.parse(attempt) }
+      return { attempt }
     }),
   }
 }
 
-function toPlan({ name, lastName, email, reservedUntil, ...row }: SqliteRow): ProjectPlan {
-  const holder =
-    row.reservedBy === null ? undefined : { name: String(name), lastName: String(lastName), email: String(email) }
+/** A reservation that is over has no holder. */
+function toPlan({ name, last_name: lastName, email, ...row }: SqliteRow): ProjectPlan {
+  const isReserved = email !== null
   return ProjectPlanSchema.parse({
-    ...row,
+    ...toFields(row),
     flags: JSON.parse(String(row.flags)),
-    taskCounts: JSON.parse(String(row.taskCounts)),
-    reservedByName: holder ? nameOf(holder) : null,
-    reservedUntil: holder ? reservedUntil : null,
+    taskCounts: JSON.parse(String(row.task_counts)),
+    reservedBy: isReserved ? row.reserved_by : null,
+    reservedByName: isReserved
+      ? nameOf({ name: String(name), lastName: String(lastName), email: String(email) })
+      : null,
+    reservedUntil: isReserved ? row.reserved_until : null,
   })
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { toFields } from '@loomdesk/engine-shared/db'
 import {
   type Project,
   ProjectAttachmentSchema,
@@ -16,20 +17,17 @@ import {
 import { HttpRefusal, type Routes } from '../routing.ts'
 import { type MemberRoutes, nameOf } from './memberRoutes.ts'
 
-const SUMMARY_COLUMNS = `id, organization_id AS organizationId, title, phase, flags, version,
-  analysis_closed_at AS analysisClosedAt, analysis_closed_by AS analysisClosedBy, repo_path AS repoPath,
-  budget_usd AS budgetUsd, created_at AS createdAt, updated_at AS updatedAt`
+const SUMMARY_COLUMNS = `id, organization_id, title, phase, flags, version, analysis_closed_at, analysis_closed_by, repo_path,
+  budget_usd, created_at, updated_at`
 
 /** Projects, with what people add to their documents and the records of their files. */
-export function projectRoutes(members: MemberRoutes): Routes {
-  const { db } = members
-
+export function projectRoutes({ db, now, read, change }: MemberRoutes): Routes {
   function readProject(projectId: string): Project {
     const row = db.prepare(`SELECT ${SUMMARY_COLUMNS}, document FROM projects WHERE id = ?`).get(projectId)
     return ProjectSchema.parse({
-      ...row,
-      flags: JSON.parse(String(row?.flags)),
-      document: JSON.parse(String(row?.document)),
+      ...toFields(row!),
+      flags: JSON.parse(String(row!.flags)),
+      document: JSON.parse(String(row!.document)),
     })
   }
 
@@ -47,7 +45,7 @@ export function projectRoutes(members: MemberRoutes): Routes {
       analysisClosedAt,
       analysisClosedBy,
       version + 1,
-      members.time(),
+      now(),
       id,
     )
     return { project: readProject(id) }
@@ -55,38 +53,31 @@ export function projectRoutes(members: MemberRoutes): Routes {
 
   const listContributions = (projectId: string) => ({
     contributions: db
-      .prepare(
-        `SELECT id, project_id AS projectId, block_id AS blockId, author_name AS authorName, author_kind AS authorKind,
-         model, document_version AS documentVersion, text, created_at AS createdAt, picked_up AS pickedUp
-         FROM contributions WHERE project_id = ? ORDER BY rowid`,
-      )
+      .prepare('SELECT * FROM contributions WHERE project_id = ? ORDER BY rowid')
       .all(projectId)
-      .map((row) => ProjectContributionSchema.parse(row)),
+      .map((row) => ProjectContributionSchema.parse(toFields(row))),
   })
 
   const listAttachments = (projectId: string) => ({
     attachments: db
-      .prepare(
-        `SELECT id, project_id AS projectId, name, size_bytes AS sizeBytes, content_type AS contentType,
-         storage_key AS storageKey, created_at AS createdAt FROM attachments WHERE project_id = ? ORDER BY rowid`,
-      )
+      .prepare('SELECT * FROM attachments WHERE project_id = ? ORDER BY rowid')
       .all(projectId)
-      .map((row) => ProjectAttachmentSchema.parse(row)),
+      .map((row) => ProjectAttachmentSchema.parse(toFields(row))),
   })
 
   return {
-    'GET /project/list': members.read(channels['project:list'].input, ({ organizationId }) => ({
+    'GET /project/list': read(channels['project:list'].input, ({ organizationId }) => ({
       projects: db
         .prepare(`SELECT ${SUMMARY_COLUMNS} FROM projects WHERE organization_id = ? ORDER BY rowid`)
         .all(organizationId)
-        .map((row) => ProjectSummarySchema.parse({ ...row, flags: JSON.parse(String(row.flags)) })),
+        .map((row) => ProjectSummarySchema.parse({ ...toFields(row), flags: JSON.parse(String(row.flags)) })),
     })),
 
-    'GET /project/get': members.read(ProjectRequest, ({ projectId }) => ({ project: readProject(projectId) })),
+    'GET /project/get': read(ProjectRequest, ({ projectId }) => ({ project: readProject(projectId) })),
 
-    'POST /project': members.change('project:refine', channels['project:create'].input, (input) => {
+    'POST /project': change('project:refine', channels['project:create'].input, (input) => {
       const { organizationId, title, idea, repoPath } = input
-      const [id, time] = [randomUUID(), members.time()]
+      const [id, time] = [randomUUID(), now()]
       const document = { idea: { text: idea, writtenAt: time }, analysis: {} } satisfies Project['document']
       db.prepare(
         `INSERT INTO projects (id, organization_id, title, document, repo_path, created_at, updated_at)
@@ -95,16 +86,16 @@ export function projectRoutes(members: MemberRoutes): Routes {
       return { project: readProject(id) }
     }),
 
-    'POST /project/update': members.change('project:refine', channels['project:update'].input, (input) => {
+    'POST /project/update': change('project:refine', channels['project:update'].input, (input) => {
       const { projectId, version, ...changes } = input
       const project = readProject(projectId)
       if (project.version !== version) throw new HttpRefusal(409, 'VERSION_CONFLICT')
       return save({ ...project, ...changes })
     }),
 
-    'POST /project/close': members.change('project:refine', channels['project:close'].input, (input, account) => {
+    'POST /project/close': change('project:refine', channels['project:close'].input, (input, account) => {
       const { projectId, picked } = input
-      const time = members.time()
+      const time = now()
       const pickUp = db.prepare(
         'UPDATE contributions SET picked_up = ? WHERE id = ? AND project_id = ? AND picked_up IS NULL',
       )
@@ -116,40 +107,40 @@ export function projectRoutes(members: MemberRoutes): Routes {
       return save({ ...project, phase, analysisClosedAt: time, analysisClosedBy: account.id })
     }),
 
-    'POST /project/reopen': members.change('project:refine', ProjectRequest, ({ projectId }) => {
+    'POST /project/reopen': change('project:refine', ProjectRequest, ({ projectId }) => {
       const project = readProject(projectId)
       if (project.analysisClosedAt === null) return { project }
       const phase = project.phase === 'plan' ? 'analysis' : project.phase
       return save({ ...project, phase, analysisClosedAt: null, analysisClosedBy: null })
     }),
 
-    'POST /project/delete': members.change('project:archive', ProjectRequest, ({ projectId }) => {
+    'POST /project/delete': change('project:archive', ProjectRequest, ({ projectId }) => {
       db.prepare('DELETE FROM projects WHERE id = ?').run(projectId)
     }),
 
-    'GET /project/contributions': members.read(ProjectRequest, ({ projectId }) => listContributions(projectId)),
+    'GET /project/contributions': read(ProjectRequest, ({ projectId }) => listContributions(projectId)),
 
-    'POST /project/contribute': members.change('project:refine', ContributionRequest, (input, account) => {
+    'POST /project/contribute': change('project:refine', ContributionRequest, (input, account) => {
       const { projectId, blockId, text, authorKind, model } = input
       db.prepare(
         `INSERT INTO contributions (id, project_id, block_id, author_name, author_kind, model, document_version, text,
          created_at) SELECT ?, id, ?, ?, ?, ?, version, ?, ? FROM projects WHERE id = ?`,
-      ).run(randomUUID(), blockId ?? null, nameOf(account), authorKind, model ?? null, text, members.time(), projectId)
+      ).run(randomUUID(), blockId ?? null, nameOf(account), authorKind, model ?? null, text, now(), projectId)
       return listContributions(projectId)
     }),
 
-    'GET /project/attachments': members.read(ProjectRequest, ({ projectId }) => listAttachments(projectId)),
+    'GET /project/attachments': read(ProjectRequest, ({ projectId }) => listAttachments(projectId)),
 
-    'POST /project/attachment': members.change('project:refine', AttachmentRequest, (input) => {
+    'POST /project/attachment': change('project:refine', AttachmentRequest, (input) => {
       const { projectId, name, sizeBytes, contentType, storageKey } = input
       db.prepare(
         `INSERT INTO attachments (id, project_id, name, size_bytes, content_type, storage_key, created_at)
          VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      ).run(randomUUID(), projectId, name, sizeBytes, contentType, storageKey, members.time())
+      ).run(randomUUID(), projectId, name, sizeBytes, contentType, storageKey, now())
       return listAttachments(projectId)
     }),
 
-    'POST /project/attachment/remove': members.change('project:refine', AttachmentRemovalRequest, (input) => {
+    'POST /project/attachment/remove': change('project:refine', AttachmentRemovalRequest, (input) => {
       const { projectId, attachmentId } = input
       db.prepare('DELETE FROM attachments WHERE id = ? AND project_id = ?').run(attachmentId, projectId)
       return listAttachments(projectId)

@@ -1,5 +1,6 @@
 export { isSqliteBusyError, withSqliteBusyRetry } from './busyRetry.ts'
 export { setDamagedDbAside } from './damagedDb.ts'
+export { toFieldName, toFields } from './fieldNames.ts'
 export { LastGoodCopy } from './lastGoodCopy.ts'
 export { inTransaction, isSqliteDamageError, loadSqliteDb, type SqliteDb, type SqliteRow } from './sqliteDb.ts'
 export { WriteQueue } from './writeQueue.ts'
