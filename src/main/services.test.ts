@@ -65,6 +65,19 @@ test('a phone gets what its scopes cover, and nothing without any', async () => 
   }
 })
 
+test('a session that is deleted leaves its section of the sidebar', async () => {
+  const { invoke } = await open({
+    providers: [{ id: 'a', type: 'openai-compatible', name: 'A', baseUrl: 'http://127.0.0.1:1', models: ['m'] }],
+  })
+  const session = await invoke('session:create', { projectPath: '/work', environmentId: 'local' })
+  const { id: sessionId } = session as { id: string }
+  const list = [{ id: 'release', name: 'Release', color: '#000000' }]
+  const key = 'sidebar.sections'
+  await invoke('config:set', { key, value: { list, assigned: { [sessionId]: 'release', other: 'release' } } })
+  await invoke('session:delete', { sessionId })
+  expect(await invoke('config:get', { key })).toEqual({ list, assigned: { other: 'release' } })
+})
+
 test('without an engine, requests about sessions say why, instead of waiting', async () => {
   vi.spyOn(TarvoCore, 'create').mockRejectedValueOnce(new Error('boom'))
   const { invoke } = await open({})

@@ -1,8 +1,9 @@
 import { organizationPolicySettings } from '@loomdesk/ipc/areas/organizationPolicy'
 import { language, logLevel, safeMode, systemChannels, uiZoom } from '@loomdesk/ipc/areas/system'
-import { workspaceSettings } from '@loomdesk/ipc/areas/workspace'
+import { sidebarSections, workspaceSettings } from '@loomdesk/ipc/areas/workspace'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
+import type { SessionModule } from '../sessions/index.ts'
 import { removeLeftovers } from './removeLeftovers.ts'
 import { unsupportedUpdater } from './updater.ts'
 
@@ -36,9 +37,22 @@ export async function openSystem({ config, dataDir, host, version, systemLocale,
     'system:checkUpdate': () => updater.check(),
     'system:installUpdate': () => updater.installNow(),
   })
+  const sessionModule: SessionModule = {
+    removal: {
+      name: 'sidebar',
+      async remove(sessionIds) {
+        if (!sessionIds.some((id) => id in config.get(sidebarSections).assigned)) return
+        await config.change(sidebarSections, ({ list, assigned }) => ({
+          list,
+          assigned: Object.fromEntries(Object.entries(assigned).filter(([id]) => !sessionIds.includes(id))),
+        }))
+      },
+    },
+  }
   return {
     settings: [language, uiZoom, logLevel, safeMode, ...workspaceSettings, ...organizationPolicySettings],
     channels,
+    sessionModule,
     start: () => removeLeftovers(dataDir),
   }
 }

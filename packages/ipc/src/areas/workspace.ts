@@ -13,7 +13,7 @@ const workspaceKeybindings = setting('workspace.keybindings', {
 const SidebarSection = z.object({ id: z.string(), name: z.string(), color: z.string() })
 export type SidebarSection = z.infer<typeof SidebarSection>
 
-const sidebarSections = setting('sidebar.sections', {
+export const sidebarSections = setting('sidebar.sections', {
   schema: z.object({
     list: z.array(SidebarSection),
     /** The section's id, by that of a session or a project. */

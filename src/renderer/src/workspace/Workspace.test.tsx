@@ -122,7 +122,7 @@ test('whoever goes on to something else while a session is made is left there', 
   expect(shown()).toContain('Conversation of b')
 })
 
-test('a session can be put into a section of one’s own, and leaves it again', async () => {
+test('a session can be put into a section of one’s own, which leaves nothing behind', async () => {
   const user = await openWorkspace()
   await user.pointer({ keys: '[MouseRight]', target: list().getByRole('button', { name: /Session b/ }) })
   act(() => screen.getByRole('menuitem', { name: 'Section' }).focus())
@@ -132,8 +132,11 @@ test('a session can be put into a section of one’s own, and leaves it again', 
   await user.type(await screen.findByRole('textbox', { name: 'Name of the section' }), 'Release{Enter}')
   await waitFor(() => expect(lines()).toEqual(['Release', 'Session b', 'work', 'Session a', 'empty']))
 
+  await user.click(list().getByRole('button', { name: /^Release/ }))
+  await waitFor(() => expect(lines()).toEqual(['Release', 'work', 'Session a', 'empty']))
   await chooseFrom(user, /^Release/, 'Remove section')
   await waitFor(() => expect(lines()).toEqual(['work', 'Session a', 'Session b', 'empty']))
+  expect(localStorage['loomdesk.layout']).not.toContain('section:')
 })
 
 test('whoever restores the last archived session sees it among the others', async () => {

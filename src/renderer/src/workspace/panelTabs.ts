@@ -53,12 +53,12 @@ export function findProjectItemTab({ kind }: ProjectItem): ProjectItemTab<object
 type Panels = Readonly<Record<string, { tab: string; isOpen: boolean }>>
 
 /** Each session has one open tab, or none. The last one is there again when the panel is. */
-export function usePanel() {
+export function usePanel(isListed: (sessionId: string) => boolean) {
   const [panels, setPanels] = useState(readPanels)
   const set = (sessionId: string, panel: Panels[string]) => {
     const { tab, isOpen } = panels[sessionId] ?? {}
     if (tab === panel.tab && isOpen === panel.isOpen) return
-    writePanels({ ...panels, [sessionId]: panel })
+    writePanels({ ...panels, [sessionId]: panel }, isListed)
     // The tab before stays on screen until this one has been fetched.
     startTransition(() => setPanels((panels) => ({ ...panels, [sessionId]: panel })))
   }
@@ -87,10 +87,11 @@ function readPanels(): Panels {
   return Object.fromEntries(Object.entries(openPanels).map(([id, tab]) => [id, { tab: String(tab), isOpen: true }]))
 }
 
-function writePanels(panels: Panels): void {
+/** Those of sessions that are gone leave with them. */
+function writePanels(panels: Panels, isListed: (sessionId: string) => boolean): void {
   const lasting = new Set(listTabs().flatMap(({ id, outlivesPage }) => (outlivesPage ? id : [])))
   const open = Object.entries(panels).flatMap(([id, { tab, isOpen }]) =>
-    isOpen && lasting.has(tab) ? [[id, tab]] : [],
+    isOpen && lasting.has(tab) && isListed(id) ? [[id, tab]] : [],
   )
   writePersistedLayout({ openPanels: Object.fromEntries(open) as object })
 }

@@ -2,6 +2,7 @@ import { useMemo, useState, type ComponentType } from 'react'
 import type { PromptOptions } from '../components/ui/index.ts'
 import { contributed, type Circumstances, type DialogProps, type View, type Workbench } from '../contributions/index.ts'
 import { useAuth, usePermissions } from '../components/account/index.ts'
+import { useAppActions } from '../components/sessions/index.ts'
 import { newId } from '../store/index.ts'
 import { useIsFocusMode } from './focusMode.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
@@ -27,7 +28,8 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
   const navigation = useNavigation()
   const [isSidebarHidden, setSidebarHidden] = useState(readPersistedLayout().isSidebarHidden === true)
   const [showsArchived, setShowsArchived] = useState(false)
-  const panel = usePanel()
+  const { getState } = useAppActions()
+  const panel = usePanel((sessionId) => getState().sessions.some(({ id }) => id === sessionId))
   const [dialog, setDialog] = useState<OpenDialog>()
 
   const {

@@ -14,12 +14,12 @@ export function DeleteProjectDialog({ project, onClose }: { project: ProjectSumm
   const checklists = useProjectReading(checklistsOf(project.id)).value ?? []
   const sessions = useSessions().filter(({ projectId }) => projectId === project.id)
   const working = countAtWork(sessions)
-  const { setProjectProperties } = useArrangement()
+  const { forgetProject } = useArrangement()
   const { now, openNewSession } = useWorkbench()
   const remove = async () => {
     await deleteProject(project)
     if (now().projectItem?.projectId === project.id) openNewSession(project.repoPath ?? undefined)
-    setProjectProperties(project.id)
+    forgetProject(project.id)
   }
   const parts = [
     plans.length > 0 && t('project.planCount', { count: plans.length }),

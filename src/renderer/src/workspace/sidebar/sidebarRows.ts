@@ -77,7 +77,7 @@ export function groupSessions(input: GroupInput): SidebarGroup[] {
   const groups: SidebarGroup[] = [
     ...sections.map((section) => ({
       kind: 'section' as const,
-      key: `section:${section.id}`,
+      key: sectionKey(section.id),
       name: section.name,
       color: section.color,
       section,
@@ -86,7 +86,7 @@ export function groupSessions(input: GroupInput): SidebarGroup[] {
     })),
     ...folders.map((folder) => ({
       kind: 'folder' as const,
-      key: `folder:${folder.path}`,
+      key: folderKey(folder.path),
       name: folderProperties[folder.path]?.name ?? folder.name,
       color: folderProperties[folder.path]?.color,
       folder,
@@ -171,6 +171,8 @@ const toSessionRow = (session: SessionSummary, parentKey: string, isInProject = 
   parentKey,
 })
 
+export const sectionKey = (sectionId: string): string => `section:${sectionId}`
+export const folderKey = (path: string): string => `folder:${path}`
 export const projectKey = (projectId: string): string => `project:${projectId}`
 const planKey = (planId: string) => `plan:${planId}`
 const checklistKey = (checklistId: string) => `checklist:${checklistId}`

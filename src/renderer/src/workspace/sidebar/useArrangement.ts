@@ -3,6 +3,8 @@ import type { FolderProperties, ProjectProperties, SidebarSection } from '@loomd
 import { useMemo } from 'react'
 import { newId, useConfigValue } from '../../store/index.ts'
 import { DEFAULT_SECTION_COLOR } from './sectionColors.ts'
+import { folderKey, projectKey, sectionKey } from './sidebarRows.ts'
+import { forgetFolding } from './useFolding.ts'
 
 const noSections: Settings['sidebar.sections'] = { list: [], assigned: {} }
 const noOrder: Settings['sidebar.groupOrder'] = []
@@ -17,8 +19,12 @@ export function useArrangement() {
 
   const [projectProperties, setProjectProperties] = useConfigValue('sidebar.projectProperties', noProjectProperties)
 
-  return useMemo(
-    () => ({
+  return useMemo(() => {
+    const forgetGroup = (key: string) => {
+      setOrder((current) => current.filter((other) => other !== key))
+      forgetFolding(key)
+    }
+    return {
       sections,
       assigned,
       order,
@@ -44,6 +50,7 @@ export function useArrangement() {
           list: current.list.filter((section) => section.id !== id),
           assigned: Object.fromEntries(Object.entries(current.assigned).filter(([, section]) => section !== id)),
         }))
+        forgetGroup(sectionKey(id))
       },
       putInSection(itemId: string, sectionId: string) {
         setSections((current) => ({ ...current, assigned: { ...current.assigned, [itemId]: sectionId } }))
@@ -55,33 +62,42 @@ export function useArrangement() {
           return { ...current, assigned: previous === sectionId ? others : { ...others, [itemId]: sectionId } }
         })
       },
-      /** Without properties the folder looks as at first. */
-      setFolderProperties(path: string, properties?: FolderProperties) {
-        setFolderProperties((current) => {
-          const { [path]: _, ...others } = current
-          return properties ? { ...others, [path]: properties } : others
-        })
+      setFolderProperties(path: string, properties: FolderProperties) {
+        setFolderProperties((current) => ({ ...current, [path]: properties }))
+      },
+      forgetFolder(path: string) {
+        setFolderProperties((current) => without(current, path))
+        forgetGroup(folderKey(path))
       },
       /** Without any the project looks as at first. */
-      setProjectProperties(projectId: string, { color, icon }: ProjectProperties = {}) {
+      setProjectProperties(projectId: string, { color, icon }: ProjectProperties) {
         setProjectProperties((current) => {
-          const { [projectId]: _, ...others } = current
+          const others = without(current, projectId)
           return color || icon ? { ...others, [projectId]: { color, icon } } : others
         })
       },
-    }),
-    [
-      sections,
-      assigned,
-      order,
-      folderProperties,
-      projectProperties,
-      setSections,
-      setOrder,
-      setFolderProperties,
-      setProjectProperties,
-    ],
-  )
+      forgetProject(projectId: string) {
+        setProjectProperties((current) => without(current, projectId))
+        setSections(({ list, assigned }) => ({ list, assigned: without(assigned, projectId) }))
+        forgetFolding(projectKey(projectId))
+      },
+    }
+  }, [
+    sections,
+    assigned,
+    order,
+    folderProperties,
+    projectProperties,
+    setSections,
+    setOrder,
+    setFolderProperties,
+    setProjectProperties,
+  ])
+}
+
+function without<Value>(record: Readonly<Record<string, Value>>, key: string): Record<string, Value> {
+  const { [key]: _, ...others } = record
+  return others
 }
 
 export type Arrangement = ReturnType<typeof useArrangement>

@@ -4,16 +4,12 @@ import { projectKey } from './sidebarRows.ts'
 
 /** Which groups and projects show what is in them. It is remembered on this device. */
 export function useFolding() {
-  const [folding, setFolding] = useState(() => {
-    const { closedGroups, openProjects } = readPersistedLayout()
-    return {
-      closed: new Set(closedGroups as string[] | undefined),
-      open: new Set(openProjects as string[] | undefined),
-    }
-  })
-  const set = (next: typeof folding) => {
-    setFolding(next)
-    writePersistedLayout({ closedGroups: [...next.closed], openProjects: [...next.open] })
+  const [folding, setFolding] = useState(readFolding)
+  const set = (state: keyof Folding, key: string, isIn: boolean) => {
+    setFolding({ ...folding, [state]: withKey(folding[state], key, isIn) })
+    // What was forgotten meanwhile does not come back.
+    const kept = readFolding()
+    writeFolding({ ...kept, [state]: withKey(kept[state], key, isIn) })
   }
   return {
     /** The keys of groups, which are open at first. */
@@ -21,19 +17,40 @@ export function useFolding() {
     /** The keys of projects, which are closed at first: whatever is open has to be read. */
     openProjects: folding.open,
     toggle(key: string) {
-      const { closed, open } = folding
-      if (key.startsWith(projectKey(''))) set({ closed, open: toggled(open, key) })
-      else set({ closed: toggled(closed, key), open })
+      const state = key.startsWith(projectKey('')) ? 'open' : 'closed'
+      set(state, key, !folding[state].has(key))
     },
     openProject(projectId: string) {
       const key = projectKey(projectId)
-      if (!folding.open.has(key)) set({ ...folding, open: toggled(folding.open, key) })
+      if (!folding.open.has(key)) set('open', key, true)
     },
   }
 }
 
-function toggled(keys: ReadonlySet<string>, key: string): Set<string> {
-  const next = new Set(keys)
-  if (!next.delete(key)) next.add(key)
-  return next
+/** For a group or project that is gone. */
+export function forgetFolding(key: string): void {
+  const { closed, open } = readFolding()
+  writeFolding({ closed: withKey(closed, key, false), open: withKey(open, key, false) })
+}
+
+interface Folding {
+  closed: ReadonlySet<string>
+  open: ReadonlySet<string>
+}
+
+function readFolding(): Folding {
+  const { closedGroups, openProjects } = readPersistedLayout()
+  return {
+    closed: new Set(closedGroups as string[] | undefined),
+    open: new Set(openProjects as string[] | undefined),
+  }
+}
+
+function writeFolding({ closed, open }: Folding): void {
+  writePersistedLayout({ closedGroups: [...closed], openProjects: [...open] })
+}
+
+function withKey(keys: ReadonlySet<string>, key: string, isIn: boolean): Set<string> {
+  const others = [...keys].filter((other) => other !== key)
+  return new Set(isIn ? [...others, key] : others)
 }

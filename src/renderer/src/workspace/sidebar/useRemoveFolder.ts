@@ -14,7 +14,7 @@ interface FolderContents {
 }
 
 /** Takes a folder off the list with what is in it. What cannot be deleted keeps its folder, and one message names it. */
-export function useRemoveFolder({ setFolderProperties, setProjectProperties }: Arrangement) {
+export function useRemoveFolder({ forgetFolder, forgetProject }: Arrangement) {
   const { t } = useTranslation()
   const { remove } = useAppActions()
   const folders = useFolders()
@@ -24,7 +24,7 @@ export function useRemoveFolder({ setFolderProperties, setProjectProperties }: A
     for (const project of projects) {
       try {
         await deleteProject(project)
-        setProjectProperties(project.id)
+        forgetProject(project.id)
       } catch {
         left.push(project.title)
       }
@@ -45,7 +45,7 @@ export function useRemoveFolder({ setFolderProperties, setProjectProperties }: A
     }
     const leave = async () => {
       await folders.remove(path)
-      setFolderProperties(path)
+      forgetFolder(path)
     }
     await tellFailure(leave(), t('sidebar.removeFolderFailed'))
   }
