@@ -33,8 +33,8 @@ test('after a restart, tasks are worked off in their order, and what a person wr
   const readState = async () => (await invoke('session:get', { sessionId }))?.state
   await invoke('session:send', { sessionId, text: 'plan' })
   await expect.poll(readState).toBe('idle')
-  await restart()
   await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  await restart()
   await expect.poll(readState).toBe('running')
   await invoke('session:send', { sessionId, text: 'hello' })
   writeFileSync(join(project, 'go'), '')

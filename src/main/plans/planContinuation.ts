@@ -224,6 +224,7 @@ export class PlanContinuation {
       const next = this.#findNext(sessionId)
       if (next) await this.#startTurn(sessionId, next)
     } catch (error) {
+      if (this.#needs.sessions.startup.isEnding) return
       this.#needs.log.warn({ err: error, sessionId }, 'A plan could not go on')
       this.#stop(sessionId, 'turn_error')
     }

@@ -76,6 +76,11 @@ export class SessionStartup {
     return this.#gate.promise
   }
 
+  /** From now on no turn begins. That is no failure: whatever was to go on by itself does so after the next start. */
+  get isEnding(): boolean {
+    return this.#needs.quitting.signal.aborted
+  }
+
   /** Ends the engine, if there is one, and records how the turns have ended with it. */
   async dispose(engine?: { dispose(): Promise<void> }): Promise<void> {
     const { quitting, events, idleEngines, handover, titles, modules, log } = this.#needs
