@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { closeSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs'
 import { isRecord, parseJson } from '@loomdesk/engine-shared'
 import { hasErrorCode, readJsonFile, withFileLock, writeFileAtomic } from '@loomdesk/engine-shared/storage'
 import type { MetricBucket } from '@loomdesk/ipc/areas/metrics'
@@ -24,9 +24,16 @@ const HEAD = '{"version":2,"buckets":{'
 const TAIL = '\n}}\n'
 const COMMA = 0x2c
 
+/** Each key begins with the day. */
+const LINE_START = '\n"[\\"'
+const DATE_LENGTH = '2026-08-28'.length
+
+/** A month of somebody who works with several models every day. */
+const LATEST_BYTES = 64 * 1024
+
 /**
- * What all turns took, in `metrics.json`. Each bucket has a line of its own, so that a turn changes one line and years of others
- * are not parsed for it.
+ * What all turns took, in `metrics.json`. Each bucket has a line of its own, and the days follow one another, so that a turn
+ * changes one line and years of others are not parsed for it, nor read for the latest ones.
  */
 export class MetricsFile {
   readonly #path: string
@@ -44,6 +51,12 @@ export class MetricsFile {
     if (buckets.every(isKept)) return buckets
     await withFileLock(this.#path, () => this.#write(this.#readToChange().filter(isKept)))
     return buckets.filter(isKept)
+  }
+
+  /** The same without reading what lies before `firstDate`, for those who ask often. */
+  async readLatest(firstDate: string, oldestDate = ''): Promise<StoredBucket[]> {
+    const buckets = this.#readEnd(firstDate, oldestDate) ?? (await this.readSince(oldestDate))
+    return buckets.filter(({ date }) => date >= firstDate)
   }
 
   async add(turn: StoredBucket): Promise<void> {
@@ -71,6 +84,30 @@ export class MetricsFile {
     })
   }
 
+  /**
+   * Reads back from the end until there is an earlier day. Answers nothing when that is not enough: the file is not laid out in
+   * lines, it is damaged there, or it has days to remove.
+   */
+  #readEnd(firstDate: string, oldestDate: string): StoredBucket[] | undefined {
+    const file = openExisting(this.#path)
+    if (file === undefined) return undefined
+    try {
+      const { size } = fstatSync(file)
+      const start = readText(file, 0, HEAD.length + LINE_START.length + DATE_LENGTH)
+      if (!start.startsWith(HEAD + LINE_START) || readDate(start, HEAD.length) < oldestDate) return undefined
+      for (let length = LATEST_BYTES; ; length *= 2) {
+        const text = readText(file, Math.max(0, size - length), size)
+        if (!text.endsWith(TAIL)) return undefined
+        const firstLine = text.indexOf(LINE_START)
+        if (length < size && (firstLine === -1 || readDate(text, firstLine) >= firstDate)) continue
+        const buckets = parseJson(`{${text.slice(firstLine, -TAIL.length)}}`)
+        return isRecord(buckets) ? (Object.values(buckets) as StoredBucket[]) : undefined
+      }
+    } finally {
+      closeSync(file)
+    }
+  }
+
   #readBytes(): Buffer {
     try {
       return readFileSync(this.#path)
@@ -81,7 +118,8 @@ export class MetricsFile {
   }
 
   #write(buckets: readonly StoredBucket[]): void {
-    const lines = [...Map.groupBy(buckets, keyOf).values()].map((group) => formatLine(merge(group)))
+    const groups = [...Map.groupBy(buckets, keyOf).values()].map(merge)
+    const lines = groups.toSorted((a, b) => compareTexts(a.date, b.date)).map(formatLine)
     writeFileAtomic(this.#path, HEAD + lines.join(',') + TAIL)
   }
 }
@@ -91,19 +129,46 @@ export class MetricsFile {
  * into reading years of text.
  */
 function addToLine(file: Buffer, turn: StoredBucket): Buffer | undefined {
-  const firstLine = `${HEAD}\n"`
+  const firstLine = HEAD + LINE_START
   const tail = file.length - TAIL.length
   if (file.toString('utf8', 0, firstLine.length) !== firstLine || file.toString('utf8', tail) !== TAIL) return undefined
   const lineStart = formatLineStart(turn)
   // The days follow one another, so today's turns are at the end.
   const start = file.lastIndexOf(lineStart)
-  if (start === -1) return splice(file, tail, tail, `,${formatLine(turn)}`)
+  if (start === -1) {
+    // A clock that was set back would put the days out of order.
+    const isLatest = readDate(file.toString('utf8', file.lastIndexOf(LINE_START), tail), 0) <= turn.date
+    return isLatest ? splice(file, tail, tail, `,${formatLine(turn)}`) : undefined
+  }
   const nextLine = file.indexOf('\n', start + 1)
   const end = file[nextLine - 1] === COMMA ? nextLine - 1 : nextLine
   const bucket = parseJson(file.toString('utf8', start + Buffer.byteLength(lineStart), end))
   return isRecord(bucket)
     ? splice(file, start, end, formatLine(merge([bucket as unknown as StoredBucket, turn])))
     : undefined
+}
+
+function readDate(text: string, lineStart: number): string {
+  const start = lineStart + LINE_START.length
+  return text.slice(start, start + DATE_LENGTH)
+}
+
+function openExisting(path: string): number | undefined {
+  try {
+    return openSync(path, 'r')
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) return undefined
+    throw error
+  }
+}
+
+function readText(file: number, from: number, to: number): string {
+  const bytes = Buffer.alloc(to - from)
+  return bytes.toString('utf8', 0, readSync(file, bytes, 0, bytes.length, from))
+}
+
+export function compareTexts(a = '', b = ''): number {
+  return a === b ? 0 : a < b ? -1 : 1
 }
 
 function splice(file: Buffer, start: number, end: number, text: string): Buffer {

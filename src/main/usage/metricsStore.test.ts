@@ -120,6 +120,34 @@ test('days go when they are older than the person wants to keep them', async () 
   expect(await store.readMetrics()).toMatchObject({ totalTurns: 2 })
 })
 
+test('the latest month is read without the years before it', async () => {
+  const days = Array.from({ length: 1000 }, (_, day) => new Date(AUGUST - day * 86_400_000).toISOString().slice(0, 10))
+  const buckets = days.flatMap((date) =>
+    ['a', 'b', 'c'].map((model) => ({ date, provider: 'anthropic', model, tokensIn: 1, tokensOut: 1, turns: 1 })),
+  )
+  const history = { version: 2, buckets: Object.fromEntries(buckets.entries()) }
+  const { store, record, goTo, path, dataDir } = open(undefined, history)
+  const countTurns = async (month: string) => (await store.readMonth(month)).reduce((sum, { turns }) => sum + turns, 0)
+  await record({})
+  // The clock was wrong for a moment.
+  goTo(Date.parse('2020-01-01'))
+  await record({})
+  goTo(AUGUST)
+  await record({})
+  expect([await countTurns('2026-08'), await countTurns('2024-02')]).toEqual([28 * 3 + 2, 29 * 3])
+
+  const damage = (at: number) => {
+    const content = readFileSync(path)
+    content.fill(0, content.length + at, content.length + at + 20)
+    writeFileSync(path, content)
+  }
+  damage(-200_000)
+  expect(await countTurns('2026-08')).toBe(28 * 3 + 2)
+  damage(-100)
+  expect(await countTurns('2026-08')).toBe(0)
+  expect(readdirSync(dataDir).some((name) => name.startsWith('metrics.json.corrupt-'))).toBe(true)
+})
+
 test('a spreadsheet gets numbers as they are, and no formula', async () => {
   const { record, readCsv } = open()
   await record({ provider: '=1+1', model: 'model,"one"', account: 'secret', costUsd: 1e-7 })

@@ -10,7 +10,7 @@ import { sumTokenUsage } from '../../shared/tokenUsage.ts'
 import { costApplies, type TokenUse } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { formatCsv } from './formatCsv.ts'
-import { MetricsFile, UNKNOWN_DIMENSION } from './metricsFile.ts'
+import { compareTexts, MetricsFile, type StoredBucket, UNKNOWN_DIMENSION } from './metricsFile.ts'
 
 const DAY_MS = 86_400_000
 
@@ -49,8 +49,7 @@ export class MetricsStore {
   }
 
   async readMetrics(): Promise<MetricsSummary> {
-    const stored = await this.#file.readSince(this.#findOldestDate())
-    const buckets = stored.map(withCostGate).toSorted(compareBuckets)
+    const buckets = prepare(await this.#file.readSince(this.#findOldestDate()))
     const total = sumTokenUsage(buckets)
     return {
       enabled: this.isEnabled,
@@ -62,6 +61,12 @@ export class MetricsStore {
       totalTurns: total.turns,
       totalCostUsd: total.costUsd,
     }
+  }
+
+  /** As "2026-10". */
+  async readMonth(month: string): Promise<MetricBucket[]> {
+    const latest = await this.#file.readLatest(month, this.#findOldestDate())
+    return prepare(latest.filter(({ date }) => date.startsWith(month)))
   }
 
   async exportMetricsCsv(): Promise<{ filename: string; contentBase64: string }> {
@@ -84,8 +89,12 @@ function toDate(time: number): string {
   return new Date(time).toISOString().slice(0, 10)
 }
 
+function prepare(stored: readonly StoredBucket[]): MetricBucket[] {
+  return stored.map(withCostGate).toSorted(compareBuckets)
+}
+
 /** What a plan has paid for has no cost, whatever was recorded. */
-function withCostGate(bucket: Omit<MetricBucket, 'costApplies'>): MetricBucket {
+function withCostGate(bucket: StoredBucket): MetricBucket {
   const applies = costApplies(bucket.provider)
   return { ...bucket, costApplies: applies, costUsd: applies ? bucket.costUsd : undefined }
 }
@@ -97,8 +106,4 @@ function compareBuckets(a: MetricBucket, b: MetricBucket): number {
     compareTexts(a.model, b.model) ||
     compareTexts(a.account, b.account)
   )
-}
-
-function compareTexts(a = '', b = ''): number {
-  return a === b ? 0 : a < b ? -1 : 1
 }

@@ -67,8 +67,8 @@ export class UsageViews {
 
   async #readMonth() {
     const month = monthOf(this.#needs.now())
-    const { enabled: metricsEnabled, buckets } = await this.#needs.metrics.readMetrics()
-    return { month, metricsEnabled, buckets: buckets.filter(({ date }) => date.startsWith(month)) }
+    const { metrics } = this.#needs
+    return { month, metricsEnabled: metrics.isEnabled, buckets: await metrics.readMonth(month) }
   }
 
   #findLimits(id: string) {
