@@ -79,29 +79,29 @@ export function parseNumstat(text: string): Totals {
 
 /** Each file that differs from the last commit, new ones included and ignored ones not. */
 export function listChanges(folder: string): Promise<ChangedFile[]> {
-  return compare(folder, ['.'], ['--raw', '--numstat', '-z'], parseChanges)
+  return compare(folder, ['.'], listFiles)
 }
 
 /** The same with their unified diff, unless that is very long. */
-export async function readChanges(folder: string): Promise<{ files: ChangedFile[]; diff?: string }> {
-  try {
-    const read = (text: string, conflicts: ReadonlySet<string>) => {
-      const end = text.indexOf('\0\0') + 1 || text.length
-      return { files: parseChanges(text.slice(0, end), conflicts), diff: text.slice(end + 1) }
-    }
-    const args = ['--raw', '--numstat', '-z', '--patch', ...patch]
-    return await compare(folder, ['.'], args, read, MAX_DIFF_BYTES)
-  } catch (error) {
-    const isLong = error instanceof GitError && hasErrorCode(error.cause, 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER')
-    if (isLong) return { files: await listChanges(folder) }
-    throw error
-  }
+export function readChanges(folder: string): Promise<{ files: ChangedFile[]; diff?: string }> {
+  return compare(folder, ['.'], async (comparison) => {
+    // One git would compare the lines of each file twice, first to count and then to print them.
+    const [files, diff] = await Promise.all([
+      listFiles(comparison),
+      comparison.print(patch, MAX_DIFF_BYTES).catch((error: unknown) => {
+        const isLong = error instanceof GitError && hasErrorCode(error.cause, 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER')
+        if (isLong) return undefined
+        throw error
+      }),
+    ])
+    return { files, ...(diff !== undefined && { diff }) }
+  })
 }
 
 /** The unified diff between the last commit and all files, or some of them. New ones are in it, too. */
 export async function diff(folder: string, files: readonly FileName[] = [{ path: '.' }]): Promise<string> {
   let text = ''
-  for (const paths of splitByLength(files)) text += await compare(folder, paths, patch, (part) => part)
+  for (const paths of splitByLength(files)) text += await compare(folder, paths, ({ print }) => print(patch))
   return text
 }
 
@@ -121,16 +121,23 @@ export async function diffContents(folder: string, path: string): Promise<{ befo
   return { before, after }
 }
 
-/**
- * Compares some paths with the last commit. Git compares no files that it does not know, so a copy of its index learns of the
- * new ones.
- */
+/** Of some paths with the last commit. */
+interface Comparison {
+  /** A merge has left both versions in these files. */
+  conflicts: ReadonlySet<string>
+  /** Answers what git prints of the differences. */
+  print(args: readonly string[], maxBytes?: number): Promise<string>
+}
+
+async function listFiles({ conflicts, print }: Comparison): Promise<ChangedFile[]> {
+  return parseChanges(await print(['--raw', '--numstat', '-z']), conflicts)
+}
+
+/** Git compares no files that it does not know, so a copy of its index learns of the new ones. */
 async function compare<T>(
   folder: string,
   paths: readonly string[],
-  args: readonly string[],
-  read: (text: string, conflicts: ReadonlySet<string>) => T,
-  maxBytes?: number,
+  read: (comparison: Comparison) => Promise<T>,
 ): Promise<T> {
   const list = ['ls-files', '--others', '--exclude-standard', '--unmerged', '--full-name', '-t', '-z']
   const [place, listed, filters] = await Promise.all([
@@ -144,13 +151,17 @@ async function compare<T>(
       entry.startsWith('M ') ? [entry.slice(entry.indexOf('\t') + 1 + place.prefix.length)] : [],
     ),
   )
-  const run = async (index?: string) => {
-    const options = { index, settings, filters, maxBytes }
-    return read(
-      await git(folder, ['--literal-pathspecs', 'diff', ...fixed, ...args, place.base, '--', ...paths], options),
+  const run = (index?: string) =>
+    read({
       conflicts,
-    )
-  }
+      print: (args, maxBytes) =>
+        git(folder, ['--literal-pathspecs', 'diff', ...fixed, ...args, place.base, '--', ...paths], {
+          index,
+          settings,
+          filters,
+          maxBytes,
+        }),
+    })
   // A repository within the folder is a project of its own.
   const added = entries.filter((entry) => entry.startsWith('? ') && !entry.endsWith('/'))
   if (added.length === 0) return run()

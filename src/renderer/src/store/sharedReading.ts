@@ -10,7 +10,8 @@ export interface ReadingState<Value> {
 }
 
 interface SharedReadingNeeds<Value> {
-  read(): Promise<Value>
+  /** What it shows first stands until the whole value is there. */
+  read(showFirst: (beginning: Value) => void): Promise<Value>
   /** Calls back when the value has changed in the main process. Answers a function that ends it. */
   follow?(onChange: () => void): () => void
 }
@@ -55,7 +56,7 @@ export class SharedReading<Value> {
       let value: Value
       do {
         this.#isOutdated = false
-        value = await this.#needs.read()
+        value = await this.#needs.read((beginning) => this.#state.set({ value: beginning, error: null }))
       } while (this.#isOutdated)
       this.#state.set({ value, error: null })
     } catch (error) {

@@ -36,7 +36,7 @@ interface LostCommentRow {
 
 /** All that the page shows, from top to bottom. */
 export function listChangeRows(
-  { files, diffs }: Changes,
+  { files, diffs, isBeginning }: Changes,
   folded: ReadonlySet<string>,
   waiting: readonly LineComment[],
 ): ChangeRow[] {
@@ -44,7 +44,7 @@ export function listChangeRows(
   const lines = new Map<string, string>()
   for (const file of files) {
     const diff = diffs.get(file.path)
-    const isLarge = !diff && file.added + file.removed > 0
+    const isLarge = !diff && !isBeginning && file.added + file.removed > 0
     const isOpen = !isLarge && !folded.has(file.path)
     const hasLines = isLarge || (diff !== undefined && diff.lines.length > 0)
     const parentKey = `file:${file.path}`
@@ -62,7 +62,7 @@ export function listChangeRows(
     })
   }
   const lost = waiting.flatMap((comment): LostCommentRow[] =>
-    isAbout(comment, lines.get(commentKey(comment)))
+    isBeginning || isAbout(comment, lines.get(commentKey(comment)))
       ? []
       : [{ kind: 'comment', key: `comment:${comment.artifactId}`, comment }],
   )

@@ -3,6 +3,7 @@ import { invoke, Refusal } from '../../ipc/index.ts'
 import { SharedReading, storePerKey } from '../../store/index.ts'
 import { createCodePart, type CodePart } from './codePart.ts'
 import { followFolder } from './followFolder.ts'
+import { nextPicture } from './nextPicture.ts'
 import { parseUnifiedDiff, type DiffFile } from './parseUnifiedDiff.ts'
 
 export interface Changes {
@@ -11,6 +12,8 @@ export interface Changes {
   files: readonly ChangedFile[]
   /** By the path of the file. Those of very many lines come when they are asked for. */
   diffs: ReadonlyMap<string, FileDiff>
+  /** More lines follow at once. */
+  isBeginning?: true
 }
 
 interface FileDiff extends DiffFile {
@@ -23,13 +26,19 @@ const MAX_LINES = 60_000
 /** As many lines are coloured together. A part of a file rarely has more, and to colour more would hold the page up. */
 const MAX_PART_LINES = 1000
 
+/** Enough for the first picture. Whoever opens very long changes reads these while the page takes in the rest. */
+const FIRST_CHARACTERS = 50_000
+
 /** Many lines take much memory. So many sessions show theirs at once when the person comes back. */
 const KEPT_SESSIONS = 5
 
 /** What has changed in the session's folder since the last commit. */
 export const changesOf = storePerKey(
   (sessionId): SharedReading<Changes> =>
-    new SharedReading({ read: () => read(sessionId), follow: (onChange) => followFolder(sessionId, onChange) }),
+    new SharedReading({
+      read: (showFirst) => read(sessionId, showFirst),
+      follow: (onChange) => followFolder(sessionId, onChange),
+    }),
   KEPT_SESSIONS,
 )
 
@@ -40,15 +49,24 @@ export async function showLines(sessionId: string, file: ChangedFile): Promise<v
   if (value) changesOf(sessionId).publish({ ...value, diffs: new Map([...value.diffs, ...diffs]) })
 }
 
-async function read(sessionId: string): Promise<Changes> {
+async function read(sessionId: string, showFirst: (beginning: Changes) => void): Promise<Changes> {
   const answer = await invoke('git:changedLines', { sessionId }).catch((error: unknown) => {
     if (error instanceof Refusal && error.code === 'git.noRepository') return undefined
     throw error
   })
   if (!answer) return { hasRepository: false, files: [], diffs: new Map() }
   const { files, diff } = answer
-  if (diff !== undefined) return { hasRepository: true, files, diffs: new Map(readLines(diff)) }
   const known = changesOf(sessionId).getState().value?.diffs
+  if (diff !== undefined) {
+    if (!known && diff.length > FIRST_CHARACTERS) {
+      const beginning = diff.slice(0, diff.lastIndexOf('\n', FIRST_CHARACTERS))
+      showFirst({ hasRepository: true, files, diffs: new Map(readLines(beginning)), isBeginning: true })
+      // The list measures itself in one picture, and has its rows in the next.
+      await nextPicture()
+      await nextPicture()
+    }
+    return { hasRepository: true, files, diffs: new Map(readLines(diff)) }
+  }
   let lines = 0
   const shown = files.filter(({ path, added, removed }) => {
     const isShown = known?.has(path) || lines + added + removed <= MAX_LINES

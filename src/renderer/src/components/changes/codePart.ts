@@ -1,5 +1,6 @@
 import { Store } from '../../store/index.ts'
 import type { DiffLine } from '../chat/chatEvent.ts'
+import { nextPicture } from './nextPicture.ts'
 
 /** A piece of a line. Without a class it has the colour of the text around it. */
 interface Span {
@@ -9,24 +10,28 @@ interface Span {
 
 type Colours = ReadonlyMap<DiffLine, readonly Span[]>
 
-/** Lines of one file that stand together. They get their colours when the first of them comes into sight. */
+/**
+ * Lines of one file that stand together. They get their colours when the first of them comes into sight, unless they have all
+ * left it again by then.
+ */
 export type CodePart = Store<Colours | undefined>
 
 export function createCodePart(path: string, lines: readonly DiffLine[]): CodePart {
   const part: CodePart = new Store<Colours | undefined>(undefined, () => {
+    const inSight = new AbortController()
     // Without its parser, code is read as it stands.
-    if (!part.getState()) void colour(path, lines).then(part.set, () => {})
-    return () => {}
+    if (!part.getState()) void colour(path, lines, inSight.signal).then(part.set, () => {})
+    return () => inSight.abort()
   })
   return part
 }
 
-async function colour(path: string, lines: readonly DiffLine[]): Promise<Colours | undefined> {
-  // What can be read comes first.
-  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
+async function colour(path: string, lines: readonly DiffLine[], signal: AbortSignal): Promise<Colours | undefined> {
+  await nextPicture()
   const { codeColours, findLanguage, highlightTree, StyleModule } = await import('./codeParsers.ts')
   const support = await findLanguage(path)?.load()
   if (!support) return undefined
+  signal.throwIfAborted()
   if (codeColours.module) StyleModule.mount(document, codeColours.module)
   const colours = new Map<DiffLine, readonly Span[]>()
   // What was there before and what is there now are two texts.
