@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startShell } from '@loomdesk/desktop-shell'
+import { launchShell } from '@loomdesk/desktop-shell/launch'
 import { headless, openBareWindow } from './bareWindow.ts'
 import { type Measurement, median } from './measure.ts'
 
@@ -64,15 +65,14 @@ async function openWithBridge(folder: string, measure = false) {
   const here = Promise.withResolvers<number>()
   const measured = Promise.withResolvers<{ call: number; megabyte: number }>()
   const start = performance.now()
-  const shell = await startShell({
+  const launch = await launchShell({
     applicationName: 'bench',
-    version: '0',
     launchArguments: [],
     headless,
     crashDumpsDir: join(folder, 'crash-dumps'),
-    log: console,
   })
-  if (!shell) throw new Error('Another instance runs.')
+  if (!launch) throw new Error('Another instance runs.')
+  const shell = startShell(launch, { version: '0', log: console })
   await shell.displays()
   await shell.openWindow({
     title: 'bench',

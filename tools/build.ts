@@ -20,20 +20,27 @@ export function buildWhenStale(): void {
   writeFileSync(stampFile, sources)
 }
 
-/** A digest over path, size and time of every file: a few milliseconds, where reading them all would take longer. */
+/**
+ * A digest over path, size and time of every file: a few milliseconds, where reading them all would take longer. Every start
+ * waits for it.
+ */
 function fingerprint(paths: readonly string[]): string {
   const hash = createHash('sha256')
-  for (const path of paths.flatMap(filesBelow)) {
+  for (const path of paths.flatMap((name) => filesBelow(projectRoot + name))) {
     const { size, mtimeMs } = statSync(path)
     hash.update(`${path}\n${size}\n${mtimeMs}\n`)
   }
   return hash.digest('hex')
 }
 
+/** Those that can be in the build. Joining paths and reading folders with Node.js's own recursion take half of the time. */
 function filesBelow(path: string): string[] {
-  const full = join(projectRoot, path)
-  if (statSync(full).isFile()) return [full]
-  return readdirSync(full, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile() && !entry.parentPath.includes('node_modules'))
-    .map((entry) => join(entry.parentPath, entry.name))
+  if (statSync(path).isFile()) return [path]
+  return readdirSync(path, { withFileTypes: true }).flatMap((entry) => {
+    const entryPath = `${path}/${entry.name}`
+    if (entry.isDirectory()) return entry.name === 'node_modules' ? [] : filesBelow(entryPath)
+    return isTest.test(entry.name) ? [] : entryPath
+  })
 }
+
+const isTest = /\.test\.tsx?$/

@@ -20,7 +20,7 @@ const layers: Record<string, readonly string[]> = {
     'packages/shared/browser',
     'src/shared',
   ],
-  'src/main/platform': ['packages'],
+  'src/main/platform': ['packages', 'src/main/dataDir'],
   'src/main': ['packages', 'src/shared', 'src/main'],
 }
 

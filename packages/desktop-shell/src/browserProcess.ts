@@ -166,6 +166,8 @@ function startArguments(options: BrowserOptions): string[] {
     // The first looks for screens and speakers in the local network, the second forgets the compiled form of the page's scripts
     // at each start, and the last keeps a process for a page that never comes.
     '--disable-features=MediaRouter,BackgroundResourceFetch,SpareRendererForSitePerProcess',
+    // Otherwise every start waits for a process of its own for the network, which is nothing but the application.
+    '--enable-features=NetworkServiceInProcess2',
     '--disable-quic',
     '--disable-sync',
     '--no-pings',

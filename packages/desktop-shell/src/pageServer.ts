@@ -1,9 +1,12 @@
 import { readFile, stat } from 'node:fs/promises'
-import { createServer, request as requestFrom, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { extname, join, resolve, sep } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { pageHost, pageOrigin } from './address.ts'
+
+// An import statement would load `fetch` and all that belongs to it, and the browser waits for this module.
+const { createServer, request: requestFrom } = process.getBuiltinModule('node:http')
 
 /** What the window shows: the built page, or a development server that builds it on demand. */
 export interface ServedPage {

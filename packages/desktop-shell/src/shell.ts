@@ -7,16 +7,19 @@ export interface Rectangle {
   height: number
 }
 
-export interface ShellOptions {
+export interface LaunchOptions {
   /** Names the per-user folders and the single-instance socket. */
   applicationName: string
-  version: string
   /** What this launch was started with, without the program itself. */
   launchArguments: readonly string[]
   /** Runs the same window without a display, for tests. */
   headless: boolean
   /** Where the shell's programs leave a dump when they crash. None is sent anywhere. */
   crashDumpsDir: string
+}
+
+export interface ShellOptions {
+  version: string
   log: ShellLog
 }
 
@@ -25,7 +28,7 @@ export interface ShellLog {
   error(context: object, message: string): void
 }
 
-/** One running application. `startShell` answers nothing when another instance runs and got the launch arguments. */
+/** One running application. */
 export interface DesktopShell {
   /** The per-user application data folder; `LOOMDESK_APP_DATA_DIR` chooses another. */
   readonly appDataDir: string

@@ -9,6 +9,7 @@ import { pageUrl } from './address.ts'
 import type { AppWindow } from './appWindow.ts'
 import type { DesktopShell, ShellWindow, WindowOptions } from './index.ts'
 import { startShell } from './index.ts'
+import { launchShell } from './launchShell.ts'
 
 // One browser serves all tests, in this order: the last ones crash its page and close its window.
 const folder = useFolder(afterAll)
@@ -34,16 +35,14 @@ declare const devicePixelRatio: number
 declare function open(url: string): void
 
 const start = async () => {
-  const started = await startShell({
+  const launch = await launchShell({
     applicationName: 'loomdesk',
-    version: '1.2.3',
     launchArguments: ['--remote-debugging-port=0'],
     headless: true,
     crashDumpsDir: join(folder, 'crash-dumps'),
-    log,
   })
-  if (!started) throw new Error('Another instance runs.')
-  return started
+  if (!launch) throw new Error('Another instance runs.')
+  return startShell(launch, { version: '1.2.3', log })
 }
 
 /** Changing the zoom opens another page for a moment. */

@@ -5,7 +5,7 @@ import { dirname } from 'node:path'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { logLevel } from '@loomdesk/ipc/areas/system'
 import { ConfigFile } from './configFile.ts'
-import { getDataPath } from './dataDir.ts'
+import { getDataPath } from '../dataDir/index.ts'
 
 const severity = { debug: 0, info: 1, warn: 2, error: 3 }
 

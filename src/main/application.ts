@@ -1,0 +1,105 @@
+import { readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { startShell } from '@loomdesk/desktop-shell'
+import type { Launch } from '@loomdesk/desktop-shell/launch'
+import { formatError } from '@loomdesk/engine-shared'
+import manifest from '../../package.json' with { type: 'json' }
+import { getDataDir } from './dataDir/index.ts'
+import { LOCAL_DEVICE_ID } from './ipc/index.ts'
+import { logger } from './platform/index.ts'
+import { openBase } from './service/index.ts'
+import type { Services } from './services.ts'
+import { RequestGate, runShutdown } from './shutdown.ts'
+import { type MainWindow, openMainWindow } from './window/index.ts'
+
+// This file runs in dist/main.
+const projectRoot = join(import.meta.dirname, '..', '..')
+
+/** Opens the services and the window. It fails with what keeps them from opening. */
+export async function runApplication(launch: Launch): Promise<void> {
+  const { launchArguments, headless } = launch.options
+  const devServer = launchArguments.find((argument) => argument.startsWith('--dev-server='))?.split('=')[1]
+
+  let mainWindow: MainWindow | undefined
+  let services: Services | undefined
+  let hasToldOfFailure = false
+  let isQuitting = false
+  const requests = new RequestGate()
+
+  // Such as that the settings were damaged, which is found out before there is a log.
+  process.on('warning', (warning) => logger.warn({ err: warning }, 'The application warns'))
+  process.on('uncaughtExceptionMonitor', (error) => logger.error({ err: error }, 'The application has failed'))
+  // A promise that nobody has handled would end the application with its agents.
+  process.on('unhandledRejection', (error) => {
+    logger.error({ err: error }, 'Something has failed that nobody waited for')
+    if (!mainWindow || hasToldOfFailure) return
+    hasToldOfFailure = true
+    base.broadcast({ kind: 'application-failure', payload: { error: formatError(error) } })
+  })
+  process.on('SIGINT', quit)
+  process.on('SIGTERM', quit)
+  // The terminal that it was started from has been closed.
+  process.on('SIGHUP', quit)
+
+  const shell = startShell(launch, { version: manifest.version, log: logger })
+  const base = openBase({
+    dataDir: getDataDir(),
+    homeDir: join(homedir(), '.tarvo'),
+    host: 'desktop',
+    log: logger,
+  })
+
+  // Both take their time while the browser starts, and its page asks its first questions before all of them can be answered.
+  const openedServices = import('./services.ts').then(({ openServices }) =>
+    openServices({
+      base,
+      version: shell.version,
+      systemLocale: Intl.DateTimeFormat().resolvedOptions().locale,
+      encryption: shell.encryption,
+      appDataDir: shell.appDataDir,
+      openExternal: (url) => shell.openExternal(url),
+    }),
+  )
+  const openedWindow = openMainWindow({
+    shell,
+    config: base.config,
+    log: logger,
+    projectRoot,
+    page: devServer ? { devServer } : { folder: join(projectRoot, 'dist', 'page') },
+    bridgeScript: readFileSync(join(projectRoot, 'dist', 'bridge', 'bridge.js'), 'utf8'),
+    onRequest: (channel, input) =>
+      requests.answer(async () => {
+        const { dispatch } = await openedServices
+        return dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID })
+      }),
+    ...(!headless && { countWorkingAgents: () => services?.countWorkingAgents() ?? 0 }),
+    isQuitting: () => isQuitting,
+    onClosed: quit,
+  }).then((window) => {
+    mainWindow = window
+    base.onEvent((event) => window.send(event))
+    return window
+  })
+
+  shell.onSecondInstance(async () => {
+    const window = await openedWindow
+    window.show()
+  })
+
+  ;[services] = await Promise.all([openedServices, openedWindow])
+  // The window can be closed before they are open.
+  if (isQuitting) return
+  services.start()
+  console.log('LoomDesk is open. Ctrl+C ends it.')
+
+  async function quit(): Promise<void> {
+    if (isQuitting) return
+    isQuitting = true
+    await requests.close()
+    await runShutdown(services?.disposers ?? [], logger)
+    // The next launch may begin as soon as the shell is gone, so it goes last.
+    await runShutdown([{ label: 'shell', dispose: () => shell.dispose() }], logger)
+    process.exit()
+  }
+}

@@ -1,0 +1,1 @@
+export { getDataDir, getDataPath, prepareDataDir } from './dataDir.ts'
