@@ -1,9 +1,9 @@
-import { memoryChannels, projectMemoryChannels, teamMemoryChannels } from '@loomdesk/ipc/areas/memory'
+import { memoryChannels, type MemoryPlace, projectMemoryChannels, teamMemoryChannels } from '@loomdesk/ipc/areas/memory'
 import { serve } from '../ipc/index.ts'
 import type { MemoryEditor } from './memoryEditor.ts'
 import type { MemoryFolders } from './memoryFolders.ts'
 import type { MemoryProposals } from './memoryProposals.ts'
-import { type ProjectNotes, type RememberingSession, toProjectKey } from './projectNotes.ts'
+import { type ProjectNotes, type ProjectSession, type RememberingSession, toProjectKey } from './projectNotes.ts'
 import type { SessionMemories } from './sessionMemories.ts'
 import { teamMemoryOverview, teamMemoryPerson, teamMemoryTopic } from './teamMemoryStore.ts'
 
@@ -18,14 +18,15 @@ interface Needs {
 
 export function buildMemoryHandlers({ folders, editor, proposals, notes, sessions, getSession }: Needs) {
   const pathOf = (sessionId: string) => getSession(sessionId).projectPath
-  const keyOf = (sessionId: string) => toProjectKey(getSession(sessionId))
+  const find = (place: MemoryPlace): ProjectSession => ('sessionId' in place ? getSession(place.sessionId) : place)
   return {
     ...serve(memoryChannels, {
-      'memory:list': ({ sessionId }) => editor.listMemories(pathOf(sessionId)),
-      'memory:read': ({ sessionId, fileName }) => editor.readMemory(pathOf(sessionId), fileName),
-      'memory:write': ({ sessionId, fileName, ...memory }) => editor.writeMemory(pathOf(sessionId), fileName, memory),
-      'memory:delete': async ({ sessionId, fileName }) => ({
-        ok: await editor.deleteMemoryFile(pathOf(sessionId), fileName),
+      'memory:list': (place) => editor.listMemories(find(place).projectPath),
+      'memory:read': ({ fileName, ...place }) => editor.readMemory(find(place).projectPath, fileName),
+      'memory:write': ({ fileName, description, text, ...place }) =>
+        editor.writeMemory(find(place).projectPath, fileName, { description, text }),
+      'memory:delete': async ({ fileName, ...place }) => ({
+        ok: await editor.deleteMemoryFile(find(place).projectPath, fileName),
       }),
       'memory:proposals': ({ sessionId }) => proposals.list(sessionId),
       'memory:acceptProposal': ({ sessionId, id, ...answer }) => proposals.accept(sessionId, id, answer),
@@ -39,14 +40,16 @@ export function buildMemoryHandlers({ folders, editor, proposals, notes, session
       'teamMemory:person': ({ sessionId, subject }) => teamMemoryPerson(pathOf(sessionId), subject),
     }),
     ...serve(projectMemoryChannels, {
-      'projectMemory:list': ({ sessionId }) => notes.list(getSession(sessionId)),
-      'projectMemory:create': ({ sessionId, ...content }) => notes.create(getSession(sessionId), content),
-      'projectMemory:update': ({ sessionId, id, ...content }) => notes.store.update(keyOf(sessionId), id, content),
-      'projectMemory:delete': ({ sessionId, id }) => notes.store.delete(keyOf(sessionId), [id]),
-      async 'projectMemory:clear'({ sessionId }) {
-        const shown = await notes.list(getSession(sessionId))
+      'projectMemory:list': (place) => notes.list(find(place)),
+      'projectMemory:create': ({ kind, text, ...place }) => notes.create(find(place), { kind, text }),
+      'projectMemory:update': ({ id, kind, text, ...place }) =>
+        notes.store.update(toProjectKey(find(place)), id, { kind, text }),
+      'projectMemory:delete': ({ id, ...place }) => notes.store.delete(toProjectKey(find(place)), [id]),
+      async 'projectMemory:clear'(place) {
+        const project = find(place)
+        const shown = await notes.list(project)
         await notes.store.delete(
-          keyOf(sessionId),
+          toProjectKey(project),
           shown.map(({ id }) => id),
         )
       },

@@ -98,6 +98,11 @@ test('notes are listed until they are cleared, and none that looks like a secret
   expect(await invoke('projectMemory:list', { sessionId })).toMatchObject([{ text: 'Ana owns the cart.' }])
   await invoke('projectMemory:clear', { sessionId })
   expect(await invoke('projectMemory:list', { sessionId })).toEqual([])
+
+  const withoutSessions = { projectId: 'shop', projectPath: '/shop' }
+  await invoke('projectMemory:create', { ...withoutSessions, kind: 'fact', text: 'The shop is new.' })
+  expect(await invoke('projectMemory:list', withoutSessions)).toMatchObject([{ text: 'The shop is new.' }])
+  expect(await invoke('memory:list', withoutSessions)).toMatchObject({ enabled: true, entries: [] })
 })
 
 test('people read, change and delete what agents have saved, and the index follows', async () => {

@@ -8,15 +8,16 @@ import { ProjectMemoryStore } from './projectMemoryStore.ts'
 /** In characters, of what a model is sent. */
 const PROMPT_LIMIT = 8000
 
-/** The session whose project is meant. */
+/** The session whose project is meant. Without an id it is the project itself. */
 export interface ProjectSession {
-  id: string
+  id?: string
   projectPath: string
   projectId?: string
 }
 
 /** A session, as far as the memory needs to know it. */
 export interface RememberingSession extends ProjectSession {
+  id: string
   archived: boolean
   providerId?: string
   modelId?: string

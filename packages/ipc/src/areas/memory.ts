@@ -117,25 +117,34 @@ export interface MemoryRuntimeStatus {
   injected: number
 }
 
-const FileInput = SessionInput.extend({ fileName: z.string().min(1) })
-const EntryInput = SessionInput.extend({ id: z.string().min(1) })
+/** A project that has no session here to stand for it. */
+const ProjectPlace = z.strictObject({ projectId: z.string().min(1), projectPath: z.string().min(1) })
+/** A session stands for its project. */
+export type MemoryPlace = z.infer<typeof SessionInput> | z.infer<typeof ProjectPlace>
+
+function inPlace<Shape extends z.ZodRawShape>(shape: Shape) {
+  return z.union([SessionInput.extend(shape), ProjectPlace.extend(shape)])
+}
+
+const fileName = z.string().min(1)
+const id = z.string().min(1)
+const EntryInput = SessionInput.extend({ id })
 const EntryContent = { kind: z.enum(MEMORY_ENTRY_KINDS), text: z.string().trim().min(1) }
 
 /** What agents know of a person and their projects never leaves the machine. */
 const inWindow = { permission: LOCAL, remote: 'local-only' } as const
 
-/** The project is that of the session. */
 export const memoryChannels = {
-  'memory:list': channel(inWindow, SessionInput).answers<MemoryListing>(),
-  'memory:read': channel(inWindow, FileInput).answers<{ description?: string; text: string }>(),
+  'memory:list': channel(inWindow, inPlace({})).answers<MemoryListing>(),
+  'memory:read': channel(inWindow, inPlace({ fileName })).answers<{ description?: string; text: string }>(),
   /** Also keeps the line of the index that agents find the file by. */
   'memory:write': channel(
     inWindow,
-    FileInput.extend({ description: z.string().trim().optional(), text: z.string() }),
+    inPlace({ fileName, description: z.string().trim().optional(), text: z.string() }),
   ).answers<void>(),
   /** `load` loads the memories first, where the settings want them loaded. */
   'memory:status': channel(inWindow, SessionInput.extend({ load: z.boolean() })).answers<MemoryRuntimeStatus>(),
-  'memory:delete': channel(inWindow, FileInput).answers<{ ok: boolean }>(),
+  'memory:delete': channel(inWindow, inPlace({ fileName })).answers<{ ok: boolean }>(),
   'memory:proposals': channel(inWindow, SessionInput).answers<MemoryProposalSummary[]>(),
   /** Takes it as the person has changed it. */
   'memory:acceptProposal': channel(
@@ -162,11 +171,11 @@ export const teamMemoryChannels = {
 } satisfies ChannelArea<'teamMemory'>
 
 export const projectMemoryChannels = {
-  'projectMemory:list': channel(inWindow, SessionInput).answers<ProjectMemoryEntry[]>(),
-  'projectMemory:create': channel(inWindow, SessionInput.extend(EntryContent)).answers<ProjectMemoryEntry>(),
-  'projectMemory:update': channel(inWindow, EntryInput.extend(EntryContent)).answers<void>(),
-  'projectMemory:delete': channel(inWindow, EntryInput).answers<void>(),
-  'projectMemory:clear': channel(inWindow, SessionInput).answers<void>(),
+  'projectMemory:list': channel(inWindow, inPlace({})).answers<ProjectMemoryEntry[]>(),
+  'projectMemory:create': channel(inWindow, inPlace(EntryContent)).answers<ProjectMemoryEntry>(),
+  'projectMemory:update': channel(inWindow, inPlace({ id, ...EntryContent })).answers<void>(),
+  'projectMemory:delete': channel(inWindow, inPlace({ id })).answers<void>(),
+  'projectMemory:clear': channel(inWindow, inPlace({})).answers<void>(),
 } satisfies ChannelArea<'projectMemory'>
 
 declare module '../contract.ts' {

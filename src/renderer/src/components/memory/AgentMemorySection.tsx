@@ -1,33 +1,50 @@
-import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import type { MemoryPlace } from '@loomdesk/ipc/areas/memory'
+import type { Project } from '@loomdesk/ipc/areas/project'
+import { useMemo } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { folderNameOf } from '../folders/index.ts'
 import { useSelectedSession, useSessions } from '../sessions/index.ts'
 import { SectionCard } from '../settings/SectionCard.tsx'
 import { MemoryEditor } from './MemoryEditor.tsx'
+import { keyOfPlace } from './projectMemory.ts'
 
 /** What agents remember of the open session's project. */
 export function AgentMemorySection() {
   const { t } = useTranslation()
   const session = useSelectedSession()
-  return session ? <MemoryCard session={session} /> : <p className="text-muted">{t('memory.selectSession')}</p>
+  if (!session) return <p className="text-muted">{t('memory.selectSession')}</p>
+  return <MemoryCard sessionId={session.id} projectPath={session.projectPath} />
 }
 
 /** What agents remember of a project, whatever session is open. */
-export function ProjectMemorySection({ projectId }: { projectId: string }) {
+export function ProjectMemorySection({ project: { id, repoPath } }: { project: Pick<Project, 'id' | 'repoPath'> }) {
   const { t } = useTranslation()
   // They all know the same. It is always the same one, so that nobody loses what they type when another one works.
   const [session] = useSessions()
-    .filter((other) => other.projectId === projectId)
+    .filter((other) => other.projectId === id)
     .toSorted((a, b) => a.id.localeCompare(b.id))
-  return session ? <MemoryCard session={session} /> : <p className="text-muted">{t('memory.startSession')}</p>
+  const projectPath = session?.projectPath ?? repoPath
+  if (!projectPath) return <p className="text-muted">{t('memory.startSession')}</p>
+  return <MemoryCard sessionId={session?.id} projectId={id} projectPath={projectPath} />
 }
 
-function MemoryCard({ session: { id, projectPath } }: { session: SessionSummary }) {
+interface MemoryCardProps {
+  /** Stands for the project where there is one. */
+  sessionId: string | undefined
+  projectId?: string
+  projectPath: string
+}
+
+function MemoryCard({ sessionId, projectId = '', projectPath }: MemoryCardProps) {
   const { t } = useTranslation()
+  const place = useMemo<MemoryPlace>(
+    () => (sessionId === undefined ? { projectId, projectPath } : { sessionId }),
+    [sessionId, projectId, projectPath],
+  )
   const project = folderNameOf(projectPath)
   return (
     <SectionCard title={t('memory.of', { project })}>
-      <MemoryEditor key={id} sessionId={id} project={project} />
+      <MemoryEditor key={keyOfPlace(place)} place={place} project={project} />
     </SectionCard>
   )
 }

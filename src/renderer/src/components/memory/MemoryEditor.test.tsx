@@ -135,11 +135,16 @@ test('a project shows what its own agents know, and not those of the conversatio
   location.hash = 'session=greeter'
   bridge.answer({
     'session:list': [sessionOf('greeter'), sessionOf('baker', { projectId: 'bakery', projectPath: '/bakery' })],
-    'projectMemory:list': ({ sessionId }) => notes.map((note) => ({ ...note, text: `Note of the ${sessionId}` })),
+    'projectMemory:list': (place) =>
+      notes.map((note) => ({ ...note, text: `Note of ${'sessionId' in place ? place.sessionId : place.projectPath}` })),
   })
-  const { rerender } = render(<ProjectMemorySection projectId="bakery" />, { wrapper: AppStoreProvider })
-  await screen.findByText('Note of the baker')
-  rerender(<ProjectMemorySection projectId="empty" />)
+  const { rerender } = render(<ProjectMemorySection project={{ id: 'bakery', repoPath: '/bakery' }} />, {
+    wrapper: AppStoreProvider,
+  })
+  await screen.findByText('Note of baker')
+  rerender(<ProjectMemorySection project={{ id: 'new', repoPath: '/new' }} />)
+  await screen.findByText('Note of /new')
+  rerender(<ProjectMemorySection project={{ id: 'away', repoPath: null }} />)
   await screen.findByText(/^Start a session in this project/)
   expect(screen.queryByText(/^Note of/)).toBeNull()
 })

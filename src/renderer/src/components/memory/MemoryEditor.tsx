@@ -1,4 +1,4 @@
-import type { MemoryProposalSummary } from '@loomdesk/ipc/areas/memory'
+import type { MemoryPlace, MemoryProposalSummary } from '@loomdesk/ipc/areas/memory'
 import { MEMORY_ENTRY_KINDS } from '@loomdesk/ipc/constants/memory'
 import { Plus } from 'lucide-react'
 import { useState } from 'react'
@@ -15,9 +15,9 @@ import { followProjectMemory, writeMemoryText } from './projectMemory.ts'
 const DAY_MS = 24 * 60 * 60_000
 
 /** What is remembered of one project: the person's notes by kind, and below them what agents have saved. */
-export function MemoryEditor({ sessionId, project }: { sessionId: string; project: string }) {
+export function MemoryEditor({ place, project }: { place: MemoryPlace; project: string }) {
   const { t } = useTranslation()
-  const [memory] = useState(() => followProjectMemory(sessionId))
+  const [memory] = useState(() => followProjectMemory(place))
   const { value, error } = useStore(memory)
   const [isAdding, setAdding] = useState(false)
   const [isClearing, setClearing] = useState(false)
@@ -30,13 +30,13 @@ export function MemoryEditor({ sessionId, project }: { sessionId: string; projec
   const describeProposal = ({ description, subject, text }: MemoryProposalSummary) =>
     subject === undefined ? description || t('memory.omitted') : `${subject}: ${text}`
   const clear = async () => {
-    await invoke('projectMemory:clear', { sessionId })
+    await invoke('projectMemory:clear', place)
     await onChange()
   }
-  const save = async () => saveFile(`${project}-memory.md`, await writeMemoryText(sessionId, value), 'text/plain')
+  const save = async () => saveFile(`${project}-memory.md`, await writeMemoryText(place, value), 'text/plain')
   return (
     <>
-      {proposals.length > 0 && (
+      {'sessionId' in place && proposals.length > 0 && (
         <div>
           <h3 className="font-medium">{t('memory.proposed')}</h3>
           <p className="text-secondary text-pretty text-muted">{t('memory.proposedHint')}</p>
@@ -47,7 +47,7 @@ export function MemoryEditor({ sessionId, project }: { sessionId: string; projec
                 text={describeProposal(proposal)}
                 ageDays={countDays(proposal.createdAt)}
                 renderEditor={(close) => (
-                  <ProposalEditor sessionId={sessionId} proposal={proposal} onClose={close} onChange={onChange} />
+                  <ProposalEditor sessionId={place.sessionId} proposal={proposal} onClose={close} onChange={onChange} />
                 )}
               />
             ))}
@@ -70,7 +70,7 @@ export function MemoryEditor({ sessionId, project }: { sessionId: string; projec
                     text={note.text}
                     ageDays={countDays(note.updatedAt)}
                     renderEditor={(close) => (
-                      <NoteEditor sessionId={sessionId} note={note} onClose={close} onChange={onChange} />
+                      <NoteEditor place={place} note={note} onClose={close} onChange={onChange} />
                     )}
                   />
                 ))}
@@ -80,7 +80,7 @@ export function MemoryEditor({ sessionId, project }: { sessionId: string; projec
         })}
         <div className="mt-3">
           {isAdding ? (
-            <NoteEditor sessionId={sessionId} onClose={() => setAdding(false)} onChange={onChange} />
+            <NoteEditor place={place} onClose={() => setAdding(false)} onChange={onChange} />
           ) : (
             <Button variant="secondary" size="sm" onClick={() => setAdding(true)}>
               <Icon icon={Plus} size="sm" />
@@ -102,7 +102,7 @@ export function MemoryEditor({ sessionId, project }: { sessionId: string; projec
                 text={description ?? fileName}
                 ageDays={ageDays}
                 renderEditor={(close) => (
-                  <MemoryFileEditor sessionId={sessionId} fileName={fileName} onClose={close} onChange={onChange} />
+                  <MemoryFileEditor place={place} fileName={fileName} onClose={close} onChange={onChange} />
                 )}
               />
             ))}

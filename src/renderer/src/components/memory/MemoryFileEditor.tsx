@@ -1,13 +1,15 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
+import type { MemoryPlace } from '@loomdesk/ipc/areas/memory'
 import { useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useDraft } from '../../store/index.ts'
 import { Field, InlineError, Input, Skeleton, takeFocus, Textarea } from '../ui/index.ts'
 import { MemoryForm } from './MemoryForm.tsx'
+import { keyOfPlace } from './projectMemory.ts'
 
 interface MemoryFileEditorProps {
-  sessionId: string
+  place: MemoryPlace
   fileName: string
   onClose(): void
   onChange(): Promise<void>
@@ -20,15 +22,19 @@ interface Draft {
 }
 
 /** What an agent has saved: the sentence by which it is found, and the text behind it. */
-export function MemoryFileEditor({ sessionId, fileName, onClose, onChange }: MemoryFileEditorProps) {
+export function MemoryFileEditor({ place, fileName, onClose, onChange }: MemoryFileEditorProps) {
   const { t } = useTranslation()
   const [saved, setSaved] = useState<Draft>()
   // An agent may write it anew, and a draft of the old text would undo that.
-  const { value: draft, write, end } = useDraft(`memory ${sessionId} ${fileName} ${JSON.stringify(saved)}`, saved)
+  const {
+    value: draft,
+    write,
+    end,
+  } = useDraft(`memory ${keyOfPlace(place)} ${fileName} ${JSON.stringify(saved)}`, saved)
   const [error, setError] = useState<string>()
   useEffect(() => {
-    invoke('memory:read', { sessionId, fileName }).then(setSaved, (failure: unknown) => setError(formatError(failure)))
-  }, [sessionId, fileName])
+    invoke('memory:read', { ...place, fileName }).then(setSaved, (failure: unknown) => setError(formatError(failure)))
+  }, [place, fileName])
   if (error !== undefined) return <InlineError>{error}</InlineError>
   if (!draft) return <Skeleton className="h-24" />
 
@@ -39,8 +45,8 @@ export function MemoryFileEditor({ sessionId, fileName, onClose, onChange }: Mem
   const { description, text } = draft
   return (
     <MemoryForm
-      onSave={() => change(invoke('memory:write', { sessionId, fileName, ...draft }))}
-      onDelete={() => change(invoke('memory:delete', { sessionId, fileName }))}
+      onSave={() => change(invoke('memory:write', { ...place, fileName, ...draft }))}
+      onDelete={() => change(invoke('memory:delete', { ...place, fileName }))}
       onEnd={end}
       onClose={onClose}
     >

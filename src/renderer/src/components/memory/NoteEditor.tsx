@@ -1,34 +1,35 @@
-import type { ProjectMemoryEntry } from '@loomdesk/ipc/areas/memory'
+import type { MemoryPlace, ProjectMemoryEntry } from '@loomdesk/ipc/areas/memory'
 import { MEMORY_ENTRY_KINDS } from '@loomdesk/ipc/constants/memory'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useDraft } from '../../store/index.ts'
 import { Select, takeFocus, Textarea } from '../ui/index.ts'
 import { MemoryForm } from './MemoryForm.tsx'
+import { keyOfPlace } from './projectMemory.ts'
 
 interface NoteEditorProps {
-  sessionId: string
+  place: MemoryPlace
   /** Absent for a new one. */
   note?: ProjectMemoryEntry
   onClose(): void
   onChange(): Promise<void>
 }
 
-export function NoteEditor({ sessionId, note, onClose, onChange }: NoteEditorProps) {
+export function NoteEditor({ place, note, onClose, onChange }: NoteEditorProps) {
   const { t } = useTranslation()
-  const { value, write, end } = useDraft(`note ${sessionId} ${note?.id}`, {
+  const { value, write, end } = useDraft(`note ${keyOfPlace(place)} ${note?.id}`, {
     kind: note?.kind ?? 'convention',
     text: note?.text ?? '',
   })
   const { kind, text } = value
   const save = async () => {
-    const content = { sessionId, ...value }
+    const content = { ...place, ...value }
     if (note) await invoke('projectMemory:update', { ...content, id: note.id })
     else await invoke('projectMemory:create', content)
     await onChange()
   }
   const remove = async ({ id }: ProjectMemoryEntry) => {
-    await invoke('projectMemory:delete', { sessionId, id })
+    await invoke('projectMemory:delete', { ...place, id })
     await onChange()
   }
   return (

@@ -1,4 +1,4 @@
-import type { MemoryListing, MemoryProposalSummary, ProjectMemoryEntry } from '@loomdesk/ipc/areas/memory'
+import type { MemoryListing, MemoryPlace, MemoryProposalSummary, ProjectMemoryEntry } from '@loomdesk/ipc/areas/memory'
 import { invoke, onEvent } from '../../ipc/index.ts'
 import { SharedReading } from '../../store/index.ts'
 
@@ -8,14 +8,15 @@ interface ProjectMemory {
   files: MemoryListing
 }
 
-/** What is remembered of a session's project. Its agents may change it with each turn. */
-export function followProjectMemory(sessionId: string): SharedReading<ProjectMemory> {
+/** What is remembered of a project. Its agents may change it with each turn. */
+export function followProjectMemory(place: MemoryPlace): SharedReading<ProjectMemory> {
   return new SharedReading({
     async read() {
       const [proposals, notes, files] = await Promise.all([
-        invoke('memory:proposals', { sessionId }),
-        invoke('projectMemory:list', { sessionId }),
-        invoke('memory:list', { sessionId }),
+        // They wait for the next session.
+        'sessionId' in place ? invoke('memory:proposals', place) : [],
+        invoke('projectMemory:list', place),
+        invoke('memory:list', place),
       ])
       return { proposals, notes, files }
     },
@@ -31,10 +32,13 @@ export function followMemory(onChange: () => void): () => void {
   })
 }
 
+/** Tells the projects apart. */
+export const keyOfPlace = (place: MemoryPlace): string => ('sessionId' in place ? place.sessionId : place.projectId)
+
 /** All of it as one text, for people to keep. */
-export async function writeMemoryText(sessionId: string, { notes, files }: ProjectMemory): Promise<string> {
+export async function writeMemoryText(place: MemoryPlace, { notes, files }: ProjectMemory): Promise<string> {
   const texts = files.entries.map(async ({ fileName }) => {
-    const { description, text } = await invoke('memory:read', { sessionId, fileName })
+    const { description, text } = await invoke('memory:read', { ...place, fileName })
     return [`## ${fileName}`, ...(description ? [description] : []), text].join('\n\n')
   })
   return `${[...notes.map(({ kind, text }) => `- ${kind}: ${text}`), ...(await Promise.all(texts))].join('\n\n')}\n`

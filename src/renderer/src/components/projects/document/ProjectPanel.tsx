@@ -47,7 +47,7 @@ export function ProjectPanel({ projectId, onOpenPlan, onNewPlan }: ProjectPanelP
         <ProjectDocument key={projectId} project={project} onOpenPlan={onOpenPlan} onNewPlan={onNewPlan} />
       ) : (
         <div className="mx-auto max-w-180 p-3">
-          <ProjectMemorySection projectId={projectId} />
+          <ProjectMemorySection project={project} />
         </div>
       )}
     </>
