@@ -30,7 +30,11 @@ export function SessionContextBar({ path, folders, onChange, onBrowse }: Session
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button variant="ghost" aria-label={t('newSession.folder', { folder: name })} className="min-w-0 shrink px-2">
+        <Button
+          variant="ghost"
+          aria-label={t('newSession.folder', { folder: name })}
+          className="max-w-1/2 shrink-0 px-2"
+        >
           <Icon icon={Folder} className="opacity-75" />
           <span className="truncate">{name}</span>
           <Icon icon={ChevronDown} size="xs" className="opacity-75" />

@@ -1,4 +1,6 @@
 import { Plus, X } from 'lucide-react'
+import { useRef } from 'react'
+import { flushSync } from 'react-dom'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, Icon, IconButton, Textarea } from '../ui/index.ts'
 
@@ -10,8 +12,13 @@ interface McpArgumentsEditorProps {
 /** The arguments of a program, one a line. Each is passed on as it stands, with its spaces. */
 export function McpArgumentsEditor({ args, onChange }: McpArgumentsEditorProps) {
   const { t } = useTranslation()
+  const editor = useRef<HTMLFieldSetElement>(null)
+  const add = () => {
+    flushSync(() => onChange([...args, '']))
+    editor.current?.querySelector<HTMLElement>('div:last-of-type > textarea')?.focus()
+  }
   return (
-    <fieldset className="flex flex-col gap-1.5">
+    <fieldset ref={editor} className="flex flex-col gap-1.5">
       <legend className="mb-1.5 font-medium">{t('mcp.args')}</legend>
       {args.map((argument, index) => (
         // An argument is known by its position.
@@ -32,7 +39,7 @@ export function McpArgumentsEditor({ args, onChange }: McpArgumentsEditorProps) 
         </div>
       ))}
       <p className="text-secondary text-muted">{t('mcp.argsHint')}</p>
-      <Button variant="secondary" size="sm" className="self-start" onClick={() => onChange([...args, ''])}>
+      <Button variant="secondary" size="sm" className="self-start" onClick={add}>
         <Icon icon={Plus} size="sm" />
         {t('mcp.addArgument')}
       </Button>

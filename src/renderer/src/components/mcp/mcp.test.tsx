@@ -89,7 +89,7 @@ test('arguments are edited one by one, what was typed survives a look elsewhere,
   await user.click(await button(/^files/))
   await user.click(await button('Remove argument 2'))
   await user.click(await button('Add an argument'))
-  await user.type(screen.getByRole('textbox', { name: 'Argument 3' }), 'a  b')
+  await user.keyboard('a  b')
   unmount()
   await show()
   await screen.findByText('Not saved yet')
