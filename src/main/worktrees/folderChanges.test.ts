@@ -50,6 +50,18 @@ test('A session whose copy was deleted goes on in its project, and its agent hea
   expect(readLastRequest().text.split('Until now you worked in')).toHaveLength(2)
 })
 
+test('A copy stays as long as an agent is at work in it', async () => {
+  const { id: sessionId, worktreePath: path = '' } = await createInCopy()
+  world.server.play([{ wait: Infinity }])
+  await world.invoke('session:send', { sessionId, text: 'wait' })
+  const remove = () => world.invoke('worktree:remove', { path, projectPath: world.project })
+  await expect(remove()).rejects.toThrow('is at work in')
+  await world.invoke('session:stop', { sessionId })
+  await expect.poll(async () => (await get(sessionId))?.state).not.toBe('running')
+  await remove()
+  expect(existsSync(path)).toBe(false)
+})
+
 test('A copy on a drive that is missing is none that was deleted', async () => {
   const drive = join(world.root, 'drive')
   mkdirSync(drive)

@@ -1,3 +1,6 @@
+import { resolveRealPath } from '@loomdesk/engine-core'
+import { isPathInside } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
 import { projectPurgeChannels } from '@loomdesk/ipc/areas/projectPurge'
 import { worktreeChannels, worktreesRoot, workspaceChangeChannels } from '@loomdesk/ipc/areas/worktree'
 import { serve } from '../ipc/index.ts'
@@ -14,6 +17,16 @@ import { createWorktreeTools } from './worktreeTools.ts'
 
 interface Needs extends ServiceBase, WorktreeFoldersNeeds {
   sessions: SessionManager
+}
+
+/** An agent at work would lose what it is about to write. */
+function requireRest({ store, activity }: SessionManager, folder: string): void {
+  const worker = store.records().find(({ id, workspaceRoot }) => {
+    return isPathInside(resolveRealPath(folder), workspaceRoot) && activity.isBusy(id)
+  })
+  if (!worker) return
+  const { title } = worker
+  throw localizedError(`The agent of "${title}" is at work in ${folder}.`, 'worktree.inUse', { title })
 }
 
 /** Opens the copies of projects in which sessions work apart from the person's own files. */
@@ -65,6 +78,7 @@ export function openWorktrees(needs: Needs) {
         'worktree:list': ({ projectPath }) => manager.listWorktrees(projectPath),
         'worktree:create': (request) => manager.createWorktree(request),
         async 'worktree:remove'({ path, projectPath }) {
+          requireRest(sessions, path)
           await manager.removeWorktree(path, { projectPath })
           await folderChanges.reconcileRemovedWorktrees()
         },
