@@ -126,6 +126,9 @@ test('a session can be put into a section of one’s own, which leaves nothing b
   const user = await openWorkspace()
   await user.pointer({ keys: '[MouseRight]', target: list().getByRole('button', { name: /Session b/ }) })
   act(() => screen.getByRole('menuitem', { name: 'Section' }).focus())
+  await user.keyboard('{ArrowRight}{Escape}')
+  // Escape has closed the inner menu only.
+  expect(document.activeElement).toBe(screen.getByRole('menuitem', { name: 'Section' }))
   await user.keyboard('{ArrowRight}')
   act(() => screen.getByRole('menuitem', { name: 'New section…' }).focus())
   await user.keyboard('{Enter}')

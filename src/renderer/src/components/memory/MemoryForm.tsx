@@ -34,6 +34,8 @@ export function MemoryForm({ saveLabel, onSave, deleteLabel, onDelete, onEnd, on
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape leaves its fields
     <form
+      // On a phone it can lie in a sheet, which Escape would close.
+      data-global-shortcuts-disabled
       onSubmit={submit}
       onKeyDown={(event) => {
         if (event.key === 'Escape') onClose()

@@ -51,7 +51,8 @@ export function EditableTitle({
 
   if (isRenaming) {
     return (
-      <div className={cn(rowLayout, className)}>
+      // On a phone the row lies in a sheet, which Escape would close.
+      <div data-global-shortcuts-disabled className={cn(rowLayout, className)}>
         {adornment}
         <Input
           aria-label={`${label}: ${title}`}

@@ -131,6 +131,13 @@ export function MenuSubContent({ className, children, ...rest }: ComponentProps<
   const Menu = useContext(MenuFamilyContext)
   const close = useContext(CloseSubContext)
   const { t } = useTranslation()
+  /** Goes back to the menu around it. */
+  const goBack = (event: Event) => {
+    event.preventDefault()
+    const trigger = findMenuTrigger(event.target)
+    close?.()
+    trigger?.focus()
+  }
   return (
     <Menu.Portal>
       <Menu.SubContent
@@ -138,19 +145,11 @@ export function MenuSubContent({ className, children, ...rest }: ComponentProps<
         alignOffset={-5}
         collisionPadding={8}
         className={cn(menuLook, className)}
+        onEscapeKeyDown={goBack}
         {...rest}
       >
         {/* On a phone the sub-menu covers the menu that it belongs to. */}
-        <MenuItem
-          icon={ChevronLeft}
-          className="text-muted sm:hidden"
-          onSelect={(event) => {
-            event.preventDefault()
-            const trigger = findMenuTrigger(event.target)
-            close?.()
-            trigger?.focus()
-          }}
-        >
+        <MenuItem icon={ChevronLeft} className="text-muted sm:hidden" onSelect={goBack}>
           {t('common.back')}
         </MenuItem>
         {children}
