@@ -155,6 +155,23 @@ test('where nothing else helps, people can remove the oldest messages', async ()
   await expect(readTexts(sessionId)).resolves.toEqual(['Go on', 'Two.', 'And then?', 'Three.'])
 })
 
+test('where nobody knows how much the model takes, the agent reads less after the oldest messages were removed', async () => {
+  const { server, project, start } = await prepareWorld()
+  const { sessions, create, event, readTexts } = await start()
+  const { id: sessionId } = create(project, { mode: 'yolo' })
+  server.play(inOrder(['One. '.repeat(6_000), 'Two. '.repeat(2_000), 'Three.']))
+  const ask = async (text: string, turns: number) => {
+    await sessions.delivery.send({ sessionId, text })
+    await event(isTurnEnd, turns)
+  }
+  await ask('A long story', 1)
+  await sessions.compactions.compact(sessionId)
+  await ask('A shorter one', 2)
+  await ask('Go on', 3)
+  await sessions.compactions.pruneHistory(sessionId)
+  await expect(readTexts(sessionId)).resolves.toEqual(['Go on', 'Three.'])
+})
+
 test('a file that a person has closed to the agent comes with no summary', async () => {
   const { root, server, project, start } = await prepareWorld()
   const secret = join(root, 'secret.txt')

@@ -66,8 +66,7 @@ export class Compactions {
     try {
       await transcripts.expand(sessionId)
       const messages = await engine.engine.readMessages(sessionId)
-      const live = messages.slice(Math.max(0, messages.findLastIndex(isCompactionSummary)))
-      const tokens = estimateRequestInputTokens({ messages: live })
+      const tokens = measureLive(messages)
       const triggerTokens = findTrigger(contextWindow)
       if (tokens < triggerTokens) return
       const facts = { sessionId, tokens, triggerTokens, contextWindow }
@@ -133,7 +132,7 @@ export class Compactions {
     const { providers, store } = this.#needs
     const { providerId = '', modelId = '', contextWindow: chosen } = store.requireRecord(sessionId)
     const window = providers.resolveContextWindow({ providerId, modelId, contextWindow: chosen })
-    return (window === undefined ? estimateRequestInputTokens({ messages }) : findTrigger(window)) / 2
+    return (window === undefined ? measureLive(messages) : findTrigger(window)) / 2
   }
 
   /** Lets the engine take the session up without a message. */
@@ -149,6 +148,12 @@ export class Compactions {
 function findTrigger(contextWindow: number): number {
   const effectiveWindow = resolveEffectiveWindow({ contextWindow })
   return resolveCompactionBudgets({ contextWindow, effectiveWindow }).triggerTokens
+}
+
+/** About how many tokens the agent still reads: a summary stands for what is before it. */
+function measureLive(messages: readonly ProviderMessage[]): number {
+  const live = messages.slice(Math.max(0, messages.findLastIndex(isCompactionSummary)))
+  return estimateRequestInputTokens({ messages: live })
 }
 
 function countMessages(messages: readonly ProviderMessage[]): number {
