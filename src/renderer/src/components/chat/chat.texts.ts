@@ -181,6 +181,7 @@ const en = {
     filtered: 'The provider withheld the answer, because its content filter refused it.',
     mistakes: 'The agent was stopped after {{limit}} failures in a row.',
     noReason: 'The model failed and gave no reason.',
+    noSummary: 'What the model wrote is no summary.',
     silent: 'The provider said nothing for {{seconds}} seconds.',
     tooLong:
       'The conversation is too long for this model: about {{tokens}} tokens, and it takes {{window}}. Choose a model that takes more, or begin a new session.',
@@ -448,6 +449,7 @@ const es: typeof en = {
     filtered: 'El proveedor ha retenido la respuesta porque su filtro de contenido la ha rechazado.',
     mistakes: 'El agente se ha detenido tras {{limit}} fallos seguidos.',
     noReason: 'El modelo ha fallado y no ha dicho por qué.',
+    noSummary: 'Lo que ha escrito el modelo no es un resumen.',
     silent: 'El proveedor no ha dicho nada durante {{seconds}} segundos.',
     tooLong:
       'La conversación es demasiado larga para este modelo: unos {{tokens}} tokens, y admite {{window}}. Elige un modelo que admita más o empieza una sesión nueva.',

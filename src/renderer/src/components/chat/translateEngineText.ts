@@ -52,6 +52,7 @@ const sentences = [
     'sessionRefusal.spendLimit',
   ],
   [/The model failed without giving a reason\./g, 'turnError.noReason'],
+  [/The model wrote no usable summary \([\w-]+\)\./g, 'turnError.noSummary'],
 ] as const
 
 type Values = {
