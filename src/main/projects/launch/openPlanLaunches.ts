@@ -27,5 +27,7 @@ export function openPlanLaunches(needs: PlanLaunchNeeds & PublicationNeeds) {
       'session:projectLaunchPrompt': (request) => launches.buildPrompt(request),
     }),
     publishTasks: (planId: string, tasks: readonly PlanItem[]) => publications.publish(planId, tasks),
+    // Behind the last task of a plan, nothing else would publish it.
+    dispose: () => publications.settle(),
   }
 }

@@ -71,6 +71,7 @@ async function openMember(person: Person, remote: string) {
     folder,
     invoke,
     sessions: sessions.manager,
+    closeLaunches: () => launches.dispose(),
     start: (plan: { projectId: string; planId: string }) =>
       invoke('session:projectStart', { ...plan, projectPath: folder, environmentId: 'local' }),
     /** Sends what the window sends, and waits until the turn is over. */
@@ -133,7 +134,9 @@ test('one agent works on a plan in a copy, and another goes on there after it wi
     const answer = await invoke('session:projectPlans', { projectId })
     return answer.ok ? answer.plans[0] : undefined
   }
-  await expect.poll(readPlan).toMatchObject({ phase: 'desarrollando', remote: 'origin' })
+  // What is done goes out before the application ends.
+  await ana.closeLaunches()
+  expect(await readPlan()).toMatchObject({ phase: 'desarrollando', remote: 'origin' })
   expect((await readPlan())?.lastPushedCommit).toBe(gitIn(worktreePath, 'rev-parse', 'HEAD'))
 
   // Neither the conversation nor the title leads to the copy.

@@ -44,6 +44,11 @@ export class TaskPublications {
     return failure ? [failure as SessionNotice] : []
   }
 
+  /** Resolves when all that is done is published, or cannot be. */
+  async settle(): Promise<void> {
+    await Promise.all(this.#last.values())
+  }
+
   async #publishAll(session: SessionRecord, tasks: readonly Pick<PlanItem, 'title'>[], before?: Promise<void>) {
     await before
     for (const { title } of tasks) await this.#publish(session, title)
