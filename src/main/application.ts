@@ -96,6 +96,8 @@ export async function runApplication(launch: Launch): Promise<void> {
   async function quit(): Promise<void> {
     if (isQuitting) return
     isQuitting = true
+    // Who opens the application again meanwhile would be shown a window that is about to go.
+    shell.retire()
     await requests.close()
     await runShutdown(services?.disposers ?? [], logger)
     // The next launch may begin as soon as the shell is gone, so it goes last.

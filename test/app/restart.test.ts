@@ -31,6 +31,11 @@ test('after a restart, the list and the conversations tell what happened, and wh
   }
   const asking = await begin('Count the files')
   await hasState(asking, 'waiting_approval')
+  // The application will wait a moment for the answer before it ends.
+  const job = { name: 'Build', command: 'make', kind: 'local' } as const
+  ask(application, 'backgroundJob:start', { sessionId: asking, ...job }).catch(() => {})
+  const readRequests = () => ask(application, 'session:snapshot', { sessionId: asking })
+  await expect.poll(async () => (await readRequests()).active.approvals).toHaveLength(2)
   const story = await begin('Tell me a story')
   const readStory = () => ask(application, 'session:snapshot', { sessionId: story })
   await expect.poll(async () => (await readStory()).active.turn?.blocks).toMatchObject([{ text: 'Once upon a time' }])
@@ -38,9 +43,10 @@ test('after a restart, the list and the conversations tell what happened, and wh
   await send(story, 'The end?')
   const order = (await ask(application, 'session:list')).map(({ id }) => id)
   application.process.kill('SIGTERM')
+  // Nobody waits for that before they open it again.
+  const restarted = await computer.start()
   expect(await application.ended()).toBe(0)
 
-  const restarted = await computer.start()
   const sessions = await ask(restarted, 'session:list')
   expect(sessions.map(({ id }) => id)).toEqual(order)
   expect(sessions.map(({ id, state, pendingReview }) => [id, state, pendingReview])).toEqual([

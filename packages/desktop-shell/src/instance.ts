@@ -26,7 +26,7 @@ export interface Instance {
 export async function becomeInstance(
   folder: string,
   launchArguments: readonly string[],
-  { giveUpAfterMs = 15_000 } = {},
+  { giveUpAfterMs = 30_000 } = {},
 ): Promise<Instance | undefined> {
   const address = socketAddress(folder)
   const deadline = Date.now() + giveUpAfterMs

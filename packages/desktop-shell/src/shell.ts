@@ -44,6 +44,8 @@ export interface DesktopShell {
   openWindow(options: WindowOptions): Promise<ShellWindow>
   /** Opens a web address in the default browser. Rejects anything but `http:` and `https:`, and when it cannot open. */
   openExternal(url: string): Promise<void>
+  /** The application is about to end. Later launches wait for that and then start anew. */
+  retire(): void
   /** Closes the windows and ends every process that the shell started. */
   dispose(): Promise<void>
 }

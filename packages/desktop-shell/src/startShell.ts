@@ -75,8 +75,12 @@ class Shell implements DesktopShell {
     return openExternal(url)
   }
 
-  async dispose(): Promise<void> {
+  retire(): void {
     this.#launch.instance.retire()
+  }
+
+  async dispose(): Promise<void> {
+    this.retire()
     const browser = await this.#browser?.catch(() => undefined)
     await browser?.end()
     this.#window?.rememberPlace()
