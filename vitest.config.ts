@@ -50,9 +50,11 @@ export default defineConfig({
       },
       { test: { name: 'mocks', include: mockingTests, ...patience } },
       {
-        // The interface: components and stores, in a page without a browser.
+        // The interface: components and stores, in a page without a browser. Each file has a page and modules of its own,
+        // in processes that go on: starting one for each file took longer than the tests.
         test: {
           name: 'page',
+          pool: 'vmForks',
           include: ['src/renderer/**/*.test.{ts,tsx}'],
           exclude: ['src/renderer/src/gallery/**'],
           environment: 'happy-dom',

@@ -41,7 +41,7 @@ test('a person reads what goes before it goes, and why it cannot', async () => {
   await click('Finish it')
   await waitFor(() => expect(screen.queryByRole('button', { name: 'Finish it' })).toBeNull())
   await click(/^Undo up to here/)
-  expect((await screen.findByRole('dialog')).textContent).toMatch(/4 messages.*2 files.*a\.txtb\.txt/)
+  expect((await screen.findByRole('dialog')).textContent).toMatch(/“Say hello” and all after it.*2 files.*a\.txtb\.txt/)
   await click('Cancel')
   expect(done).toEqual(['resume', 'conversation'])
   await click(/^Undo up to here/)
