@@ -78,8 +78,7 @@ function createSpawnTool({ subAgents }: Needs): AgentTool {
     inputSchema: SpawnInput,
     declaration: delegationDeclaration,
     maxRetries: 0,
-    execute: async (input, context) => {
-      const { model, provider, effort, systemPrompt, ...order } = SpawnInput.parse(input)
+    execute({ model, provider, effort, systemPrompt, ...order }, context) {
       const models = [{ modelId: model, providerId: provider, reasoningEffort: effort }]
       return subAgents.run({ ...order, models, config: systemPrompt ? { systemPrompt } : {} }, context)
     },
@@ -146,8 +145,7 @@ function createAgentControls({ subAgents, tasks, markHeard, now }: Needs): Agent
       inputSchema: TaskInput,
       declaration: { owner: 'application', effects: [], asks: 'itself' },
       maxRetries: 0,
-      async execute(input, context) {
-        const { taskId } = TaskInput.parse(input)
+      async execute({ taskId }, context) {
         await subAgents.stop(requireTask(context, taskId))
         markHeard(requireTask(context, taskId))
         return { taskId, stopped: true }
@@ -169,6 +167,6 @@ function createLookingTool<Input extends z.ZodType>({ run, ...tool }: LookingToo
     declaration: { owner: 'application', effects: ['read'], targets: () => [], parallel: true, waitsForWork: true },
     timeoutMs: LONGEST_WAIT_MS + 30_000,
     maxRetries: 0,
-    execute: async (input, context) => run(tool.inputSchema.parse(input), context),
+    execute: run,
   })
 }

@@ -22,8 +22,7 @@ export function createProfileTools({ subAgents, listAgents }: Needs, sessionId: 
       inputSchema: ProfileInput,
       declaration: delegationDeclaration,
       maxRetries: 0,
-      execute: async (input, context) =>
-        subAgents.run({ ...ProfileInput.parse(input), ...describeWork(agent) }, context),
+      execute: (input, context) => subAgents.run({ ...input, ...describeWork(agent) }, context),
     })
   return {
     identity: 'configured-agents',

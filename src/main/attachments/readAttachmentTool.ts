@@ -41,8 +41,7 @@ export function createReadAttachmentTool({ artifactStore, store }: Needs): Agent
       'Read what is kept for this conversation, by its id: files that the user has attached (att_...), and the whole of outputs that were truncated (art_...). Text comes in slices, each with the offset to go on at; a negative offset counts from the end. To find something in a long text, search for words first. Pictures come as pictures. Of any other file you get the path, for commands that can read it.',
     inputSchema,
     declaration: { owner: 'application', effects: ['read'], targets: () => [], repeatable: true, parallel: true },
-    async execute(input, { sessionId, signal, metadata }) {
-      const { id, offset, search } = inputSchema.parse(input)
+    async execute({ id, offset, search }, { sessionId, signal, metadata }) {
       const { path, mimeType } = await locate(sessionId, id)
       // Only in a list of its own does a picture stay one in the conversation.
       if (isPicture({ mimeType })) return readPicture(path, mimeType, metadata)

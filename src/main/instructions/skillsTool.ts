@@ -20,10 +20,8 @@ export function createSkillsTool(catalogue: CommandCatalogue, getFolder: () => s
     // It only hands over what the person and the project have written for agents.
     declaration: { owner: 'application', effects: [], asks: 'itself', parallel: true },
     maxRetries: 0,
-    execute: async (input) => {
-      const { skill, args } = SkillsInput.parse(input)
-      return writeCommandText(findSkill(listSkills(catalogue.list(getFolder()).commands), skill), args ?? '')
-    },
+    execute: ({ skill, args }) =>
+      writeCommandText(findSkill(listSkills(catalogue.list(getFolder()).commands), skill), args ?? ''),
   })
   return Object.defineProperty(tool, 'description', {
     enumerable: true,

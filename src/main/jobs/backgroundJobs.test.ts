@@ -1,11 +1,13 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { describeToolCall } from '@loomdesk/engine-shared'
 import { processExists } from '@loomdesk/engine-shared/storage'
 import { expect, onTestFinished, test } from 'vitest'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import type { BackgroundJobRecord } from './backgroundJob.ts'
 import { BackgroundJobService } from './backgroundJobService.ts'
 import { type Heartbeat, jobFiles } from './jobDirectory.ts'
+import { declareJobStart } from './jobTools.ts'
 
 function openWorld(now?: () => number) {
   const base = openTestBase({ now })
@@ -133,4 +135,10 @@ test('the output of a job is kept for a week', async () => {
   jobs.cleanup()
   expect(() => jobs.readLogForSession(jobId, 'chat')).toThrow(`background output is unavailable: ${jobId}`)
   expect(jobs.getForSession(jobId, 'chat').stdoutTail).toBe('done\n')
+})
+
+test('the command of a job is judged, also when its agent writes nulls for what it leaves out', () => {
+  const declaration = declareJobStart(() => '/')
+  const { commands } = describeToolCall(declaration, { name: 'Build', command: 'make all', args: null, host: null })
+  expect(commands).toEqual([{ command: 'make all' }])
 })

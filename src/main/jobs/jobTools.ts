@@ -5,6 +5,7 @@ import {
   createTool,
   findRootSession,
   type ToolDeclaration,
+  withoutNulls,
 } from '@loomdesk/engine-shared'
 import { BackgroundJobProcess, type CompletionMode } from '@loomdesk/ipc/areas/backgroundJob'
 import { z } from 'zod'
@@ -42,8 +43,7 @@ export function createJobTools({ jobs, startJob, onEndRead, ...needs }: Needs, s
         declaration: declareJobStart(() => needs.getFolder(sessionId)),
         timeoutMs: 10_000,
         maxRetries: 0,
-        async execute(input, context) {
-          const job = BackgroundJobProcess.parse(input)
+        execute(job, context) {
           const { jobId, status, name } = startJob(ownerOf(context), job)
           return { query: formatJobCommand(job), result: { jobId, status, name }, success: true }
         },
@@ -97,7 +97,7 @@ export function declareJobStart(getFolder: () => string): ToolDeclaration {
     effects: ['run'],
     targets: () => findFolderTarget(getFolder()),
     commands(input) {
-      const { data } = BackgroundJobProcess.safeParse(input)
+      const { data } = BackgroundJobProcess.safeParse(withoutNulls(input))
       if (!data) return []
       const { command, args, kind, host = '', logPath = '', exitCodePath = '' } = data
       const own = command === undefined ? [] : [{ command: formatJobCommand(data), ...(args && { args }) }]
@@ -148,6 +148,6 @@ function createBackgroundActionTool<Input extends z.ZodType>({
       waitsForWork: effect === 'read',
     },
     maxRetries: 0,
-    execute: async (input, context) => run(tool.inputSchema.parse(input), context),
+    execute: run,
   })
 }

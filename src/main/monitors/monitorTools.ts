@@ -1,10 +1,10 @@
 import { findFileTargets, isLocalUrl, type SessionToolFamily } from '@loomdesk/engine-core'
 import {
   type AgentTool,
-  type AgentToolContext,
   createTool,
   findRootSession,
   type ToolDeclaration,
+  withoutNulls,
 } from '@loomdesk/engine-shared'
 import type { MonitorSource } from '@loomdesk/ipc/areas/monitor'
 import { z } from 'zod'
@@ -77,7 +77,7 @@ function declareStart(getFolder: () => string): ToolDeclaration {
 }
 
 function readSource(input: unknown): MonitorSource | undefined {
-  return MonitorSettings.safeParse(input).data?.source
+  return MonitorSettings.safeParse(withoutNulls(input)).data?.source
 }
 
 function declareChange(effect: 'read' | 'write'): ToolDeclaration {
@@ -98,7 +98,6 @@ function createMonitorTool<Input extends z.ZodType>({ run, ...tool }: MonitorToo
   return createTool({
     ...tool,
     maxRetries: 0,
-    execute: async (input: unknown, { sessionId }: AgentToolContext) =>
-      run(tool.inputSchema.parse(input), findRootSession(sessionId)),
+    execute: (input, { sessionId }) => run(input, findRootSession(sessionId)),
   })
 }

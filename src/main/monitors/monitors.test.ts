@@ -2,6 +2,7 @@ import { appendFileSync, readFileSync, symlinkSync, writeFileSync } from 'node:f
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { describeToolCall } from '@loomdesk/engine-shared'
 import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
 import type { Monitor, MonitorSource } from '@loomdesk/ipc/areas/monitor'
 import { expect, onTestFinished, test } from 'vitest'
@@ -12,6 +13,7 @@ import type { MonitorSettings } from './monitorRecord.ts'
 import { MonitorFileReader } from './monitorFileReader.ts'
 import { MonitorService } from './monitorService.ts'
 import { MonitorSources, type ReadMonitor } from './monitorSources.ts'
+import { createMonitorTools } from './monitorTools.ts'
 
 function openWorld() {
   const base = openTestBase()
@@ -186,4 +188,11 @@ test.each([
   [{ archived: false, spentUsd: 4, spendLimitUsd: 5 }, { action: 'allow' }],
 ])('a session like %j may be woken: %j', (session, verdict) => {
   expect(canReceiveMonitorWake(session as Parameters<typeof canReceiveMonitorWake>[0])).toEqual(verdict)
+})
+
+test('an agent that watches this machine asks, also when it writes nulls for what it leaves out', () => {
+  const { tools } = createMonitorTools(openWorld().monitors, () => '/', 's1')
+  const source = { kind: 'poll', url: 'http://127.0.0.1:9' }
+  const facts = describeToolCall(tools[0]!.declaration, { source, pattern: 'ready', intervalMs: null })
+  expect(facts).toMatchObject({ effects: ['network'], asks: 'always' })
 })

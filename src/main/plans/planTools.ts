@@ -65,8 +65,7 @@ export function createPlanTools({ store, views, requireReservation }: Needs): Se
         inputSchema: GetInput,
         declaration: { owner: 'application', effects: ['read'], targets: () => [], asks: 'itself', parallel: true },
         maxRetries: 0,
-        async execute(input, context) {
-          const { view } = GetInput.parse(input)
+        async execute({ view }, context) {
           const sessionId = findRootSession(context.sessionId)
           if (view === 'history') {
             const key = views.getKey(sessionId)
@@ -87,8 +86,7 @@ export function createPlanTools({ store, views, requireReservation }: Needs): Se
         inputSchema: UpdateInput,
         declaration: { owner: 'application', effects: [], asks: 'itself' },
         maxRetries: 0,
-        async execute(input, { sessionId, iteration }) {
-          const { operations, reason } = UpdateInput.parse(input)
+        async execute({ operations, reason }, { sessionId, iteration }) {
           const chatId = findRootSession(sessionId)
           const key = views.getKey(chatId)
           const shared = views.getSharedPlan(chatId)

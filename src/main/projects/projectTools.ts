@@ -24,42 +24,7 @@ export interface ProjectToolNeeds extends Pick<ServiceBase, 'broadcast' | 'now'>
 }
 
 const text = z.string().trim().min(1)
-const projectId = text.optional().describe("Without it, the conversation's own project.")
-
-const AnalysisInput = z.object({ projectId })
-const SectionInput = AnalysisInput.extend({
-  section: z.enum(ANALYSIS_SECTIONS),
-  blocks: z
-    .array(z.object({ id: text.optional(), text: text.describe('Markdown.') }))
-    .describe('The whole section. A block that stays keeps its id, because people comment on it.'),
-})
-const PlansInput = z.object({ projectId })
-const PlanCreationInput = PlansInput.extend({ title: text, description: z.string().optional() })
-const { phase, flags } = ProjectPlanSchema.shape
-const PlanUpdateInput = PlansInput.extend({
-  planId: text,
-  title: text.optional(),
-  description: z.string().optional(),
-  phase: phase.optional(),
-  flags: flags.optional().describe('"pausado" stops the work on the plan.'),
-})
-const NoteInput = z.object({ title: text, text })
-const ProjectCreationInput = z.object({
-  title: text,
-  idea: text.describe('What the project is about, in Markdown.'),
-  organizationId: text.optional().describe('Without it, the one that the user works in.'),
-  repoPath: text.optional().describe("Without it, the conversation's folder."),
-})
-const ProjectListInput = z.object({
-  organizationId: text.optional(),
-  query: text.optional().describe('Part of a title, a folder or an idea.'),
-})
-const ProjectInput = z.object({ projectId: text })
-const ProjectUpdateInput = ProjectInput.extend({
-  idea: text.optional(),
-  title: text.optional(),
-  phase: ProjectSchema.shape.phase.optional(),
-})
+const OwnProjectInput = z.object({ projectId: text.optional().describe("Without it, the conversation's own project.") })
 
 const reading: ToolDeclaration = { owner: 'application', effects: ['read'], targets: () => [], parallel: true }
 const writing: ToolDeclaration = { owner: 'application', effects: ['write'], targets: () => [] }
@@ -83,10 +48,10 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
       createTool({
         name: 'project_analysis_read',
         description: 'Read the idea of a project and its analysis, which its people and agents share.',
-        inputSchema: AnalysisInput,
+        inputSchema: OwnProjectInput,
         declaration: reading,
-        async execute(input) {
-          const id = resolveProjectId(AnalysisInput.parse(input).projectId)
+        async execute({ projectId }) {
+          const id = resolveProjectId(projectId)
           const { project } = expect(await mirror.readProject(id), 'No se pudo leer el proyecto')
           const { version, document, analysisClosedAt } = project
           return { projectId: id, version, ...document, analysisClosedAt }
@@ -95,12 +60,16 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
       createTool({
         name: 'project_analysis_write',
         description: "Write one section of a project's analysis. Read the analysis first: the section is replaced.",
-        inputSchema: SectionInput,
+        inputSchema: OwnProjectInput.extend({
+          section: z.enum(ANALYSIS_SECTIONS),
+          blocks: z
+            .array(z.object({ id: text.optional(), text: text.describe('Markdown.') }))
+            .describe('The whole section. A block that stays keeps its id, because people comment on it.'),
+        }),
         declaration: writing,
         maxRetries: 0,
-        async execute(input) {
-          const { projectId: given, section, blocks } = SectionInput.parse(input)
-          const id = resolveProjectId(given)
+        async execute({ projectId, section, blocks }) {
+          const id = resolveProjectId(projectId)
           const { project } = expect(await service.get(id), 'No se pudo leer el proyecto')
           const { version, document } = project
           const written = blocks.map((block) => ({ id: block.id ?? randomUUID(), text: block.text }))
@@ -113,10 +82,10 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
       createTool({
         name: 'plan_list',
         description: 'List the plans of a project, with who works on each of them.',
-        inputSchema: PlansInput,
+        inputSchema: OwnProjectInput,
         declaration: reading,
-        async execute(input) {
-          const id = resolveProjectId(PlansInput.parse(input).projectId)
+        async execute({ projectId }) {
+          const id = resolveProjectId(projectId)
           return expect(await mirror.readPlans(id), 'No se pudieron leer los planes').plans
         },
       }),
@@ -124,12 +93,11 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
         name: 'plan_create',
         description:
           'Add a plan to a project. People start it, and then an agent of its own works on it. For the plan of this conversation, use plan_update.',
-        inputSchema: PlanCreationInput,
+        inputSchema: OwnProjectInput.extend({ title: text, description: z.string().optional() }),
         declaration: writing,
         maxRetries: 0,
-        async execute(input) {
-          const { projectId: given, ...plan } = PlanCreationInput.parse(input)
-          const id = resolveProjectId(given)
+        async execute({ projectId, ...plan }) {
+          const id = resolveProjectId(projectId)
           const change = mirror.followPlans(id, service.createPlanRecord({ ...plan, projectId: id }))
           const { plan: created } = expect(await change, 'No se pudo crear el plan')
           return { planId: created.id, title: created.title }
@@ -138,15 +106,20 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
       createTool({
         name: 'project_plan_update',
         description: 'Change the title, the description, the phase or the flags of a plan in a project.',
-        inputSchema: PlanUpdateInput,
+        inputSchema: OwnProjectInput.extend({
+          planId: text,
+          title: text.optional(),
+          description: z.string().optional(),
+          phase: ProjectPlanSchema.shape.phase.optional(),
+          flags: ProjectPlanSchema.shape.flags.optional().describe('"pausado" stops the work on the plan.'),
+        }),
         declaration: writing,
         maxRetries: 0,
-        async execute(input) {
-          const { projectId: given, planId, ...changes } = PlanUpdateInput.parse(input)
+        async execute({ projectId, planId, ...changes }) {
           if (Object.values(changes).every((value) => value === undefined)) {
             throw new Error('project_plan_update requiere al menos un cambio.')
           }
-          const id = resolveProjectId(given)
+          const id = resolveProjectId(projectId)
           const change = mirror.followPlans(id, service.updatePlan({ ...changes, projectId: id, planId }))
           const { plan } = expect(await change, 'No se pudo cambiar el plan')
           // This may be the agent that works on it, so nobody can wait for its end here.
@@ -158,11 +131,10 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
         name: 'project_note',
         description:
           "Add a note to the document of this conversation's project: what behaves in another way now, and why it was changed.",
-        inputSchema: NoteInput,
+        inputSchema: z.object({ title: text, text }),
         declaration: writing,
         maxRetries: 0,
-        async execute(input) {
-          const { title, text: note } = NoteInput.parse(input)
+        async execute({ title, text: note }) {
           const id = resolveProjectId()
           const answer = await service.contribute({
             projectId: id,
@@ -181,15 +153,17 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
       createTool({
         name: 'project_create',
         description: 'Create a project, which all members of the organization see.',
-        inputSchema: ProjectCreationInput,
+        inputSchema: z.object({
+          title: text,
+          idea: text.describe('What the project is about, in Markdown.'),
+          organizationId: text.optional().describe('Without it, the one that the user works in.'),
+          repoPath: text.optional().describe("Without it, the conversation's folder."),
+        }),
         declaration: writing,
         maxRetries: 0,
-        async execute(input) {
-          const creation = ProjectCreationInput.parse(input)
-          const organizationId = creation.organizationId ?? resolveOrganizationId()
+        async execute({ title, idea, organizationId = resolveOrganizationId(), repoPath = getSession().projectPath }) {
           if (organizationId === undefined) throw new Error('Failed to create project: no_organization')
-          const repoPath = creation.repoPath ?? getSession().projectPath
-          const change = mirror.follow(service.create({ ...creation, organizationId, repoPath }))
+          const change = mirror.follow(service.create({ title, idea, organizationId, repoPath }))
           const { project } = expect(await change, 'Failed to create project')
           return { ok: true, projectId: project.id, title: project.title, repoPath, phase: project.phase }
         },
@@ -197,10 +171,12 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
       createTool({
         name: 'project_list',
         description: 'List the projects of an organization.',
-        inputSchema: ProjectListInput,
+        inputSchema: z.object({
+          organizationId: text.optional(),
+          query: text.optional().describe('Part of a title, a folder or an idea.'),
+        }),
         declaration: reading,
-        async execute(input) {
-          const { organizationId = resolveOrganizationId(), query = '' } = ProjectListInput.parse(input)
+        async execute({ organizationId = resolveOrganizationId(), query = '' }) {
           if (organizationId === undefined) throw new Error('Failed to list projects: no_organization')
           const listed = expect(await lists.read(organizationId), 'Failed to list projects').projects
           const copies = new Map(store.listProjects(organizationId).map(({ project }) => [project.id, project]))
@@ -224,28 +200,31 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
       createTool({
         name: 'project_get',
         description: 'Read a project with its whole document.',
-        inputSchema: ProjectInput,
+        inputSchema: z.object({ projectId: text }),
         declaration: reading,
-        async execute(input) {
-          const { projectId: id } = ProjectInput.parse(input)
-          const answer = await mirror.readProject(id)
-          if (!answer.ok) throw new Error(`Project not found: ${id} (${answer.error})`)
+        async execute({ projectId }) {
+          const answer = await mirror.readProject(projectId)
+          if (!answer.ok) throw new Error(`Project not found: ${projectId} (${answer.error})`)
           return { ok: true, project: answer.project, ...(answer.cached && { cached: true }) }
         },
       }),
       createTool({
         name: 'project_update',
         description: 'Change the title, the idea or the phase of a project.',
-        inputSchema: ProjectUpdateInput,
+        inputSchema: z.object({
+          projectId: text,
+          idea: text.optional(),
+          title: text.optional(),
+          phase: ProjectSchema.shape.phase.optional(),
+        }),
         declaration: writing,
         maxRetries: 0,
-        async execute(input) {
-          const { projectId: id, idea, title, phase: next } = ProjectUpdateInput.parse(input)
+        async execute({ projectId: id, idea, title, phase }) {
           const failure = 'Failed to update project'
           const { version, document } = expect(await service.get(id), failure).project
           const writtenAt = new Date(now()).toISOString()
           const changed = idea === undefined ? undefined : { ...document, idea: { text: idea, writtenAt } }
-          const change = service.update({ projectId: id, version, title, phase: next, document: changed })
+          const change = service.update({ projectId: id, version, title, phase, document: changed })
           const { project } = expect(await mirror.follow(change), failure)
           return { ok: true, project: { id, title: project.title, phase: project.phase, version: project.version } }
         },

@@ -1,5 +1,5 @@
 import { findFolderTarget, type SessionToolFamily } from '@loomdesk/engine-core'
-import { createTool, findRootSession, type ToolDeclaration } from '@loomdesk/engine-shared'
+import { createTool, findRootSession, type ToolDeclaration, withoutNulls } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import { gitService } from '../git/index.ts'
 import type { SessionManager, SessionRecord } from '../sessions/index.ts'
@@ -51,8 +51,7 @@ export function createWorktreeTools(needs: Needs, sessionId: string): SessionToo
         inputSchema: CreateInput,
         declaration: { ...declare('write', () => []), asks: 'always' },
         maxRetries: 0,
-        async execute(input, context) {
-          const { branch, baseBranch } = CreateInput.parse(input)
+        async execute({ branch, baseBranch }, context) {
           const parent = requireRecord(findRootSession(context.sessionId))
           const { projectPath, environmentId, providerId, modelId, mode, id: parentSessionId } = parent
           const child = await copies.createSession(
@@ -78,12 +77,11 @@ export function createWorktreeTools(needs: Needs, sessionId: string): SessionToo
         description: 'Read what has changed in the worktree of a session that you have created, or in your own folder.',
         inputSchema: ReviewInput,
         declaration: declare('read', (input) => {
-          const { childSessionId = sessionId } = ReviewInput.safeParse(input).data ?? {}
+          const { childSessionId = sessionId } = ReviewInput.safeParse(withoutNulls(input)).data ?? {}
           return findFolderTarget((sessions.store.rawRecord(childSessionId) ?? requireRecord(sessionId)).workspaceRoot)
         }),
         maxRetries: 0,
-        async execute(input, context) {
-          const { childSessionId, maxChars } = ReviewInput.parse(input)
+        async execute({ childSessionId, maxChars }, context) {
           const parent = requireRecord(findRootSession(context.sessionId))
           const target = childSessionId === undefined ? parent : findChild(sessions, parent, childSessionId, 'review')
           const { id, workspaceRoot, branch } = target
@@ -108,8 +106,7 @@ export function createWorktreeTools(needs: Needs, sessionId: string): SessionToo
         inputSchema: IntegrateInput,
         declaration: { ...declare('write', () => []), asks: 'always' },
         maxRetries: 0,
-        async execute(input, context) {
-          const { childSessionId, baseBranch: wanted } = IntegrateInput.parse(input)
+        async execute({ childSessionId, baseBranch: wanted }, context) {
           const parent = requireRecord(findRootSession(context.sessionId))
           const { worktreePath, baseBranch: own } = findChild(sessions, parent, childSessionId, 'integrate')
           if (worktreePath === undefined) throw new Error('The child session has no worktree to integrate.')
@@ -125,8 +122,7 @@ export function createWorktreeTools(needs: Needs, sessionId: string): SessionToo
         inputSchema: FolderInput,
         declaration: { ...declare('write', () => []), asks: 'always' },
         maxRetries: 0,
-        async execute(input, context) {
-          const { path } = FolderInput.parse(input)
+        async execute({ path }, context) {
           const change = await folderChanges.requestWorkspaceRootChange(findRootSession(context.sessionId), path)
           return {
             folder: change.path,

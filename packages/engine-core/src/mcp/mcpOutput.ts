@@ -97,7 +97,8 @@ export function createMcpOutputReadTool(store: Pick<ToolArtifactStore, 'open'>):
   return createTool({
     name: READ_TOOL_NAME,
     description: 'Read a bounded slice of an untrusted MCP output artifact from the current session.',
-    inputSchema: readSchema,
+    // The errors name the field in words of their own.
+    inputSchema: z.toJSONSchema(readSchema),
     declaration: { owner: 'application', effects: ['read'], targets: () => [], repeatable: true, parallel: true },
     async execute(input, { sessionId }) {
       const { artifactId, offset, maxChars } = parseReadInput(input)

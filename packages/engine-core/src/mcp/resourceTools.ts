@@ -29,20 +29,16 @@ export function createMcpResourceTools({ provider, artifactStore }: Needs): Agen
       description: 'List the resources that an MCP server offers to read, such as files, tables or documents.',
       inputSchema: listSchema,
       declaration,
-      execute: (input) => {
-        const { server: serverName, ...limits } = listSchema.parse(input)
-        return withTimeout(provider.listResources(serverName), limits.timeoutMs, LATE)
-      },
+      execute: ({ server, timeoutMs }) => withTimeout(provider.listResources(server), timeoutMs, LATE),
     }),
     createTool({
       name: 'mcp_resource_read',
       description: 'Read a resource of an MCP server by its URI.',
       inputSchema: readSchema,
       declaration,
-      async execute(input, context) {
-        const { server: serverName, uri, ...limits } = readSchema.parse(input)
+      async execute({ server, uri, timeoutMs }, context) {
         validateResourceUri(uri)
-        const contents = await withTimeout(provider.readResource(serverName, uri), limits.timeoutMs, LATE)
+        const contents = await withTimeout(provider.readResource(server, uri), timeoutMs, LATE)
         const blocks = contents.map((content) => ({ type: 'text' as const, text: describeResource(content) }))
         return boundMcpOutput(blocks, context, artifactStore)
       },

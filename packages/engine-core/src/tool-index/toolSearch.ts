@@ -1,6 +1,5 @@
 import { createTool, type AgentTool } from '@loomdesk/engine-shared'
 import { z } from 'zod'
-import { checkInput, withoutNulls } from '../tools/index.ts'
 import type { ToolIndex } from './toolIndex.ts'
 import type { ToolIndexEntry } from './toolIndexEntry.ts'
 
@@ -38,14 +37,7 @@ export function createToolSearch({ index, isLoaded, load }: Needs): AgentTool {
     inputSchema,
     // It changes nothing but the agent's own list, and every loaded tool asks for itself.
     declaration: { owner: 'application', effects: [], asks: 'itself' },
-    async execute(input) {
-      const {
-        query = '',
-        name = '',
-        load: isLoad,
-        limit = PAGE_SIZE,
-        offset = 0,
-      } = checkInput(inputSchema, withoutNulls(input))
+    async execute({ query = '', name = '', load: isLoad, limit = PAGE_SIZE, offset = 0 }) {
       if (name.trim() !== '') {
         const entry = await index.find(name)
         if (!isLoad) return { tools: [describe(entry)], totalMatches: 1, scope: 'session' }

@@ -3,7 +3,6 @@ import { z } from 'zod'
 import { findFileTargets, findPatchTargets } from '../access/index.ts'
 import type { ApplyPatchExecutor, EditorExecutor, EditorInput } from '../files/index.ts'
 import type { DeclareTool, ToolConfiguration } from './toolConfiguration.ts'
-import { checkInput, withoutNulls } from './toolInput.ts'
 import { reportOperation, runWithin } from './toolOperation.ts'
 
 /** Models lose their way in longer arguments, or are cut off in the middle of them. */
@@ -43,8 +42,7 @@ export function createEditorTool(
     inputSchema: editorInputSchema,
     declaration: declareEditor(cwd),
     timeoutMs: editorTimeoutMs,
-    execute: async (rawInput, context) => {
-      const input = checkInput(editorInputSchema, withoutNulls(rawInput))
+    execute(input, context) {
       const query = `${input.insert_line === undefined ? 'edit' : 'insert'}:${input.path}`
       const error = getEditorSizeError(input)
       if (error !== undefined) return { query, result: '', success: false, error }
@@ -98,8 +96,7 @@ export function createApplyPatchTool(
     mendInput: toPatch,
     declaration: declareApplyPatch(cwd),
     timeoutMs: applyPatchTimeoutMs,
-    execute: async (rawInput, context) => {
-      const input = checkInput(patchInputSchema, toPatch(rawInput))
+    execute(input, context) {
       const work = runWithin('apply_patch', applyPatchTimeoutMs, context, (bounded) => applyPatch(input, cwd, bounded))
       return reportOperation('apply_patch', 'apply_patch failed', work)
     },

@@ -2,7 +2,6 @@ import { createTool, type AgentTool, type AgentToolContext } from '@loomdesk/eng
 import { z } from 'zod'
 import { findFileTargets } from '../access/index.ts'
 import { readOnlyDeclaration, type DeclareTool, type ToolConfiguration } from './toolConfiguration.ts'
-import { checkInput, withoutNulls } from './toolInput.ts'
 import { runWithin } from './toolOperation.ts'
 
 const lspInputSchema = z.object({
@@ -36,10 +35,8 @@ export function createWorkspaceLspTool(
     declaration: declareWorkspaceLsp(cwd),
     timeoutMs: searchTimeoutMs,
     maxRetries: 1,
-    execute: async (rawInput, context) => {
-      const input = checkInput(lspInputSchema, withoutNulls(rawInput))
-      return runWithin('Language service', searchTimeoutMs, context, (bounded) => execute(input, cwd, bounded))
-    },
+    execute: (input, context) =>
+      runWithin('Language service', searchTimeoutMs, context, (bounded) => execute(input, cwd, bounded)),
   })
 }
 
@@ -71,9 +68,7 @@ export function createWorkspaceNotebookTool(
     inputSchema: notebookInputSchema,
     declaration: declareWorkspaceNotebook(cwd),
     timeoutMs: fileReadTimeoutMs,
-    execute: async (rawInput, context) => {
-      const input = checkInput(notebookInputSchema, withoutNulls(rawInput))
-      return runWithin('Notebook operation', fileReadTimeoutMs, context, (bounded) => execute(input, cwd, bounded))
-    },
+    execute: (input, context) =>
+      runWithin('Notebook operation', fileReadTimeoutMs, context, (bounded) => execute(input, cwd, bounded)),
   })
 }

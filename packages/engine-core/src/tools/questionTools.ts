@@ -1,6 +1,6 @@
 import { createTool, type AgentTool, type AgentToolContext, type ToolDeclaration } from '@loomdesk/engine-shared'
 import { z } from 'zod'
-import { checkInput, filledText, withoutNulls } from './toolInput.ts'
+import { filledText } from './filledText.ts'
 
 const questionSchema = z.object({
   question: filledText,
@@ -38,10 +38,7 @@ export function createAskQuestionTool(ask: AskQuestionExecutor): AgentTool {
       'Ask user a question for clarifying or gathering information needed to complete the task. For example, ask the user clarifying questions about a key implementation decision. You should only ask one question. Provide an array of 2-5 options for the user to choose from. Never include an option to toggle to Act mode.',
     inputSchema: questionSchema,
     declaration: questionDeclaration,
-    execute: async (input, context) => {
-      const { question, options, ...extras } = checkInput(questionSchema, withoutNulls(input))
-      return ask(question, options, context, extras)
-    },
+    execute: ({ question, options, ...extras }, context) => ask(question, options, context, extras),
   })
 }
 
@@ -52,6 +49,6 @@ export function createAskQuestionsTool(askMany: AskQuestionsExecutor): AgentTool
       'Ask one to three independent clarifying questions. Every question must include 2-5 selectable options.',
     inputSchema: questionsSchema,
     declaration: questionDeclaration,
-    execute: async (input, context) => askMany(checkInput(questionsSchema, withoutNulls(input)).questions, context),
+    execute: ({ questions }, context) => askMany(questions, context),
   })
 }

@@ -1,9 +1,8 @@
-import { createTool, isRecord, type AgentTool } from '@loomdesk/engine-shared'
+import { createTool, isRecord, type AgentTool, withoutNulls } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import { findFileTargets, pathFields } from '../access/index.ts'
 import type { FileReadExecutor } from '../files/index.ts'
 import { readOnlyDeclaration, type DeclareTool, type ToolConfiguration } from './toolConfiguration.ts'
-import { checkInput, withoutNulls } from './toolInput.ts'
 import { reportOperation, runWithin } from './toolOperation.ts'
 
 // Approvals go by the first field that names a path. Strict objects leave no second one that would be read instead.
@@ -37,8 +36,7 @@ export function createReadFilesTool(
     declaration: declareReadFiles(cwd),
     timeoutMs: fileReadTimeoutMs,
     maxRetries: 1,
-    execute: async (input, context) => {
-      const { files } = checkInput(readFilesInputSchema, toRequests(input))
+    execute({ files }, context) {
       const runs = files.map((file) => {
         const work = runWithin('File read', fileReadTimeoutMs, context, (bounded) => readFile(file, cwd, bounded))
         return reportOperation(file.path, 'File read failed', work)

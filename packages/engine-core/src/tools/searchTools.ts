@@ -4,7 +4,6 @@ import { findFolderTarget } from '../access/index.ts'
 import type { GlobExecutor, SearchExecutor } from '../search/index.ts'
 import { COMMAND_OUTPUT_LIMIT, numberToolCall } from '../shell/index.ts'
 import { readOnlyDeclaration, type DeclareTool, type ToolConfiguration } from './toolConfiguration.ts'
-import { checkInput, withoutNulls } from './toolInput.ts'
 import { reportOperation, runWithin } from './toolOperation.ts'
 
 const searchInputSchema = z.object({
@@ -26,8 +25,7 @@ export function createSearchTool(
     declaration: declareSearch(cwd),
     timeoutMs: 2 * searchTimeoutMs,
     maxRetries: 1,
-    execute: async (input, context) => {
-      const { queries } = checkInput(searchInputSchema, toQueries(input))
+    execute({ queries }, context) {
       const runs = queries.map((query, index) => {
         const ownContext = numberToolCall(context, index)
         const work = runWithin('Search', searchTimeoutMs, ownContext, (bounded) => search(query, cwd, bounded))
@@ -56,7 +54,7 @@ export function createGlobTool(glob: GlobExecutor, { cwd = process.cwd() }: Tool
     inputSchema: globInputSchema,
     declaration: declareSearch(cwd),
     maxRetries: 1,
-    execute: async (input, context) => glob(checkInput(globInputSchema, input).pattern, cwd, context),
+    execute: ({ pattern }, context) => glob(pattern, cwd, context),
   })
 }
 
@@ -84,14 +82,13 @@ export function createSearchHistoryTool(searchHistory: HistoryExecutor): AgentTo
     inputSchema: historyInputSchema,
     declaration: readOnlyDeclaration,
     maxRetries: 1,
-    execute: async (input, { sessionId, metadata }) => {
+    execute({ query, maxResults }, { sessionId, metadata }) {
       if (!sessionId) throw new Error('search_history requires a session context')
       const previousSessionIds = metadata?.[HANDOFF_PREVIOUS_SESSIONS_METADATA_KEY] ?? []
       if (!isSessionIdList(previousSessionIds)) {
         const key = HANDOFF_PREVIOUS_SESSIONS_METADATA_KEY
         throw new Error(`search_history: tool metadata "${key}" must be a list of session ids`)
       }
-      const { query, maxResults } = checkInput(historyInputSchema, withoutNulls(input))
       return searchHistory(query, sessionId, maxResults, previousSessionIds)
     },
   })

@@ -1,7 +1,7 @@
 import { createTool, type AgentTool, type AgentToolContext, type ToolDeclaration } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import type { ToolConfiguration } from './toolConfiguration.ts'
-import { checkInput, filledText } from './toolInput.ts'
+import { filledText } from './filledText.ts'
 import { runWithin } from './toolOperation.ts'
 
 const submitInputSchema = z.object({
@@ -26,10 +26,8 @@ export function createSubmitAndExitTool(
     lifecycle: { completesRun: true },
     declaration: submitDeclaration,
     timeoutMs: submitTimeoutMs,
-    execute: async (input, context) => {
-      const { summary, verified } = checkInput(submitInputSchema, input)
-      return runWithin('submit_and_exit', submitTimeoutMs, context, (bounded) => submit(summary, verified, bounded))
-    },
+    execute: ({ summary, verified }, context) =>
+      runWithin('submit_and_exit', submitTimeoutMs, context, (bounded) => submit(summary, verified, bounded)),
   })
 }
 

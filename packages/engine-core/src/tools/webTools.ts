@@ -2,7 +2,6 @@ import { createTool, type AgentTool, type ToolDeclaration } from '@loomdesk/engi
 import { z } from 'zod'
 import type { WebFetchExecutor } from '../web/index.ts'
 import type { ToolConfiguration } from './toolConfiguration.ts'
-import { checkInput } from './toolInput.ts'
 import { reportOperation, runWithin } from './toolOperation.ts'
 
 const webFetchInputSchema = z.object({
@@ -36,8 +35,7 @@ export function createWebFetchTool(
     declaration: webFetchDeclaration,
     timeoutMs: 2 * webFetchTimeoutMs,
     maxRetries: 2,
-    execute: async (input, context) => {
-      const { requests } = checkInput(webFetchInputSchema, input)
+    execute({ requests }, context) {
       const runs = requests.map(({ url, prompt }) => {
         const work = runWithin('Web fetch', webFetchTimeoutMs, context, (bounded) => webFetch(url, prompt, bounded))
         return reportOperation(url, 'Error fetching web content', work)

@@ -21,6 +21,14 @@ test('a model is told what it may leave out of the input', () => {
   })
 })
 
+test('a tool gets its input checked, without the nulls that models write for what they leave out', async () => {
+  const inputSchema = z.object({ path: z.string(), depth: z.number().default(1) })
+  const tool = createTool({ ...basics, inputSchema, execute: ({ path, depth }) => `${path} ${depth}` })
+  const context = { sessionId: 's', agentId: 'a', iteration: 1 }
+  expect(await tool.execute({ path: 'src', depth: null }, context)).toBe('src 1')
+  await expect(tool.execute({ depth: 2 }, context)).rejects.toThrow(/Invalid tool input:[^]*path/)
+})
+
 const object = { type: 'object' }
 const text = { type: 'string' }
 

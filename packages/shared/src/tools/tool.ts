@@ -2,6 +2,7 @@ import { z } from 'zod'
 import type { ToolDescription } from '../messages/index.ts'
 import type { AgentToolContext } from './toolContext.ts'
 import { believe, type ToolDeclaration } from './toolDeclaration.ts'
+import { checkInput, withoutNulls } from './toolInput.ts'
 import { normalizeToolInputSchema } from './toolInputSchema.ts'
 
 /** One capability of an agent. Tools are told apart by their name. */
@@ -18,8 +19,8 @@ export interface AgentTool extends ToolDescription {
   /** How often a failed call is made again, for a tool whose calls are repeatable. */
   maxRetries?: number
   /**
-   * Does the work. The input is what the model wrote, so the tool checks it. A thrown error becomes the call's failed
-   * result, and the model reads its message.
+   * Does the work for the input as the model wrote it. A thrown error becomes the call's failed result, and the model reads
+   * its message.
    */
   execute: (input: unknown, context: AgentToolContext) => Promise<unknown>
 }
@@ -29,17 +30,20 @@ interface ToolLifecycle {
   completesRun?: boolean
 }
 
-export interface ToolConfig extends Omit<AgentTool, 'inputSchema' | 'schema'> {
-  /** A schema of an object: JSON Schema, or a zod schema that is turned into it. */
-  inputSchema: Record<string, unknown> | z.ZodType
+interface ToolConfig<Schema, Input> extends Omit<AgentTool, 'inputSchema' | 'schema' | 'execute'> {
+  /** Describes an object. */
+  inputSchema: Schema
+  execute: (input: Input, context: AgentToolContext) => unknown
 }
 
 /**
- * Builds a tool. No model API takes one whose schema cannot describe an object: JSON Schema is refused at once, a zod schema
+ * Builds a tool. With a zod schema it gets its input checked, with JSON Schema just as the model wrote it. No model API takes one whose schema cannot describe an object: JSON Schema is refused at once, a zod schema
  * when it is first read. Turning hundreds of them into JSON Schema takes time, and few tools are ever shown to a model.
  */
-export function createTool(config: ToolConfig): AgentTool {
-  const { inputSchema: schema, declaration, timeoutMs = 30_000, maxRetries = 3 } = config
+export function createTool<Schema extends z.ZodType>(config: ToolConfig<Schema, z.output<Schema>>): AgentTool
+export function createTool(config: ToolConfig<Record<string, unknown>, unknown>): AgentTool
+export function createTool(config: ToolConfig<z.ZodType | Record<string, unknown>, unknown>): AgentTool {
+  const { inputSchema: schema, mendInput = withoutNulls, declaration, timeoutMs = 30_000, maxRetries = 3 } = config
   const readJsonSchema = describeInput(schema)
   return {
     name: config.name,
@@ -48,16 +52,17 @@ export function createTool(config: ToolConfig): AgentTool {
       return readJsonSchema()
     },
     schema: schema instanceof z.ZodType ? schema : undefined,
-    mendInput: config.mendInput,
+    mendInput,
     declaration,
     lifecycle: config.lifecycle,
     timeoutMs: believe(declaration).waitsForPerson ? undefined : timeoutMs,
     maxRetries,
-    execute: config.execute,
+    execute: async (input, context) =>
+      config.execute(schema instanceof z.ZodType ? checkInput(schema, mendInput(input)) : input, context),
   }
 }
 
-function describeInput(schema: ToolConfig['inputSchema']): () => AgentTool['inputSchema'] {
+function describeInput(schema: z.ZodType | Record<string, unknown>): () => AgentTool['inputSchema'] {
   if (!(schema instanceof z.ZodType)) {
     const jsonSchema = normalizeToolInputSchema(schema)
     return () => jsonSchema

@@ -108,7 +108,7 @@ function define<Schema extends z.ZodObject, Success extends object>(
     declaration,
     maxRetries: 0,
     async execute(input) {
-      const answer = await run(inputSchema.parse(input))
+      const answer = await run(input)
       if (!answer.ok) throw new Error(describeFailure(answer.error))
       const { ok: _, ...result } = answer
       return result
