@@ -49,7 +49,7 @@ export interface NewAttachment {
 }
 
 interface AttachmentContent {
-  /** Bytes, or the path of a file. */
+  /** Bytes, or the path of a file among those of the sessions, which becomes the attachment. */
   content: Uint8Array | string
   /** What that has to be the SHA-256 of. */
   checksum?: string

@@ -1,5 +1,5 @@
-import { constants, createReadStream, type ReadStream, writeFileSync } from 'node:fs'
-import { copyFile, lstat, open, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { createReadStream, type ReadStream, writeFileSync } from 'node:fs'
+import { lstat, open, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { assertSafeSessionId, findRootSession } from '@loomdesk/engine-shared'
 import {
@@ -20,7 +20,7 @@ export interface FileManifest {
   contentFile: string
 }
 
-/** Bytes, or the path of a file that is copied. */
+/** Bytes, or the path of a file on the same disk, which moves. */
 type FileContent = string | Uint8Array | AsyncIterable<Uint8Array>
 
 /** The files that sessions keep, each chat with its agents in a folder of its own. A file is there once it has its manifest. */
@@ -43,12 +43,13 @@ export class SessionFiles {
   async add(id: string, manifest: FileManifest, content: FileContent): Promise<void> {
     const path = this.#locate(id, manifest)
     createDurableDirectory(this.toolArtifactsDir(manifest.sessionId))
-    if (typeof content === 'string') await copyWhole(content, path)
+    if (typeof content === 'string') await moveWhole(content, path)
     else await writeFile(path, content, { flag: 'wx', mode: 0o600, flush: true })
     try {
       this.writeManifest(id, manifest)
     } catch (error) {
-      await rm(path, { force: true })
+      if (typeof content === 'string') renameOver(path, content)
+      else await rm(path, { force: true })
       throw error
     }
   }
@@ -128,13 +129,13 @@ export class SessionFiles {
   }
 }
 
-/** Returns when the copy is on the disk. */
-async function copyWhole(from: string, to: string): Promise<void> {
-  await copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-  const copy = await open(to, 'r+')
+/** What it holds is on the disk before it has its new name. */
+async function moveWhole(from: string, to: string): Promise<void> {
+  const file = await open(from, 'r+')
   try {
-    await copy.sync()
+    await file.sync()
   } finally {
-    await copy.close()
+    await file.close()
   }
+  renameOver(from, to)
 }
