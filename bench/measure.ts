@@ -1,5 +1,6 @@
 import { closeSync, fsyncSync, mkdirSync, mkdtempSync, openSync, renameSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
+import { syncDirectory } from '@loomdesk/engine-shared/storage'
 import { projectRoot } from '../tools/process.ts'
 
 /** One line of the table. */
@@ -54,4 +55,6 @@ export function replaceFile(path: string, contents: string | Uint8Array): void {
   fsyncSync(fd)
   closeSync(fd)
   renameSync(temporary, path)
+  // The new name is safe only then.
+  syncDirectory(dirname(path))
 }
