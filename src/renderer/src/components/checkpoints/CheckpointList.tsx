@@ -5,6 +5,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke, onEvent } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 import { describeOpening } from '../chat/describeOpening.ts'
+import { useSessionPlan } from '../plans/useSessionPlan.ts'
 import { Button, ConfirmModal, InlineError, pushToast, useAttempt } from '../ui/index.ts'
 
 /** How many files a question names. */
@@ -101,6 +102,7 @@ export function CheckpointList({ sessionId, onDone }: CheckpointListProps) {
       })}
       {question && (
         <QuestionDialog
+          sessionId={sessionId}
           question={question}
           onAnswer={() => void answer(question)}
           onClose={() => setQuestion(undefined)}
@@ -111,14 +113,16 @@ export function CheckpointList({ sessionId, onDone }: CheckpointListProps) {
 }
 
 interface QuestionDialogProps {
+  sessionId: string
   question: Question
   onAnswer(): void
   onClose(): void
 }
 
 /** Says what goes before it goes. */
-function QuestionDialog({ question, onAnswer, onClose }: QuestionDialogProps) {
+function QuestionDialog({ sessionId, question, onAnswer, onClose }: QuestionDialogProps) {
   const { t } = useTranslation()
+  const { plan } = useSessionPlan(sessionId)
   const dialog = { open: true, onOpenChange: onClose, onConfirm: onAnswer, cancelLabel: t('common.cancel') }
   if (question.kind === 'discard') {
     const description = t('checkpoints.discardHint')
@@ -134,6 +138,8 @@ function QuestionDialog({ question, onAnswer, onClose }: QuestionDialogProps) {
       t('checkpoints.undoMessages', { message: nameMessage(checkpoint) }),
       files.length > 0 ? t('checkpoints.undoFiles', { count: files.length }) : t('checkpoints.undoNoFiles'),
       ...(filesKept.length > 0 ? [t('checkpoints.undoKept', { count: filesKept.length })] : []),
+      // People can have changed it as well, so what is done there is theirs to take back.
+      ...(plan?.items.length ? [t('checkpoints.undoPlan')] : []),
     ]
     return (
       <ConfirmModal
