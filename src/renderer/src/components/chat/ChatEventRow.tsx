@@ -30,7 +30,7 @@ export interface RowHandlers {
   onOpenProvider?: () => void
   onNewSession?: (() => void) | undefined
   /** Removes the oldest messages for good, and rejects when it cannot. */
-  onPrune(): Promise<void>
+  onPrune(): Promise<unknown>
   /** Rejects when the model cannot be asked again. */
   onRetry(withoutImages: boolean): Promise<void>
   /** Both reject when the answer did not arrive. */

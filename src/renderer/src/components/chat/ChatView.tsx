@@ -1,35 +1,15 @@
 import { ArrowDown, CornerRightUp } from 'lucide-react'
-import {
-  memo,
-  useCallback,
-  useContext,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-  type ReactNode,
-} from 'react'
+import { memo, useCallback, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { Virtuoso, type IndexLocationWithAlign } from 'react-virtuoso'
-import { Part, WorkbenchContext } from '../../contributions/index.ts'
-import { formatUsd } from '../../i18n/format.ts'
+import { Part } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
-import { useOrganizationId } from '../account/index.ts'
 import { LineAboveComposer } from '../composer/LineAboveComposer.tsx'
 import { draftOf } from '../composer/sessionDrafts.ts'
 import { folderNameOf } from '../folders/paths.ts'
-import {
-  isWaitingHumanInteraction,
-  sessionActions,
-  useSession,
-  useSessionsError,
-  type RunRecord,
-} from '../sessions/index.ts'
-import { Button, cn, EmptyState, Icon, IconButton, InlineError, NoticeLine, tellFailure } from '../ui/index.ts'
-import { ChangeFolderDialog } from '../worktrees/ChangeFolderDialog.tsx'
+import { isWaitingHumanInteraction, useSession, type RunRecord } from '../sessions/index.ts'
+import { Button, cn, EmptyState, Icon, IconButton, InlineError, NoticeLine } from '../ui/index.ts'
 import { summarizeTranscript, timelineIndexOfEvent } from './activity.ts'
 import { appendToProject } from './appendToProject.ts'
 import { usePublishChatActions } from './chatActions.ts'
@@ -39,6 +19,7 @@ import { OpenRowsContext } from './Collapsible.tsx'
 import { findLeftConversation, type ReadingPlace } from './leftConversations.ts'
 import { QueueBar } from './QueueBar.tsx'
 import { rowKey } from './rowKeys.ts'
+import { SessionNotices } from './SessionNotices.tsx'
 import { getToolPresenter, readableToolName } from './toolPresenter.ts'
 import { TurnLine, useLiveAction, useWorkElsewhere } from './TurnLine.tsx'
 import { useFirstPicture } from './useFirstPicture.ts'
@@ -112,8 +93,8 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
       onOpenFile,
       onOpenProvider,
       onNewSession: onNewSession && (() => onNewSession(projectPath)),
-      onRetry: store.retry,
-      onPrune: store.prune,
+      onRetry: (withoutImages) => invoke('session:retry', { sessionId, withoutImages }),
+      onPrune: () => invoke('session:pruneHistory', { sessionId }),
       onResolveApproval: (answer) => store.resolveApproval(answer).then(keepFocus),
       onResolveQuestion: (questionId, answer) => store.resolveQuestion(questionId, answer).then(keepFocus),
     }
@@ -159,7 +140,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
   return (
     <OpenRowsContext value={left.openRows}>
       <div className="@container flex h-full min-h-0 min-w-0 flex-1 flex-col">
-        <Notices sessionId={sessionId} isFolderGone={chat.isFolderGone} onLookAgain={store.reload} />
+        <SessionNotices sessionId={sessionId} isFolderGone={chat.isFolderGone} onLookAgain={store.reload} />
         {isSummaryOpen && <Summary events={events} />}
         <div ref={frame} className="relative min-h-0 flex-1">
           {lastPrompt && !isVisible(lastPrompt.id) && (
@@ -214,7 +195,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
           <LineAboveComposer sessionId={sessionId} className="not-empty:mb-2">
             <WaitingBar run={run} isVisible={isVisible} onShow={jumpTo} />
           </LineAboveComposer>
-          <QueueBar sessionId={sessionId} queued={run.queued} isAtRest={run.turn === null} store={store} />
+          <QueueBar sessionId={sessionId} queued={run.queued} isAtRest={run.turn === null} />
           <ConversationContext value={store}>{drawnComposer}</ConversationContext>
         </div>
         <AgentStatus sessionId={sessionId} run={run} />
@@ -371,85 +352,6 @@ function Summary({ events }: { events: readonly ChatEvent[] }) {
         {lastPrompt && (
           <p title={lastPrompt} className="truncate">
             {t('chat.transcriptLastPrompt')}: {lastPrompt}
-          </p>
-        )}
-      </div>
-    </div>
-  )
-}
-
-interface NoticesProps {
-  sessionId: string
-  isFolderGone: boolean
-  onLookAgain(): Promise<void>
-}
-
-/** What concerns the session as a whole. */
-function Notices({ sessionId, isFolderGone, onLookAgain }: NoticesProps) {
-  const { t } = useTranslation()
-  const sessionsError = useSessionsError()
-  const { error: organizationError, isOffline } = useOrganizationId()
-  const errors = [sessionsError, isOffline ? null : organizationError].filter((error) => error !== null)
-  const workbench = useContext(WorkbenchContext)
-  const session = useSession(sessionId)
-  const { archived: isArchived, workspaceRoot: folder, spendLimitUsd: limit, spentUsd = 0 } = session ?? {}
-  const lookAgain = useEffectEvent(onLookAgain)
-  const lookedAt = useRef(folder)
-  useEffect(() => {
-    // The session has moved to another one.
-    if (lookedAt.current !== undefined && lookedAt.current !== folder) void lookAgain()
-    lookedAt.current = folder
-  }, [folder])
-  // Its agent does not go on by itself either, whatever ends in the background.
-  const isLimitReached = limit !== undefined && spentUsd >= limit
-  // Three times 0.1 would be 0.30000000000000004.
-  const nextLimit = isLimitReached ? Number((limit * (Math.floor(spentUsd / limit) + 1)).toPrecision(12)) : 0
-  const raiseLimit = (spendLimitUsd: number) =>
-    tellFailure(invoke('session:setSpendLimit', { sessionId, spendLimitUsd }), t('chat.limitNotRaised'))
-  const restore = () => tellFailure(sessionActions.setArchived(sessionId, false), t('chat.restoreFailed'))
-  if (errors.length === 0 && !isArchived && !isFolderGone && !isLimitReached) return null
-  return (
-    <div className="border-b border-border bg-surface">
-      <div className="mx-auto flex max-w-188 flex-col gap-2 px-4 py-2">
-        {errors.map((error) => (
-          <InlineError key={error}>{error}</InlineError>
-        ))}
-        {isFolderGone && (
-          <InlineError
-            action={
-              <span className="flex flex-wrap gap-2">
-                <Button size="sm" variant="secondary" onClick={() => void onLookAgain()}>
-                  {t('chat.lookAgain')}
-                </Button>
-                {workbench && session && (
-                  <Button
-                    size="sm"
-                    variant="secondary"
-                    onClick={() => workbench.openDialog(ChangeFolderDialog, { session })}
-                  >
-                    {t('chat.otherFolder')}
-                  </Button>
-                )}
-              </span>
-            }
-          >
-            {t('chat.folderGone', { folder })}
-          </InlineError>
-        )}
-        {isLimitReached && (
-          <p className="flex items-center justify-between gap-4">
-            {t('sessionRefusal.spendLimit', { limit })}
-            <Button size="sm" variant="secondary" onClick={() => void raiseLimit(nextLimit)}>
-              {t('chat.raiseLimit', { limit: formatUsd(nextLimit) })}
-            </Button>
-          </p>
-        )}
-        {isArchived && (
-          <p className="flex items-center justify-between gap-4">
-            {t('chat.archived')}
-            <Button size="sm" variant="secondary" onClick={() => void restore()}>
-              {t('chat.restore')}
-            </Button>
           </p>
         )}
       </div>

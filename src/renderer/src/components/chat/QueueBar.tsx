@@ -2,29 +2,29 @@ import type { QueuedPrompt } from '@loomdesk/ipc/areas/session'
 import { Pencil, X } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
 import { moveToSessionComposer } from '../composer/sessionDrafts.ts'
 import { Button, cn, IconButton, SortableRow, tellFailure } from '../ui/index.ts'
 import { isInternalEngineMessage } from './internalMessages.ts'
-import type { SessionChatStore } from './sessionChatStore.ts'
 
 interface QueueBarProps {
   sessionId: string
   queued: readonly QueuedPrompt[]
   /** No turn runs behind which they could wait: the agent gets them when the person says so. */
   isAtRest: boolean
-  store: Pick<SessionChatStore, 'removeQueued' | 'reorderQueue' | 'sendQueued'>
 }
 
 /** The messages that wait for the agent. Whoever wants to change one gets it back into the composer. */
-export function QueueBar({ sessionId, queued, isAtRest, store }: QueueBarProps) {
+export function QueueBar({ sessionId, queued, isAtRest }: QueueBarProps) {
   const { t } = useTranslation()
   const [isMoving, setMoving] = useState(false)
   const prompts = queued.filter(({ prompt }) => !isInternalEngineMessage(prompt))
   if (prompts.length === 0) return null
 
-  const takeBack = ({ id, prompt }: QueuedPrompt) => {
+  const takeBack = ({ id: promptId, prompt: expectedPrompt }: QueuedPrompt) => {
     const work = async () => {
-      const removed = await store.removeQueued(id, prompt)
+      const { removed } = await invoke('session:queueDelete', { sessionId, promptId, expectedPrompt })
+      // The agent may have it already.
       if (removed) moveToSessionComposer(sessionId, removed.prompt, removed)
     }
     return tellFailure(work(), t('chat.queueRemoveFailed'))
@@ -32,20 +32,20 @@ export function QueueBar({ sessionId, queued, isAtRest, store }: QueueBarProps) 
   const reorder = async (order: string[]) => {
     if (isMoving) return
     setMoving(true)
-    await tellFailure(store.reorderQueue(order), t('chat.queueReorderFailed'))
+    const expectedOrder = queued.map(({ id }) => id)
+    await tellFailure(invoke('session:queueReorder', { sessionId, expectedOrder, order }), t('chat.queueReorderFailed'))
     setMoving(false)
   }
+
+  const send = () =>
+    tellFailure(invoke('session:queueSend', { sessionId }), t('chat.queueSendFailed', { count: prompts.length }))
 
   return (
     <section aria-label={t('chat.queued', { count: prompts.length })} className="mb-2">
       <div className="mb-1 flex items-center justify-between gap-3 text-secondary text-subtle">
         {t('chat.queued', { count: prompts.length })}
         {isAtRest && (
-          <Button
-            size="sm"
-            variant="secondary"
-            onClick={() => void tellFailure(store.sendQueued(), t('chat.queueSendFailed', { count: prompts.length }))}
-          >
+          <Button size="sm" variant="secondary" onClick={() => void send()}>
             {t('chat.sendQueued')}
           </Button>
         )}

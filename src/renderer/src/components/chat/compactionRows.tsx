@@ -19,7 +19,7 @@ export function CompactionRow({ tokensBefore, tokensAfter }: CompactionEvent) {
 interface CompactionFailedRowProps {
   event: CompactionFailedEvent
   /** Removes the oldest messages for good. */
-  onPrune(): Promise<void>
+  onPrune(): Promise<unknown>
 }
 
 export function CompactionFailedRow({ event: { reason, canPrune }, onPrune }: CompactionFailedRowProps) {

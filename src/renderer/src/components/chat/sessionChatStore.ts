@@ -79,36 +79,6 @@ export class SessionChatStore {
     return this.#reading
   }
 
-  /** Asks the model again after a failed turn. */
-  readonly retry = async (withoutImages: boolean): Promise<void> => {
-    const { invoke, sessionId } = this.#needs
-    await invoke('session:retry', { sessionId, withoutImages })
-  }
-
-  /** Removes the oldest messages until the conversation fits its model again. */
-  readonly prune = async (): Promise<void> => {
-    const { invoke, sessionId } = this.#needs
-    await invoke('session:pruneHistory', { sessionId })
-  }
-
-  /** Takes a message out of the queue, and answers it unless the agent had it already. */
-  readonly removeQueued = async (promptId: string, expectedPrompt: string) => {
-    const { invoke, sessionId } = this.#needs
-    return (await invoke('session:queueDelete', { sessionId, promptId, expectedPrompt })).removed
-  }
-
-  readonly reorderQueue = async (order: string[]): Promise<void> => {
-    const { invoke, sessionId } = this.#needs
-    const expectedOrder = this.getState().run.queued.map(({ id }) => id)
-    await invoke('session:queueReorder', { sessionId, expectedOrder, order })
-  }
-
-  /** Gives the messages that wait in a session at rest to its agent. */
-  readonly sendQueued = async (): Promise<void> => {
-    const { invoke, sessionId } = this.#needs
-    await invoke('session:queueSend', { sessionId })
-  }
-
   readonly resolveApproval = async (answer: Omit<ApprovalAnswer, 'sessionId'>): Promise<void> => {
     const { invoke, sessionId } = this.#needs
     await this.#answer(answer.approvalId, () => invoke('approval:resolve', { ...answer, sessionId }))
