@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, relative, resolve } from 'node:path'
 import { copyIndex, GitError, type GitSetting } from '@loomdesk/engine-core'
 import { toSlashes } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { ChangedFile, GitStatus } from '@loomdesk/ipc/areas/git'
+import { formatIndex } from './formatIndex.ts'
 import { git, isWithoutCommit, readFilters, splitList } from './git.ts'
 import type { DetailedStatus } from './gitStatus.ts'
 
@@ -186,7 +187,7 @@ async function findPlace(folder: string) {
   }
 }
 
-/** Works with an index of its own, which can begin as the copy of another one. */
+/** Works with an index of its own, which has these entries, and those of another one when it is a copy. */
 async function withIndex<T>(
   folder: string,
   { copyOf, entries }: { copyOf?: string; entries: readonly string[] },
@@ -195,9 +196,12 @@ async function withIndex<T>(
   const temporary = await mkdtemp(join(tmpdir(), 'loomdesk-index-'))
   try {
     const index = join(temporary, 'index')
-    if (copyOf !== undefined) await copyIndex(copyOf, index)
-    const input = entries.map((entry) => `${entry}\0`).join('')
-    await git(folder, ['update-index', '-z', '--index-info'], { index, input, settings })
+    if (copyOf === undefined) await writeFile(index, formatIndex(entries))
+    else {
+      await copyIndex(copyOf, index)
+      const input = entries.map((entry) => `${entry}\0`).join('')
+      await git(folder, ['update-index', '-z', '--index-info'], { index, input, settings })
+    }
     return await work(index)
   } finally {
     await rm(temporary, { recursive: true, force: true })
