@@ -143,7 +143,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
         <SessionNotices sessionId={sessionId} isFolderGone={chat.isFolderGone} onLookAgain={store.reload} />
         {isSummaryOpen && <Summary events={events} />}
         <div ref={frame} className="relative min-h-0 flex-1">
-          {lastPrompt && !isVisible(lastPrompt.id) && (
+          {isReady && lastPrompt && !isVisible(lastPrompt.id) && (
             <LastPromptStrip text={lastPrompt.text} onClick={() => jumpTo(lastPrompt.id)} />
           )}
           {isReady && timeline.length > 0 && (
