@@ -83,8 +83,15 @@ interface Start {
 async function start(desktop: Desktop): Promise<Start> {
   const running = await desktop.start()
   const { page, startedAt } = running
-  await page.getByRole('navigation').getByText('Session 3', { exact: true }).waitFor()
-  await page.getByRole('textbox', { name: 'Message' }).waitFor()
+  // The page itself looks before each picture. Whoever waits from outside asks ever more rarely, at last every half second.
+  await page.waitForFunction(
+    () =>
+      performance.getEntriesByName('first-contentful-paint').length > 0 &&
+      document.querySelector('textarea') !== null &&
+      [...document.querySelectorAll('nav span')].some(({ textContent }) => textContent === 'Session 3'),
+    undefined,
+    { polling: 'raf' },
+  )
   const usable = Date.now() - startedAt
   const { loadedAt, picture } = await page.evaluate(() => ({
     loadedAt: performance.timeOrigin,

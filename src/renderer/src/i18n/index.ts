@@ -33,9 +33,12 @@ void i18n.init({
   supportedLngs: languages,
   initAsync: false,
   interpolation: { escapeValue: false },
+  resources: { en: { translation: joinTexts('en') }, es: { translation: joinTexts('es') } },
 })
-for (const texts of Object.values(files)) {
-  for (const language of languages) i18n.addResourceBundle(language, 'translation', texts[language], true)
+
+/** As one bundle: i18next copies every text that is there already with each bundle that it is given later. */
+function joinTexts(language: Language): object {
+  return Object.assign({}, ...Object.values(files).map((texts) => texts[language])) as object
 }
 
 const shown = new Store(i18n.getFixedT('en'))

@@ -36,13 +36,21 @@ export function useFirstPicture({ timeline, isReady, beginsAtEnd, frame }: First
 
 /** Where the last rows begin that surely fill the window. */
 function findLastRows(timeline: readonly ChatEvent[]): number {
+  const room = window.innerHeight - HEADER_AND_COMPOSER
   let height = 0
   return Math.max(
     0,
-    timeline.findLastIndex((row) => (height += estimateLeastHeight(row)) >= window.innerHeight),
+    timeline.findLastIndex((row) => (height += estimateLeastHeight(row)) >= room),
   )
 }
 
+/** In pixels, as all heights here: what they take at least. */
+const HEADER_AND_COMPOSER = 120
+
+/** Each row that is drawn for nothing delays the picture. */
 function estimateLeastHeight(row: ChatEvent): number {
-  return row.kind === 'assistant' ? 24 * Math.ceil(row.markdown.length / 100) : 32
+  if (row.kind === 'user') return 48
+  if (row.kind !== 'assistant') return 32
+  // A line has room for some 100 characters, and not all of them are seen. Blocks have a space between them.
+  return row.markdown.split(/\n{2,}/).reduce((height, { length }) => height + 24 * Math.ceil(length / 130) + 8, 0)
 }
