@@ -163,7 +163,7 @@ async function undo(page: Page, message: string): Promise<void> {
 
 async function createChecklist(page: Page, project: string, title: string): Promise<void> {
   await runCommand(page, 'New project…')
-  await page.getByLabel('Title').fill(project)
+  await page.getByLabel('Name', { exact: true }).fill(project)
   await page.keyboard.press('Enter')
   await page.getByRole('navigation').getByText(project, { exact: true }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'New checklist…' }).click()

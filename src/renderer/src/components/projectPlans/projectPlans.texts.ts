@@ -1,6 +1,6 @@
 const en = {
   projectPlans: {
-    tab: 'Shared plan',
+    tab: 'Project plan',
     show: 'Show its plan',
     gone: 'This plan is no longer there.',
     status: {
@@ -63,7 +63,7 @@ const en = {
 
 const es: typeof en = {
   projectPlans: {
-    tab: 'Plan compartido',
+    tab: 'Plan del proyecto',
     show: 'Mostrar su plan',
     gone: 'Este plan ya no existe.',
     status: {

@@ -110,6 +110,8 @@ function OpenLayer({ onOpenChange, children, className }: OpenLayerProps) {
             const dialog = event.target as HTMLElement
             const first = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog
             first.focus()
+            // A name is mostly replaced as a whole.
+            if (first instanceof HTMLInputElement) first.select()
           }}
           onEscapeKeyDown={(event) => {
             // There, Escape is a key like the others.

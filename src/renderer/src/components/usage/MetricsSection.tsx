@@ -1,13 +1,11 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import type { MetricBucket } from '@loomdesk/ipc/areas/metrics'
-import { useState } from 'react'
 import { formatDay, formatTokens, formatUsd } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useConfigValue, useStore } from '../../store/index.ts'
 import { Field } from '../settings/Field.tsx'
 import { SectionCard } from '../settings/SectionCard.tsx'
-import { Button, cn, InlineError, saveFile, ScrollArea, Select } from '../ui/index.ts'
+import { Button, cn, InlineError, saveFile, ScrollArea, Select, useAttempt } from '../ui/index.ts'
 import { summarizeByDay, summarizeByProviderModel } from './summarize.ts'
 import { metricsHistory } from './usageReadings.ts'
 
@@ -18,20 +16,16 @@ export function MetricsSection() {
   const { t } = useTranslation()
   const { value: history, error } = useStore(metricsHistory)
   const [days, setDays] = useConfigValue('metrics.retentionDays')
-  const [actionError, setActionError] = useState<string>()
-  const exportMetrics = async () => {
-    setActionError(undefined)
-    try {
+  const { isBusy, error: exportError, attempt } = useAttempt()
+  const exportMetrics = () =>
+    attempt(async () => {
       const { filename, contentBase64 } = await invoke('metrics:export')
       saveFile(
         filename,
         Uint8Array.from(atob(contentBase64), (character) => character.charCodeAt(0)),
         'text/csv',
       )
-    } catch (failure) {
-      setActionError(formatError(failure))
-    }
-  }
+    })
   const kept = [...new Set([...retentions, days ?? 30])].toSorted((a, b) => a - b)
   return (
     <SectionCard title={t('usage.history')}>
@@ -52,10 +46,10 @@ export function MetricsSection() {
       {history && history.buckets.length > 0 && <HistoryTables buckets={history.buckets} />}
       {history && history.buckets.length > 0 && (
         <div className="flex flex-col items-start gap-2">
-          <Button variant="secondary" onClick={() => void exportMetrics()}>
+          <Button variant="secondary" disabled={isBusy} onClick={() => void exportMetrics()}>
             {t('usage.export')}
           </Button>
-          {actionError && <InlineError>{actionError}</InlineError>}
+          {exportError && <InlineError>{exportError}</InlineError>}
         </div>
       )}
     </SectionCard>

@@ -42,6 +42,7 @@ export interface GroupActions {
   remove(group: SidebarGroup): void
   /** One place up or down. */
   step(key: string, by: -1 | 1): void
+  canStep(key: string, by: -1 | 1): boolean
   move(source: string, target: string, position: 'before' | 'after'): void
   /** Takes a session or a project that was dropped on a section. */
   take(group: SidebarGroup, itemId: string): void
@@ -196,10 +197,18 @@ function GroupMenuItems({ group, actions }: Pick<GroupRowProps, 'group' | 'actio
           </DropdownMenuSubContent>
         </DropdownMenuSub>
       )}
-      <DropdownMenuItem icon={ArrowUp} onSelect={() => actions.step(group.key, -1)}>
+      <DropdownMenuItem
+        icon={ArrowUp}
+        disabled={!actions.canStep(group.key, -1)}
+        onSelect={() => actions.step(group.key, -1)}
+      >
         {t('sidebar.moveUp')}
       </DropdownMenuItem>
-      <DropdownMenuItem icon={ArrowDown} onSelect={() => actions.step(group.key, 1)}>
+      <DropdownMenuItem
+        icon={ArrowDown}
+        disabled={!actions.canStep(group.key, 1)}
+        onSelect={() => actions.step(group.key, 1)}
+      >
         {t('sidebar.moveDown')}
       </DropdownMenuItem>
       <DropdownMenuSeparator />

@@ -189,6 +189,7 @@ function useGroupActions(
       if (group.kind === 'folder') openDialog(RemoveFolderDialog, { folder: group.folder })
       if (group.kind === 'section') arrangement.removeSection(group.section.id)
     },
+    canStep: (key, by) => keys[keys.indexOf(key) + by] !== undefined,
     step: (key, by) => move(key, keys[keys.indexOf(key) + by], by === 1 ? 'after' : 'before'),
     move,
     take(group, itemId) {

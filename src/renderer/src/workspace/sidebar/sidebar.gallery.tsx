@@ -46,6 +46,7 @@ function Sessions() {
 }
 
 const actions: GroupActions = {
+  canStep: () => true,
   toggle() {},
   newSession() {},
   newProject() {},
