@@ -61,6 +61,11 @@ const kinds = {
       ask('session:artifactComment', { sessionId, commentId: body, file: 'watched.txt', line: 1, body }),
     list: async ({ ask, sessionId }) => (await ask('comment:list', { sessionId })).map(({ summary }) => summary),
   },
+  file: {
+    make: ({ ask, sessionId }, path) =>
+      ask('fs:write', { sessionId, path, content: path, encoding: { name: 'utf-8', bom: false }, digest: null }),
+    list: async ({ ask, sessionId }) => (await ask('fs:tree', { sessionId, path: '' })).map(({ name }) => name),
+  },
   job: {
     make: ({ ask, sessionId }, name) =>
       ask('backgroundJob:start', {
