@@ -30,6 +30,9 @@ export interface Service {
   sessionModule?: SessionModule
   /** Begins what neither the window nor the first requests wait for. A failure is logged. */
   start?(application: { dispatch: Dispatch }): void | Promise<void>
-  /** Closes what the service has opened. All services close at once; see `SessionModule` for what outlives the sessions. */
+  /**
+   * Closes what the service has opened. No request comes any more, but agents may still be ending. All services close at once;
+   * see `SessionModule` for what outlives the sessions.
+   */
   dispose?(): unknown
 }
