@@ -29,11 +29,13 @@ test.skipIf(process.platform === 'win32')(
     const sessions = page.getByRole('navigation')
     const screen = page.locator('.xterm-rows')
     const field = page.getByRole('textbox', { name: 'Message' })
+    /** The newest one. On a busy machine, the first are out of sight before anybody has looked. */
+    const readTick = async () => Number(/.*tick (\d+)\./s.exec((await screen.textContent()) ?? '')?.[1])
     /** Starts a clock and answers its process. */
     const startClock = async (file: string) => {
       await expect.poll(() => screen.textContent()).toMatch(/[#$] *$/)
       await page.keyboard.type(`echo $$ > ${file}; i=0; while sleep 0.1; do i=$((i + 1)); echo "tick $i."; done\r`)
-      await screen.getByText('tick 2.').waitFor()
+      await expect.poll(readTick).toBeGreaterThan(1)
       return Number(readFileSync(join(projectPath, file), 'utf8'))
     }
 
@@ -41,6 +43,7 @@ test.skipIf(process.platform === 'win32')(
     await page.getByText('I work.').waitFor()
     await page.keyboard.press('Control+Shift+T')
     const first = await startClock('first')
+    const seen = await readTick()
     // It leads out as well, and the other keys of the window are the shell's.
     await page.keyboard.press('Control+Shift+T')
     await expect.poll(() => hasFocus(field)).toBe(true)
@@ -52,10 +55,7 @@ test.skipIf(process.platform === 'win32')(
     await page.getByRole('heading', { name: 'General' }).waitFor()
     await page.getByRole('button', { name: 'Back' }).first().click()
     await sessions.getByText('Work', { exact: true }).click()
-    await screen
-      .getByText(/tick \d\d\./)
-      .first()
-      .waitFor()
+    await expect.poll(readTick).toBeGreaterThan(seen + 5)
 
     await page.getByRole('button', { name: 'Stop, and close the terminals' }).click()
     await screen.getByText('[process exited').waitFor()

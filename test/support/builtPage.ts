@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { findBrowser } from '@loomdesk/desktop-shell/browser'
 import { chromium, type Browser, type BrowserContext } from 'playwright-core'
 import { build, type Rolldown } from 'vite'
+import { vi } from 'vitest'
 import { projectRoot } from '../../tools/process.ts'
 
 /** One page of the interface in a browser that reaches nothing else. */
@@ -63,12 +64,13 @@ function readApplicationPage(): PageFile[] {
 
 async function buildPage(page: string): Promise<PageFile[]> {
   // As people get theirs. What packages have for developers takes twice as long.
-  process.env.NODE_ENV = 'production'
+  vi.stubEnv('NODE_ENV', 'production')
   const built = await build({
     configFile: join(projectRoot, 'vite.config.ts'),
     logLevel: 'error',
     build: { write: false, rolldownOptions: { input: join(projectRoot, 'src/renderer', page) } },
   })
+  vi.unstubAllEnvs()
   const { output } = built as Rolldown.RolldownOutput
   return output.map((file) => [`/${file.fileName}`, file.type === 'chunk' ? file.code : file.source])
 }

@@ -142,6 +142,9 @@ test('what is edited by hand shows in an open profile, and is not overwritten un
   expect(screen.queryByText(/The file was changed/)).toBeNull()
   editFile('Edited again.')
   await screen.findByText(/The file was changed/)
+  // What is not saved would be open in the next test, too.
+  await user.click(await button('Agent profiles'))
+  await user.click(await button('Leave'))
 })
 
 test('people see who tries a failed task again, and change the order', async () => {
