@@ -36,6 +36,7 @@ export default defineConfig({
   test: {
     sequence: { sequencer: LongestFirst },
     maxConcurrency: 3,
+    globalSetup: 'test/support/memoryFolder.ts',
     // Nothing that a test starts may write to the data of the person who runs it.
     env: { LOOMDESK_DATA_DIR: join(import.meta.dirname, '.cache', 'test-data') },
     projects: [
