@@ -129,7 +129,7 @@ const en = {
   },
   palette: {
     title: 'Search',
-    placeholder: 'Search sessions and commands…',
+    placeholder: 'Search sessions, projects and commands…',
     sessions: 'Sessions',
     commands: 'Commands',
     projects: 'Projects',
@@ -288,7 +288,7 @@ const es: typeof en = {
   },
   palette: {
     title: 'Buscar',
-    placeholder: 'Buscar sesiones y comandos…',
+    placeholder: 'Buscar sesiones, proyectos y comandos…',
     sessions: 'Sesiones',
     commands: 'Comandos',
     projects: 'Proyectos',
