@@ -81,7 +81,7 @@ function Branch({ sessionId, branch }: { sessionId: string; branch: string }) {
         </DropdownMenuTrigger>
         <DropdownMenuContent className="sm:max-w-96">
           {isInCopy && <DropdownMenuLabel>{t('copy.session')}</DropdownMenuLabel>}
-          <DropdownMenuItem icon={Copy} onSelect={copy} className="wrap-anywhere">
+          <DropdownMenuItem icon={Copy} onSelect={copy}>
             {copyLabel}
           </DropdownMenuItem>
         </DropdownMenuContent>

@@ -168,7 +168,7 @@ function Row({ icon, description, shortcut, asks, children }: RowProps) {
   return (
     <>
       {icon && <Icon icon={icon} className="opacity-75" />}
-      <span className="min-w-0 flex-1">
+      <span className="min-w-0 flex-1 wrap-anywhere">
         {children}
         {asks && '…'}
         {description && <span className="block text-secondary text-muted">{description}</span>}
