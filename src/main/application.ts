@@ -87,9 +87,14 @@ export async function runApplication(launch: Launch): Promise<void> {
     window.show()
   })
 
-  ;[services] = await Promise.all([openedServices, openedWindow])
+  try {
+    ;[services] = await Promise.all([openedServices, openedWindow])
+  } catch (error) {
+    // Whoever quits meanwhile takes the window away that is still opening.
+    if (!isQuitting) throw error
+  }
   // The window can be closed before they are open.
-  if (isQuitting) return
+  if (!services || isQuitting) return
   services.start()
   console.log('LoomDesk is open. Ctrl+C ends it.')
 
