@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { findBrowser } from '@loomdesk/desktop-shell/browser'
 import { chromium, type Browser, type BrowserContext } from 'playwright-core'
 import { build, type Rolldown } from 'vite'
-import { vi } from 'vitest'
 import { projectRoot } from '../../tools/process.ts'
 
 /** One page of the interface in a browser that reaches nothing else. */
@@ -63,14 +62,17 @@ function readApplicationPage(): PageFile[] {
 }
 
 async function buildPage(page: string): Promise<PageFile[]> {
+  const { NODE_ENV } = process.env
   // As people get theirs. What packages have for developers takes twice as long.
-  vi.stubEnv('NODE_ENV', 'production')
+  process.env.NODE_ENV = 'production'
   const built = await build({
     configFile: join(projectRoot, 'vite.config.ts'),
     logLevel: 'error',
     build: { write: false, rolldownOptions: { input: join(projectRoot, 'src/renderer', page) } },
   })
-  vi.unstubAllEnvs()
+  // Measurements use this as well, where `vi` cannot do it.
+  if (NODE_ENV === undefined) delete process.env.NODE_ENV
+  else process.env.NODE_ENV = NODE_ENV
   const { output } = built as Rolldown.RolldownOutput
   return output.map((file) => [`/${file.fileName}`, file.type === 'chunk' ? file.code : file.source])
 }
