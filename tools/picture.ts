@@ -35,12 +35,13 @@ await devTools.send('Emulation.setDeviceMetricsOverride', {
   mobile: false,
 })
 await devTools.send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value: 'dark' }] })
-await ask(application, 'provider:upsert', {
+const { id } = await ask(application, 'provider:upsert', {
   type: 'openai-compatible',
   name: 'This machine',
   alias: 'local',
   baseUrl: server.url,
 })
+await ask(application, 'provider:refreshModels', { id })
 
 await begin(shop, 'Sort the price list by name')
 await begin(shop, 'Write the receipts in Spanish too')
