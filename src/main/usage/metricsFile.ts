@@ -1,6 +1,12 @@
-import { closeSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs'
+import { closeSync, fstatSync, readFileSync, readSync } from 'node:fs'
 import { isRecord, parseJson } from '@loomdesk/engine-shared'
-import { hasErrorCode, readJsonFile, withFileLock, writeFileAtomic } from '@loomdesk/engine-shared/storage'
+import {
+  hasErrorCode,
+  openIfPresent,
+  readJsonFile,
+  withFileLock,
+  writeFileAtomic,
+} from '@loomdesk/engine-shared/storage'
 import type { MetricBucket } from '@loomdesk/ipc/areas/metrics'
 import { sumTokenUsage } from '../../shared/tokenUsage.ts'
 import type { ServiceBase } from '../service/index.ts'
@@ -89,7 +95,7 @@ export class MetricsFile {
    * lines, it is damaged there, or it has days to remove.
    */
   #readEnd(firstDate: string, oldestDate: string): StoredBucket[] | undefined {
-    const file = openExisting(this.#path)
+    const file = openIfPresent(this.#path)
     if (file === undefined) return undefined
     try {
       const { size } = fstatSync(file)
@@ -151,15 +157,6 @@ function addToLine(file: Buffer, turn: StoredBucket): Buffer | undefined {
 function readDate(text: string, lineStart: number): string {
   const start = lineStart + LINE_START.length
   return text.slice(start, start + DATE_LENGTH)
-}
-
-function openExisting(path: string): number | undefined {
-  try {
-    return openSync(path, 'r')
-  } catch (error) {
-    if (hasErrorCode(error, 'ENOENT')) return undefined
-    throw error
-  }
 }
 
 function readText(file: number, from: number, to: number): string {

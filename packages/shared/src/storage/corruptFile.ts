@@ -88,7 +88,7 @@ export function readJsonPreservingCorrupt(path: string, validate?: (value: unkno
 // Some network file systems give a file another inode number each time it is asked for.
 const MAX_ATTEMPTS = 10
 
-function openIfPresent(path: string): number | undefined {
+export function openIfPresent(path: string): number | undefined {
   try {
     return openSync(path, 'r')
   } catch (error) {

@@ -1,4 +1,10 @@
-export { CorruptFileError, type JsonReading, preserveCorruptFile, readJsonPreservingCorrupt } from './corruptFile.ts'
+export {
+  CorruptFileError,
+  type JsonReading,
+  openIfPresent,
+  preserveCorruptFile,
+  readJsonPreservingCorrupt,
+} from './corruptFile.ts'
 export {
   createFlushedFile,
   permissionBits,
