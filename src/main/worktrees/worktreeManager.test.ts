@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { worktreesRoot } from '@loomdesk/ipc/areas/worktree'
@@ -165,13 +165,17 @@ test('Of two worktrees that change one line, the first is merged, and the second
   repository.git('checkout', '--quiet', 'a.txt')
   expect(await merge(first)).toEqual({ merged: true, fastForward: true })
   repository.write({ 'own.txt': 'of the person' })
+  const untouched = statSync(join(projectPath, 'a.txt'))
   await expect(merge(second)).rejects.toThrow(/conflicted and was aborted.*: a\.txt/)
-  expect(readFileSync(join(projectPath, 'a.txt'), 'utf8')).toBe('first\n')
-  expect(repository.git('status', '--porcelain')).toBe('?? own.txt')
+  expect(statSync(join(projectPath, 'a.txt'))).toEqual(untouched)
 
-  repository.commit({ 'b.txt': '' })
-  repository.commit({ 'c.txt': '' }, first.path)
-  expect(await merge(first)).toEqual({ merged: true, fastForward: false })
+  // With options of the person's own, only the merge itself shows whether there are conflicts.
+  repository.git('config', 'branch.main.mergeoptions', '--no-ff')
+  await expect(merge(second)).rejects.toThrow(/conflicted and was aborted.*: a\.txt/)
+  expect(repository.git('status', '--porcelain')).toBe('?? own.txt')
+  repository.git('config', 'branch.main.mergeoptions', '-X theirs')
+  expect(await merge(second)).toEqual({ merged: true, fastForward: false })
+  expect(readFileSync(join(projectPath, 'a.txt'), 'utf8')).toBe('second\n')
 })
 
 test('A merge that the person is in the middle of stays, and so does a project on another branch', async () => {

@@ -170,6 +170,9 @@ export class WorktreeManager {
       throw localizedError(message, 'worktree.uncommitted', { path: worktreePath })
     }
     const root = await findBaseCheckout(checkout, baseBranch)
+    await refuseConflicts(root, branch, baseBranch)
+    // Whoever works there may have gone on meanwhile.
+    await findBaseCheckout(checkout, baseBranch)
     const before = await resolveCommit(root, 'HEAD')
     const tip = await resolveCommit(checkout, 'HEAD')
     await mergeOrAbort(root, branch, baseBranch, gitService.readAuthor(this.#needs.config))
@@ -356,6 +359,25 @@ async function findBaseCheckout(checkout: string, baseBranch: string): Promise<s
   return root
 }
 
+/**
+ * Finds conflicts without touching a file, since nobody would clean up after a merge whose process dies. What it cannot tell
+ * is left to the merge.
+ */
+async function refuseConflicts(root: string, branch: string, baseBranch: string): Promise<void> {
+  // Strategies of the person's own may solve what is a conflict without them.
+  const strategies = ['config', '--get-regexp', String.raw`^(branch\..*\.mergeoptions|pull\.twohead)$`]
+  if (await unlessRefused(runGit(root, strategies))) return
+  const merge = ['merge-tree', '--write-tree', '--stdin', '--name-only', '--no-messages']
+  const input = `refs/heads/${baseBranch} refs/heads/${branch}\n`
+  const { stdout } = await runGit(root, merge, { asPerson: true, input }).catch((error: unknown) => {
+    // Before version 2.39, git knows no such merges.
+    if (error instanceof GitError) return { stdout: '' }
+    throw error
+  })
+  const [isClean, , ...files] = stdout.split('\0')
+  if (isClean === '0') throw conflictError(branch, baseBranch, files.filter((path) => path !== '').join(', '))
+}
+
 async function mergeOrAbort(
   root: string,
   branch: string,
@@ -370,9 +392,9 @@ async function mergeOrAbort(
     const files = (await listConflicts(root)).join(', ')
     // There was none before, so this one is ours.
     if (await resolveCommit(root, 'MERGE_HEAD')) await runGit(root, ['merge', '--abort']).catch(() => {})
-    const reason = files || formatError(error)
-    const message = `Merge of "${branch}" into "${baseBranch}" conflicted and was aborted. Resolve conflicts manually (this tool does not auto-resolve): ${reason}`
-    if (files) throw localizedError(message, 'worktree.conflict', { baseBranch, files }, error)
+    if (files) throw conflictError(branch, baseBranch, files, error)
+    const reason = formatError(error)
+    const message = describeAbort(branch, baseBranch, reason)
     // Git does not begin where it would lose what is not committed, and lists that in lines of its own.
     const unsaved = /would be overwritten by merge/.test(reason) ? [...reason.matchAll(/^\t(.+)$/gm)] : []
     if (unsaved.length > 0) {
@@ -380,6 +402,14 @@ async function mergeOrAbort(
     }
     throw localizedError(message, 'worktree.mergeFailed', { baseBranch, reason }, error)
   }
+}
+
+function conflictError(branch: string, baseBranch: string, files: string, cause?: unknown): Error {
+  return localizedError(describeAbort(branch, baseBranch, files), 'worktree.conflict', { baseBranch, files }, cause)
+}
+
+function describeAbort(branch: string, baseBranch: string, reason: string): string {
+  return `Merge of "${branch}" into "${baseBranch}" conflicted and was aborted. Resolve conflicts manually (this tool does not auto-resolve): ${reason}`
 }
 
 async function listConflicts(root: string): Promise<string[]> {
