@@ -91,6 +91,7 @@ export class RoughWork {
 
   /** Starts the application and goes on with everything. Answers what is wrong. */
   async start(): Promise<string[]> {
+    this.#tell('start')
     this.#application = await this.#computer.start()
     this.#hasEnded = false
     if (this.#sessions.size === 0) await this.#prepare()
@@ -130,6 +131,7 @@ export class RoughWork {
     this.#hasEnded = true
     const ending = this.#pick(['killed', 'killed', 'killed', 'window closed', 'SIGTERM', 'SIGINT'] as const)
     this.#cutSession = lastScript === 'hang' ? lastSession : undefined
+    this.#tell(ending)
     if (ending !== 'killed') await this.#quit(ending)
     await this.#application.kill()
     await Promise.all(begun)
@@ -137,6 +139,7 @@ export class RoughWork {
 
   /** Starts the application and ends it again, while it takes up what has been cut. */
   async interruptStart(): Promise<void> {
+    this.#tell('start that is interrupted')
     const application = this.#computer.launch()
     const hasOpened = () => application.output.includes('LoomDesk is open') || application.process.exitCode !== null
     if (this.#random() < 0.8) await comesTrue(hasOpened)
@@ -205,7 +208,10 @@ export class RoughWork {
     if (canCreate && chance < 0.05) return this.#createInProject()
     if (canCreate && (!sessionId || chance < 0.2)) return this.#create(chance < 0.1)
     if (!sessionId) return undefined
-    if (this.#disk && chance < 0.3) return chance < 0.25 ? this.#disk.fill() : this.#disk.free()
+    if (this.#disk && chance < 0.3) {
+      this.#tell(chance < 0.25 ? 'the disk is full' : 'the disk has room')
+      return chance < 0.25 ? this.#disk.fill() : this.#disk.free()
+    }
     if (chance < 0.45 && this.#copies.has(sessionId)) return this.#undo(sessionId)
     if (chance < 0.45) return this.#things.makeOrRemove(this.#placeOf(sessionId))
     if (chance < 0.7) return this.#send(sessionId, this.#copies.has(sessionId) ? 'write' : script, delivery)
@@ -489,8 +495,22 @@ export class RoughWork {
     return (await comesTrue(() => findLeft().length === 0)) ? [] : [`Processes ${findLeft().join(', ')} still run.`]
   }
 
-  #ask<C extends ChannelName>(channel: C, ...input: ChannelArguments<C>): Promise<ChannelAnswer<C>> {
-    return withTimeout(ask(this.#application, channel, ...input), PATIENCE_MS, `${channel} does not answer.`)
+  async #ask<C extends ChannelName>(channel: C, ...input: ChannelArguments<C>): Promise<ChannelAnswer<C>> {
+    const request = `${channel} ${JSON.stringify(input[0] ?? '')}`
+    this.#tell(request)
+    try {
+      const asking = ask(this.#application, channel, ...input)
+      const answer = await withTimeout(asking, PATIENCE_MS, `${channel} does not answer.`)
+      this.#tell(`${request} → ${JSON.stringify(answer)?.slice(0, 300)}`)
+      return answer
+    } catch (error) {
+      this.#tell(`${request} → ${String(error)}`)
+      throw error
+    }
+  }
+
+  #tell(event: string): void {
+    this.#computer.story.push(`${new Date().toISOString()} ${event}`)
   }
 
   #placeOf(sessionId: string): Place {

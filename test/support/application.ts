@@ -26,6 +26,8 @@ export class Computer {
   readonly appDataDir = join(this.folder, 'application')
   /** What shows the application's window, if not the installed browser. */
   browser: string | undefined
+  /** What the test has done, for whoever reads the traces of a failure. */
+  readonly story: string[] = []
   readonly #started: Application[] = []
 
   /** A test that runs beside others has to hand in its context. Several computers may share their data. */
@@ -92,6 +94,7 @@ export class Computer {
       writeFileSync(join(folder, `${index}.txt`), output)
     }
     writeFileSync(join(folder, 'app.log'), this.readLog())
+    if (this.story.length > 0) writeFileSync(join(folder, 'story.txt'), this.story.join('\n'))
     console.error(`The log, the output and screenshots of the application are in ${folder}`)
   }
 }

@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
@@ -76,6 +76,29 @@ test('an agent goes on by itself when its build has ended, also after the applic
   await restart()
   expect(countResults(await invoke('session:snapshot', { sessionId }))).toBe(0)
   expect(asked()).toHaveLength(1)
+})
+
+test('an agent hears once of its build, also when a full disk keeps that from being noted', async () => {
+  const { create, invoke, server, asked, events, readTexts, dataDir } = await openAgentWorld()
+  server.play({
+    build: [start('true', { completionMode: 'pending' }), 'Started.'],
+    first: ['I know.'],
+    second: ['I know it still.'],
+  })
+  const sessionId = await create()
+  await invoke('session:send', { sessionId, text: 'build' })
+  await expect.poll(() => readTexts(sessionId)).toContain('Started.')
+  await expect.poll(() => events.some(({ kind }) => kind === 'log')).toBe(true)
+  const isIdle = async () => (await invoke('session:get', { sessionId }))?.state === 'idle'
+  await expect.poll(isIdle).toBe(true)
+  const records = join(dataDir, 'sessions.json')
+  const before = readFileSync(records)
+  await invoke('session:send', { sessionId, text: 'first' })
+  await expect.poll(async () => (await isIdle()) && (await readTexts(sessionId)).includes('I know.')).toBe(true)
+  writeFileSync(records, before)
+  await invoke('session:send', { sessionId, text: 'second' })
+  await expect.poll(() => asked().length).toBe(4)
+  expect(countResults(asked().at(-1)?.body)).toBe(1)
 })
 
 test('a turn with a result that fails is begun again after longer and longer waits', async () => {

@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { ApplicationPrompt } from '@loomdesk/engine-core'
-import { LONGEST_DELAY_MS } from '@loomdesk/engine-shared'
+import { LONGEST_DELAY_MS, type ProviderMessage } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import { BACKGROUND_RESULTS_FOOTER, BACKGROUND_RESULTS_HEADER } from '../../shared/internalUserNotes.ts'
 import type { ServiceBase } from '../service/index.ts'
@@ -16,7 +16,7 @@ import type { CompletionEvent } from './backgroundJobStore.ts'
 import { DiscardBackgroundJobCompletionError } from './completionDispatcher.ts'
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'onEvent'> {
-  sessions: Pick<SessionManager, 'delivery' | 'startup' | 'store'>
+  sessions: Pick<SessionManager, 'delivery' | 'engine' | 'startup' | 'store'>
 }
 
 /** Its payload is one line. */
@@ -90,18 +90,29 @@ export class BackgroundNotices {
     )
   }
 
-  #readNotes(sessionId: string): SessionNote | undefined {
+  async #readNotes(sessionId: string): Promise<SessionNote | undefined> {
     const { store } = this.#needs.sessions
     const { pendingBackgroundCompletions = [], backgroundCompletionsPaused } = store.requireRecord(sessionId)
     // Only a person begins a turn while the agent may not.
     if (backgroundCompletionsPaused) store.update(sessionId, () => ({ backgroundCompletionsPaused: undefined }))
-    const notices = pendingBackgroundCompletions.filter(({ isSent }) => !isSent)
+    const unsent = pendingBackgroundCompletions.filter(({ isSent }) => !isSent)
+    const notices = unsent.length > 0 ? await this.#leaveOutHeard(sessionId, unsent) : []
     if (notices.length === 0) return undefined
     const results = notices.map(({ payload }) => payload).join('\n')
     return {
       text: `${BACKGROUND_RESULTS_HEADER}\n${results}\n${BACKGROUND_RESULTS_FOOTER}\n\n`,
       confirm: () => this.markSent(sessionId, notices.map(getEventId)),
     }
+  }
+
+  /** A kill or a full disk may have kept us from noting that the conversation holds the news. */
+  async #leaveOutHeard(sessionId: string, notices: readonly BackgroundNotice[]): Promise<readonly BackgroundNotice[]> {
+    const messages = await this.#needs.sessions.engine.engine.readMessages(sessionId)
+    const { heard = [], unheard = [] } = Object.groupBy(notices, ({ payload }) =>
+      messages.some((message) => holdsText(message, payload)) ? 'heard' : 'unheard',
+    )
+    if (heard.length > 0) this.markSent(sessionId, heard.map(getEventId))
+    return unheard
   }
 
   #followTurnEnd(sessionId: string, { end }: TurnStamp): ApplicationPrompt | undefined {
@@ -183,3 +194,8 @@ export class BackgroundNotices {
 }
 
 const getEventId = ({ eventId }: BackgroundNotice) => eventId
+
+function holdsText({ content }: ProviderMessage, text: string): boolean {
+  if (typeof content === 'string') return content.includes(text)
+  return content.some((block) => block.type === 'text' && block.text.includes(text))
+}

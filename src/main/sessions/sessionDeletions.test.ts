@@ -197,6 +197,16 @@ describe('Deleting a session', () => {
     await expect(access.write('alpha', () => {})).rejects.toThrow('Unknown session')
   })
 
+  test('that was killed before it began, and that no start could cancel, locks nobody out', async () => {
+    const { create, access, deletions } = startApplication()
+    create('alpha')
+    const target = { sessionId: 'alpha', role: 'agent', projectPath: '/', workspaceRoot: '/', removeWorktree: false }
+    writeSessionDeletionJournal(dataDir, { version: 1, phase: 'intent', target })
+    expect(await access.write('alpha', () => 'written')).toBe('written')
+    expect(filesOf('alpha')).not.toContain(join('session-deletions', 'alpha.json'))
+    expect((await deletions.deleteSession('alpha')).failures).toEqual([])
+  })
+
   test('never begins from a journal that another kind of session has left', async () => {
     const { deletions } = startApplication()
     const target = {

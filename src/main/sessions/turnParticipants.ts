@@ -20,7 +20,14 @@ export async function readTurnNotes(
   }
   if (notes.length === 0) return undefined
   const settle = (how: 'confirm' | 'giveBack') => () => {
-    for (const note of notes.splice(0)) note[how]?.()
+    for (const note of notes.splice(0)) {
+      try {
+        note[how]?.()
+      } catch (error) {
+        // The agent goes on with what it has heard, also on a full disk.
+        log.warn({ err: error, sessionId }, 'What an agent was told could not be noted')
+      }
+    }
   }
   return {
     text: notes.map(({ text }) => writeInternalUserNote(text)).join(''),

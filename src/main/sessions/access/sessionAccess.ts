@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { Logger } from '../../platform/index.ts'
-import { readSessionDeletionJournal } from '../deletionJournal.ts'
+import { readSessionDeletionJournal, removeSessionDeletionJournal } from '../deletionJournal.ts'
 import type { SessionModule } from '../sessionModule.ts'
 import { closeForAll } from '../turnParticipants.ts'
 import type { SessionEngines } from '../sessionEngines.ts'
@@ -56,8 +56,8 @@ export class SessionAccess {
   /** For the session's files. No process writes others or deletes the session meanwhile, so the work has to be short. */
   write<T>(sessionId: string, work: () => T | Promise<T>): Promise<T> {
     return this.#enter(sessionId, () =>
-      this.#scopes.withSessionScopeTransaction(sessionId, () => {
-        this.#requireSession(sessionId)
+      this.#scopes.withSessionScopeTransaction(sessionId, async () => {
+        await this.#requireSession(sessionId)
         return this.#hold({ sessionId, kind: 'write' }, work)
       }),
     )
@@ -72,8 +72,8 @@ export class SessionAccess {
     const outer = this.#listHolds().findLast((hold) => hold.sessionId === sessionId && hold.stopped)
     if (outer?.stopped) return this.#join(sessionId, work, outer.stopped)
     return this.#enter(sessionId, () =>
-      this.#lanes.run(sessionId, (stopped) => {
-        this.#requireSession(sessionId)
+      this.#lanes.run(sessionId, async (stopped) => {
+        await this.#requireSession(sessionId)
         return this.#hold({ sessionId, kind: 'change', stopped }, () =>
           this.#needs.engines.whileClaimed(sessionId, () => work(stopped)),
         )
@@ -162,15 +162,24 @@ export class SessionAccess {
     }
   }
 
-  #requireSession(sessionId: string): void {
+  async #requireSession(sessionId: string): Promise<void> {
     const { store, dataDir } = this.#needs
     store.refreshSessionsFromDisk()
     store.requireRecord(sessionId)
-    const journal = readSessionDeletionJournal(dataDir, sessionId)
-    if (!journal) return
-    throw new Error(
-      `Session ${sessionId} deletion is pending (${journal.phase}); it cannot run until cleanup finishes.`,
-    )
+    if (!readSessionDeletionJournal(dataDir, sessionId)) return
+    await this.#scopes.withSessionScopeTransaction(sessionId, () => {
+      const journal = readSessionDeletionJournal(dataDir, sessionId)
+      if (!journal) return
+      // Deleting it takes this lock until the record is gone. One that was killed before has deleted nothing, and the last
+      // start could not cancel it, for example on a full disk.
+      if (journal.phase === 'intent' && store.sessionExistsDurably(sessionId)) {
+        removeSessionDeletionJournal(dataDir, journal)
+        return
+      }
+      throw new Error(
+        `Session ${sessionId} deletion is pending (${journal.phase}); it cannot run until cleanup finishes.`,
+      )
+    })
   }
 
   /** A turn of another process is ended there first. */
