@@ -3,7 +3,7 @@ import type { ProjectSummary } from '@loomdesk/ipc/areas/project'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { pushToast, tellFailure } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { SessionCleanupError, useAppActions } from '../../components/sessions/index.ts'
+import { SessionCleanupError, useAppActions, useSelectedSession } from '../../components/sessions/index.ts'
 import { useFolders } from '../../components/folders/index.ts'
 import { deleteProject } from '../../components/projects/index.ts'
 import type { Arrangement } from './useArrangement.ts'
@@ -17,6 +17,7 @@ interface FolderContents {
 export function useRemoveFolder({ forgetFolder, forgetProject }: Arrangement) {
   const { t } = useTranslation()
   const { remove } = useAppActions()
+  const openId = useSelectedSession()?.id
   const folders = useFolders()
 
   return async ({ path }: WorkspaceFolder, { projects, sessions }: FolderContents): Promise<void> => {
@@ -31,7 +32,8 @@ export function useRemoveFolder({ forgetFolder, forgetProject }: Arrangement) {
     }
     // Where the account service is out of reach, the sessions are still wanted.
     const toDelete = left.length === 0 ? sessions : []
-    for (const { id, title } of toDelete) {
+    // The open one last: its place is taken by another session, which may be about to go as well.
+    for (const { id, title } of toDelete.toSorted((a, b) => Number(a.id === openId) - Number(b.id === openId))) {
       try {
         await remove(id)
       } catch (error) {
