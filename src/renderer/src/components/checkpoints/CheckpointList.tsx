@@ -5,6 +5,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke, onEvent } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 import { describeOpening } from '../chat/describeOpening.ts'
+import { isRunning, useSessionJobs } from '../jobs/index.ts'
 import { useSessionPlan } from '../plans/useSessionPlan.ts'
 import { Button, ConfirmModal, InlineError, pushToast, useAttempt } from '../ui/index.ts'
 
@@ -123,6 +124,7 @@ interface QuestionDialogProps {
 function QuestionDialog({ sessionId, question, onAnswer, onClose }: QuestionDialogProps) {
   const { t } = useTranslation()
   const { plan } = useSessionPlan(sessionId)
+  const jobs = useSessionJobs(sessionId).filter(isRunning)
   const dialog = { open: true, onOpenChange: onClose, onConfirm: onAnswer, cancelLabel: t('common.cancel') }
   if (question.kind === 'discard') {
     const description = t('checkpoints.discardHint')
@@ -140,6 +142,7 @@ function QuestionDialog({ sessionId, question, onAnswer, onClose }: QuestionDial
       ...(filesKept.length > 0 ? [t('checkpoints.undoKept', { count: filesKept.length })] : []),
       // People can have changed it as well, so what is done there is theirs to take back.
       ...(plan?.items.length ? [t('checkpoints.undoPlan')] : []),
+      ...(jobs.length > 0 ? [t('jobs.goOnAfterUndo', { names: jobs.map(({ name }) => name).join(', ') })] : []),
     ]
     return (
       <ConfirmModal

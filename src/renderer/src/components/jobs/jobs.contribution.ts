@@ -14,6 +14,7 @@ contribute('jobs', {
       Panel: lazyPiece(async () => (await import('./JobsPanel.tsx')).JobsPanel),
     },
   ],
+  composerLines: [{ order: 3, Line: lazyPiece(async () => (await import('./JobsLine.tsx')).JobsLine) }],
   settings: [{ section: 'advanced', Card: lazyPiece(async () => (await import('./JobSettings.tsx')).JobSettings) }],
   tools: {
     jobStart: {
