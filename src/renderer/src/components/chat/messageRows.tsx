@@ -1,4 +1,4 @@
-import { splitAttachmentNames } from '@loomdesk/engine-shared/browser'
+import { EMPTY_CONTENT_TEXT, splitAttachmentNames } from '@loomdesk/engine-shared/browser'
 import { FileText, Paperclip } from 'lucide-react'
 import { Fragment, memo, useState } from 'react'
 import { formatTime } from '../../i18n/format.ts'
@@ -55,6 +55,13 @@ export const AssistantRow = memo(function AssistantRow({
 }) {
   const { t } = useTranslation()
   const { markdown, streaming = false, cutOff = false, turnStamp } = event
+  if (markdown === EMPTY_CONTENT_TEXT) {
+    return (
+      <StampedRow stamp={turnStamp}>
+        <p className="text-muted">{t('chat.emptyAnswer')}</p>
+      </StampedRow>
+    )
+  }
   return (
     // Where nothing can hover, what stands below is always there and needs room of its own.
     <StampedRow stamp={turnStamp} className="text-conversation pointer-coarse:mb-5">

@@ -47,8 +47,8 @@ function hasRun(state: ToolState): boolean {
 }
 
 /** Or still happens. A command or a search that failed has done something, an edit that failed has not. */
-export function hasHappened({ kind, state }: ToolEvent): boolean {
-  return endings[state] === undefined || (state === 'error' && kind !== 'tool-edit')
+export function hasHappened(call: ToolEvent): boolean {
+  return endings[call.state] === undefined || (call.state === 'error' && categoryOf(call) !== 'edit')
 }
 
 const categories = {
