@@ -5,6 +5,7 @@ import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
+import { MODEL } from '../../../test/support/sessionServices.ts'
 import { PlanContinuation } from './planContinuation.ts'
 
 const update = (...operations: object[]): AnswerPart => ({ call: 'plan_update', input: { operations } })
@@ -91,6 +92,20 @@ test.each<[string, PlanEdit[], { maxCycles?: number; goal?: string }, number]>([
   const readAuto = async () => (await invoke('session:planGet', { sessionId })).auto
   await expect.poll(readAuto).toMatchObject({ mode: 'semi', lastStopReason: reason, cycle })
   expect(asked()).toHaveLength(cycle + done.length)
+})
+
+test('a plan that cannot go on yet still says why it has stopped', async () => {
+  const { create, invoke, server } = await openAgentWorld()
+  server.play({ '*': ['I have looked.'] })
+  const sessionId = await create()
+  await invoke('session:planUserEdit', { sessionId, ops: [add('a')] })
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  const readAuto = async () => (await invoke('session:planGet', { sessionId })).auto
+  const stopped = { lastStopReason: 'no_progress', cycle: 1 }
+  await expect.poll(readAuto).toMatchObject(stopped)
+  await invoke('provider:delete', { id: MODEL.providerId })
+  await expect(invoke('session:planContinueNow', { sessionId })).rejects.toThrow('pretend-large')
+  expect(await readAuto()).toMatchObject(stopped)
 })
 
 test('an agent that a person has stopped ends its turn, and goes on once when they say so', async () => {

@@ -102,11 +102,19 @@ export class PlanContinuation {
     else if (!record.pendingBackgroundCompletions?.length) {
       throw refuse('none of its tasks is ready', 'planRefusal.nothingReady')
     }
+    const { lastStopReason, cycle, tried } = this.read(sessionId)
     this.#change(sessionId, { stopping: false, lastStopReason: undefined })
     this.#releaseNotices(sessionId)
     const ready = readyItems(plan.items)
     if (ready.length > 0 && !this.#mustHearFirst(sessionId)) {
-      await this.#startTurn(sessionId, this.#begin(sessionId, plan, ready))
+      try {
+        await this.#startTurn(sessionId, this.#begin(sessionId, plan, ready))
+      } catch (error) {
+        // Once the person has removed the obstacle, they still find the way on where it was.
+        this.#change(sessionId, { lastStopReason, cycle, tried })
+        views.announce(sessionId)
+        throw error
+      }
     }
     return views.announce(sessionId)
   }
