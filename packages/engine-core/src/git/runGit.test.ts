@@ -52,6 +52,24 @@ test('Leaves Git LFS at work, and knows where others would be needed', async () 
   expect(await needsForeignFilters(folder)).toBe(true)
 })
 
+test('Finds filters that a worktree has, from its repository or by itself', async () => {
+  const worktree = join(folder, 'worktree')
+  const tree = await git('hash-object', '-t', 'tree', '-w', '/dev/null')
+  await git('config', 'user.name', 'Ana')
+  await git('config', 'user.email', 'ana@example.com')
+  await git('worktree', 'add', '--detach', worktree, await git('commit-tree', tree, '-m', 'First'))
+  expect(await needsForeignFilters(worktree)).toBe(false)
+
+  await git('config', 'extensions.worktreeConfig', 'true')
+  await git('-C', worktree, 'config', '--worktree', 'filter.crypt.smudge', 'decrypt')
+  expect([await needsForeignFilters(worktree), await needsForeignFilters(folder)]).toEqual([true, false])
+
+  await git('-C', worktree, 'config', '--worktree', '--unset', 'filter.crypt.smudge')
+  writeFileSync(join(folder, 'more'), '[filter "crypt"]\nsmudge = decrypt\n')
+  await git('config', 'include.path', '../more')
+  expect(await needsForeignFilters(worktree)).toBe(true)
+})
+
 test('Says what git says, and why it was ended', async () => {
   await expect(git('rev-parse', '--verify', 'HEAD')).rejects.toMatchObject({
     message: 'fatal: Needed a single revision',

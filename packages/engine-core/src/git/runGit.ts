@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { executableCandidates, getUserEnvironment } from '../sandbox/index.ts'
 import { addGitSettings, type GitSetting, onlyRealRepositories } from './gitSettings.ts'
+import { mayHaveFilters } from './mayHaveFilters.ts'
 
 const MAX_OUTPUT_BYTES = 50 * 1024 * 1024
 
@@ -131,6 +132,7 @@ interface ForeignFilter {
 const LFS_FILTER = /^git-lfs (?:clean|smudge|filter-process)(?: --skip)?(?: -- %f)?$/
 
 async function readForeignFilters(cwd: string, signal?: AbortSignal): Promise<ForeignFilter[]> {
+  if (!mayHaveFilters(cwd)) return []
   const pattern = String.raw`^filter\..*\.(clean|smudge|process|required)$`
   const list = ['config', '--null', '--show-scope', '--get-regexp', pattern]
   const { stdout } = await execute(cwd, list, { signal }).catch((error: unknown) => {

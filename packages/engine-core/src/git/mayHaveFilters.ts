@@ -1,0 +1,39 @@
+import { readFileSync, statSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { resolveRealPath } from '../access/index.ts'
+
+/**
+ * Whether the repository around a folder may have filters of its own. Most have none, and reading their settings takes a
+ * hundredth of the time of asking git. What is odd there counts as yes. Git passes over broken repositories, and old versions
+ * take any folder with the right files for one, so those further up count as well.
+ */
+export function mayHaveFilters(cwd: string): boolean {
+  if (process.env.GIT_DIR !== undefined || process.env.GIT_COMMON_DIR !== undefined) return true
+  try {
+    for (let folder = resolveRealPath(cwd); ; folder = dirname(folder)) {
+      const repositories = [folder, join(folder, '.git')].flatMap(findRepositories)
+      const settings = repositories.flatMap((path) => [join(path, 'config'), join(path, 'config.worktree')])
+      if (settings.some((path) => /filter|include/i.test(readText(path)))) return true
+      if (dirname(folder) === folder) return false
+    }
+  } catch {
+    return true
+  }
+}
+
+/** In a worktree or a submodule, ".git" is a file with the place of the repository, which may share another's settings. */
+function findRepositories(git: string): string[] {
+  const [, place] = /^gitdir: ([^]*)/.exec(readText(git)) ?? []
+  const repository = place === undefined ? git : resolve(dirname(git), place)
+  const shared = readText(join(repository, 'commondir'))
+  return shared === '' ? [repository] : [repository, resolve(repository, shared)]
+}
+
+/** Empty where there is no such file. Git cuts off the ends of lines, but no spaces. */
+function readText(path: string): string {
+  const entry = statSync(path, { throwIfNoEntry: false })
+  if (!entry || entry.isDirectory()) return ''
+  // Reading a pipe would never end.
+  if (!entry.isFile()) throw new Error(`Path is not a file: ${path}`)
+  return readFileSync(path, 'utf8').replace(/[\r\n]+$/, '')
+}
