@@ -135,7 +135,12 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     createInWorktree: (input) => worktrees.copies.createSession(input),
   })
   const vision = openVision({ ...base, providers, sessions: sessions.manager })
-  const worktrees = openWorktrees({ ...base, folders: folders.store, sessions: sessions.manager })
+  const worktrees = openWorktrees({
+    ...base,
+    folders: folders.store,
+    sessions: sessions.manager,
+    getJobs: () => jobs.service,
+  })
   const usage = openUsage({
     ...base,
     providers: providers.store,

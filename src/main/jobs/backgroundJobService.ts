@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { realpathSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { prepareCommand, prepareProcessLaunch, type SandboxMode } from '@loomdesk/engine-core'
-import { formatError } from '@loomdesk/engine-shared'
+import { prepareCommand, prepareProcessLaunch, resolveRealPath, type SandboxMode } from '@loomdesk/engine-core'
+import { formatError, isPathInside } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { BackgroundJobLog, CompletionMode } from '@loomdesk/ipc/areas/backgroundJob'
 import type { ServiceBase } from '../service/index.ts'
@@ -245,6 +245,17 @@ export class BackgroundJobService {
     )
     const failure = results.find((result) => result.status === 'rejected')
     if (failure) throw failure.reason
+  }
+
+  /** Those that run on this machine in a folder, or below it. */
+  listIn(folder: string): BackgroundJobRecord[] {
+    const root = resolveRealPath(folder)
+    return this.store.listAll(false).filter(({ kind, cwd }) => kind === 'local' && cwd && isPathInside(root, cwd))
+  }
+
+  /** Fails when something of them cannot be ended. */
+  async endIn(folder: string): Promise<void> {
+    await Promise.all(this.listIn(folder).map(({ jobId, sessionId }) => this.cancelForSession(jobId, sessionId)))
   }
 
   /** Removes the ended jobs of a session with all that they have left. */

@@ -4,6 +4,7 @@ import { localizedError } from '@loomdesk/ipc'
 import { projectPurgeChannels } from '@loomdesk/ipc/areas/projectPurge'
 import { worktreeChannels, worktreesRoot, workspaceChangeChannels } from '@loomdesk/ipc/areas/worktree'
 import { serve } from '../ipc/index.ts'
+import type { openJobs } from '../jobs/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { AgentCopies } from './agentCopies.ts'
@@ -17,6 +18,8 @@ import { createWorktreeTools } from './worktreeTools.ts'
 
 interface Needs extends ServiceBase, WorktreeFoldersNeeds {
   sessions: SessionManager
+  /** Where there are jobs in the background. */
+  getJobs?(): Pick<ReturnType<typeof openJobs>['service'], 'endIn' | 'listIn'>
 }
 
 /** An agent at work would lose what it is about to write. */
@@ -42,7 +45,12 @@ export function openWorktrees(needs: Needs) {
     getSession: (sessionId) => sessions.store.requireRecord(sessionId),
   })
   const folderChanges = new FolderChanges({ ...needs, folders })
-  const purge = new ProjectPurge({ ...needs, manager, listSessions: () => sessions.store.records() })
+  const purge = new ProjectPurge({
+    ...needs,
+    manager,
+    listSessions: () => sessions.store.records(),
+    hasJobs: (folder) => (needs.getJobs?.().listIn(folder) ?? []).length > 0,
+  })
   const sessionModule: SessionModule = {
     async aroundSend(message, deliver) {
       await folderChanges.returnFromLostCopy(message.sessionId)
@@ -79,7 +87,7 @@ export function openWorktrees(needs: Needs) {
         'worktree:create': (request) => manager.createWorktree(request),
         async 'worktree:remove'({ path, projectPath }) {
           requireRest(sessions, path)
-          await manager.removeWorktree(path, { projectPath })
+          await manager.removeWorktree(path, { projectPath, close: async () => needs.getJobs?.().endIn(path) })
           await folderChanges.reconcileRemovedWorktrees()
         },
         'worktree:integrate': (request) => manager.integrate(request),

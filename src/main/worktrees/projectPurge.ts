@@ -14,6 +14,8 @@ import type { WorktreeManager } from './worktreeManager.ts'
 interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
   manager: WorktreeManager
   listSessions(): readonly Pick<SessionRecord, 'archived' | 'workspaceRoot' | 'worktreePath'>[]
+  /** Whether something runs there in the background. */
+  hasJobs?(folder: string): boolean
   newId?(): string
 }
 
@@ -175,11 +177,10 @@ export class ProjectPurge {
 
   /** Archived sessions do not need their copies: when somebody goes on with one, it works in the project. */
   #isUsed(path: string): boolean {
-    return this.#needs
-      .listSessions()
-      .some(
-        ({ archived, workspaceRoot, worktreePath }) => !archived && isPathInside(path, worktreePath ?? workspaceRoot),
-      )
+    const { listSessions, hasJobs } = this.#needs
+    const isPlaceOf = ({ archived, workspaceRoot, worktreePath }: ReturnType<typeof listSessions>[number]) =>
+      !archived && isPathInside(path, worktreePath ?? workspaceRoot)
+    return listSessions().some(isPlaceOf) || hasJobs?.(path) === true
   }
 
   #listManifests(): Manifest[] {

@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { openSessionWorld } from '../../../test/support/sessionWorld.ts'
 import { FolderStore } from '../folders/index.ts'
+import { openJobs } from '../jobs/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
 import { openWorktrees } from './index.ts'
 import { createRepository, gitIn } from '../../../test/support/repository.ts'
@@ -10,14 +11,16 @@ import { createRepository, gitIn } from '../../../test/support/repository.ts'
 let world: Awaited<ReturnType<typeof openSessionWorld>>
 let sessions: SessionManager
 let worktrees: ReturnType<typeof openWorktrees>
+let jobs: ReturnType<typeof openJobs>
 let projectPath: string
 let repository: ReturnType<typeof createRepository>
 
 beforeEach(async () => {
   world = await openSessionWorld((needs) => {
     sessions = needs.sessions
-    worktrees = openWorktrees({ ...needs, folders: new FolderStore(needs) })
-    return worktrees
+    jobs = openJobs({ ...needs, listSecrets: () => [], resolveRemoteHost: (host) => ({ host }) })
+    worktrees = openWorktrees({ ...needs, folders: new FolderStore(needs), getJobs: () => jobs.service })
+    return { ...worktrees, dispose: jobs.dispose }
   })
   await world.invoke('session:list')
   projectPath = world.project
@@ -124,6 +127,19 @@ test('A copy goes with its last session, unless it holds work that the person ha
   creation.add({ ...draft, workspaceRoot, workspaceRoots })
   await remove(given.id, true)
   expect(existsSync(workspaceRoot)).toBe(true)
+})
+
+test('What runs in a copy ends with it, and goes on where the copy has to stay', async () => {
+  const { id: sessionId, worktreePath: path = '' } = await create()
+  const process = { command: 'sleep 600' }
+  const { jobId } = jobs.service.start({ sessionId, name: 'Server', process, cwd: join(path, 'app') })
+  const readStatus = () => jobs.service.getForSession(jobId, sessionId).status
+  repository.write({ 'new.txt': '' }, path)
+  await expect(world.invoke('worktree:remove', { path })).rejects.toThrow('has uncommitted changes')
+  expect(readStatus()).toBe('running')
+  rmSync(join(path, 'new.txt'))
+  await world.invoke('worktree:remove', { path })
+  expect([readStatus(), existsSync(path)]).toEqual(['cancelled', false])
 })
 
 test('The copy of a deleted session stays when its project is gone, unless the person gives it up', async () => {

@@ -34,6 +34,8 @@ interface RemoveOptions {
   /** Also with work that is nowhere else. */
   force?: boolean
   projectPath?: string | undefined
+  /** Ends what still runs there. It is called once nothing else speaks against the removal. */
+  close?(): Promise<void>
 }
 
 interface Needs extends Pick<ServiceBase, 'config'> {
@@ -105,7 +107,7 @@ export class WorktreeManager {
   }
 
   /** What an interrupted removal has left is finished. Nothing outside of managed storage is ever deleted. */
-  async removeWorktree(path: string, { force = false, projectPath }: RemoveOptions = {}): Promise<void> {
+  async removeWorktree(path: string, { force = false, projectPath, close }: RemoveOptions = {}): Promise<void> {
     // Projects of the same name share a folder, so the worktree itself knows best where it belongs.
     const owner = (await findOwner(path)) ?? projectPath
     const folder = this.assertManagedWorktreePath(path, projectPath ?? owner ?? path)
@@ -116,6 +118,7 @@ export class WorktreeManager {
       return
     }
     if (!force && exists(folder)) await refuseWork(folder, registration)
+    await close?.()
     // Without force, git removes none that has submodules.
     await runGit(registrations[0]?.path ?? owner, ['worktree', 'remove', '--force', folder])
   }

@@ -30,7 +30,7 @@ export function DeleteSessionDialog({ session, onClose }: { session: SessionSumm
           {session.planId && ` ${t('projectPlans.staysWithoutSession')}`}
           {agents.length > 0 &&
             ` ${t('agents.endWithSession', { names: agents.map(({ title }) => title).join(', ') })}`}
-          {running.length > 0 && ` ${t('jobs.endWithSession', { names: running.map(({ name }) => name).join(', ') })}`}
+          {running.length > 0 && ` ${t('jobs.endToo', { names: running.map(({ name }) => name).join(', ') })}`}
           {unsaved.length > 0 && ` ${t('files.lostWithSession', { paths: unsaved.join(', ') })}`}
         </>
       }

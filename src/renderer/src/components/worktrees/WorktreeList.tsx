@@ -5,6 +5,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
 import { samePath } from '../folders/index.ts'
+import { isRunning, useSessionJobs } from '../jobs/index.ts'
 import { useSessions } from '../sessions/index.ts'
 import { Button, ConfirmModal, IconButton, InlineError, Input, useAttempt } from '../ui/index.ts'
 import { worktreesOf } from './worktreesOf.ts'
@@ -17,9 +18,7 @@ export function WorktreeList({ projectPath }: { projectPath: string }) {
   const [removed, setRemoved] = useState<Worktree>()
   const { isBusy, error, attempt } = useAttempt()
   const sessions = useSessions()
-  const titles = sessions
-    .filter(({ worktreePath }) => worktreePath && removed && samePath(worktreePath, removed.path))
-    .map(({ title }) => title)
+  const users = sessions.filter(({ worktreePath }) => worktreePath && removed && samePath(worktreePath, removed.path))
 
   const run = (work: () => Promise<unknown>) =>
     attempt(async () => {
@@ -76,14 +75,26 @@ export function WorktreeList({ projectPath }: { projectPath: string }) {
         onOpenChange={() => setRemoved(undefined)}
         destructive
         title={t('purge.removeTitle')}
-        description={[
-          t('purge.removeHint', { path: removed?.path }),
-          ...(titles.length > 0 ? [t('purge.removeUsed', { titles: titles.join(', ') })] : []),
-        ].join(' ')}
+        description={
+          <>
+            {t('purge.removeHint', { path: removed?.path })}
+            {users.length > 0 && ` ${t('purge.removeUsed', { titles: users.map(({ title }) => title).join(', ') })}`}
+            {users.map(({ id }) => (
+              <EndingJobs key={id} sessionId={id} />
+            ))}
+          </>
+        }
         confirmLabel={t('purge.removeConfirm')}
         cancelLabel={t('common.cancel')}
         onConfirm={() => removed && void run(() => invoke('worktree:remove', { path: removed.path, projectPath }))}
       />
     </div>
   )
+}
+
+/** Those on other machines do not need the copy. */
+function EndingJobs({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation()
+  const jobs = useSessionJobs(sessionId).filter((job) => isRunning(job) && job.kind === 'local')
+  return jobs.length > 0 && ` ${t('jobs.endToo', { names: jobs.map(({ name }) => name).join(', ') })}`
 }
