@@ -8,6 +8,7 @@ import { findTightPlaces, press, useWorkspace } from './useWorkspace.ts'
 const workspace = useWorkspace()
 
 test('everything is reached by keyboard, and the focus returns to where a layer was opened', async () => {
+  workspace.sessions[1]!.state = 'running'
   const page = await workspace.open('desktop')
   await page.getByRole('heading', { name: 'Alpha' }).waitFor()
   const focused = () =>
@@ -33,6 +34,9 @@ test('everything is reached by keyboard, and the focus returns to where a layer 
   })
   await press(page, 'Shift+F10')
   await page.getByRole('menuitem', { name: 'Archive session' }).press('Enter')
+  const question = page.getByRole('dialog', { name: 'Archive “Beta”?' })
+  await question.getByText('Its agent is still working, and will be stopped.').waitFor()
+  await question.getByRole('button', { name: 'Archive session' }).press('Enter')
   await expect.poll(focused).toBe('Gamma')
 
   await press(page, 'Control+K')

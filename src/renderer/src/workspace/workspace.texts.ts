@@ -32,6 +32,7 @@ const en = {
     archiveTitle: 'Archive “{{title}}”?',
     archiveDescription: 'Its conversation stays.',
     archiveFailed: 'The session was not archived',
+    agentStops: 'Its agent is still working, and will be stopped.',
     deleteTitle: 'Delete “{{title}}”?',
     deleteDescription: 'The conversation is deleted for good. The files that the agent changed stay as they are.',
     deleteFailed: 'The session was not deleted completely',
@@ -190,6 +191,7 @@ const es: typeof en = {
     archiveTitle: '¿Archivar «{{title}}»?',
     archiveDescription: 'Su conversación se queda.',
     archiveFailed: 'No se ha archivado la sesión',
+    agentStops: 'Su agente sigue trabajando y se detendrá.',
     deleteTitle: '¿Eliminar «{{title}}»?',
     deleteDescription:
       'La conversación se elimina para siempre. Los archivos que ha cambiado el agente se quedan como están.',

@@ -3,19 +3,24 @@ import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { isAtWork, useSessionTasks } from '../agents/sessionTasks.ts'
 import { ConfirmModal, tellFailure } from '../ui/index.ts'
+import { isActive } from './runRecord.ts'
 import { sessionActions } from './sessionActions.ts'
 
-/** For a session that looks at rest while agents work for it, whose work would end unseen. */
+/** For a session at work, which ends with it. */
 export function ArchiveSessionDialog({ session, onClose }: { session: SessionSummary } & DialogProps) {
   const { t } = useTranslation()
   const agents = useSessionTasks(session.id).filter(isAtWork)
-  const names = agents.map(({ title }) => title).join(', ')
+  const description = [
+    t('session.archiveDescription'),
+    ...(isActive(session.state) ? [t('session.agentStops')] : []),
+    ...(agents.length > 0 ? [t('agents.endWithSession', { names: agents.map(({ title }) => title).join(', ') })] : []),
+  ]
   return (
     <ConfirmModal
       open
       onOpenChange={onClose}
       title={t('session.archiveTitle', { title: session.title })}
-      description={`${t('session.archiveDescription')} ${t('agents.endWithSession', { names })}`}
+      description={description.join(' ')}
       confirmLabel={t('command.archiveSession')}
       cancelLabel={t('common.cancel')}
       onConfirm={() => void tellFailure(sessionActions.setArchived(session.id, true), t('session.archiveFailed'))}

@@ -7,7 +7,7 @@ import { isAtWork, useSessionTasks } from '../agents/sessionTasks.ts'
 import { useUnsavedFiles } from '../files/index.ts'
 import { isRunning, useSessionJobs } from '../jobs/index.ts'
 import { CopyOfDeleted } from '../worktrees/index.ts'
-import { useAppActions } from './index.ts'
+import { isActive, useAppActions } from './index.ts'
 
 /** The last question before a conversation is gone. Its entry stands close to the one that only archives. */
 export function DeleteSessionDialog({ session, onClose }: { session: SessionSummary } & DialogProps) {
@@ -28,6 +28,7 @@ export function DeleteSessionDialog({ session, onClose }: { session: SessionSumm
         <>
           {t('session.deleteDescription')}
           {session.planId && ` ${t('projectPlans.staysWithoutSession')}`}
+          {isActive(session.state) && ` ${t('session.agentStops')}`}
           {agents.length > 0 &&
             ` ${t('agents.endWithSession', { names: agents.map(({ title }) => title).join(', ') })}`}
           {running.length > 0 && ` ${t('jobs.endToo', { names: running.map(({ name }) => name).join(', ') })}`}

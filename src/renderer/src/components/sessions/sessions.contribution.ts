@@ -1,6 +1,6 @@
 import { Archive, ArchiveRestore, Pencil, Trash2 } from 'lucide-react'
 import { contribute } from '../../contributions/index.ts'
-import { sessionActions } from './index.ts'
+import { isActive, sessionActions } from './index.ts'
 import { ArchiveSessionDialog } from './ArchiveSessionDialog.tsx'
 import { DeleteSessionDialog } from './DeleteSessionDialog.tsx'
 // One of the two is what a start shows, so they come with the page.
@@ -24,8 +24,9 @@ contribute('sessions', {
       icon: Archive,
       on: { when: (_, { archived }) => archived, label: 'command.restoreSession', icon: ArchiveRestore },
       run: ({ openDialog }, session) => {
-        if (!session.agentsAtWork) return sessionActions.setArchived(session.id, !session.archived)
-        return openDialog(ArchiveSessionDialog, { session })
+        const isAtWork = isActive(session.state) || session.agentsAtWork
+        if (isAtWork && !session.archived) return openDialog(ArchiveSessionDialog, { session })
+        return sessionActions.setArchived(session.id, !session.archived)
       },
     },
     deleteSession: {
