@@ -1,5 +1,4 @@
 import type { TFunction } from 'i18next'
-import { Fragment } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, cn, ScrollArea } from '../ui/index.ts'
 import { activityNarration } from './activity.ts'
@@ -41,15 +40,11 @@ export function WorkLine({ event, calls, isOpen, onToggle, onOpenFile }: WorkLin
       <DisclosureButton isOpen={isOpen} onClick={onToggle} className="absolute top-0">
         <span className="sr-only">{label}</span>
       </DisclosureButton>
-      <div className="pointer-events-none flex flex-wrap items-center gap-x-2 pl-5.5 text-interface text-muted">
-        {files.map((file, index) => (
-          <Fragment key={file.path}>
-            {index > 0 && dot}
-            <FileChange file={file} onOpenFile={onOpenFile} />
-          </Fragment>
+      <div className="pointer-events-none flex flex-wrap items-center gap-x-4 pl-5.5 text-interface text-muted">
+        {files.map((file) => (
+          <FileChange key={file.path} file={file} onOpenFile={onOpenFile} />
         ))}
         <span aria-hidden className="contents">
-          {rest && dot}
           {rest}
           <Facts steps={steps} ending={ending} />
         </span>
@@ -57,8 +52,6 @@ export function WorkLine({ event, calls, isOpen, onToggle, onOpenFile }: WorkLin
     </div>
   )
 }
-
-const dot = <span aria-hidden>·</span>
 
 function Facts({ steps, ending }: { steps: string; ending: WorkEnding | undefined }) {
   const { t } = useTranslation()
@@ -84,7 +77,10 @@ function FileChange({ file, onOpenFile }: { file: ChangedFile; onOpenFile?: (pat
         onClick={toggle}
         className="focus-ring touch-target pointer-events-auto flex h-control min-w-0 items-center gap-1.5 rounded-control hover:text-fg"
       >
-        <span className="truncate font-mono text-code">{path}</span>
+        {/* Cut at its beginning: the name at its end tells files apart. */}
+        <span dir="rtl" className="truncate font-mono text-code">
+          <bdi>{path}</bdi>
+        </span>
         <ChangeCounts additions={additions} deletions={deletions} />
       </button>
       {isOpen && (
