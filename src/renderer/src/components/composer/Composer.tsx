@@ -268,42 +268,43 @@ export function Composer({
             <Button onClick={missingStep.run}>{missingStep.label}</Button>
           </div>
         ) : (
-          <div className="flex items-center gap-1 p-2 pt-1">
+          <div className="flex items-center gap-1 p-2 pt-1 max-sm:flex-wrap">
             <ModeMenu settings={settings} />
             <ModelMenu settings={settings} onOpenProviders={() => onOpenSettings('providers')} />
             <EffortMenu settings={settings} />
             <UsageOrb settings={settings} />
-            <div className="flex-1" />
-            <input
-              ref={picker}
-              type="file"
-              multiple
-              hidden
-              onChange={({ target }) => {
-                attach([...(target.files ?? [])])
-                // The same file can be chosen again.
-                target.value = ''
-              }}
-            />
-            <IconButton icon={Paperclip} label={t('composer.attach')} onClick={() => picker.current?.click()} />
-            {alerts.length > 0 && <AlertsButton open={areAlertsOpen} onToggle={toggleAlerts} />}
-            <IconButton
-              icon={showsStop ? StopIcon : ArrowUp}
-              label={t(showsStop ? stop : 'composer.send')}
-              variant={showsStop && isWaiting ? 'secondary' : 'primary'}
-              className="aria-disabled:opacity-50"
-              aria-disabled={isStopping}
-              disabled={!showsStop && !canSend}
-              // The text field keeps the focus, and a phone its keyboard.
-              onMouseDown={(event) => event.preventDefault()}
-              onClick={(event) => {
-                // The second half of a double click was meant for the button that was there before: for Stop, or for Send.
-                if (isStopping || event.detail > 1) return
-                if (showsStop) onStop?.()
-                else submit()
-                if (event.detail === 0) field.current?.focus()
-              }}
-            />
+            <div className="ml-auto flex items-center gap-1">
+              <input
+                ref={picker}
+                type="file"
+                multiple
+                hidden
+                onChange={({ target }) => {
+                  attach([...(target.files ?? [])])
+                  // The same file can be chosen again.
+                  target.value = ''
+                }}
+              />
+              <IconButton icon={Paperclip} label={t('composer.attach')} onClick={() => picker.current?.click()} />
+              {alerts.length > 0 && <AlertsButton open={areAlertsOpen} onToggle={toggleAlerts} />}
+              <IconButton
+                icon={showsStop ? StopIcon : ArrowUp}
+                label={t(showsStop ? stop : 'composer.send')}
+                variant={showsStop && isWaiting ? 'secondary' : 'primary'}
+                className="aria-disabled:opacity-50"
+                aria-disabled={isStopping}
+                disabled={!showsStop && !canSend}
+                // The text field keeps the focus, and a phone its keyboard.
+                onMouseDown={(event) => event.preventDefault()}
+                onClick={(event) => {
+                  // The second half of a double click was meant for the button that was there before: for Stop, or for Send.
+                  if (isStopping || event.detail > 1) return
+                  if (showsStop) onStop?.()
+                  else submit()
+                  if (event.detail === 0) field.current?.focus()
+                }}
+              />
+            </div>
           </div>
         )}
       </div>
