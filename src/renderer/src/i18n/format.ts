@@ -23,7 +23,8 @@ export function formatTokens(count: number): string {
   ] as const
   // What would round up to the next unit is told in that one.
   const unit = units.find(([size]) => count >= size * 0.99995)
-  return unit ? `${(count / unit[0]).toFixed(1)}${unit[1]}` : String(count)
+  if (!unit) return String(count)
+  return formatNumber(count / unit[0], { minimumFractionDigits: 1, maximumFractionDigits: 1 }) + unit[1]
 }
 
 /** The size of a file: "950 B", "12.3 KB", "2.5 MB". */

@@ -51,5 +51,5 @@ export function CompactionFailedRow({ event: { reason, canPrune }, onPrune }: Co
 
 /** "148k": what stands behind the point tells nobody anything here. */
 function formatRoughly(tokens: number): string {
-  return formatTokens(Number(tokens.toPrecision(3))).replace(/\.0(?=\D)/, '')
+  return formatTokens(Number(tokens.toPrecision(3))).replace(/[.,]0(?=\D)/, '')
 }
