@@ -255,7 +255,7 @@ const Row = memo(function Row({ event, handlers, isFirst, isLast, observe }: Row
     <article
       ref={watch}
       data-last={isLast || undefined}
-      aria-label={`${t('chat.timelineEntry')}: ${kind}`}
+      aria-label={`${t('chat.timelineEntry')}: ${t(`chat.entryKinds.${kind}`)}`}
       className={cn(
         'group/entry relative mx-auto max-w-188 px-4',
         compactKinds.has(kind) ? 'py-1' : 'py-2',

@@ -29,7 +29,7 @@ export function ModelSelect({ label, model, others, onPick }: ModelSelectProps) 
         <Button
           variant="secondary"
           aria-label={`${label}: ${chosen ?? ''}`}
-          className="min-w-0 justify-between border-border-strong px-2 font-normal"
+          className="min-w-0 justify-between border-border-strong px-2 text-field font-normal"
         >
           <span className="truncate">{chosen}</span>
           <Icon icon={ChevronDown} size="sm" className="text-subtle" />

@@ -1,6 +1,10 @@
 import { i18n, languages } from '../../i18n/index.ts'
 
-const usualNames = languages.map((language) => i18n.getFixedT(language)('settings.customProvider'))
+const usualNames = [
+  // As the catalogue calls it.
+  'OpenAI-compatible endpoint',
+  ...languages.map((language) => i18n.getFixedT(language)('settings.customProvider')),
+]
 
 /** The name of a provider as it is shown: one that nobody chose speaks the language of the interface. */
 export function nameProvider(name: string): string {

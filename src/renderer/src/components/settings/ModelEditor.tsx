@@ -1,6 +1,7 @@
 import { EFFORT_SCALES, THINKING_MODES } from '@loomdesk/ipc/constants/provider'
 import { useState, type SubmitEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
+import { useStepName } from '../composer/EffortMenu.tsx'
 import { Button, Field, Input, Select, takeFocus } from '../ui/index.ts'
 import {
   hasValidPrices,
@@ -22,6 +23,12 @@ interface ModelEditorProps {
 /** What a person says about a model. Where they say nothing, what is known of it holds, and stands in the empty fields. */
 export function ModelEditor({ models, id, onClose }: ModelEditorProps) {
   const { t } = useTranslation()
+  const nameStep = useStepName()
+  const nameEfforts = (scale: string) =>
+    scale
+      .split('-')
+      .map((level) => nameStep({ kind: 'level', level }))
+      .join(', ')
   // There are no rows without it.
   const [cache] = useState(() => models.getState().cache!)
   const [stored] = useState(() => readModelFields(cache, id))
@@ -122,7 +129,7 @@ export function ModelEditor({ models, id, onClose }: ModelEditorProps) {
             <Select
               options={EFFORT_SCALES.map((value) => ({
                 value,
-                label: value === 'none' ? t('settings.effortsNone') : value.split('-').join(', '),
+                label: value === 'none' ? t('settings.effortsNone') : nameEfforts(value),
               }))}
               value={fields.effortScale}
               onChange={({ target }) => change({ effortScale: target.value as ModelFields['effortScale'] })}

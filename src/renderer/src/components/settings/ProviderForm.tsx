@@ -6,6 +6,7 @@ import { ChevronRight, CircleCheck, TriangleAlert } from 'lucide-react'
 import { useEffect, useRef, useState, type SubmitEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { SESSION_MODE_LABEL } from '../composer/index.ts'
+import { nameProvider } from '../providers/index.ts'
 import { Button, Field, Icon, InlineError, Input, Select, Spinner } from '../ui/index.ts'
 import {
   buildProviderInput,
@@ -146,7 +147,7 @@ export function ProviderForm({ provider, entry, onSave, onTest, onEdit, onStartS
         <div className="grid items-start gap-4 pt-3 @md:grid-cols-2">
           {home && second}
           <Field label={t('settings.providerName')}>
-            <Input placeholder={entry?.name} {...inputOf('name')} />
+            <Input placeholder={entry && nameProvider(entry.name)} {...inputOf('name')} />
           </Field>
           {provider && (
             <>

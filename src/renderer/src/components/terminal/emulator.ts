@@ -3,6 +3,7 @@ import type { EventEnvelope } from '@loomdesk/ipc'
 import { FitAddon } from '@xterm/addon-fit'
 import { type ITheme, Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
+import { i18n } from '../../i18n/index.ts'
 import { invoke, onEvent } from '../../ipc/index.ts'
 import { newId } from '../../store/index.ts'
 
@@ -92,6 +93,7 @@ export class Emulator {
       this.#fitScreen()
       this.#started = this.#spawn()
     }
+    this.#terminal.textarea?.setAttribute('aria-label', i18n.t('terminal.keyboard'))
     if (this.#awaitsFocus) this.focus()
   }
 

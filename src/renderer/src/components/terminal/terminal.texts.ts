@@ -2,6 +2,7 @@ const en = {
   terminal: {
     list: 'Terminals',
     new: 'New terminal',
+    keyboard: 'Terminal input',
     close: 'Close {{program}}',
     closeFailed: 'Something in the terminal did not end',
     noFolder: 'The folder “{{folder}}” does not exist.',
@@ -17,6 +18,7 @@ const es: typeof en = {
   terminal: {
     list: 'Terminales',
     new: 'Nueva terminal',
+    keyboard: 'Entrada de la terminal',
     close: 'Cerrar {{program}}',
     closeFailed: 'Algo de la terminal no ha terminado',
     noFolder: 'La carpeta «{{folder}}» no existe.',

@@ -1,6 +1,8 @@
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
+import { nameProvider } from '../providers/index.ts'
 import { SectionCard } from '../settings/SectionCard.tsx'
+import { useProviders } from '../settings/useProviders.ts'
 import { usageReport } from './usageReadings.ts'
 
 const counts = ['observations', 'stable', 'legitimateChanges', 'reorders', 'baselines', 'notSupported'] as const
@@ -10,6 +12,8 @@ export function PromptCacheCard() {
   const { t } = useTranslation()
   const { value: report } = useStore(usageReport)
   const { metrics, latest } = report?.promptCache ?? {}
+  const { catalog } = useProviders()
+  const service = catalog.find(({ id }) => id === latest?.providerId)?.name
   return (
     <SectionCard title={t('usage.promptCache')}>
       <p className="text-muted">{t('usage.promptCacheHint')}</p>
@@ -25,7 +29,7 @@ export function PromptCacheCard() {
           </dl>
           <p>
             {t(`usage.promptCacheLatest.${latest.classification}`, {
-              provider: latest.providerId,
+              provider: service ? nameProvider(service) : latest.providerId,
               segments: latest.changedSegments.join(', '),
             })}
           </p>
