@@ -6,6 +6,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { discardChanges } from './discardChanges.ts'
+import { readFirstChanges } from './gitDiff.ts'
 import { gitService } from './index.ts'
 import { WorkspaceStates } from './workspaceStates.ts'
 
@@ -72,6 +73,19 @@ test('All that has changed is listed and shown, under its name, whatever the set
   expect(existsSync(hostile)).toBe(false)
   // Nothing was staged for it.
   expect(run('diff', '--cached', '--name-only')).toBe('')
+})
+
+test('The first lines of a long change come without the rest, and a short one comes whole', async () => {
+  const lines = Array.from({ length: 9000 }, (_, at) => `line ${at} ✓\n`)
+  write({ 'a.txt': lines.join('') })
+  const { files, diff = '', isBeginning } = await readFirstChanges(folder)
+  expect(files).toEqual([{ path: 'a.txt', kind: 'added', added: 9000, removed: 0 }])
+  expect(isBeginning).toBe(true)
+  expect(diff.length).toBeGreaterThan(20_000)
+  expect((await gitService.diff(folder)).startsWith(`${diff}\n`)).toBe(true)
+
+  write({ 'a.txt': 'a\n' })
+  expect(await readFirstChanges(folder)).toEqual(await gitService.readChanges(folder))
 })
 
 test('A repository without a commit, a detached head and a folder without a repository', async () => {

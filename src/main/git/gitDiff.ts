@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, relative, resolve } from 'node:path'
-import { copyIndex, GitError, type GitSetting } from '@loomdesk/engine-core'
+import { copyIndex, GitError, type GitRun, type GitSetting } from '@loomdesk/engine-core'
 import { toSlashes } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import type { ChangedFile, GitStatus } from '@loomdesk/ipc/areas/git'
+import type { ChangedFile, ChangedLines, GitStatus } from '@loomdesk/ipc/areas/git'
 import { formatIndex } from './formatIndex.ts'
 import { git, isWithoutCommit, readFilters, splitList } from './git.ts'
 import type { DetailedStatus } from './gitStatus.ts'
@@ -35,6 +35,9 @@ const settings: readonly GitSetting[] = [
 
 /** About 100,000 lines. */
 const MAX_DIFF_BYTES = 8 * 1024 * 1024
+
+/** Fills the tallest window, and a person reads it for longer than the rest takes. */
+const FIRST_BYTES = 50_000
 
 /** Windows takes 32,767 characters in a command. */
 const MAX_PATHS_LENGTH = 20_000
@@ -84,18 +87,30 @@ export function listChanges(folder: string): Promise<ChangedFile[]> {
 }
 
 /** The same with their unified diff, unless that is very long. */
-export function readChanges(folder: string): Promise<{ files: ChangedFile[]; diff?: string }> {
+export function readChanges(folder: string): Promise<ChangedLines> {
   return compare(folder, ['.'], async (comparison) => {
     // One git would compare the lines of each file twice, first to count and then to print them.
     const [files, diff] = await Promise.all([
       listFiles(comparison),
-      comparison.print(patch, MAX_DIFF_BYTES).catch((error: unknown) => {
+      comparison.print(patch, { maxBytes: MAX_DIFF_BYTES }).catch((error: unknown) => {
         const isLong = error instanceof GitError && hasErrorCode(error.cause, 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER')
         if (isLong) return undefined
         throw error
       }),
     ])
     return { files, ...(diff !== undefined && { diff }) }
+  })
+}
+
+/** The same as soon as it can be had: of a long diff, only the first lines. */
+export function readFirstChanges(folder: string): Promise<ChangedLines> {
+  return compare(folder, ['.'], async (comparison) => {
+    const [files, diff] = await Promise.all([
+      listFiles(comparison),
+      comparison.print(patch, { firstBytes: FIRST_BYTES }),
+    ])
+    if (Buffer.byteLength(diff) < FIRST_BYTES) return { files, diff }
+    return { files, diff: diff.slice(0, diff.lastIndexOf('\n')), isBeginning: true }
   })
 }
 
@@ -127,7 +142,7 @@ interface Comparison {
   /** A merge has left both versions in these files. */
   conflicts: ReadonlySet<string>
   /** Answers what git prints of the differences. */
-  print(args: readonly string[], maxBytes?: number): Promise<string>
+  print(args: readonly string[], limits?: Pick<GitRun, 'firstBytes' | 'maxBytes'>): Promise<string>
 }
 
 async function listFiles({ conflicts, print }: Comparison): Promise<ChangedFile[]> {
@@ -155,12 +170,12 @@ async function compare<T>(
   const run = (index?: string) =>
     read({
       conflicts,
-      print: (args, maxBytes) =>
+      print: (args, limits) =>
         git(folder, ['--literal-pathspecs', 'diff', ...fixed, ...args, place.base, '--', ...paths], {
           index,
           settings,
           filters,
-          maxBytes,
+          ...limits,
         }),
     })
   // A repository within the folder is a project of its own.

@@ -14,7 +14,7 @@ import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { discardChanges } from './discardChanges.ts'
 import { isWithoutRepository } from './git.ts'
 import { commit, log } from './gitCommit.ts'
-import { diff, listChanges, readChanges } from './gitDiff.ts'
+import { diff, listChanges, readChanges, readFirstChanges } from './gitDiff.ts'
 import { moveToTrash } from './moveToTrash.ts'
 import { listBranches } from './readHead.ts'
 import { WorkspaceStates } from './workspaceStates.ts'
@@ -53,7 +53,8 @@ export function openGit({
         throw error
       }),
     'git:changes': ({ sessionId }) => listChanges(sessions.resolveFolder(sessionId)),
-    'git:changedLines': ({ sessionId }) => readChanges(sessions.resolveFolder(sessionId)),
+    'git:changedLines': ({ sessionId, beginning }) =>
+      (beginning ? readFirstChanges : readChanges)(sessions.resolveFolder(sessionId)),
     'git:diff': ({ sessionId, files }) => diff(sessions.resolveFolder(sessionId), files),
     'git:commit': ({ sessionId, message }) =>
       sessions.access.read(sessionId, async () => {

@@ -37,6 +37,8 @@ export interface GitRun {
   filters?: readonly GitSetting[]
   /** Fails with a longer output. 50 MB unless given. */
   maxBytes?: number
+  /** Answers no more than so much, and ends git there. */
+  firstBytes?: number
   signal?: AbortSignal
 }
 
@@ -68,7 +70,7 @@ export async function runGit(
 }
 
 function execute(cwd: string, args: readonly string[], options: GitRun) {
-  const { index, input = '', settings = [], asPerson = false, maxBytes = MAX_OUTPUT_BYTES, signal } = options
+  const { index, input = '', settings = [], asPerson = false, firstBytes, signal } = options
   const own: GitSetting[] = [onlyRealRepositories, ['core.fsmonitor', 'false']]
   if (!asPerson) own.push(['core.hooksPath', '/dev/null'])
   const env: NodeJS.ProcessEnv = {
@@ -82,13 +84,14 @@ function execute(cwd: string, args: readonly string[], options: GitRun) {
   // By its path, since Windows would look in the current folder first.
   const program = executableCandidates('git', process.platform, env).find((path) => existsSync(path)) ?? 'git'
   return new Promise<{ stdout: string; stderr: string }>((resolve, reject) => {
-    const limits = { signal, maxBuffer: maxBytes }
+    const limits = { signal, maxBuffer: firstBytes ?? options.maxBytes ?? MAX_OUTPUT_BYTES }
     const child = execFile(
       program,
       ['-C', cwd, ...args],
       { env, ...limits, windowsHide: true },
       (error, stdout, stderr) => {
-        if (!error) {
+        const isEnough = firstBytes !== undefined && error?.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER'
+        if (!error || isEnough) {
           resolve({ stdout, stderr: stderr.trim() })
           return
         }

@@ -33,6 +33,14 @@ export interface ChangedFile {
   isInConflict?: true
 }
 
+export interface ChangedLines {
+  files: ChangedFile[]
+  /** Unified, and absent when it would be very long. */
+  diff?: string
+  /** These are as many lines as a person reads at first, and all of them can be had as well. */
+  isBeginning?: true
+}
+
 export interface GitCommit {
   hash: string
   /** Its first line. */
@@ -61,8 +69,11 @@ export const gitChannels = {
   'git:status': channel(reading, SessionInput).answers<GitStatus | null>(),
   /** New files are among them, ignored ones are not. */
   'git:changes': channel(reading, SessionInput).answers<ChangedFile[]>(),
-  /** The same with their unified diff, which is absent when it would be very long. */
-  'git:changedLines': channel(reading, SessionInput).answers<{ files: ChangedFile[]; diff?: string }>(),
+  /** The same with their lines. With `beginning`, the answer to many lines comes at once and holds the first. */
+  'git:changedLines': channel(
+    reading,
+    SessionInput.extend({ beginning: z.literal(true).optional() }),
+  ).answers<ChangedLines>(),
   /** Answers what has changed in these files, as a unified diff. */
   'git:diff': channel(
     reading,

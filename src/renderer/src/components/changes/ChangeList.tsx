@@ -14,6 +14,9 @@ import { CommentText } from './CommentText.tsx'
 import { FileHeader } from './FileHeader.tsx'
 import { useTopOfPage } from './useTopOfPage.ts'
 
+/** In pixels. */
+const LINE_HEIGHT = 20
+
 interface ChangeListProps {
   sessionId: string
   changes: Changes
@@ -114,7 +117,8 @@ export function ChangeList({ sessionId, changes, comments, onOpenFile }: ChangeL
         data={rows}
         computeItemKey={(_, { key }) => key}
         itemContent={(_, row) => drawRow(row)}
-        defaultItemHeight={20}
+        defaultItemHeight={LINE_HEIGHT}
+        initialItemCount={Math.min(rows.length, Math.ceil(window.innerHeight / LINE_HEIGHT))}
         increaseViewportBy={400}
       />
     </div>

@@ -1,4 +1,4 @@
-import type { ChangedFile } from '@loomdesk/ipc/areas/git'
+import type { ChangedFile, ChangedLines } from '@loomdesk/ipc/areas/git'
 import { invoke, Refusal } from '../../ipc/index.ts'
 import { SharedReading, storePerKey } from '../../store/index.ts'
 import { createCodePart, type CodePart } from './codePart.ts'
@@ -26,9 +26,6 @@ const MAX_LINES = 60_000
 /** As many lines are coloured together. A part of a file rarely has more, and to colour more would hold the page up. */
 const MAX_PART_LINES = 1000
 
-/** Enough for the first picture. Whoever opens very long changes reads these while the page takes in the rest. */
-const FIRST_CHARACTERS = 50_000
-
 /** Many lines take much memory. So many sessions show theirs at once when the person comes back. */
 const KEPT_SESSIONS = 5
 
@@ -50,31 +47,44 @@ export async function showLines(sessionId: string, file: ChangedFile): Promise<v
 }
 
 async function read(sessionId: string, showFirst: (beginning: Changes) => void): Promise<Changes> {
-  const answer = await invoke('git:changedLines', { sessionId }).catch((error: unknown) => {
-    if (error instanceof Refusal && error.code === 'git.noRepository') return undefined
-    throw error
-  })
+  const { value } = changesOf(sessionId).getState()
+  const known = value?.isBeginning ? undefined : value?.diffs
+  const answer = await invoke('git:changedLines', { sessionId, ...(!known && { beginning: true }) }).catch(
+    (error: unknown) => {
+      if (error instanceof Refusal && error.code === 'git.noRepository') return undefined
+      throw error
+    },
+  )
   if (!answer) return { hasRepository: false, files: [], diffs: new Map() }
-  const { files, diff } = answer
-  const known = changesOf(sessionId).getState().value?.diffs
-  if (diff !== undefined) {
-    if (!known && diff.length > FIRST_CHARACTERS) {
-      const beginning = diff.slice(0, diff.lastIndexOf('\n', FIRST_CHARACTERS))
-      showFirst({ hasRepository: true, files, diffs: new Map(readLines(beginning)), isBeginning: true })
-      // The list measures itself in one picture, and has its rows in the next.
-      await nextPicture()
-      await nextPicture()
-    }
-    return { hasRepository: true, files, diffs: new Map(readLines(diff)) }
-  }
+  if (!answer.isBeginning) return complete(sessionId, answer, known)
+  const { files, diff = '' } = answer
+  const shown = new Set(chooseShown(files))
+  const diffs = readLines(diff).filter(([path]) => files.some((file) => file.path === path && shown.has(file)))
+  showFirst({ hasRepository: true, files, diffs: new Map(diffs), isBeginning: true })
+  // The rest holds the page up for a moment, so the picture comes before it.
+  await nextPicture()
+  return complete(sessionId, await invoke('git:changedLines', { sessionId }))
+}
+
+async function complete(
+  sessionId: string,
+  { files, diff }: ChangedLines,
+  known?: ReadonlyMap<string, FileDiff>,
+): Promise<Changes> {
+  if (diff !== undefined) return { hasRepository: true, files, diffs: new Map(readLines(diff)) }
+  const shown = chooseShown(files, known)
+  const diffs = shown.length === 0 ? [] : await readDiffs(sessionId, shown)
+  return { hasRepository: true, files, diffs: new Map(diffs) }
+}
+
+/** Of very long changes, those files whose lines are shown unasked, and those that the person has asked for. */
+function chooseShown(files: readonly ChangedFile[], known?: ReadonlyMap<string, FileDiff>): ChangedFile[] {
   let lines = 0
-  const shown = files.filter(({ path, added, removed }) => {
+  return files.filter(({ path, added, removed }) => {
     const isShown = known?.has(path) || lines + added + removed <= MAX_LINES
     if (isShown) lines += added + removed
     return isShown
   })
-  const diffs = shown.length === 0 ? [] : await readDiffs(sessionId, shown)
-  return { hasRepository: true, files, diffs: new Map(diffs) }
 }
 
 async function readDiffs(sessionId: string, files: readonly ChangedFile[]): Promise<[string, FileDiff][]> {
