@@ -5,5 +5,5 @@ import { run } from './process.ts'
 requireBrowser()
 const [seed] = process.argv.slice(2)
 process.env.LOOMDESK_KILLS = seed === undefined ? '100' : '2'
-if (seed !== undefined) process.env.LOOMDESK_KILL_SEED = seed
+process.env.LOOMDESK_KILL_SEED = seed ?? String(Date.now() % 1_000_000)
 process.exitCode = await run('vitest', ['run', '--project', 'browser', 'test/app/kills.test.ts'])

@@ -6,7 +6,8 @@ import { RoughWork } from './roughWork.ts'
 const ROUNDS_PER_SEED = 2
 const INTERRUPTED_STARTS = 4
 const KILLS_PER_SEED = ROUNDS_PER_SEED * (1 + INTERRUPTED_STARTS)
-const { LOOMDESK_KILLS: kills = 10, LOOMDESK_KILL_SEED: firstSeed = Date.now() % 1_000_000 } = process.env
+// Without a seed, it is the same work each time. `npm run test:kill` looks for what nobody has seen yet.
+const { LOOMDESK_KILLS: kills = 10, LOOMDESK_KILL_SEED: firstSeed = 1 } = process.env
 const seeds = Array.from({ length: Math.ceil(Number(kills) / KILLS_PER_SEED) }, (_, index) => Number(firstSeed) + index)
 
 test.concurrent.for(seeds)(

@@ -91,6 +91,12 @@ export class RoughWork {
 
   /** Starts the application and goes on with everything. Answers what is wrong. */
   async start(): Promise<string[]> {
+    const faults = await this.#startAndCheck()
+    for (const fault of faults) this.#tell(`Fault: ${fault}`)
+    return faults
+  }
+
+  async #startAndCheck(): Promise<string[]> {
     this.#tell('start')
     this.#application = await this.#computer.start()
     this.#hasEnded = false
@@ -501,7 +507,7 @@ export class RoughWork {
     try {
       const asking = ask(this.#application, channel, ...input)
       const answer = await withTimeout(asking, PATIENCE_MS, `${channel} does not answer.`)
-      this.#tell(`${request} → ${JSON.stringify(answer)?.slice(0, 300)}`)
+      this.#tell(`${request} → ${JSON.stringify(answer)?.slice(0, 5_000)}`)
       return answer
     } catch (error) {
       this.#tell(`${request} → ${String(error)}`)
@@ -568,7 +574,10 @@ function scriptsIn(project: string): Scripts {
     edit: [['I write.', { call: 'editor', input: { path: 'notes.md', new_text: 'A note.\n' } }], 'I wrote a note.'],
     write: [
       (request) => ({ call: 'editor', input: { path: `${nameIn(request)}md`, new_text: 'A note.\n' } }),
-      (request) => `I wrote ${nameIn(request)}md`,
+      (request) => {
+        const hasWritten = request.turns.at(-1)!.results.some(({ text }) => text.includes('Created'))
+        return hasWritten ? `I wrote ${nameIn(request)}md` : 'I may not write.'
+      },
     ],
     plan: [
       [{ call: 'plan_update', input: { operations: [{ id: 'a', title: 'A', status: 'pending', type: 'task' }] } }],

@@ -1,6 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import type { Readable, Writable } from 'node:stream'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { DevTools } from './devTools.ts'
 import { prepareProfile } from './profile.ts'
 
@@ -35,6 +36,10 @@ const toleratedPages = /^(devtools:|about:blank$)/
 
 const endsWithinMs = 3000
 
+/** The browser's exit code when another one has the profile. */
+const PROFILE_IN_USE = 21
+const LAUNCH_ATTEMPTS = 10
+
 /** A running browser whose windows show nothing but their page. It ends with the process that started it. */
 export class BrowserProcess {
   readonly devTools: DevTools
@@ -63,6 +68,15 @@ export class BrowserProcess {
 
   /** Starts the browser with a window on `url`, for whoever opens that address first. */
   static async start(options: BrowserOptions, url: string): Promise<BrowserProcess> {
+    for (let attempt = 1; ; attempt++) {
+      const browser = await BrowserProcess.#launch(options, url)
+      // That of an application which was killed as it started may take the profile only now, and ends soon.
+      if (attempt === LAUNCH_ATTEMPTS || !(await browser.#isRefused())) return browser
+      await sleep(attempt * 50)
+    }
+  }
+
+  static async #launch(options: BrowserOptions, url: string): Promise<BrowserProcess> {
     await prepareProfile(options.profile)
     const child = spawn(options.program, [...startArguments(options), `--app=${url}`], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -111,6 +125,12 @@ export class BrowserProcess {
     const force = setTimeout(() => this.#child.kill('SIGKILL'), endsWithinMs)
     await this.ended
     clearTimeout(force)
+  }
+
+  /** Whether it has ended at once, as another browser has its profile. */
+  async #isRefused(): Promise<boolean> {
+    await this.devTools.send('Browser.getVersion').catch(() => {})
+    return this.#child.exitCode === PROFILE_IN_USE
   }
 
   async #watchPages(): Promise<void> {
