@@ -4,13 +4,14 @@ import type { Account, AccountStore, LinkPurpose, Session } from './accountStore
 import type { AttemptLimit } from './attemptLimit.ts'
 import type { Outbox } from './outbox.ts'
 import { readLanguage } from './pages.ts'
-import { hashPassword, isPassword } from './passwords.ts'
+import type { Passwords } from './passwords.ts'
 import { readBody, HttpRefusal, type Routes } from './routing.ts'
 
 export interface RouteNeeds {
   accounts: AccountStore
   attempts: AttemptLimit
   outbox: Outbox
+  passwords: Passwords
 }
 
 const Email = z.string().transform((text) => text.trim().toLowerCase())
@@ -28,7 +29,7 @@ const Profile = z.object({
 const MailRequest = z.object({ email: Email })
 
 /** What one person does with the own account. */
-export function accountRoutes({ accounts, attempts, outbox }: RouteNeeds): Routes {
+export function accountRoutes({ accounts, attempts, outbox, passwords }: RouteNeeds): Routes {
   function limit(subject: string): void {
     if (!attempts.allows(subject)) throw new HttpRefusal(429, 'TOO_MANY_REQUESTS')
   }
@@ -47,7 +48,7 @@ export function accountRoutes({ accounts, attempts, outbox }: RouteNeeds): Route
       requireEmail(email)
       requireGoodPassword(password)
       limit(`mail ${email}`)
-      const account = accounts.create(email, await hashPassword(password), profile)
+      const account = accounts.create(email, await passwords.hash(password), profile)
       if (!account) throw new HttpRefusal(400, 'USER_ALREADY_EXISTS')
       sendLink(account, 'verify', request)
       return Response.json({ user: account })
@@ -76,7 +77,7 @@ export function accountRoutes({ accounts, attempts, outbox }: RouteNeeds): Route
       requireEmail(email)
       limit(`sign-in ${email}`)
       const account = accounts.findByEmail(email)
-      const isRight = await isPassword(password, account && accounts.passwordOf(account.id))
+      const isRight = await passwords.isRight(password, account && accounts.passwordOf(account.id))
       if (!account || !isRight) throw new HttpRefusal(401, 'INVALID_EMAIL_OR_PASSWORD')
       if (!account.emailVerified) throw new HttpRefusal(403, 'EMAIL_NOT_VERIFIED')
       attempts.forget(`sign-in ${email}`)
@@ -109,7 +110,8 @@ export function accountRoutes({ accounts, attempts, outbox }: RouteNeeds): Route
       const { password } = await readBody(request, z.object({ password: z.string().optional() }))
       if (password === undefined) throw new HttpRefusal(400, 'PASSWORD_REQUIRED')
       limit(`delete ${account.id}`)
-      if (!(await isPassword(password, accounts.passwordOf(account.id)))) throw new HttpRefusal(401, 'INVALID_PASSWORD')
+      if (!(await passwords.isRight(password, accounts.passwordOf(account.id))))
+        throw new HttpRefusal(401, 'INVALID_PASSWORD')
       accounts.delete(account.id)
       return Response.json({ success: true })
     },

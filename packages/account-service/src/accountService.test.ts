@@ -4,6 +4,7 @@ import { loadSqliteDb } from '@loomdesk/engine-shared/db'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
 import { type AccountServer, type AccountService, openAccountService, serveAccounts } from './index.ts'
+import { Passwords } from './passwords.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 const password = 'correct horse'
@@ -25,6 +26,8 @@ const open = () =>
     outbox: join(folder, 'outbox'),
     log,
     now: () => now,
+    // The real cost would take most of the time here.
+    passwords: new Passwords(2 ** 4),
   })
 
 beforeEach(() => {

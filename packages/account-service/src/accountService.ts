@@ -8,6 +8,7 @@ import { Outbox } from './outbox.ts'
 import { pageRoutes } from './pageRoutes.ts'
 import { checklistRoutes } from './projects/checklistRoutes.ts'
 import { createMemberRoutes } from './projects/memberRoutes.ts'
+import { Passwords } from './passwords.ts'
 import { planRoutes } from './projects/planRoutes.ts'
 import { projectRoutes } from './projects/projectRoutes.ts'
 import { answerRequest, type Routes } from './routing.ts'
@@ -27,6 +28,7 @@ interface Needs {
   outbox: string
   log: ServiceLog
   now?: () => number
+  passwords?: Passwords
 }
 
 export interface LocalSession {
@@ -46,7 +48,14 @@ export interface AccountService {
   close(): void
 }
 
-export function openAccountService({ file, publicUrl, outbox, log, now = Date.now }: Needs): AccountService {
+export function openAccountService({
+  file,
+  publicUrl,
+  outbox,
+  log,
+  now = Date.now,
+  passwords = new Passwords(),
+}: Needs): AccountService {
   const db = loadSqliteDb(file)
   try {
     prepareSchema(db)
@@ -59,6 +68,7 @@ export function openAccountService({ file, publicUrl, outbox, log, now = Date.no
     accounts,
     attempts: new AttemptLimit(now),
     outbox: new Outbox({ folder: outbox, publicUrl, log, now }),
+    passwords,
   }
   const members = createMemberRoutes({ db, accounts, now })
   const routes: Routes = {

@@ -1,11 +1,10 @@
 import { requireGoodPassword, type RouteNeeds } from './accountRoutes.ts'
 import type { LinkPurpose } from './accountStore.ts'
 import { type PageLanguage, pagePaths, showPage } from './pages.ts'
-import { hashPassword } from './passwords.ts'
 import { HttpRefusal, type Routes } from './routing.ts'
 
 /** The pages that people open from their mails. */
-export function pageRoutes({ accounts }: Pick<RouteNeeds, 'accounts'>): Routes {
+export function pageRoutes({ accounts, passwords }: Pick<RouteNeeds, 'accounts' | 'passwords'>): Routes {
   const findAccount = (request: Request, purpose: LinkPurpose) =>
     accounts.findLink(new URL(request.url).searchParams.get('token') ?? '', purpose)
 
@@ -29,7 +28,7 @@ export function pageRoutes({ accounts }: Pick<RouteNeeds, 'accounts'>): Routes {
       if (!(error instanceof HttpRefusal)) throw error
       return showPage(language, 'weakPassword', error.status)
     }
-    const hash = await hashPassword(password)
+    const hash = await passwords.hash(password)
     const accountId = findAccount(request, 'reset')
     if (!accountId) return showPage(language, 'invalidLink', 400)
     accounts.replacePassword(accountId, hash)
