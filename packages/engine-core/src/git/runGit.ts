@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { executableCandidates, getUserEnvironment } from '../sandbox/index.ts'
 import { addGitSettings, type GitSetting, onlyRealRepositories } from './gitSettings.ts'
-import { mayHaveFilters } from './mayHaveFilters.ts'
+import { mayHaveFilters } from './repositorySettings.ts'
 
 const MAX_OUTPUT_BYTES = 50 * 1024 * 1024
 

@@ -1,5 +1,6 @@
 import { basename, resolve } from 'node:path'
 import { formatError, processWorkspaceInfo, type WorkspaceInfo } from '@loomdesk/engine-shared'
+import { mayHaveRepository } from './repositorySettings.ts'
 import { GitError, runGit } from './runGit.ts'
 
 interface WorkspaceInfoError {
@@ -41,6 +42,7 @@ export async function generateWorkspaceInfoWithDiagnostics(workspacePath: string
   const rootPath = resolve(workspacePath)
   const hint = basename(rootPath)
   const info: WorkspaceInfo = { rootPath, ...(hint !== '' && { hint }) }
+  if (!mayHaveRepository(rootPath)) return { info, vcsType: 'none' }
   const git = async (...args: string[]) => (await runGit(rootPath, args)).stdout.trim()
   try {
     if ((await git('rev-parse', '--is-inside-work-tree')) !== 'true') return { info, vcsType: 'none' }

@@ -1,19 +1,35 @@
-import { readFileSync, statSync } from 'node:fs'
+import { lstatSync, readFileSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { resolveRealPath } from '../access/index.ts'
 
+// Looking at some files takes a hundredth of the time of asking git. Whatever is odd there counts as yes, and git is asked.
+
+/** Whether a folder may belong to a repository. */
+export function mayHaveRepository(cwd: string): boolean {
+  return isAnyAbove(cwd, (folder) =>
+    ['.git', 'HEAD'].some((name) => lstatSync(join(folder, name), { throwIfNoEntry: false }) !== undefined),
+  )
+}
+
 /**
- * Whether the repository around a folder may have filters of its own. Most have none, and reading their settings takes a
- * hundredth of the time of asking git. What is odd there counts as yes. Git passes over broken repositories, and old versions
+ * Whether the repository around a folder may have filters of its own. Git passes over broken repositories, and old versions
  * take any folder with the right files for one, so those further up count as well.
  */
 export function mayHaveFilters(cwd: string): boolean {
+  return isAnyAbove(cwd, (folder) => {
+    const repositories = [folder, join(folder, '.git')].flatMap(findRepositories)
+    const settings = repositories.flatMap((path) => [join(path, 'config'), join(path, 'config.worktree')])
+    return settings.some((path) => /filter|include/i.test(readText(path)))
+  })
+}
+
+/** Whether it is true of a folder, or of one that it lies in. */
+function isAnyAbove(cwd: string, isTrue: (folder: string) => boolean): boolean {
+  // The person has named another repository.
   if (process.env.GIT_DIR !== undefined || process.env.GIT_COMMON_DIR !== undefined) return true
   try {
     for (let folder = resolveRealPath(cwd); ; folder = dirname(folder)) {
-      const repositories = [folder, join(folder, '.git')].flatMap(findRepositories)
-      const settings = repositories.flatMap((path) => [join(path, 'config'), join(path, 'config.worktree')])
-      if (settings.some((path) => /filter|include/i.test(readText(path)))) return true
+      if (isTrue(folder)) return true
       if (dirname(folder) === folder) return false
     }
   } catch {
