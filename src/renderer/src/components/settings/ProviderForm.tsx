@@ -3,7 +3,7 @@ import type { ChannelRequest } from '@loomdesk/ipc'
 import type { ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { SESSION_MODES } from '@loomdesk/ipc/page'
 import { ChevronRight, CircleCheck, TriangleAlert } from 'lucide-react'
-import { useEffect, useRef, useState, type SubmitEvent } from 'react'
+import { useRef, useState, type SubmitEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { SESSION_MODE_LABEL } from '../composer/index.ts'
 import { nameProvider } from '../providers/index.ts'
@@ -14,10 +14,10 @@ import {
   findProblem,
   findRefusedField,
   needsKey,
-  readFields,
   type ProviderFields,
   type ProviderSubject,
 } from './providerFields.ts'
+import { useProviderDraft } from './useProviderDraft.ts'
 
 type Outcome =
   | { kind: 'none' | 'saving' | 'testing' }
@@ -29,26 +29,21 @@ export interface ProviderFormProps extends ProviderSubject {
   onSave(input: ChannelRequest<'provider:upsert'>): Promise<ProviderSummary>
   /** Asks the saved provider for its models, and answers how many it has and where. */
   onTest(id: string): Promise<{ models: number; baseUrl?: string }>
-  /** Hears whether the fields hold something that is not saved. */
-  onEdit?(isEdited: boolean): void
   /** Offered as the next step once the provider has models. */
   onStartSession?(): void
 }
 
 /** Makes a provider or changes one. Its one button saves what is new and then tries the connection. */
-export function ProviderForm({ provider, entry, onSave, onTest, onEdit, onStartSession }: ProviderFormProps) {
+export function ProviderForm({ provider, entry, onSave, onTest, onStartSession }: ProviderFormProps) {
   const { t } = useTranslation()
   const form = useRef<HTMLFormElement>(null)
   const subject = { provider, entry }
-  const [fields, setFields] = useState(() => readFields(subject))
+  const { fields, isEdited, write, end } = useProviderDraft(subject)
   const [outcome, setOutcome] = useState<Outcome>({ kind: 'none' })
   const isSaving = outcome.kind === 'saving'
   // Counts what makes an earlier test worthless. A server may take long to fail, and nobody has to wait for that.
   const attempt = useRef(0)
-  const stored = readFields(subject)
-  const isEdited = Object.entries(stored).some(([name, value]) => fields[name as keyof ProviderFields] !== value)
   const isChanged = !provider || isEdited
-  useEffect(() => onEdit?.(isEdited), [onEdit, isEdited])
 
   const refuse = (message: string, field?: keyof ProviderFields) => {
     setOutcome({ kind: 'refused', message, field })
@@ -72,13 +67,12 @@ export function ProviderForm({ provider, entry, onSave, onTest, onEdit, onStartS
         setOutcome({ kind: 'saving' })
         saved = await onSave(buildProviderInput(fields, subject))
         // From here on the page no longer holds the key.
-        setFields(readFields({ provider: saved }))
+        end()
       }
       setOutcome({ kind: 'testing' })
       const { models, baseUrl } = await onTest(saved.id)
       if (attempt.current !== current) return
       const newAddress = baseUrl === saved.baseUrl ? undefined : baseUrl
-      if (newAddress) setFields(readFields({ provider: { ...saved, baseUrl } }))
       setOutcome({ kind: 'connected', models, newAddress })
     } catch (error) {
       if (attempt.current === current) refuse(formatError(error), findRefusedField(error))
@@ -91,7 +85,7 @@ export function ProviderForm({ provider, entry, onSave, onTest, onEdit, onStartS
     autoComplete: 'off',
     spellCheck: false,
     onChange: (event: { target: { value: string } }) => {
-      setFields({ ...fields, [field]: event.target.value })
+      write({ ...fields, [field]: event.target.value })
       if (isSaving) return
       attempt.current++
       setOutcome({ kind: 'none' })

@@ -9,6 +9,7 @@ import { ProviderForm } from './ProviderForm.tsx'
 import { ProviderModelList } from './ProviderModelList.tsx'
 import { SectionCard } from './SectionCard.tsx'
 import { SubPage } from './SubPage.tsx'
+import { useProviderDraft } from './useProviderDraft.ts'
 import { useProviders } from './useProviders.ts'
 
 interface ProviderPageProps {
@@ -26,15 +27,19 @@ export function ProviderPage({ provider: opened, entry: picked, onBack }: Provid
   const { catalog, upsert, remove, test } = useProviders()
   const [stored, setProvider] = useState(opened)
   const provider = stored && { ...stored, name: nameProvider(stored.name) }
-  const [isEdited, setEdited] = useState(false)
-  const { leave, question } = useLeaving(isEdited, () => onBack(provider?.id))
   const [isRemoving, setRemoving] = useState(false)
   const { error, attempt } = useAttempt()
   const service = provider && (provider.catalogId ?? provider.type)
   const entry = picked ?? catalog.find((other) => other.id === service)
+  const { isEdited, end } = useProviderDraft({ provider, entry })
+  const { leave, question } = useLeaving(isEdited, () => {
+    end()
+    onBack(provider?.id)
+  })
   const removeNow = ({ id }: ProviderSummary) =>
     attempt(async () => {
       await remove(id)
+      end()
       onBack()
     })
   return (
@@ -64,7 +69,6 @@ export function ProviderPage({ provider: opened, entry: picked, onBack }: Provid
           setProvider((saved) => saved && { ...saved, baseUrl: answer.baseUrl })
           return answer
         }}
-        onEdit={setEdited}
         onStartSession={opened ? undefined : () => openNewSession()}
       />
       {provider && (

@@ -6,6 +6,7 @@ import { ProviderList } from './ProviderList.tsx'
 import { ProviderPage } from './ProviderPage.tsx'
 import { ProviderPicker } from './ProviderPicker.tsx'
 import { SubPage } from './SubPage.tsx'
+import { useUnsavedProvider } from './useProviderDraft.ts'
 import { useProviders, useProvidersError } from './useProviders.ts'
 import { useRefreshNotes } from './useRefreshNotes.ts'
 
@@ -17,7 +18,11 @@ type View =
 
 /** Where people connect the services and servers whose models do the work. */
 export function ProvidersSection({ item }: { item?: string }) {
-  const [chosen, setView] = useState<View>()
+  const unsaved = useUnsavedProvider()
+  // Whoever has looked at something else goes on where they were.
+  const [chosen, setView] = useState<View | undefined>(
+    unsaved && item === undefined ? { kind: 'provider', ...unsaved } : undefined,
+  )
   const { t } = useTranslation()
   const { providers, loaded, catalog, refresh } = useProviders()
   const error = useProvidersError()

@@ -23,13 +23,15 @@ function Picker() {
 
 const workbench = { openNewSession: vi.fn<Workbench['openNewSession']>() } as Partial<Workbench> as Workbench
 
+const showSection = (section: string, item?: string) => (
+  <WorkbenchContext value={workbench}>
+    <Picker />
+    <SettingsPage section={section} item={item} />
+  </WorkbenchContext>
+)
+
 function openSettings(item?: string) {
-  render(
-    <WorkbenchContext value={workbench}>
-      <Picker />
-      <SettingsPage section="providers" item={item} />
-    </WorkbenchContext>,
-  )
+  render(showSection('providers', item))
   return userEvent.setup()
 }
 
@@ -90,6 +92,25 @@ test('a server is found without the end of its address, and its first session is
   expect(screen.queryByRole('button', { name: 'Save' })).toBeNull()
   await user.click(screen.getByRole('button', { name: 'Start a session' }))
   expect(workbench.openNewSession).toHaveBeenCalledWith()
+})
+
+test('what is typed about a provider is still there after a look at another section, and in no storage', async () => {
+  startProviderService()
+  const user = userEvent.setup()
+  const { rerender } = render(showSection('providers'))
+  await user.click(await screen.findByRole('button', { name: /^Anthropic/ }))
+  await user.keyboard(KEY)
+  rerender(showSection('general'))
+  expect(screen.queryByLabelText('API key')).toBeNull()
+  rerender(showSection('providers'))
+  expect(await screen.findByLabelText('API key')).toHaveProperty('value', KEY)
+  const stored = [localStorage, sessionStorage].flatMap((storage) => Object.entries(storage))
+  expect(JSON.stringify(stored)).not.toContain(KEY)
+
+  await user.click(screen.getByRole('button', { name: 'Providers' }))
+  await user.click(await screen.findByRole('button', { name: 'Leave' }))
+  await user.click(await screen.findByRole('button', { name: /^Anthropic/ }))
+  expect(screen.getByLabelText('API key')).toHaveProperty('value', '')
 })
 
 test('a refused key is told at its field, and the next one takes its place', async () => {
