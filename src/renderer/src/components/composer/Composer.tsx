@@ -268,7 +268,7 @@ export function Composer({
             <Button onClick={missingStep.run}>{missingStep.label}</Button>
           </div>
         ) : (
-          <div className="flex items-center gap-1 p-2 pt-1 max-sm:flex-wrap">
+          <div className="flex flex-wrap items-center gap-1 p-2 pt-1">
             <ModeMenu settings={settings} />
             <ModelMenu settings={settings} onOpenProviders={() => onOpenSettings('providers')} />
             <EffortMenu settings={settings} />
