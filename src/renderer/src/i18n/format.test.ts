@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
-import { formatAmount, formatDuration, formatTime, formatTokens, formatUsd } from './format.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { formatAmount, formatDuration, formatEnd, formatTime, formatTokens, formatUsd } from './format.ts'
+import { setLanguage } from './index.ts'
 
 test('figures are short enough for one line, and never rounded into the wrong unit', () => {
   expect([0, 13_600, 125_000, 4_320_000].map(formatDuration)).toEqual(['0s', '14s', '2m 05s', '1h 12m'])
@@ -16,4 +17,13 @@ test('only what did not happen today has a date', () => {
   const now = new Date(2027, 0, 2, 12).getTime()
   expect(formatTime(new Date(2027, 0, 2, 9, 5).getTime(), now)).toMatch(/^9:05\sAM$/)
   expect(formatTime(new Date(2027, 0, 1, 9, 5).getTime(), now)).toMatch(/^Jan 1,/)
+})
+
+test('Spanish has a decimal comma, and an article before each time', async () => {
+  onTestFinished(() => setLanguage('en'))
+  await setLanguage('es')
+  const now = new Date(2027, 0, 2, 0).getTime()
+  const ends = [new Date(2027, 0, 2, 1, 5), new Date(2027, 0, 2, 14, 5), new Date(2027, 0, 3, 1, 5)]
+  expect(ends.map((end) => formatEnd(end.getTime(), now))).toEqual(['la 1:05', 'las 14:05', 'el 3 ene, 1:05'])
+  expect(formatTokens(12_345)).toBe('12,3k')
 })

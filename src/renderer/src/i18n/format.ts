@@ -84,6 +84,14 @@ export function formatTime(time: number, now = Date.now()): string {
   }).format(time)
 }
 
+/** When something ends, to stand behind "until": Spanish puts an article there, which depends on the time. */
+export function formatEnd(time: number, now = Date.now()): string {
+  const text = formatTime(time, now)
+  if (i18n.language !== 'es') return text
+  if (!/^\d+:/.test(text)) return `el ${text}`
+  return text.startsWith('1:') ? `la ${text}` : `las ${text}`
+}
+
 /** When something happened, with its date in any case. */
 export function formatDateTime(time: number): string {
   return new Intl.DateTimeFormat(getLocale(), { dateStyle: 'medium', timeStyle: 'short' }).format(time)

@@ -189,7 +189,7 @@ const es: typeof en = {
     name: 'Sesión',
     renameFailed: 'No se ha cambiado el nombre de la sesión',
     archiveTitle: '¿Archivar «{{title}}»?',
-    archiveDescription: 'Su conversación se queda.',
+    archiveDescription: 'Su conversación se conserva.',
     archiveFailed: 'No se ha archivado la sesión',
     agentStops: 'Su agente sigue trabajando y se detendrá.',
     deleteTitle: '¿Eliminar «{{title}}»?',

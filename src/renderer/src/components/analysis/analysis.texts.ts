@@ -22,7 +22,7 @@ const es: typeof en = {
     off: 'En reposo',
     ready: 'Listo',
     working: 'Trabajando',
-    failed: 'La última consulta no se pudo responder: {{reason}}',
+    failed: 'La última consulta no se ha podido responder: {{reason}}',
   },
 }
 

@@ -89,7 +89,7 @@ const es: typeof en = {
     noneHint: 'Lo que el agente cambie en esta carpeta aparecerá aquí, línea por línea.',
     noRepository: 'Esta carpeta no tiene un repositorio de git',
     noRepositoryHint: 'Solo con uno se puede saber qué ha cambiado en ella.',
-    readFailed: 'No se pudieron leer los cambios',
+    readFailed: 'No se han podido leer los cambios',
     kind: {
       added: 'nuevo',
       deleted: 'eliminado',
@@ -105,7 +105,7 @@ const es: typeof en = {
     commentHint: '¿Qué debe hacer aquí el agente?',
     addComment: 'Comentar',
     removeComment: 'Quitar el comentario',
-    removeCommentFailed: 'No se pudo quitar el comentario',
+    removeCommentFailed: 'No se ha podido quitar el comentario',
     waits: 'Llega al agente con tu próximo mensaje',
     sent: 'El agente lo tiene',
     commentsWait_one: '{{count}} comentario va con tu próximo mensaje',

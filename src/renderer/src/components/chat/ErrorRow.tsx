@@ -1,6 +1,6 @@
 import type { FailureKind } from '@loomdesk/engine-shared/browser'
 import { CircleAlert } from 'lucide-react'
-import { formatTime } from '../../i18n/format.ts'
+import { formatEnd } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, cn, Icon, InlineError } from '../ui/index.ts'
 import type { ErrorEvent } from './chatEvent.ts'
@@ -20,7 +20,7 @@ export function ErrorRow({ event, handlers }: { event: ErrorEvent; handlers: Row
   const { isSent, error, answer } = useAnswer()
   const describe = () => {
     if (notSent) return t('chat.sendFailed')
-    if (kind === 'busy' && retryAt !== undefined) return t('turnError.busyUntil', { time: formatTime(retryAt) })
+    if (kind === 'busy' && retryAt !== undefined) return t('turnError.busyUntil', { time: formatEnd(retryAt) })
     return t(kind ? `turnError.${kind}` : 'chat.turnFailed')
   }
   const isAboutImages = kind === 'images'

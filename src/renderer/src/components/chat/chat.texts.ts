@@ -403,10 +403,10 @@ const es: typeof en = {
     },
     turnFailed: 'El agente no ha podido terminar',
     openProvider: 'Abrir el proveedor',
-    retry: 'Volver a intentarlo',
-    retryWithoutImages: 'Volver a intentarlo sin imágenes',
+    retry: 'Reintentar',
+    retryWithoutImages: 'Reintentar sin imágenes',
     retrying: 'El proveedor todavía no ha respondido. Nuevo intento: {{attempt}} de {{maxAttempts}}',
-    retryingAt: 'El proveedor pide esperar hasta las {{time}}. Después, intento {{attempt}} de {{maxAttempts}}',
+    retryingAt: 'El proveedor pide esperar hasta {{time}}. Después, intento {{attempt}} de {{maxAttempts}}',
     turnTokens: '{{tokens}} tokens',
     turnWorking: 'Trabajando',
     waitingForYou: 'Espera tu respuesta',
@@ -485,7 +485,7 @@ const es: typeof en = {
   },
   turnError: {
     busy: 'El proveedor no puede atender peticiones en este momento.',
-    busyUntil: 'El proveedor no atiende peticiones hasta las {{time}}.',
+    busyUntil: 'El proveedor no atiende peticiones hasta {{time}}.',
     connection: 'Ha fallado la conexión con el proveedor.',
     context:
       'La conversación es demasiado larga para este modelo. Elige uno que admita más o empieza una sesión nueva.',

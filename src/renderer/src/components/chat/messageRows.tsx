@@ -1,7 +1,7 @@
 import { EMPTY_CONTENT_TEXT, splitAttachmentNames } from '@loomdesk/engine-shared/browser'
 import { FileText, Paperclip } from 'lucide-react'
 import { Fragment, memo, useState } from 'react'
-import { formatTime } from '../../i18n/format.ts'
+import { formatEnd, formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import type { ProviderRetry } from '../sessions/index.ts'
 import { cn, Icon } from '../ui/index.ts'
@@ -178,7 +178,7 @@ export function RetryingRow({ attempt, maxAttempts, at }: ProviderRetry) {
   const key = at - shownAt > 60_000 ? 'chat.retryingAt' : 'chat.retrying'
   return (
     <output className="block text-pretty text-muted">
-      {t(key, { attempt, maxAttempts, time: formatTime(at, shownAt) })}
+      {t(key, { attempt, maxAttempts, time: formatEnd(at, shownAt) })}
     </output>
   )
 }

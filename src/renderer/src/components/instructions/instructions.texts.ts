@@ -44,10 +44,10 @@ const es: typeof en = {
     rulesHint:
       'Los agentes siguen lo que pone en «AGENTS.md», en «CLAUDE.md» y en «.tarvo/rules» del proyecto. Tus reglas para todos los proyectos están en «.tarvo», en tu carpeta personal.',
     ofProject: 'En el proyecto',
-    own: 'Lo tuyo',
+    own: 'En tu carpeta personal',
     disabled: 'Desactivada',
     commands: 'Habilidades y comandos',
-    commandsTitle: 'Detrás de una barra',
+    commandsTitle: 'Con una barra delante',
     commandsHint:
       'Escribe «/» y un nombre para que un agente trabaje así. Los agentes también recurren a las habilidades por sí mismos. Las habilidades están en «.tarvo/skills», «.agents/skills» y «.claude/skills», los comandos en «.tarvo/workflows», del proyecto y de tu carpeta personal.',
     hidden: 'No se usa: hay otra con este nombre.',

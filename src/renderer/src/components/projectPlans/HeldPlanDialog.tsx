@@ -1,6 +1,6 @@
 import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
 import type { DialogProps } from '../../contributions/index.ts'
-import { formatTime } from '../../i18n/format.ts'
+import { formatEnd } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, Modal } from '../ui/index.ts'
 import { useHolder, useProjectPlans } from '../projects/index.ts'
@@ -28,7 +28,7 @@ export function HeldPlanDialog({ projectId, plan, onStart, onClose }: HeldPlanDi
           : t('projectPlans.freeTitle', { title })
       }
       description={
-        holder ? t('projectPlans.heldUntil', { time: formatTime(holder.until) }) : t('projectPlans.freeDescription')
+        holder ? t('projectPlans.heldUntil', { time: formatEnd(holder.until) }) : t('projectPlans.freeDescription')
       }
       footer={
         <>

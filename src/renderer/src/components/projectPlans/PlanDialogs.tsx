@@ -1,7 +1,7 @@
 import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { DialogProps } from '../../contributions/index.ts'
-import { formatTime } from '../../i18n/format.ts'
+import { formatEnd } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useDraft } from '../../store/index.ts'
 import { Button, ConfirmModal, Field, Modal, Textarea, useAttempt } from '../ui/index.ts'
@@ -24,7 +24,7 @@ export function PlanInformationDialog({
       reservation &&
       t('projectPlans.takenUntil', {
         name: holder ? holder.name || t('project.somebody') : t('projectPlans.you'),
-        time: formatTime(reservation.until),
+        time: formatEnd(reservation.until),
       }),
     [t('projectPlans.conversation')]: session?.title,
     [t('projectPlans.branch')]: plan.branch ?? session?.branch,

@@ -88,18 +88,18 @@ const es: typeof en = {
     startDescription: 'En una copia. Lo terminado se sube.',
     starting: 'Empezando…',
     goOn: 'Seguir',
-    refine: 'Planear con un agente',
+    refine: 'Planificar con un agente',
     startMessage: 'Trabaja en el plan «{{title}}».',
     refineMessage: 'Repasemos el plan «{{title}}».',
     launchFailed: 'No se ha podido empezar el plan',
     noFolder: 'El proyecto no tiene carpeta en este equipo.',
     makeCommit:
       'Los agentes trabajan en una copia del último commit. Ejecuta «git init» en la carpeta, haz un commit con sus archivos y vuelve a intentarlo.',
-    alreadyRunning: 'Otra conversación trabaja en este plan. Espera a que descanse, o párala.',
-    notPublished: 'No se pudieron enviar las tareas terminadas a «{{remote}}»',
+    alreadyRunning: 'Otra conversación trabaja en este plan. Espera a que termine o detenla.',
+    notPublished: 'No se han podido enviar las tareas terminadas a «{{remote}}»',
 
     heldTitle: '{{name}} trabaja en «{{title}}»',
-    heldUntil: 'El plan está ocupado hasta las {{time}}, o hasta que lo ceda.',
+    heldUntil: 'El plan está ocupado hasta {{time}}, o hasta que lo ceda.',
     freeTitle: '«{{title}}» está libre',
     freeDescription: 'Ya puedes empezarlo.',
 
@@ -109,13 +109,13 @@ const es: typeof en = {
     staysWithoutSession: 'Su plan se queda en el proyecto, y un agente puede seguir con él en una sesión nueva.',
     removeTitle: '¿Eliminar el plan «{{title}}»?',
     removeWarning:
-      'Se elimina con todas sus tareas, para todas las personas del proyecto. Las conversaciones y las ramas se quedan.',
+      'Se elimina con todas sus tareas, para todas las personas del proyecto. Las conversaciones y las ramas se conservan.',
     removeConfirm: 'Eliminar plan',
     changeFailed: 'No se ha podido cambiar el plan «{{title}}»',
 
     takenBy: 'Ocupado por',
     you: 'ti',
-    takenUntil: '{{name}}, hasta las {{time}}',
+    takenUntil: '{{name}}, hasta {{time}}',
     branch: 'Rama',
     published: 'Publicado hasta',
     review: 'Revisión',

@@ -43,7 +43,7 @@ const es: typeof en = {
     removeTitle: '¿Quitar «{{name}}»?',
     removeHint: 'En la propia máquina no cambia nada.',
     removeConfirm: 'Quitar',
-    failed: 'No se pudieron cambiar las máquinas',
+    failed: 'No se han podido cambiar las máquinas',
     results: {
       ready: 'Conecta, y puede ejecutar trabajos.',
       noTmux: 'Conecta, pero no tiene tmux instalado. Los trabajos lo necesitan.',

@@ -1,6 +1,6 @@
 import { ChevronRight, Eye, EyeOff } from 'lucide-react'
 import { memo, useRef, useState } from 'react'
-import { formatTime } from '../../i18n/format.ts'
+import { formatEnd } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { cn, Icon, IconButton } from '../ui/index.ts'
 import { ModelEditor } from './ModelEditor.tsx'
@@ -56,7 +56,7 @@ export const ModelRow = memo(function ModelRow({
               {price}
               {peakUntil && (
                 <span className="block text-meta text-warning">
-                  {t('settings.peakUntil', { time: formatTime(Date.parse(peakUntil)) })}
+                  {t('settings.peakUntil', { time: formatEnd(Date.parse(peakUntil)) })}
                 </span>
               )}
             </span>

@@ -221,7 +221,7 @@ const es: typeof en = {
       cacheRead: 'Leído de la caché',
       cacheWrite: 'Escrito en la caché',
     },
-    peakUntil: 'más caro hasta las {{time}}',
+    peakUntil: 'más caro hasta {{time}}',
     priceInvalid: 'Escribe un importe desde 0, o nada.',
     addPriceHours: 'Horas con otro precio',
     removePriceHours: 'Quitar estas horas',

@@ -31,7 +31,7 @@ const es: typeof en = {
     notAside: 'Esta sesión no es una pregunta que se hizo aparte.',
     answerPrompt: '¿Llevar esta respuesta?',
     answer: 'Llevar',
-    answerFailed: 'No se pudo leer la respuesta',
+    answerFailed: 'No se ha podido leer la respuesta',
     answered: 'Preguntado aparte',
   },
 }

@@ -22,7 +22,7 @@ const es: typeof en = {
   folderChange: {
     command: 'Trabajar en otra carpeta',
     done: 'La sesión trabaja ahora en otra carpeta',
-    failed: 'No se pudo cambiar la carpeta',
+    failed: 'No se ha podido cambiar la carpeta',
     action: 'Cambiando la carpeta de la sesión',
     question: '¿Seguir en otra carpeta?',
     changed: 'cambió la carpeta de la sesión',

@@ -50,7 +50,7 @@ const es: typeof en = {
     current: 'El propio proyecto',
     remove: 'Eliminar {{branch}}',
     removeTitle: '¿Eliminar esta copia?',
-    removeHint: '{{path}} desaparece con sus paquetes instalados y demás archivos ignorados. Su rama se queda.',
+    removeHint: '{{path}} desaparece con sus paquetes instalados y demás archivos ignorados. Su rama se conserva.',
     removeUsed:
       'Las sesiones que trabajan en ella siguen en la carpeta del propio proyecto, entre tus archivos: {{titles}}.',
     removeConfirm: 'Eliminar',

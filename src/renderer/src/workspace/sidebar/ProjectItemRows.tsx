@@ -6,7 +6,7 @@ import { PlanMenuItems } from '../../components/projectPlans/PlanMenu.tsx'
 import { usePlanSession } from '../../components/projectPlans/planStatus.ts'
 import { useHolder } from '../../components/projects/index.ts'
 import { DropdownMenuItem, EditableTitle, Icon, ListRow, StatusMark } from '../../components/ui/index.ts'
-import { formatTime } from '../../i18n/format.ts'
+import { formatEnd } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { SidebarLine } from './SidebarLine.tsx'
 import type { ProjectActions } from './useProjectActions.ts'
@@ -31,7 +31,7 @@ export const PlanRow = memo(function PlanRow(props: PlanRowProps) {
   const { t } = useTranslation()
   const holder = useHolder(plan)
   const heldNote =
-    holder && t('project.heldBy', { name: holder.name ?? t('project.somebody'), time: formatTime(holder.until) })
+    holder && t('project.heldBy', { name: holder.name ?? t('project.somebody'), time: formatEnd(holder.until) })
   return (
     <SidebarLine
       rowKey={rowKey}
