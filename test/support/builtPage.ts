@@ -48,6 +48,11 @@ export class BuiltPage {
     return context
   }
 
+  /** A page that nobody needs any more would go on drawing. */
+  async closeDevices(): Promise<void> {
+    await Promise.all(this.#browser.contexts().map((context) => context.close()))
+  }
+
   close(): Promise<void> {
     return this.#browser.close()
   }

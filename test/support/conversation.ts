@@ -29,6 +29,10 @@ export class ConversationBrowser {
     return page
   }
 
+  closePages(): Promise<void> {
+    return this.#built.closeDevices()
+  }
+
   close(): Promise<void> {
     return this.#built.close()
   }

@@ -56,6 +56,10 @@ export class InterfaceBrowser {
     return page
   }
 
+  closePages(): Promise<void> {
+    return this.#built.closeDevices()
+  }
+
   close(): Promise<void> {
     return this.#built.close()
   }

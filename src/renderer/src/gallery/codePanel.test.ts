@@ -89,16 +89,16 @@ test.for(['phone', 'desktop'] as const)('ten changed files are read, commented a
       }
     },
     'comment:list': [],
-    'session:artifactComment': ({ commentId: artifactId, file, line, body: summary, code }) => {
+    'session:artifactComment': async ({ commentId: artifactId, file, line, body: summary, code }) => {
       const comment = { artifactId, file, line, summary, code, status: 'open' }
       said.push({ file, line, summary, code })
-      void listen({ kind: 'comments-changed', sessionId: 'Alpha', payload: { comments: [comment] } })
+      await listen({ kind: 'comments-changed', sessionId: 'Alpha', payload: { comments: [comment] } })
       return { artifactId, findings: [comment] }
     },
-    'git:commit': ({ message }) => {
+    'git:commit': async ({ message }) => {
       committed.push(message)
       names = []
-      void listen({ kind: 'git-changed', sessionId: 'Alpha', payload: {} })
+      await listen({ kind: 'git-changed', sessionId: 'Alpha', payload: {} })
       return { hash: 'a' }
     },
   })

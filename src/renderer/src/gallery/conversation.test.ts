@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { ProviderMessage } from '@loomdesk/engine-shared/browser'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { ConversationBrowser } from '../../../../test/support/conversation.ts'
 
 let browser: ConversationBrowser
@@ -9,6 +9,8 @@ let browser: ConversationBrowser
 beforeAll(async () => {
   browser = await ConversationBrowser.start()
 })
+
+afterEach(() => browser.closePages())
 
 afterAll(() => browser.close())
 

@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, test } from 'vitest'
-import { findBarriers } from '../../../../test/support/barriers.ts'
+import { findBarriers, findColourBarriers } from '../../../../test/support/barriers.ts'
 import { GalleryBrowser } from '../../../../test/support/gallery.ts'
 import { hasFocus } from '../../../../test/support/hasFocus.ts'
 
@@ -32,9 +32,9 @@ test.concurrent.for([
 ])('everybody can use and read every component: $language', async ({ language, looks }, { expect }) => {
   const page = await gallery.open('desktop')
   await choose(page, language)
-  for (const look of looks) {
+  for (const [index, look] of looks.entries()) {
     await choose(page, ...look)
-    const barriers = await findBarriers(page)
+    const barriers = await (index === 0 ? findBarriers(page) : findColourBarriers(page))
     // The gallery shows the same card in several states.
     const others = barriers.filter((barrier) => !barrier.startsWith('landmark-unique'))
     expect.soft(others, look.join(', ')).toEqual([])

@@ -1,7 +1,7 @@
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest'
 import { bridge } from '../../../../test/support/bridge.ts'
 import { InterfaceBrowser } from '../../../../test/support/interface.ts'
 import { localAccount } from '../components/account/account.fixture.ts'
@@ -25,6 +25,7 @@ export function useWorkspace(): PretendWorkspace {
   beforeAll(async () => {
     browser = await InterfaceBrowser.start()
   })
+  afterEach(() => browser.closePages())
   afterAll(() => browser.close())
   beforeEach(() => {
     const config: Record<string, unknown> = {}

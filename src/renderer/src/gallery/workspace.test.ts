@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { findBarriers } from '../../../../test/support/barriers.ts'
+import { findBarriers, findColourBarriers } from '../../../../test/support/barriers.ts'
 import { bridge } from '../../../../test/support/bridge.ts'
 import { signedOut } from '../components/account/account.fixture.ts'
 import { findTightPlaces, press, useWorkspace } from './useWorkspace.ts'
@@ -53,24 +53,27 @@ test('everything is reached by keyboard, and the focus returns to where a layer 
 // The handle between two landmarks belongs to neither.
 const betweenLandmarks = { exclude: '[role=separator]' }
 
-test.for(['dark', 'light'])('nobody is kept out by colours, names or structure: %s', async (theme) => {
+test.for([
+  { theme: 'dark', hurdles: 'colours, names or structure', find: findBarriers },
+  { theme: 'light', hurdles: 'colours', find: findColourBarriers },
+])('in the $theme theme, nobody is kept out by $hurdles', async ({ theme, find }) => {
   const storage = { 'loomdesk.appearance': JSON.stringify({ theme }) }
   const page = await workspace.open('desktop', { storage })
   await page.getByRole('heading', { name: 'Alpha' }).waitFor()
-  expect.soft(await findBarriers(page, betweenLandmarks), 'workspace').toEqual([])
+  expect.soft(await find(page, betweenLandmarks), 'workspace').toEqual([])
   for (const name of ['Search', 'Choose a model', 'Ada Lovelace', 'Add a folder']) {
     await page.getByRole('button', { name }).click()
     await page.locator('[role=dialog], [role=menu]').waitFor()
-    expect.soft(await findBarriers(page, '[role=dialog], [role=menu]'), name).toEqual([])
+    expect.soft(await find(page, '[role=dialog], [role=menu]'), name).toEqual([])
     await page.keyboard.press('Escape')
   }
   await page.getByRole('button', { name: 'New session', exact: true }).click()
-  expect.soft(await findBarriers(page, betweenLandmarks), 'new session').toEqual([])
+  expect.soft(await find(page, betweenLandmarks), 'new session').toEqual([])
 
   bridge.answer({ 'auth:status': signedOut })
   await page.reload()
   await page.getByRole('heading', { name: 'Sign in' }).waitFor()
-  expect.soft(await findBarriers(page), 'sign-in').toEqual([])
+  expect.soft(await find(page), 'sign-in').toEqual([])
 })
 
 test('on a phone nothing scrolls sideways and a finger hits every control', async () => {
