@@ -540,7 +540,8 @@ export class RoughWork {
 
   /** What two things done at once may say to each other is no fault either. */
   #expectEndedOr(allowed: RegExp, error: unknown): void {
-    if (!this.#hasEnded && !allowed.test(String(error))) throw error
+    // Of a full disk, each program tells in its own words.
+    if (!this.#hasEnded && !this.#disk && !allowed.test(String(error))) throw error
   }
 }
 

@@ -26,7 +26,7 @@ export class Computer {
   readonly appDataDir = join(this.folder, 'application')
   /** What shows the application's window, if not the installed browser. */
   browser: string | undefined
-  /** What the test has done, for whoever reads the traces of a failure. */
+  /** What the test has done, and why it failed, for whoever reads its traces. */
   readonly story: string[] = []
   readonly #started: Application[] = []
 
@@ -38,7 +38,10 @@ export class Computer {
       writeFileSync(join(this.dataDir, 'config.json'), JSON.stringify(OFFLINE))
     }
     test.onTestFinished(async ({ task }) => {
-      if (task.result?.state === 'fail') await this.#keepTraces(task.name)
+      if (task.result?.state === 'fail') {
+        this.story.push(...(task.result.errors ?? []).map(({ message }) => message))
+        await this.#keepTraces(task.name)
+      }
       await Promise.all(this.#started.map((application) => application.kill()))
       // A browser that is still ending would write its profile anew.
       await vi.waitUntil(() => this.listProcesses().length === 0, { timeout: 60_000, interval: 50 }).catch(() => {})
@@ -94,7 +97,7 @@ export class Computer {
       writeFileSync(join(folder, `${index}.txt`), output)
     }
     writeFileSync(join(folder, 'app.log'), this.readLog())
-    if (this.story.length > 0) writeFileSync(join(folder, 'story.txt'), this.story.join('\n'))
+    writeFileSync(join(folder, 'story.txt'), this.story.join('\n'))
     console.error(`The log, the output and screenshots of the application are in ${folder}`)
   }
 }
