@@ -153,9 +153,11 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
               role="log"
               aria-live="off"
               aria-label={t('chat.conversationLog')}
+              // The list would hide that it has the focus.
+              style={{ outline: undefined }}
               // The scrollbar must not push the rows away from the composer's column.
               className={cn(
-                'focus-ring h-full [scrollbar-gutter:stable_both-edges]',
+                'focus-ring h-full -outline-offset-2 [scrollbar-gutter:stable_both-edges]',
                 place ? neverHidden : !isDrawn && withoutRest,
               )}
               data={rows}
