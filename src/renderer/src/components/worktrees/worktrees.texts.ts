@@ -62,8 +62,8 @@ const en = {
 const es: typeof en = {
   copy: {
     new: 'En una copia de la carpeta',
-    newWithout_one: 'En una copia, sin tu cambio sin commit',
-    newWithout_other: 'En una copia, sin tus {{count}} cambios sin commit',
+    newWithout_one: 'En una copia: falta tu cambio sin commit',
+    newWithout_other: 'En una copia: faltan tus {{count}} cambios sin commit',
     begins: 'La copia parte de {{branch}}',
     making: 'Haciendo la copia…',
     useFolder: 'Usar la propia carpeta',
