@@ -37,8 +37,12 @@ export default defineConfig({
     sequence: { sequencer: LongestFirst },
     maxConcurrency: 3,
     globalSetup: 'test/support/memoryFolder.ts',
-    // Nothing that a test starts may write to the data of the person who runs it.
-    env: { LOOMDESK_DATA_DIR: join(import.meta.dirname, '.cache', 'test-data') },
+    env: {
+      // Nothing that a test starts may write to the data of the person who runs it.
+      LOOMDESK_DATA_DIR: join(import.meta.dirname, '.cache', 'test-data'),
+      // Tests start dozens of processes of ours, which otherwise compile the same modules again and again.
+      NODE_COMPILE_CACHE: join(import.meta.dirname, '.cache', 'node'),
+    },
     projects: [
       {
         test: {

@@ -57,6 +57,7 @@ function modeOf(path: string): number {
 
 describe('writeFileAtomic', () => {
   test('a writer killed at any moment leaves the old or the new contents, whole', async () => {
+    const versions = ['a'.repeat(3_000_000), 'b'.repeat(2_000_000)]
     const program = `
       const { writeFileAtomic } = await import(${JSON.stringify(import.meta.resolve('./jsonFile.ts'))})
       const versions = ['a'.repeat(3_000_000), 'b'.repeat(2_000_000)]
@@ -70,7 +71,8 @@ describe('writeFileAtomic', () => {
       await new Promise((done) => setTimeout(done, Math.random() * 30))
       child.kill('SIGKILL')
       await once(child, 'exit')
-      expect(/^(a{3000000}|b{2000000})$/.test(readFileSync(path, 'utf8'))).toBe(true)
+      // A pattern for so many letters takes seconds.
+      expect(versions.includes(readFileSync(path, 'utf8'))).toBe(true)
     }
     await Promise.all(
       Array.from({ length: 8 }, async (_, writer) => {
