@@ -49,8 +49,11 @@ const scripts: Scripts = {
     'Now we can bake.',
   ],
   'find the hours': [write('hours.txt', 'From seven.\n'), 'From seven.'],
-  'paint a sign': [write('sign.txt', 'Fresh bread\n'), 'The sign is painted.'],
-  'paint it after all': [write('sign.txt', 'Fresh bread\n'), 'The sign is back.'],
+  'paint a sign': [
+    [write('sign.txt', 'Fresh bread\n'), updatePlan({ ...task('sign', 'Paint a sign', 3), status: 'done' })],
+    'The sign is painted.',
+  ],
+  'paint it after all': [[write('sign.txt', 'Fresh bread\n'), finish('sign')], 'The sign is back.'],
 }
 
 test.skipIf(process.platform === 'win32')(
@@ -101,6 +104,7 @@ test.skipIf(process.platform === 'win32')(
     await hear(morning, 'The sign is painted.')
     await undo(page, 'Paint a sign')
     await expect.poll(() => existsSync(sign)).toBe(false)
+    await page.getByRole('button', { name: 'Plan: 3/4' }).waitFor()
     await send(page, 'Paint it after all')
     await hear(morning, 'The sign is back.')
     expect(await page.getByText('The sign is painted.').count()).toBe(0)
@@ -116,7 +120,7 @@ test.skipIf(process.platform === 'win32')(
     await page.getByRole('navigation').getByText('1/1').waitFor()
     await page.getByRole('navigation').getByText('Prepare the opening', { exact: true }).click()
     await page.getByText('The sign is back.').waitFor()
-    await page.getByRole('button', { name: 'Plan: 3/3' }).waitFor()
+    await page.getByRole('button', { name: 'Plan: 4/4' }).waitFor()
 
     await page.getByRole('button', { name: '3 changed files' }).click()
     await page.getByRole('button', { name: 'Commit', exact: true }).click()

@@ -7,6 +7,7 @@ import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { PlanContinuation, readAuto } from './planContinuation.ts'
+import { reopenTasks } from './planHistory.ts'
 import { createPlanModeTools } from './planMode.ts'
 import { PlanStore, type PlanStoreNeeds } from './planStore.ts'
 import { createPlanTools } from './planTools.ts'
@@ -123,6 +124,16 @@ export function openPlans(needs: Needs) {
     async onUse(sessionId, use, turns) {
       const usage = await work.followUse(sessionId, use, turns)
       if (usage) continuation.followUse(sessionId, usage)
+    },
+    async onConversationCut(sessionId, _messages, since) {
+      // What is finished in the plan of a project has gone to others.
+      if (views.getSharedPlan(sessionId)) return
+      const edits = reopenTasks(store.getRevisions(sessionId), since)
+      if (edits.length === 0) return
+      await store.update(sessionId, () => edits)
+      const reopened = edits.map(({ id }) => id)
+      work.followEdit(sessionId, reopened)
+      views.announceSoon(sessionId)
     },
     onEngineReleased: (sessionId) => work.forget(sessionId),
     onTurnCut: (sessionId) => continuation.endStop(sessionId),

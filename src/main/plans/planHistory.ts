@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { PlanItem, PlanRevision } from '@loomdesk/ipc/areas/plan'
+import type { PlanEdit, PlanItem, PlanRevision } from '@loomdesk/ipc/areas/plan'
 import { isWork } from '../../shared/plans/planGraph.ts'
 
 /** How many revisions keep their items, and how many items these may have together. */
@@ -28,6 +28,19 @@ export function trimHistory(revisions: readonly PlanRevision[]): PlanRevision[] 
       return revision
     })
     .toReversed()
+}
+
+/** Opens the tasks again that agents have finished since a time, for when their work is taken back. */
+export function reopenTasks(revisions: readonly PlanRevision[], since: number): PlanEdit[] {
+  const before = revisions.findLast(({ timestamp }) => timestamp < since)
+  const byAgents = revisions.filter(({ timestamp, source }) => timestamp >= since && source === 'agent')
+  const touched = new Set(byAgents.flatMap(({ changes }) => changes?.taskIds ?? []))
+  return (revisions.at(-1)?.items ?? []).flatMap(({ id, status, pinnedFields }) => {
+    if (status !== 'done' || !touched.has(id) || pinnedFields?.includes('status')) return []
+    // A long history no longer tells how they stood. Then each is taken for one that was open.
+    const { status: earlier = 'pending' } = before?.items.find((item) => item.id === id) ?? {}
+    return earlier === 'done' ? [] : [{ op: 'update', id, status: earlier }]
+  })
 }
 
 function summarizeChanges(before: readonly PlanItem[], after: readonly PlanItem[]): PlanRevision['changes'] {

@@ -5,7 +5,7 @@ import { promisify } from 'node:util'
 import type { PlanEdit } from '@loomdesk/ipc/areas/plan'
 import { expect, test } from 'vitest'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
-import { PLAN_FULL_REVISIONS } from './planHistory.ts'
+import { PLAN_FULL_REVISIONS, reopenTasks } from './planHistory.ts'
 import { PlanStore } from './planStore.ts'
 
 const add = (id: string, fields: Partial<PlanEdit> = {}): PlanEdit => ({
@@ -59,6 +59,25 @@ test('older revisions keep what has changed, and the newest ones all that they h
     { itemsTrimmed: true, items: [], changes: { added: 2, changed: 0, removed: 0, taskIds: ['a', 'dropped'] } },
     { itemsTrimmed: true, source: 'user', changes: { removed: 1, taskIds: ['dropped'] } },
     { items: [{ id: 'a', note: '0' }] },
+  ])
+})
+
+test('work that is taken back opens the tasks again that it has finished, and no others', async () => {
+  let now = 1
+  const store = new PlanStore({ ...openTestBase(), now: () => now })
+  await store.update('s', () => [add('early', { status: 'done' }), add('begun', { status: 'in_progress' }), add('own')])
+  now = 2
+  const work = [
+    set('early', { note: 'Seen' }),
+    set('begun', { status: 'done' }),
+    set('own', { note: 'Look' }),
+    add('new', { status: 'done' }),
+  ]
+  await store.update('s', () => work)
+  await store.userEdit('s', [set('own', { status: 'done' })])
+  expect(reopenTasks(store.getRevisions('s'), now)).toEqual([
+    set('begun', { status: 'in_progress' }),
+    set('new', { status: 'pending' }),
   ])
 })
 

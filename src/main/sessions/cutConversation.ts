@@ -25,12 +25,13 @@ export async function cutConversation(needs: Needs, sessionId: string, messageId
   const removed = messages[place]
   if (!removed) throw localizedError('The message is no longer there.', 'sessionRefusal.messageGone')
   const remaining = messages.slice(0, place)
+  const { ts: since = Infinity } = removed
   await engine.engine.replaceMessages(sessionId, remaining)
   const followers = [
     () => turnLog.cut(sessionId, withoutContextMessages(remaining).length),
-    () => compactionStore.cut(sessionId, removed.ts ?? Infinity),
+    () => compactionStore.cut(sessionId, since),
     async () => changes.update(sessionId, () => ({ state: 'idle', recovery: undefined, pendingReview: false })),
-    ...modules.map((module) => async () => module.onConversationCut?.(sessionId, remaining)),
+    ...modules.map((module) => async () => module.onConversationCut?.(sessionId, remaining, since)),
   ]
   // From here on the messages are gone, whatever else goes wrong.
   for (const result of await Promise.allSettled(followers.map((follow) => follow()))) {

@@ -64,8 +64,8 @@ export interface SessionModule {
    * modules behind.
    */
   answerInstead?(request: RequestEvent): StandInAnswer | undefined
-  /** What stood behind these messages was taken back, and the agent must not hear of it any more. */
-  onConversationCut?(sessionId: string, messages: readonly ProviderMessage[]): void | Promise<void>
+  /** What stood behind these messages was taken back, from a time on, and the agent must not hear of it any more. */
+  onConversationCut?(sessionId: string, messages: readonly ProviderMessage[], since: number): void | Promise<void>
   /** Whether something is at work that would not survive the engine. */
   isBusy?(sessionId: string): boolean
   /** The engine no longer holds the session. */

@@ -7,6 +7,7 @@ import { SharedReading, useStore } from '../../store/index.ts'
 import { describeOpening } from '../chat/describeOpening.ts'
 import { isRunning, useSessionJobs } from '../jobs/index.ts'
 import { useSessionPlan } from '../plans/useSessionPlan.ts'
+import { useSession } from '../sessions/index.ts'
 import { Button, ConfirmModal, InlineError, pushToast, useAttempt } from '../ui/index.ts'
 
 /** How many files a question names. */
@@ -124,6 +125,7 @@ interface QuestionDialogProps {
 function QuestionDialog({ sessionId, question, onAnswer, onClose }: QuestionDialogProps) {
   const { t } = useTranslation()
   const { plan } = useSessionPlan(sessionId)
+  const session = useSession(sessionId)
   const jobs = useSessionJobs(sessionId).filter(isRunning)
   const dialog = { open: true, onOpenChange: onClose, onConfirm: onAnswer, cancelLabel: t('common.cancel') }
   if (question.kind === 'discard') {
@@ -140,8 +142,9 @@ function QuestionDialog({ sessionId, question, onAnswer, onClose }: QuestionDial
       t('checkpoints.undoMessages', { message: nameMessage(checkpoint) }),
       files.length > 0 ? t('checkpoints.undoFiles', { count: files.length }) : t('checkpoints.undoNoFiles'),
       ...(filesKept.length > 0 ? [t('checkpoints.undoKept', { count: filesKept.length })] : []),
-      // People can have changed it as well, so what is done there is theirs to take back.
-      ...(plan?.items.length ? [t('checkpoints.undoPlan')] : []),
+      ...(plan?.items.some(({ status }) => status === 'done')
+        ? [t(session?.planId === undefined ? 'checkpoints.undoPlan' : 'checkpoints.undoSharedPlan')]
+        : []),
       ...(jobs.length > 0 ? [t('jobs.goOnAfterUndo', { names: jobs.map(({ name }) => name).join(', ') })] : []),
     ]
     return (
