@@ -16,6 +16,8 @@ export class GalleryBrowser {
   async open(device: 'desktop' | 'phone', ...titles: string[]) {
     const context = await this.#built.openDevice(device)
     const page = await context.newPage()
+    // The running clocks of some examples would draw the page with all components again each second, for minutes.
+    if (titles.length === 0) await page.addInitScript(() => void Object.assign(globalThis, { setInterval: () => 0 }))
     await page.goto(`${this.#built.address}?only=${titles.join(',')}`)
     await page.getByRole('heading', { level: 2 }).first().waitFor()
     return page
