@@ -27,8 +27,8 @@ const en = {
     restore: 'Restore project',
     delete: 'Delete project',
     deleteTitle: 'Delete “{{title}}”?',
-    deleteDescription:
-      'The project is deleted for good, for everybody in the organisation. The files in its folder stay.',
+    deleteDescription: 'The project is deleted for good. The files in its folder stay.',
+    deleteForTeam: 'It goes for everybody in the organisation.',
     beingDeleted: 'Deleting…',
     deleteParts: 'With it go: {{parts}}.',
     planCount_one: '{{count}} plan',
@@ -109,8 +109,8 @@ const es: typeof en = {
     restore: 'Restaurar el proyecto',
     delete: 'Eliminar el proyecto',
     deleteTitle: '¿Eliminar «{{title}}»?',
-    deleteDescription:
-      'El proyecto se elimina para siempre y para todas las personas de la organización. Los archivos de su carpeta se conservan.',
+    deleteDescription: 'El proyecto se elimina para siempre. Los archivos de su carpeta se conservan.',
+    deleteForTeam: 'Desaparece para todas las personas de la organización.',
     beingDeleted: 'Eliminando…',
     deleteParts: 'También se eliminan: {{parts}}.',
     planCount_one: '{{count}} plan',

@@ -1,4 +1,5 @@
 import type { ProjectSummary } from '@loomdesk/ipc/areas/project'
+import { usePersonalOrganizationId } from '../../components/account/index.ts'
 import { checklistsOf, deleteProject, plansOf, useProjectReading } from '../../components/projects/index.ts'
 import { useSessions } from '../../components/sessions/index.ts'
 import { ConfirmModal, tellFailure } from '../../components/ui/index.ts'
@@ -14,6 +15,7 @@ export function DeleteProjectDialog({ project, onClose }: { project: ProjectSumm
   const checklists = useProjectReading(checklistsOf(project.id)).value ?? []
   const sessions = useSessions().filter(({ projectId }) => projectId === project.id)
   const working = countAtWork(sessions)
+  const isShared = project.organizationId !== usePersonalOrganizationId()
   const { forgetProject } = useArrangement()
   const { now, openNewSession } = useWorkbench()
   const remove = async () => {
@@ -35,6 +37,7 @@ export function DeleteProjectDialog({ project, onClose }: { project: ProjectSumm
       description={
         <>
           {t('project.deleteDescription')}
+          {isShared && ` ${t('project.deleteForTeam')}`}
           {parts.length > 0 && ` ${t('project.deleteParts', { parts: parts.join(', ') })}`}
           {working > 0 && ` ${t('sidebar.workEnds', { count: working })}`}
         </>
