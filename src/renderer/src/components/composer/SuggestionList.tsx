@@ -36,7 +36,7 @@ export function SuggestionList({ id, suggestions, active, onActivate, onPick }: 
           className={optionLook}
         >
           {path ? <FilePath path={path} /> : <span className="font-medium">{value}</span>}
-          {hint && <span className="min-w-0 truncate text-muted">{hint}</span>}
+          {hint && <span className="min-w-0 truncate text-muted max-sm:whitespace-normal">{hint}</span>}
         </div>
       ))}
     </div>
