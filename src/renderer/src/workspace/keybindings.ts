@@ -1,4 +1,5 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
+import { i18n } from '../i18n/index.ts'
 
 /** By the command's id. Null for a shortcut that is turned off. */
 export type WorkspaceKeybindings = Readonly<Record<string, string | null>>
@@ -59,9 +60,13 @@ const macSymbols: Record<string, string> = { Mod: '⌘', Shift: '⇧', Alt: '⌥
 export function formatKeybinding(binding: string | null | undefined, isMac: boolean): string {
   const parts = normalizeKeybinding(binding)?.split('+')
   if (!parts) return binding ?? ''
-  return isMac
-    ? parts.map((part) => macSymbols[part] ?? part).join('')
-    : parts.map((part) => (part === 'Mod' ? 'Ctrl' : part)).join('+')
+  if (isMac) return parts.map((part) => macSymbols[part] ?? part).join('')
+  const names: Record<string, string> = {
+    Mod: 'Ctrl',
+    Shift: i18n.t('common.keyShift'),
+    Enter: i18n.t('common.keyEnter'),
+  }
+  return parts.map((part) => names[part] ?? part).join('+')
 }
 
 /**

@@ -12,6 +12,7 @@ interface HelpDialogProps {
 export function HelpDialog({ open, onOpenChange }: HelpDialogProps) {
   const { t } = useTranslation()
   const control = isMac ? '⌘' : 'Ctrl'
+  const enter = t('common.keyEnter')
   return (
     <Modal open={open} onOpenChange={onOpenChange} title={t('composer.help.title')}>
       <HelpList
@@ -21,9 +22,9 @@ export function HelpDialog({ open, onOpenChange }: HelpDialogProps) {
       <HelpList
         title={t('composer.help.keys')}
         rows={[
-          ['Enter', t('composer.help.send')],
-          [`${control} Enter`, t('composer.help.queue')],
-          ['Shift Enter', t('composer.help.newLine')],
+          [enter, t('composer.help.send')],
+          [`${control} ${enter}`, t('composer.help.queue')],
+          [`${t('common.keyShift')} ${enter}`, t('composer.help.newLine')],
           ['↑ ↓', t('composer.help.history')],
           ['@', t('composer.help.files')],
         ]}
