@@ -119,10 +119,16 @@ test.skipIf(process.platform === 'win32')('other users cannot enter the folder, 
 })
 
 test('values cross the bridge as they are', async () => {
-  const values = [null, 0, '', 'ü \u2028 </script>', { list: [1, { deep: true }] }, 'x'.repeat(3_000_000)]
+  const values = [null, 0, '', 'ü \u2028 </script>', { list: [1, { deep: true }] }]
   const echo = (value: unknown) => page.evaluate((argument) => loomDesk.invoke('echo', argument), value)
   for (const value of values) expect(await echo(value)).toEqual(value)
   expect(await page.evaluate(async () => [await loomDesk.invoke('echo')].includes(undefined))).toBe(true)
+  // Made in the page, since the tester takes ten seconds to hand in so much.
+  const isWhole = page.evaluate(async () => {
+    const long = 'x'.repeat(3_000_000)
+    return (await loomDesk.invoke('echo', long)) === long
+  })
+  expect(await isWhole).toBe(true)
 })
 
 test('a handler that fails reaches the page with its message whole', async () => {
