@@ -48,7 +48,7 @@ export class RoughWork {
   /** The folders of the sessions that work in copies, each with a file that nobody has committed. */
   readonly #copies = new Map<string, string>()
   /** The projects that hold a session, by its id. They go together. */
-  readonly #projects = new Map<string, { projectId: string; isDeleted: boolean }>()
+  readonly #projects = new Map<string, { projectId: string; isUnwanted?: true; isDeleted: boolean }>()
   /** Its agent works on it until the next start, whatever happens to the application. */
   #plan: SelfDrivenPlan | undefined
   #hasBegunPlan = false
@@ -102,7 +102,10 @@ export class RoughWork {
     this.#hasEnded = false
     if (this.#sessions.size === 0) await this.#prepare()
     const faults = [...(await this.#checkProjects()), ...(await this.#checkSessions())]
-    this.#disk?.free()
+    if (this.#disk) {
+      this.#disk.free()
+      await this.#deleteAgain()
+    }
     return [
       ...faults,
       ...(await this.#checkCutTurn()),
@@ -289,12 +292,22 @@ export class RoughWork {
     this.#expectDropped(sessionId)
     const project = this.#projects.get(sessionId)
     if (project) {
+      project.isUnwanted = true
       requireSuccess(await this.#ask('project:delete', { projectId: project.projectId }))
       project.isDeleted = true
     } else {
       await this.#ask('session:delete', { sessionId })
     }
     this.#sessions.set(sessionId, 'deleted')
+  }
+
+  /** On a full disk, the deletion of a project could not go on by itself, and nobody can work there before it has. */
+  async #deleteAgain(): Promise<void> {
+    for (const [sessionId, { projectId, isUnwanted }] of this.#projects) {
+      if (!isUnwanted || this.#sessions.get(sessionId) !== 'there') continue
+      requireSuccess(await this.#ask('project:delete', { projectId }))
+      this.#sessions.set(sessionId, 'deleted')
+    }
   }
 
   async #stop(sessionId: string): Promise<void> {
