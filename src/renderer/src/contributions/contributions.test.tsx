@@ -10,7 +10,7 @@ import { SectionCard } from '../components/settings/SectionCard.tsx'
 import { setAppearance } from '../components/ui/index.ts'
 import { Store } from '../store/index.ts'
 import { renderWorkspace } from '../workspace/workspace.fixture.tsx'
-import { contribute, lazyPiece, useWorkbench } from './index.ts'
+import { contribute, lazyPiece, lazyView, useWorkbench } from './index.ts'
 
 declare module './views.ts' {
   interface Views {
@@ -26,8 +26,8 @@ contribute('git', {
   views: {
     branches: {
       title: () => 'settings.workspace',
-      Page: lazyPiece(async () => ({ name }: { name: string }) => <p>Branch {name}</p>),
-      Column: lazyPiece(async () => BranchColumn),
+      Page: lazyView(async () => ({ name }: { name: string }) => <p>Branch {name}</p>),
+      Column: lazyView(async () => BranchColumn),
     },
   },
   commands: {

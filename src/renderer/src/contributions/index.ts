@@ -1,5 +1,5 @@
 export { isAvailable, useAvailable } from './availability.ts'
-export { fetchPieces, lazyPiece } from './lazyPiece.ts'
+export { fetchPieces, lazyPiece, lazyView } from './lazyPiece.ts'
 export { Part } from './Part.tsx'
 export type { ProjectItem } from './projectItems.ts'
 export {

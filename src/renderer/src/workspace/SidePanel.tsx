@@ -1,6 +1,6 @@
 import type { ParseKeys } from 'i18next'
 import type { LucideIcon } from 'lucide-react'
-import { Suspense, type ReactNode } from 'react'
+import { type ReactNode } from 'react'
 import { Icon, Tabs, TabsContent, TabsList, TabsTrigger, Tooltip } from '../components/ui/index.ts'
 import { Part } from '../contributions/index.ts'
 import { useTranslation } from '../i18n/index.ts'
@@ -48,9 +48,7 @@ export function SidePanel({ tabs, openTab, onTabChange, toggle }: SidePanelProps
         </header>
         {tabs.map(({ id, content, contentKey }) => (
           <TabsContent key={id} value={id} className="min-h-0 flex-1 overflow-y-auto -outline-offset-2">
-            <Part key={contentKey}>
-              <Suspense>{content}</Suspense>
-            </Part>
+            <Part key={contentKey}>{content}</Part>
           </TabsContent>
         ))}
       </aside>

@@ -72,7 +72,7 @@ export function Workspace() {
         {!hasRoom && sidePanel && (
           <PanelSheet title={openTab === PROJECT_ITEM_TAB ? undefined : session?.title}>{sidePanel}</PanelSheet>
         )}
-        <Suspense>{dialog && <dialog.Dialog key={dialog.id} {...dialog.props} />}</Suspense>
+        {dialog && <dialog.Dialog key={dialog.id} {...dialog.props} />}
         {modal}
       </WorkbenchContext>
     </CircumstancesContext>

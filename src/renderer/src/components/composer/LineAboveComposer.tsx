@@ -1,4 +1,4 @@
-import { Suspense, type ReactNode } from 'react'
+import { type ReactNode } from 'react'
 import { contributed, Part, useAvailable, type ComposerPlace } from '../../contributions/index.ts'
 import { cn } from '../ui/index.ts'
 
@@ -20,9 +20,7 @@ export function LineAboveComposer({ children, className, ...place }: LineAboveCo
       {lines.map(({ Line }, index) => (
         // oxlint-disable-next-line react/no-array-index-key -- the same lines as long as the page lives
         <Part key={index}>
-          <Suspense>
-            <Line {...place} />
-          </Suspense>
+          <Line {...place} />
         </Part>
       ))}
     </div>

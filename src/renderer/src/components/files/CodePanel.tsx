@@ -1,5 +1,5 @@
 import type { ParseKeys } from 'i18next'
-import { Suspense, type ComponentType } from 'react'
+import { type ComponentType } from 'react'
 import { lazyPiece } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
@@ -41,9 +41,7 @@ export function CodePanel({ sessionId }: { sessionId: string }) {
         />
       </div>
       <div className="min-h-0 flex-1">
-        <Suspense>
-          <Page sessionId={sessionId} />
-        </Suspense>
+        <Page sessionId={sessionId} />
       </div>
     </div>
   )

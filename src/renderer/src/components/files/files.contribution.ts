@@ -1,5 +1,5 @@
 import { Code, FileSearch, FolderTree, Save, X } from 'lucide-react'
-import { contribute, lazyPiece, type Workbench } from '../../contributions/index.ts'
+import { contribute, lazyPiece, lazyView, type Workbench } from '../../contributions/index.ts'
 import { showCodeSide } from './codeSide.ts'
 import { hasRoomForPanel } from '../../workspace/useIsPhone.ts'
 // The next letters are meant for it, so it must not be fetched first.
@@ -16,7 +16,7 @@ const isFileShown = () => shownFile.getState() !== undefined
 
 contribute('files', {
   follows: [shownFile, isTreeBeside],
-  views: { files: { Column: lazyPiece(async () => (await import('./FilesColumn.tsx')).FilesColumn) } },
+  views: { files: { Column: lazyView(async () => (await import('./FilesColumn.tsx')).FilesColumn) } },
   panelTabs: [
     {
       id: 'code',

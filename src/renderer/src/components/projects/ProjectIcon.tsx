@@ -1,21 +1,15 @@
 import type { ProjectProperties } from '@loomdesk/ipc/areas/workspace'
 import { FolderKanban } from 'lucide-react'
-import { Suspense } from 'react'
 import { lazyPiece } from '../../contributions/index.ts'
 import { Icon } from '../ui/index.ts'
 
+const usual = <Icon icon={FolderKanban} />
+
 /** The mark of a project, as the person has chosen it. */
 export function ProjectIcon({ color, icon }: ProjectProperties) {
-  const usual = <Icon icon={FolderKanban} />
   return (
     <span style={{ color }} className="flex shrink-0 text-subtle">
-      {icon ? (
-        <Suspense fallback={usual}>
-          <ChosenIcon id={icon} />
-        </Suspense>
-      ) : (
-        usual
-      )}
+      {icon ? <ChosenIcon id={icon} /> : usual}
     </span>
   )
 }
@@ -26,4 +20,4 @@ const ChosenIcon = lazyPiece(async () => {
   return ({ id }: { id: string }) => (
     <Icon icon={PROJECT_ICONS.find((option) => option.id === id)?.icon ?? FolderKanban} />
   )
-})
+}, usual)

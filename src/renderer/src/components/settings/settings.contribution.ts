@@ -1,5 +1,5 @@
 import { Languages, Moon, Settings, Sun } from 'lucide-react'
-import { contribute, lazyPiece, SETTINGS_SECTIONS } from '../../contributions/index.ts'
+import { contribute, lazyPiece, lazyView, SETTINGS_SECTIONS } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
 import { setConfigValue } from '../../store/index.ts'
 import { appearanceStore, readAppearance, setAppearance } from '../ui/index.ts'
@@ -25,8 +25,8 @@ contribute('settings', {
         const known = SETTINGS_SECTIONS.find(({ id }) => id === section)
         return known ? `settings.${known.id}` : 'command.settings'
       },
-      Page: lazyPiece(async () => (await import('./SettingsPage.tsx')).SettingsPage),
-      Column: lazyPiece(async () => (await import('./SettingsSidebar.tsx')).SettingsSidebar),
+      Page: lazyView(async () => (await import('./SettingsPage.tsx')).SettingsPage),
+      Column: lazyView(async () => (await import('./SettingsSidebar.tsx')).SettingsSidebar),
     },
   },
   commands: {
