@@ -25,7 +25,7 @@ export function openCheckpoints(needs: Needs) {
       ...config,
       extensions: [...(config.extensions ?? []), followRuns(checkpoints, sessionId)],
     }),
-    onTurnCut: (sessionId) => void checkpoints.noteTurnEnd(sessionId),
+    onTurnCut: (sessionId) => checkpoints.noteTurnEnd(sessionId),
     removal: {
       name: 'checkpoints',
       // A copy may be gone, and what was kept for it lies in the project's repository.

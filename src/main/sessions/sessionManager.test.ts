@@ -110,21 +110,22 @@ test('a session whose process was killed at work is listed as interrupted, and a
   const kill = spawnRun({ dataDir, modelUrl: server.url }, project)
   await expect.poll(() => existsSync(sign)).toBe(true)
   await kill()
-  // A start that comes no further than to the end of the turn, as when it is killed there.
-  const hasBegun = new Promise<void>((begun) => {
-    const waitForEver = () => {
-      begun()
-      return new Promise<void>(() => {})
-    }
-    void start({ modules: [{ onTurnCut: waitForEver }] })
-  })
-  await hasBegun
+  // As a start leaves it that was killed, too, when it had come no further than to the end of the turn.
+  const records = join(dataDir, 'sessions.json')
+  const ended = readFileSync(records, 'utf8').replace(
+    /"state": ?"running"/,
+    '"state":"interrupted","hasUnrecordedTurn":true',
+  )
+  writeFileSync(records, ended)
 
   const used: TokenUse[] = []
-  const run = await start({ modules: [{ onUse: (_, use) => void used.push(use) }] })
+  await start({ modules: [{ onUse: (_, use) => void used.push(use), onTurnCut: () => new Promise(() => {}) }] })
+  const told: string[] = []
+  const run = await start({ modules: [{ onTurnCut: (sessionId) => void told.push(sessionId) }] })
   const [session] = run.sessions.store.list()
   expect(used).toMatchObject([{ account: 'account', costUsd: expect.any(Number) }])
   expect(session).toMatchObject({ title: 'Wait.', state: 'interrupted', spentUsd: used[0]?.costUsd })
+  expect(told).toEqual([session?.id])
   expect(run.sessions.turnLog.read(session?.id ?? '')).toMatchObject([{ ...used[0], end: 'closed' }])
   await run.sessions.delivery.send({ sessionId: session?.id ?? '', text: 'Are you there?' })
   await run.event(isTurnEnd)

@@ -49,8 +49,11 @@ export interface SessionModule {
    * models have done beside the turns.
    */
   onUse?(sessionId: string, use: TokenUse, turns: 0 | 1): void | Promise<void>
-  /** A process has died in a turn of the session, which nobody can end any more. */
-  onTurnCut?(sessionId: string): void
+  /**
+   * A process has died in a turn of the session, which nobody can end any more. The session does not wait for what this does,
+   * but the next start calls it again if this one is killed meanwhile.
+   */
+  onTurnCut?(sessionId: string): void | Promise<void>
   /**
    * The session rests after this turn. The answer begins the next one, unless a person has stopped the session, and the
    * modules behind are asked after that.

@@ -5,7 +5,6 @@ import type { MessageDelivery } from './messageDelivery.ts'
 import { measureWait, type RunningTurn } from './runningTurns.ts'
 import type { SessionActivity } from './sessionActivity.ts'
 import type { SessionChanges } from './sessionChanges.ts'
-import type { SessionRecord } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import { withoutContextMessages } from './transcripts.ts'
@@ -68,18 +67,13 @@ export class TurnRest {
    */
   async recordCut(sessionId: string): Promise<void> {
     const { changes, engine, modules, providers, store, turnLog } = this.#needs
-    for (const module of modules) {
-      await this.#attempt(sessionId, 'A session module failed after a turn', () => module.onTurnCut?.(sessionId))
-    }
+    const told = modules.map((module) =>
+      this.#attempt(sessionId, 'A session module failed after a turn', () => module.onTurnCut?.(sessionId)),
+    )
     await this.#attempt(sessionId, 'Failed to log a turn that was cut', async () => {
       const messages = withoutContextMessages(await engine.engine.readMessages(sessionId))
       const cut = messages.slice(turnLog.read(sessionId).at(-1)?.messageCount ?? 0)
-      const finish = (fields?: Pick<SessionRecord, 'state'>) =>
-        changes.update(sessionId, ({ updatedAt }) => ({ ...fields, hasUnrecordedTurn: undefined, updatedAt }))
-      if (cut.length === 0) {
-        finish()
-        return
-      }
+      if (cut.length === 0) return
       const { updatedAt } = store.requireRecord(sessionId)
       const startedAt = cut[0]?.ts ?? updatedAt
       const endedAt = Math.max(startedAt, cut.at(-1)?.ts ?? startedAt)
@@ -102,9 +96,14 @@ export class TurnRest {
         messageCount: messages.length,
       }
       await turnLog.append(sessionId, stamp)
-      finish(isDone ? { state: 'idle' } : undefined)
+      if (isDone) changes.update(sessionId, ({ updatedAt }) => ({ state: 'idle', updatedAt }))
       await this.#charge(sessionId, use)
     })
+    void Promise.all(told).then(() =>
+      this.#attempt(sessionId, 'A turn that was cut is looked at again after the next start', () => {
+        if (store.get(sessionId)) store.update(sessionId, () => ({ hasUnrecordedTurn: undefined }))
+      }),
+    )
   }
 
   /** Resolves when the stamp of the last turn is written, or cannot be. */
