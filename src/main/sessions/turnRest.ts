@@ -70,10 +70,10 @@ export class TurnRest {
     const told = modules.map((module) =>
       this.#attempt(sessionId, 'A session module failed after a turn', () => module.onTurnCut?.(sessionId)),
     )
-    await this.#attempt(sessionId, 'Failed to log a turn that was cut', async () => {
+    const isLogged = await this.#attempt(sessionId, 'Failed to log a turn that was cut', async () => {
       const messages = withoutContextMessages(await engine.engine.readMessages(sessionId))
       const cut = messages.slice(turnLog.read(sessionId).at(-1)?.messageCount ?? 0)
-      if (cut.length === 0) return
+      if (cut.length === 0) return true
       const { updatedAt } = store.requireRecord(sessionId)
       const startedAt = cut[0]?.ts ?? updatedAt
       const endedAt = Math.max(startedAt, cut.at(-1)?.ts ?? startedAt)
@@ -98,7 +98,9 @@ export class TurnRest {
       await turnLog.append(sessionId, stamp)
       if (isDone) changes.update(sessionId, ({ updatedAt }) => ({ state: 'idle', updatedAt }))
       await this.#charge(sessionId, use)
+      return true
     })
+    if (!isLogged) return
     void Promise.all(told).then(() =>
       this.#attempt(sessionId, 'A turn that was cut is looked at again after the next start', () => {
         if (store.get(sessionId)) store.update(sessionId, () => ({ hasUnrecordedTurn: undefined }))
