@@ -51,15 +51,18 @@ export async function runApplication(launch: Launch): Promise<void> {
   })
 
   // Both take their time while the browser starts, and its page asks its first questions before all of them can be answered.
-  const openedServices = import('./services.ts').then(({ openServices }) =>
-    openServices({
-      base,
-      version: shell.version,
-      systemLocale: Intl.DateTimeFormat().resolvedOptions().locale,
-      encryption: shell.encryption,
-      appDataDir: shell.appDataDir,
-      openExternal: (url) => shell.openExternal(url),
-    }),
+  const openedServices = Promise.all([import('./services.ts'), import('./followProxy.ts')]).then(
+    ([{ openServices }, { followProxy }]) => {
+      followProxy(process.env, logger)
+      return openServices({
+        base,
+        version: shell.version,
+        systemLocale: Intl.DateTimeFormat().resolvedOptions().locale,
+        encryption: shell.encryption,
+        appDataDir: shell.appDataDir,
+        openExternal: (url) => shell.openExternal(url),
+      })
+    },
   )
   const openedWindow = openMainWindow({
     shell,

@@ -106,5 +106,5 @@ export {
   scopeAgentTools,
 } from './tools/index.ts'
 export type { AskQuestionExecutor, AskQuestionsExecutor, LspExecutor, Question } from './tools/index.ts'
-export { createWebFetchExecutor, isLocalUrl, webLookup } from './web/index.ts'
+export { createWebFetchExecutor, isLocalServer, isLocalUrl, webLookup } from './web/index.ts'
 export { DECLARING_LANGUAGES, findSymbols, getFileIndex, watchIndexedFolders } from './workspace-index/index.ts'

@@ -64,6 +64,13 @@ export function isLocalUrl(url: URL): boolean {
   return host === 'localhost' || isBlockedIp(host)
 }
 
+/** Whether a server is on this machine or in the network around it, by its address or by what its name leads to. */
+export async function isLocalServer(url: URL): Promise<boolean> {
+  if (isLocalUrl(url)) return true
+  const addresses = await ownNetwork.lookup(readHost(url)).catch(() => [])
+  return addresses.some(({ address }) => isBlockedIp(address))
+}
+
 /** For addresses that a person has allowed, local ones among them. Other names must not lead to local ones. */
 export function webLookup(url: URL): LookupFunction | undefined {
   return isLocalUrl(url) ? undefined : guardedLookup(url, ownNetwork)
