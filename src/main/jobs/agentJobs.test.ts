@@ -101,6 +101,29 @@ test('an agent hears once of its build, also when a full disk keeps that from be
   expect(countResults(asked().at(-1)?.body)).toBe(1)
 })
 
+test('a night of long results leaves room in the conversation, and an agent hears once of each, also after a kill', async () => {
+  const { create, invoke, server, asked, events, readTexts, dataDir } = await openAgentWorld()
+  const long = Array.from({ length: 8 }, () => start('yes | head -c 9000', { completionMode: 'pending' }))
+  server.play({ build: [...long, 'Started.'], first: ['I know.'], second: ['I know it still.'] })
+  const sessionId = await create()
+  await invoke('session:send', { sessionId, text: 'build' })
+  await expect.poll(() => readTexts(sessionId)).toContain('Started.')
+  await expect.poll(() => events.filter(({ kind }) => kind === 'log').length).toBe(long.length)
+  const records = join(dataDir, 'sessions.json')
+  const before = readFileSync(records)
+  const turnEnds = () => events.filter(({ kind }) => kind === 'session-turn').length
+  const ends = turnEnds()
+  await invoke('session:send', { sessionId, text: 'first' })
+  await expect.poll(turnEnds).toBeGreaterThan(ends)
+  const results = asked().at(-1)?.turns.at(-1)?.text ?? ''
+  expect(results.length).toBeLessThan(40_000)
+  for (const { jobId } of await invoke('backgroundJob:list', { sessionId })) expect(results).toContain(jobId)
+  writeFileSync(records, before)
+  await invoke('session:send', { sessionId, text: 'second' })
+  await expect.poll(() => readTexts(sessionId)).toContain('I know it still.')
+  expect(countResults(asked().at(-1)?.body)).toBe(1)
+})
+
 test('a turn with a result that fails is begun again after longer and longer waits', async () => {
   const { create, invoke, server, asked, readTexts } = await openAgentWorld()
   const times: number[] = []

@@ -28,6 +28,12 @@ const FIRST_RETRY_MS = 1_000
 /** Only a process that was killed delivers something twice, and then at once. */
 const KNOWN_EVENTS = 256
 
+/** How many characters of news one message brings whole. A night's work would not fit into any model. */
+const MAX_WHOLE_NEWS = 24_000
+
+/** So many one message brings at all. The next turn has the others. */
+const MAX_NOTICES = 200
+
 /** For a conversation that holds the news already. */
 const WAS_CUT = 'The application was closed before you had finished. Go on.'
 
@@ -96,11 +102,11 @@ export class BackgroundNotices {
     // Only a person begins a turn while the agent may not.
     if (backgroundCompletionsPaused) store.update(sessionId, () => ({ backgroundCompletionsPaused: undefined }))
     const unsent = pendingBackgroundCompletions.filter(({ isSent }) => !isSent)
-    const notices = unsent.length > 0 ? await this.#leaveOutHeard(sessionId, unsent) : []
+    const unheard = unsent.length > 0 ? await this.#leaveOutHeard(sessionId, unsent) : []
+    const notices = unheard.slice(0, MAX_NOTICES)
     if (notices.length === 0) return undefined
-    const results = notices.map(({ payload }) => payload).join('\n')
     return {
-      text: `${BACKGROUND_RESULTS_HEADER}\n${results}\n${BACKGROUND_RESULTS_FOOTER}\n\n`,
+      text: `${BACKGROUND_RESULTS_HEADER}\n${joinNews(notices)}\n${BACKGROUND_RESULTS_FOOTER}\n\n`,
       confirm: () => this.markSent(sessionId, notices.map(getEventId)),
     }
   }
@@ -108,8 +114,10 @@ export class BackgroundNotices {
   /** A kill or a full disk may have kept us from noting that the conversation holds the news. */
   async #leaveOutHeard(sessionId: string, notices: readonly BackgroundNotice[]): Promise<readonly BackgroundNotice[]> {
     const messages = await this.#needs.sessions.engine.engine.readMessages(sessionId)
-    const { heard = [], unheard = [] } = Object.groupBy(notices, ({ payload }) =>
-      messages.some((message) => holdsText(message, payload)) ? 'heard' : 'unheard',
+    const { heard = [], unheard = [] } = Object.groupBy(notices, (notice) =>
+      [notice.payload, shortenNews(notice)].some((news) => messages.some((message) => holdsText(message, news)))
+        ? 'heard'
+        : 'unheard',
     )
     if (heard.length > 0) this.markSent(sessionId, heard.map(getEventId))
     return unheard
@@ -194,6 +202,22 @@ export class BackgroundNotices {
 }
 
 const getEventId = ({ eventId }: BackgroundNotice) => eventId
+
+/** One line each. Only the newest are whole when all together are too long. */
+function joinNews(notices: readonly BackgroundNotice[]): string {
+  let length = 0
+  const newestFirst = notices.toReversed().map((notice) => {
+    length += notice.payload.length
+    return length > MAX_WHOLE_NEWS ? shortenNews(notice) : notice.payload
+  })
+  return newestFirst.toReversed().join('\n')
+}
+
+/** How it ended and where the work lies. By the id, the agent can read the rest. A monitor has news more than once. */
+function shortenNews({ eventId, payload }: BackgroundNotice): string {
+  const { jobId, taskId, monitorId, name, agent, status, exitCode, copy } = JSON.parse(payload)
+  return JSON.stringify({ eventId, jobId, taskId, monitorId, name, agent, status, exitCode, copy })
+}
 
 function holdsText({ content }: ProviderMessage, text: string): boolean {
   if (typeof content === 'string') return content.includes(text)
