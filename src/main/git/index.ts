@@ -1,2 +1,3 @@
 export * as gitService from './gitService.ts'
 export { openGit } from './openGit.ts'
+export { splitList } from './git.ts'

@@ -1,5 +1,6 @@
 import { runGit } from '@loomdesk/engine-core'
 import type { UnmergedWork } from '@loomdesk/ipc/areas/worktree'
+import { splitList } from '../git/index.ts'
 
 /** The commit from which an agent's copy begins is no work of that agent. */
 export const SNAPSHOT_MESSAGE = 'loomdesk: session snapshot'
@@ -15,7 +16,7 @@ export async function listChanges(checkout: string, { ignoreSubmodules = false }
   const submodules = `--ignore-submodules=${ignoreSubmodules ? 'dirty' : 'none'}`
   const args = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=normal', submodules]
   const { stdout } = await runGit(checkout, args)
-  return stdout.split('\0').filter((entry) => entry !== '')
+  return splitList(stdout)
 }
 
 /** What was only pushed under the same name is not merged anywhere yet. */

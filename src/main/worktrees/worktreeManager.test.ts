@@ -140,6 +140,11 @@ test('A branch that others have published begins there, and only remotes and bra
   remote.commit({ 'later.txt': '' })
   expect(await create('plan', { fetchRemote: 'origin', reuseExisting: true })).toMatchObject({ path })
   expect(gitIn(path, 'rev-parse', 'HEAD')).toBe(remote.git('rev-parse', 'plan'))
+  repository.write({ '.git/info/exclude': '.env' })
+  repository.write({ '.env': 'own' }, path)
+  remote.commit({ '.env': 'published' })
+  await create('plan', { fetchRemote: 'origin', reuseExisting: true })
+  expect(readFileSync(join(path, '.env'), 'utf8')).toBe('own')
   const merged = await create('merged', { fetchRemote: 'origin' })
   expect(gitIn(merged.path, 'rev-parse', 'HEAD')).toBe(repository.git('rev-parse', 'HEAD'))
 
@@ -176,6 +181,28 @@ test('Of two worktrees that change one line, the first is merged, and the second
   repository.git('config', 'branch.main.mergeoptions', '-X theirs')
   expect(await merge(second)).toEqual({ merged: true, fastForward: false })
   expect(readFileSync(join(projectPath, 'a.txt'), 'utf8')).toBe('second\n')
+})
+
+test.each([
+  ['file', '.env', '.env', ''],
+  ['folder, where a file comes', 'data/own.db', 'data', ''],
+  ['file, where a folder comes', 'data', 'data/new.txt', ''],
+  ['file, with options of the person for merges', '.env', '.env', '--no-ff'],
+])('A merge never replaces an ignored %s', async (_, own, theirs, options) => {
+  repository.commit({ '.gitignore': '.env\ndata\n', tracked: '' })
+  const { path } = await create('work')
+  repository.commit({ '.gitignore': '', [theirs]: 'of the agent' }, path)
+  repository.commit({ 'later.txt': '', [own]: 'of the person' })
+  if (options !== '') repository.git('config', 'branch.main.mergeoptions', options)
+  await expect(merge({ path })).rejects.toThrow('worktree.unsaved')
+  expect(readFileSync(join(projectPath, own), 'utf8')).toBe('of the person')
+
+  // What git tracks may change its kind.
+  rmSync(join(projectPath, own.split('/')[0] ?? ''), { recursive: true })
+  rmSync(join(path, 'tracked'))
+  repository.commit({ 'tracked/new.txt': '' }, path)
+  await merge({ path })
+  expect(existsSync(join(projectPath, 'tracked/new.txt'))).toBe(true)
 })
 
 test('A merge that the person is in the middle of stays, and so does a project on another branch', async () => {

@@ -5,9 +5,10 @@ import { GitError, type GitSetting, needsForeignFilters, resolveRealPath, runGit
 import { formatError, isPathInside } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import type { IntegrationResult, Worktree } from '@loomdesk/ipc/areas/worktree'
-import { gitService } from '../git/index.ts'
+import { gitService, splitList } from '../git/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { addSubmodules } from './addSubmodules.ts'
+import { findOverwritten } from './findOverwritten.ts'
 import { isWithoutRepository, readBranch, unlessRefused } from './findPlace.ts'
 import { countOwnCommits, listChanges } from './findWork.ts'
 import { isSameFolder, readRegistrations, type Registration } from './registrations.ts'
@@ -173,7 +174,7 @@ export class WorktreeManager {
       throw localizedError(message, 'worktree.uncommitted', { path: worktreePath })
     }
     const root = await findBaseCheckout(checkout, baseBranch)
-    await refuseConflicts(root, branch, baseBranch)
+    await refuseLosses(root, branch, baseBranch)
     // Whoever works there may have gone on meanwhile.
     await findBaseCheckout(checkout, baseBranch)
     const before = await resolveCommit(root, 'HEAD')
@@ -292,7 +293,8 @@ async function fetchBranch(checkout: string, remote: string, branch: string): Pr
 async function catchUp(path: string, remote: string, branch: string): Promise<void> {
   try {
     const published = await fetchBranch(path, remote, branch)
-    if (published !== undefined) await runGit(path, ['merge', '--ff-only', '--quiet', published])
+    if (published === undefined || (await findOverwritten(path, { source: published })).length > 0) return
+    await runGit(path, ['merge', '--ff-only', '--quiet', published])
   } catch (error) {
     if (!(error instanceof GitError) || error.exitCode === undefined) throw error
   }
@@ -362,14 +364,22 @@ async function findBaseCheckout(checkout: string, baseBranch: string): Promise<s
   return root
 }
 
+/** Refuses a merge with conflicts, or one that would overwrite files of the person's that git does not track. */
+async function refuseLosses(root: string, branch: string, baseBranch: string): Promise<void> {
+  const tree = await foreseeMerge(root, branch, baseBranch)
+  const files = (await findOverwritten(root, { source: `refs/heads/${branch}`, tree })).join(', ')
+  if (files === '') return
+  throw localizedError(`"${branch}" would overwrite files in ${root}: ${files}`, 'worktree.unsaved', { files })
+}
+
 /**
- * Finds conflicts without touching a file, since nobody would clean up after a merge whose process dies. What it cannot tell
- * is left to the merge.
+ * Finds conflicts without touching a file, since nobody would clean up after a merge whose process dies. Answers the merged
+ * tree, or nothing where only the merge itself can tell.
  */
-async function refuseConflicts(root: string, branch: string, baseBranch: string): Promise<void> {
+async function foreseeMerge(root: string, branch: string, baseBranch: string): Promise<string | undefined> {
   // Strategies of the person's own may solve what is a conflict without them.
   const strategies = ['config', '--get-regexp', String.raw`^(branch\..*\.mergeoptions|pull\.twohead)$`]
-  if (await unlessRefused(runGit(root, strategies))) return
+  if (await unlessRefused(runGit(root, strategies))) return undefined
   const merge = ['merge-tree', '--write-tree', '--stdin', '--name-only', '--no-messages']
   const input = `refs/heads/${baseBranch} refs/heads/${branch}\n`
   const { stdout } = await runGit(root, merge, { asPerson: true, input }).catch((error: unknown) => {
@@ -377,8 +387,9 @@ async function refuseConflicts(root: string, branch: string, baseBranch: string)
     if (error instanceof GitError) return { stdout: '' }
     throw error
   })
-  const [isClean, , ...files] = stdout.split('\0')
+  const [isClean, tree, ...files] = stdout.split('\0')
   if (isClean === '0') throw conflictError(branch, baseBranch, files.filter((path) => path !== '').join(', '))
+  return tree
 }
 
 async function mergeOrAbort(
@@ -417,7 +428,7 @@ function describeAbort(branch: string, baseBranch: string, reason: string): stri
 
 async function listConflicts(root: string): Promise<string[]> {
   const { stdout } = await runGit(root, ['diff', '--name-only', '--diff-filter=U', '-z'])
-  return stdout.split('\0').filter((path) => path !== '')
+  return splitList(stdout)
 }
 
 function exists(path: string): boolean {
