@@ -1,5 +1,6 @@
 import {
   closeSync,
+  copyFileSync,
   existsSync,
   fstatSync,
   linkSync,
@@ -9,7 +10,7 @@ import {
   rmSync,
   statSync,
 } from 'node:fs'
-import { removeQuietly } from './durable.ts'
+import { permissionBits, removeQuietly, replaceFile, sleepSync, temporaryPath } from './durable.ts'
 import { hasErrorCode } from './errorCode.ts'
 
 /** A file that does not parse. Its bytes are kept: moved aside, or where they were when that failed. */
@@ -29,13 +30,22 @@ export class CorruptFileError extends Error {
   }
 }
 
-/** Moves a file to the first free "<name>.corrupt-<n>" beside it. Null: there was none, or it could not be moved. */
-export function preserveCorruptFile(path: string): string | null {
+/**
+ * Moves a file to the first free "<name>.corrupt-<n>" beside it, and puts the replacement in its place if there is one. Null:
+ * there was none, or it could not be moved.
+ */
+export function preserveCorruptFile(path: string, replacement?: string): string | null {
   if (!existsSync(path)) return null
   let preservedPath: string | undefined
   try {
     preservedPath = reserveGeneration(path)
-    renameSync(path, preservedPath)
+    if (replacement === undefined) {
+      renameSync(path, preservedPath)
+    } else {
+      // Copied, so that there is no moment without the file, in which this process could be killed.
+      copyFileSync(path, preservedPath)
+      replaceFile(path, temporaryPath(path), replacement, permissionBits(path))
+    }
     return preservedPath
   } catch {
     if (preservedPath !== undefined) removeQuietly(preservedPath)
@@ -58,27 +68,48 @@ function reserveGeneration(path: string): string {
 
 export type JsonReading =
   | { state: 'missing' }
-  | { state: 'read'; value: unknown }
+  | { state: 'read'; value: unknown; text: string }
   | { state: 'corrupt'; error: Error; preservedPath: string | null }
 
+/** Reads a JSON file as it is in this moment, and leaves it alone. */
+export function readJsonInPlace(path: string, validate?: (value: unknown) => boolean): JsonReading {
+  const fd = openIfPresent(path)
+  if (fd === undefined) return { state: 'missing' }
+  try {
+    return checkContents(path, readFileSync(fd, 'utf8'), validate)
+  } finally {
+    closeSync(fd)
+  }
+}
+
 /**
- * Reads a JSON file and moves it aside when it does not parse or has the wrong shape. Only the very
- * file that was read is moved: when another process has replaced it meanwhile, the new one is read.
+ * Reads a JSON file and moves it aside when it does not parse or has the wrong shape; a replacement takes its place. Only the
+ * very file that was read is moved: when another process has replaced it meanwhile, the new one is read. While another program
+ * writes it, the thread waits.
  */
-export function readJsonPreservingCorrupt(path: string, validate?: (value: unknown) => boolean): JsonReading {
-  for (let attempt = 1; ; attempt++) {
+export function readJsonPreservingCorrupt(
+  path: string,
+  validate?: (value: unknown) => boolean,
+  replacement?: string,
+): JsonReading {
+  let pauses = 0
+  for (let attempt = 1; ;) {
     const fd = openIfPresent(path)
     if (fd === undefined) return { state: 'missing' }
     try {
       const checked = checkContents(path, readFileSync(fd, 'utf8'), validate)
       if (checked.state === 'read') return checked
+      if (checked.error instanceof SyntaxError && isBeingWritten(fd) && pauses++ < MAX_PAUSES) {
+        sleepSync(PAUSE_MS)
+        continue
+      }
 
       // While the file is open, its inode number cannot pass to a newer one.
       const { ino } = fstatSync(fd, { bigint: true })
-      const preservedPath = isInode(path, ino) ? preserveCorruptFile(path) : null
-      if (isInode(preservedPath ?? path, ino)) return { ...checked, preservedPath }
+      const preservedPath = isInode(path, ino) ? preserveCorruptFile(path, replacement) : null
+      if (replacement !== undefined || isInode(preservedPath ?? path, ino)) return { ...checked, preservedPath }
       if (preservedPath !== null) putBack(preservedPath, path)
-      if (attempt === MAX_ATTEMPTS) return checked
+      if (attempt++ === MAX_ATTEMPTS) return checked
     } finally {
       closeSync(fd)
     }
@@ -87,6 +118,16 @@ export function readJsonPreservingCorrupt(path: string, validate?: (value: unkno
 
 // Some network file systems give a file another inode number each time it is asked for.
 const MAX_ATTEMPTS = 10
+
+const PAUSE_MS = 20
+const MAX_PAUSES = 50
+/** So long after a write, the next one may follow. */
+const QUIET_MS = 200
+
+/** Many editors, and a shell's ">", empty a file before they write it. */
+function isBeingWritten(fd: number): boolean {
+  return Math.abs(Date.now() - fstatSync(fd).mtimeMs) < QUIET_MS
+}
 
 export function openIfPresent(path: string): number | undefined {
   try {
@@ -109,7 +150,7 @@ function checkContents(
     if (!(error instanceof SyntaxError)) throw error
     return { state: 'corrupt', error, preservedPath: null }
   }
-  if (validate === undefined || validate(value)) return { state: 'read', value }
+  if (validate === undefined || validate(value)) return { state: 'read', value, text }
   const error = new Error(`${path} is valid JSON but failed shape validation`)
   return { state: 'corrupt', error, preservedPath: null }
 }

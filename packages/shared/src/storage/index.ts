@@ -37,4 +37,5 @@ export {
   type ProcessOwner,
   readLinuxStat,
 } from './processIdentity.ts'
+export { NewerFileError, StoredFile } from './storedFile.ts'
 export { writeFileAtomicPreservingMode } from './userFile.ts'
