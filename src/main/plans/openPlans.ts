@@ -138,6 +138,11 @@ export function openPlans(needs: Needs) {
     onEngineReleased: (sessionId) => work.forget(sessionId),
     onTurnCut: (sessionId) => continuation.endStop(sessionId),
     onTurnAtRest: (sessionId, turn) => continuation.followTurnEnd(sessionId, turn),
+    close(sessionId, reason) {
+      // Whoever has written since the stop has a turn by now, whose jobs the agent has to hear of.
+      if (reason === 'deleted' || sessions.activity.hasTurn(sessionId) || !sessions.store.rawRecord(sessionId)) return
+      continuation.pause(sessionId)
+    },
     removal: {
       name: 'plan',
       // The plan of a project outlives the sessions that work on it.

@@ -146,6 +146,50 @@ test('an agent that a person has stopped ends its turn, and goes on once when th
   expect(asked()).toHaveLength(4)
 })
 
+const untilGo = 'until [ -e go ]; do sleep 0.02; done'
+
+test.each<[string, AnswerPart, PlanEdit['status'], string]>([
+  ['in the middle of a command', { call: 'run_commands', input: { commands: [untilGo] } }, 'pending', 'running'],
+  [
+    'at rest, with a job',
+    { call: 'background_job', input: { name: 'Build', command: untilGo, completionMode: 'auto' } },
+    'blocked',
+    'idle',
+  ],
+  ['beside an agent', { call: 'spawn_agent', input: { task: 'part', background: true } }, 'pending', 'idle'],
+])(
+  'a plan that is stopped %s stays so until its person writes, also after a restart',
+  async (_, work, status, state) => {
+    const { create, invoke, server, project, asked, restart, readTexts } = await openAgentWorld()
+    server.play({
+      part: [[{ call: 'run_commands', input: { commands: [untilGo] } }]],
+      begin: [[work], 'Begun.'],
+      hello: ['Hello.'],
+      '*': ['I go on.'],
+    })
+    const sessionId = await create()
+    const readState = async () => (await invoke('session:get', { sessionId }))?.state
+    await invoke('session:planUserEdit', { sessionId, ops: [add('a', { status })] })
+    await invoke('session:planGoalCommand', { sessionId, action: 'start', condition: 'All is well' })
+    await invoke('session:send', { sessionId, text: 'begin' })
+    await expect.poll(readState).toBe('running')
+    await expect.poll(readState).toBe(state)
+    await invoke('session:stop', { sessionId })
+    const stopped = {
+      auto: { mode: 'off', stopping: false, lastStopReason: 'user_stop' },
+      backgroundNoticesPaused: true,
+    }
+    await expect.poll(() => invoke('session:planGet', { sessionId })).toMatchObject(stopped)
+    writeFileSync(join(project, 'go'), '')
+    const count = asked().length
+    await restart()
+    await invoke('session:send', { sessionId, text: 'hello' })
+    await expect.poll(() => readTexts(sessionId)).toContain('Hello.')
+    await expect.poll(readState).toBe('idle')
+    expect(asked()).toHaveLength(count + 1)
+  },
+)
+
 test('what ends in the background while a person has stopped the agent is told once it may go on, and only once', async () => {
   const { create, invoke, server, project, asked, readTexts, events } = await openAgentWorld()
   const command = 'until [ -e go ]; do sleep 0.05; done'
