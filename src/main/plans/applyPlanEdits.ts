@@ -49,6 +49,20 @@ export function applyUserEdits(items: readonly PlanItem[], edits: readonly PlanE
   return changed
 }
 
+/** Says of items whose status has changed when they were begun and finished. */
+export function noteTimes(before: readonly PlanItem[], after: readonly PlanItem[], now: number): readonly PlanItem[] {
+  const known = new Map(before.map(({ id, status }) => [id, status]))
+  return after.map((item) => {
+    const { id, status, startedAt, completedAt } = item
+    if (status === known.get(id)) return item
+    return {
+      ...item,
+      startedAt: status === 'in_progress' ? (startedAt ?? now) : status === 'pending' ? undefined : startedAt,
+      completedAt: status === 'done' ? (completedAt ?? now) : undefined,
+    }
+  })
+}
+
 function createItem(items: readonly PlanItem[], id: string, patch: PlanItemPatch): PlanItem {
   if (items.some((item) => item.id === id)) throw new Error(`A plan item "${id}" already exists.`)
   const { title, status, type } = patch

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { writeFileAtomic } from '@loomdesk/engine-shared/storage'
+import { hasErrorCode, writeFileAtomic } from '@loomdesk/engine-shared/storage'
 import type { PlanItem } from '@loomdesk/ipc/areas/plan'
 
 const REFERENCE = /^picture:([0-9a-f]{64})$/
@@ -25,10 +25,17 @@ export class PlanPictures {
     })
   }
 
+  /** Leaves out pictures that are gone: without them, the rest of the plan is still of use. */
   load(items: readonly PlanItem[]): readonly PlanItem[] {
     return mapImages(items, (image) => {
       const [, digest] = REFERENCE.exec(image) ?? []
-      return digest === undefined ? image : readFileSync(join(this.#folder, digest), 'utf8')
+      if (digest === undefined) return image
+      try {
+        return readFileSync(join(this.#folder, digest), 'utf8')
+      } catch (error) {
+        if (!hasErrorCode(error, 'ENOENT')) throw error
+        return []
+      }
     })
   }
 
@@ -42,7 +49,7 @@ export class PlanPictures {
   }
 }
 
-function mapImages(items: readonly PlanItem[], change: (image: string) => string): readonly PlanItem[] {
+function mapImages(items: readonly PlanItem[], change: (image: string) => string | []): readonly PlanItem[] {
   if (!items.some(({ images }) => images)) return items
-  return items.map((item) => (item.images ? { ...item, images: item.images.map(change) } : item))
+  return items.map((item) => (item.images ? { ...item, images: item.images.flatMap(change) } : item))
 }

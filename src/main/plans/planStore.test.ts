@@ -96,6 +96,32 @@ test.each<[string, PlanEdit[], string]>([
   expect(store.getPlan('s')).toMatchObject({ revisionCount: 1, items: [{ id: 'a' }] })
 })
 
+test('a task says when it was begun and finished, whoever does so, and no longer once it is opened again', async () => {
+  let now = 1
+  const store = new PlanStore({ ...openTestBase(), now: () => now })
+  const read = () => store.getPlan('s').items.map(({ startedAt, completedAt }) => [startedAt, completedAt])
+  await store.update('s', () => [add('a'), add('b', { status: 'done' })])
+  now = 2
+  await store.update('s', () => [set('a', { status: 'in_progress' }), set('b', { note: 'Seen' })])
+  now = 3
+  await store.userEdit('s', [set('a', { status: 'done' }), set('b', { status: 'pending' })])
+  expect(read()).toEqual([
+    [2, 3],
+    [undefined, undefined],
+  ])
+  const others = { dependsOn: [], origin: 'planned' }
+  const tasks = [
+    { id: 'a', title: 'a', status: 'in_progress', ...others },
+    { id: 'b', title: 'b', status: 'done', ...others },
+  ] as const
+  now = 4
+  await store.followTasks('s', tasks as never, () => false)
+  expect(read()).toEqual([
+    [2, undefined],
+    [undefined, 4],
+  ])
+})
+
 test('what a person removes leaves its children, and nothing waits for it', async () => {
   const { store, plan } = openStore()
   await plan(add('a'), add('b', { parentId: 'a', dependsOn: ['a'] }))
@@ -141,6 +167,22 @@ test('a damaged plan never passes for an empty one, until a person starts it ane
   await store.deletePlan('s')
   await store.deletePlan('s')
   expect([readdirSync(folder), store.getPlan('s').revisionCount]).toEqual([[], 0])
+})
+
+test('a damaged plan can be mended and put back after a new beginning, with its pictures', async () => {
+  const { store, plan, file, folder } = openStore()
+  const images = ['data:image/png;base64,QUJD', 'data:image/png;base64,REVG']
+  await store.userEdit('s', [add('a', { images })])
+  const text = readFileSync(file, 'utf8')
+  writeFileSync(file, text.slice(0, -1))
+  await store.startAnew('s')
+  await plan(add('b'))
+  writeFileSync(file, text)
+  expect(store.getPlan('s').items).toMatchObject([{ id: 'a', images }])
+
+  const [lost = ''] = readdirSync(join(folder, 's.pictures'))
+  rmSync(join(folder, 's.pictures', lost))
+  expect(store.getPlan('s').items[0]?.images).toHaveLength(1)
 })
 
 test('a plan that cannot be read at the moment stays where it is', async () => {

@@ -16,7 +16,7 @@ import {
 } from '@loomdesk/ipc/areas/plan'
 import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
-import { applyAgentEdits, applyUserEdits, type PlanOperation, type RejectedPins } from './applyPlanEdits.ts'
+import { applyAgentEdits, applyUserEdits, noteTimes, type PlanOperation, type RejectedPins } from './applyPlanEdits.ts'
 import { type PlanExecution, recordExecutions } from './planExecutions.ts'
 import { trimHistory } from './planHistory.ts'
 import { PlanPictures } from './planPictures.ts'
@@ -172,12 +172,13 @@ export class PlanStore {
     { source, reason }: Pick<PlanRevision, 'source' | 'reason'>,
   ): PlanRevision {
     const latest = revisions.at(-1)
+    const timestamp = this.#needs.now()
     return {
       revision: latest ? latest.revision + 1 : 0,
-      timestamp: this.#needs.now(),
+      timestamp,
       source,
       ...(reason !== undefined && { reason }),
-      items: [...this.#openPictures(key).store(items)],
+      items: [...this.#openPictures(key).store(noteTimes(latest?.items ?? [], items, timestamp))],
     }
   }
 
@@ -186,7 +187,8 @@ export class PlanStore {
     const trimmed = trimHistory(revisions)
     writeFileAtomic(path, toBytes(trimmed), { mode: 0o600 })
     this.#remember(key, { stamp: readStamp(path), revisions: trimmed })
-    this.#openPictures(key).removeUnused(trimmed)
+    // What is kept of a damaged plan shows pictures as well.
+    if (findLastCopy(path) === undefined) this.#openPictures(key).removeUnused(trimmed)
     return this.#summarize(key, trimmed)
   }
 
