@@ -41,14 +41,19 @@ test('a task that one profile has failed is tried again by a stronger one, and s
   expect(failed?.costUsd).toBeGreaterThan(0)
 })
 
-test('what a person blocks while an agent works is no failure of the agent', async () => {
+test('neither what a person blocks nor a task whose agent they have chosen goes to a stronger agent', async () => {
   const { create, invoke, server } = await openAgentWorld({ 'profiles.escalationOrder': ['Quick', 'Thorough'] })
   for (const name of ['Quick', 'Thorough']) {
     const profile = { name, description: 'Works.', systemPrompt: 'You work.', models: [] }
     await invoke('profile:save', { profile: { ...profile, scope: 'global' } })
   }
   const { promise: isBlocked, resolve: goOn } = Promise.withResolvers<void>()
-  server.play([[update({ id: 'b', status: 'in_progress' })], ['I look', { wait: isBlocked }, ' at B.']])
+  server.play([
+    [update({ id: 'b', status: 'in_progress' })],
+    ['I look', { wait: isBlocked }, ' at B.'],
+    [update({ id: 'b', status: 'blocked' })],
+    'It is too hard.',
+  ])
   const sessionId = await create()
   const items = ['a', 'b'].map((id) => ({ op: 'add', id, title: id, status: 'pending', type: 'task' }) as const)
   await invoke('session:planUserEdit', { sessionId, ops: items.map((item) => ({ ...item, agent: 'Quick' })) })
@@ -59,4 +64,10 @@ test('what a person blocks while an agent works is no failure of the agent', asy
   goOn()
   await expect.poll(readItems).toMatchObject([{ status: 'blocked' }, { usage: {} }])
   expect((await readItems())[0]).not.toHaveProperty('usage')
+
+  const readTokens = async () => (await readItems())[1]?.usage?.inputTokens
+  const before = await readTokens()
+  await invoke('session:send', { sessionId, text: 'go on' })
+  await expect.poll(readTokens).not.toBe(before)
+  expect((await readItems())[1]).toMatchObject({ status: 'blocked', agent: 'Quick' })
 })

@@ -126,6 +126,10 @@ export class PlanWork {
     if (failure.kind !== 'item') return undefined
     const { itemId } = failure
     const item = items.find(({ id }) => id === itemId)
+    if (item?.pinnedFields?.includes('agent')) {
+      log.info({ sessionId, itemId }, 'plan escalation not applied: a person has chosen the agent')
+      return undefined
+    }
     try {
       const order = resolveEscalationOrder(listAgents(sessionId), config.get(escalationOrder))
       const decision = decideEscalation({
