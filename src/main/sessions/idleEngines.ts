@@ -6,6 +6,7 @@ import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { RunningTurns } from './runningTurns.ts'
 import type { SessionActivity } from './sessionActivity.ts'
+import type { TurnRest } from './turnRest.ts'
 
 const IDLE_ENGINE_MS = 10 * 60_000
 const SWEEP_MS = 60_000
@@ -17,6 +18,7 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'engine' | 'log' | '
   engines: SessionEngines
   turns: RunningTurns
   activity: SessionActivity
+  turnRest: TurnRest
 }
 
 /** Lets the engine give up sessions that have rested for a while. Their next message starts them again. */
@@ -31,9 +33,9 @@ export class IdleEngines {
 
   /** Answers how many were released. */
   async releaseIdleEngines(): Promise<number> {
-    const { store, log, now } = this.#needs
-    // A turn whose end could not be stored must not look as if it ran for ever.
-    endOrphanedTurns(this.#needs, 'idle')
+    const { store, turnRest, log, now } = this.#needs
+    // They must not look as if they ran for ever.
+    await Promise.all(endOrphanedTurns(this.#needs).map((sessionId) => turnRest.recordCut(sessionId)))
     let released = 0
     for (const { id, updatedAt } of store.records()) {
       if (now() - updatedAt < IDLE_ENGINE_MS) continue

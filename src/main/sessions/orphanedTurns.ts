@@ -1,6 +1,7 @@
 import type { SessionAccess } from './access/sessionAccess.ts'
 import type { RunningTurns } from './runningTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
+import type { SessionEngines } from './sessionEngines.ts'
 import { isActive } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
@@ -9,14 +10,15 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'log'> {
   store: SessionStore
   changes: SessionChanges
   access: SessionAccess
+  engines: SessionEngines
   turns: RunningTurns
 }
 
 /**
  * Ends the turns of processes that have died, and those of this one whose end could not be stored, as on a full disk. What
- * another process may be running is left alone. Answers the sessions.
+ * another process may be running is left alone. Answers the sessions whose process has died.
  */
-export function endOrphanedTurns(needs: Needs, state: 'idle' | 'interrupted'): string[] {
+export function endOrphanedTurns(needs: Needs): string[] {
   const { store, turns, approvals, log } = needs
   const ended = store
     .records()
@@ -24,12 +26,13 @@ export function endOrphanedTurns(needs: Needs, state: 'idle' | 'interrupted'): s
     .map(({ id }) => id)
     // A person may be asked about something while no turn runs.
     .filter((id) => !turns.get(id) && approvals.requests.list(id).length === 0)
-    .filter((id) => endTurn(needs, id, state))
+    .filter((id) => endTurn(needs, id))
   if (ended.length > 0) log.warn({ sessionIds: ended }, 'turnos huérfanos marcados como interrumpidos')
-  return ended
+  return ended.filter((id) => store.rawRecord(id)?.hasUnrecordedTurn)
 }
 
-function endTurn({ access, changes, log }: Needs, sessionId: string, state: 'idle' | 'interrupted'): boolean {
+function endTurn({ access, changes, engines, log }: Needs, sessionId: string): boolean {
+  const state = engines.isStarted(sessionId) ? 'idle' : 'interrupted'
   try {
     return access.changeIfFree(sessionId, () =>
       changes.update(sessionId, ({ state: shown, pendingReview, updatedAt }) => ({

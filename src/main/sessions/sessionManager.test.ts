@@ -132,6 +132,27 @@ test('a session whose process was killed at work is listed as interrupted, and a
   await expect(run.readTexts(session?.id ?? '')).resolves.toStrictEqual(['Wait.', 'Are you there?', 'Yes.'])
 })
 
+test('a turn whose process is killed is called cut by those that go on or start, and paid once', async () => {
+  const { dataDir, project, server, start } = await prepareWorld()
+  const sign = join(project, 'sign')
+  server.play([[{ call: 'run_commands', input: { commands: [`touch ${sign}; sleep 600`] } }]])
+  const used: TokenUse[] = []
+  const modules = [{ onUse: (_, use) => void used.push(use) }] satisfies SessionModule[]
+  const survivor = await start({ modules })
+  const kill = spawnRun({ dataDir, modelUrl: server.url }, project)
+  await expect.poll(() => existsSync(sign)).toBe(true)
+  await survivor.sessions.idleEngines.releaseIdleEngines()
+  const [working] = survivor.sessions.store.list()
+  const sessionId = working?.id ?? ''
+  expect(working?.state).toBe('running')
+  await kill()
+
+  await Promise.all([survivor.sessions.idleEngines.releaseIdleEngines(), start({ modules })])
+  expect(survivor.sessions.turnLog.read(sessionId)).toMatchObject([{ end: 'closed', costUsd: expect.any(Number) }])
+  expect(survivor.sessions.store.get(sessionId)).toMatchObject({ state: 'interrupted', spentUsd: used[0]?.costUsd })
+  expect(used).toHaveLength(1)
+})
+
 test('an answer that was whole when its process was killed or left is not called cut off', async () => {
   const { dataDir, project, server, start, restart } = await prepareWorld()
   server.play(['One.', 'Two.'])

@@ -101,7 +101,7 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
   })
   const turnRest = new TurnRest({ ...base, delivery })
   const events = new EngineEvents({ ...base, turnRest })
-  const idleEngines = new IdleEngines(base)
+  const idleEngines = new IdleEngines({ ...base, turnRest })
   const endings = new SessionEndings({ ...base, turnRest })
   const handover = new EngineHandover({ ...base, idleEngines, endings })
   return {

@@ -9,6 +9,7 @@ import { isActive } from './sessionRecord.ts'
 import type { RunningTurns } from './runningTurns.ts'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionDeletions } from './sessionDeletions.ts'
+import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { SessionTitles } from './sessionTitles.ts'
@@ -19,6 +20,7 @@ interface Needs extends Pick<SessionServices, 'approvals' | 'engine' | 'log' | '
   store: SessionStore
   changes: SessionChanges
   access: SessionAccess
+  engines: SessionEngines
   turns: RunningTurns
   turnLog: TurnLog
   deletions: SessionDeletions
@@ -110,11 +112,10 @@ export class SessionStartup {
       await module.recover?.().catch((error: unknown) => log.error({ err: error }, 'A session module did not recover'))
     }
     await deletions.recoverDeletionJournalsOnStartup()
-    const ended = endOrphanedTurns(this.#needs, 'interrupted')
-    // An earlier start may have been killed between the two.
-    const unrecorded = store.records().filter(({ hasUnrecordedTurn, state }) => hasUnrecordedTurn && !isActive(state))
-    const cut = new Set([...ended, ...unrecorded.map(({ id }) => id)])
-    await Promise.all([...cut].map((sessionId) => this.#needs.turnRest.recordCut(sessionId)))
+    endOrphanedTurns(this.#needs)
+    // Also those of an earlier start that was killed between the two.
+    const cut = store.records().filter(({ hasUnrecordedTurn, state }) => hasUnrecordedTurn && !isActive(state))
+    await Promise.all(cut.map(({ id }) => this.#needs.turnRest.recordCut(id)))
     this.#isReady = true
     this.#gate.resolve()
     this.#sweepOrphanTurns()

@@ -1,6 +1,7 @@
 import type { ProviderMessage, ProviderMetrics } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import { describeUse, type TokenUse } from '../providers/index.ts'
+import type { SessionAccess } from './access/sessionAccess.ts'
 import type { MessageDelivery } from './messageDelivery.ts'
 import { measureWait, type RunningTurn } from './runningTurns.ts'
 import type { SessionActivity } from './sessionActivity.ts'
@@ -12,6 +13,7 @@ import type { TurnLog } from './turnLog.ts'
 
 interface Needs extends Pick<SessionServices, 'broadcast' | 'engine' | 'log' | 'modules' | 'now' | 'providers'> {
   store: SessionStore
+  access: SessionAccess
   changes: SessionChanges
   turnLog: TurnLog
   activity: SessionActivity
@@ -66,46 +68,52 @@ export class TurnRest {
    * agent may have said its last word before.
    */
   async recordCut(sessionId: string): Promise<void> {
-    const { changes, engine, modules, providers, store, turnLog } = this.#needs
+    const { access, modules, store } = this.#needs
     const told = modules.map((module) =>
       this.#attempt(sessionId, 'A session module failed after a turn', () => module.onTurnCut?.(sessionId)),
     )
-    const isLogged = await this.#attempt(sessionId, 'Failed to log a turn that was cut', async () => {
-      const messages = withoutContextMessages(await engine.engine.readMessages(sessionId))
-      const cut = messages.slice(turnLog.read(sessionId).at(-1)?.messageCount ?? 0)
-      if (cut.length === 0) return true
-      const { updatedAt } = store.requireRecord(sessionId)
-      const startedAt = cut[0]?.ts ?? updatedAt
-      const endedAt = Math.max(startedAt, cut.at(-1)?.ts ?? startedAt)
-      const sum = (field: keyof ProviderMetrics) =>
-        cut.reduce((total, { metrics }) => total + (metrics?.[field] ?? 0), 0)
-      const use = describeUse(providers, store.requireRecord(sessionId), {
-        inputTokens: sum('inputTokens'),
-        outputTokens: sum('outputTokens'),
-        cacheReadTokens: sum('cacheReadTokens'),
-        cacheWriteTokens: sum('cacheWriteTokens'),
-        totalCost: sum('cost') || undefined,
-      })
-      const isDone = isWholeAnswer(cut.at(-1))
-      const stamp: TurnStamp = {
-        ...use,
-        end: isDone ? 'done' : 'closed',
-        startedAt,
-        endedAt,
-        durationMs: endedAt - startedAt,
-        messageCount: messages.length,
-      }
-      await turnLog.append(sessionId, stamp)
-      if (isDone) changes.update(sessionId, ({ updatedAt }) => ({ state: 'idle', updatedAt }))
-      await this.#charge(sessionId, use)
-      return true
-    })
+    const isLogged = await this.#attempt(sessionId, 'Failed to log a turn that was cut', () =>
+      // Another process may be at it as well, and no message may come in meanwhile.
+      access.change(sessionId, () => this.#logCut(sessionId)),
+    )
     if (!isLogged) return
     void Promise.all(told).then(() =>
       this.#attempt(sessionId, 'A turn that was cut is looked at again after the next start', () => {
         if (store.get(sessionId)) store.update(sessionId, () => ({ hasUnrecordedTurn: undefined }))
       }),
     )
+  }
+
+  async #logCut(sessionId: string): Promise<true> {
+    const { broadcast, changes, engine, providers, store, turnLog } = this.#needs
+    const messages = withoutContextMessages(await engine.engine.readMessages(sessionId))
+    const cut = messages.slice(turnLog.read(sessionId).at(-1)?.messageCount ?? 0)
+    if (cut.length === 0) return true
+    const { updatedAt } = store.requireRecord(sessionId)
+    const startedAt = cut[0]?.ts ?? updatedAt
+    const endedAt = Math.max(startedAt, cut.at(-1)?.ts ?? startedAt)
+    const sum = (field: keyof ProviderMetrics) => cut.reduce((total, { metrics }) => total + (metrics?.[field] ?? 0), 0)
+    const use = describeUse(providers, store.requireRecord(sessionId), {
+      inputTokens: sum('inputTokens'),
+      outputTokens: sum('outputTokens'),
+      cacheReadTokens: sum('cacheReadTokens'),
+      cacheWriteTokens: sum('cacheWriteTokens'),
+      totalCost: sum('cost') || undefined,
+    })
+    const isDone = isWholeAnswer(cut.at(-1))
+    const stamp: TurnStamp = {
+      ...use,
+      end: isDone ? 'done' : 'closed',
+      startedAt,
+      endedAt,
+      durationMs: endedAt - startedAt,
+      messageCount: messages.length,
+    }
+    await turnLog.append(sessionId, stamp)
+    broadcast({ kind: 'session-turn', sessionId, payload: stamp })
+    if (isDone) changes.update(sessionId, ({ updatedAt }) => ({ state: 'idle', updatedAt }))
+    await this.#charge(sessionId, use)
+    return true
   }
 
   /** Resolves when the stamp of the last turn is written, or cannot be. */
