@@ -74,16 +74,12 @@ export function openAgents(needs: Needs) {
   })
   const stopFollowingLimits = config.onChange(() => places.admitAll())
   const sessionModule: SessionModule = {
-    extendConfig: (sessionId, config) => ({
-      ...config,
-      extensions: [
-        ...(config.extensions ?? []),
-        createAgentExtension({
-          getSession: () => sessions.store.requireRecord(sessionId),
-          mayDelegate: () => getLimit(sessionId) > 0,
-        }),
-      ],
-    }),
+    extensions: (sessionId) => [
+      createAgentExtension({
+        getSession: () => sessions.store.requireRecord(sessionId),
+        mayDelegate: () => getLimit(sessionId) > 0,
+      }),
+    ],
     tools: () =>
       createAgentTools({
         ...needs,

@@ -38,11 +38,8 @@ export function openAnalysis({ log, sessions, approvals, language = new Language
       executorOptions: followChanges(config.executorOptions, (files, cwd, { agentId }) =>
         openChanges(sessionId).add(files, { agentId, cwd }),
       ),
-      extensions: [
-        ...(config.extensions ?? []),
-        tellErrors((agentId) => changes.get(sessionId)?.write({ agentId, maxWaitMs })),
-      ],
     }),
+    extensions: (sessionId) => [tellErrors((agentId) => changes.get(sessionId)?.write({ agentId, maxWaitMs }))],
     onEngineEvent(sessionId, { type, payload }) {
       if (type !== 'agent_event' || payload.event.type !== 'tool_call_begun') return
       const { toolName, path } = payload.event

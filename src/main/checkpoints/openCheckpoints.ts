@@ -21,10 +21,7 @@ export function openCheckpoints(needs: Needs) {
     }
   }
   const sessionModule: SessionModule = {
-    extendConfig: (sessionId, config) => ({
-      ...config,
-      extensions: [...(config.extensions ?? []), followRuns(checkpoints, sessionId)],
-    }),
+    extensions: (sessionId) => [followRuns(checkpoints, sessionId)],
     onTurnCut: (sessionId) => checkpoints.noteTurnEnd(sessionId),
     removal: {
       name: 'checkpoints',

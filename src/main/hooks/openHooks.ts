@@ -25,27 +25,23 @@ export function openHooks({ getSessions, findCopy, ...base }: Needs) {
   }
 
   const sessionModule: SessionModule = {
-    extendConfig: (sessionId, config) => ({
-      ...config,
-      extensions: [
-        ...(config.extensions ?? []),
-        {
-          name: 'tarvo-hooks',
-          hooks: createHookConfigFileHooks({
-            ...base,
-            lifecycle,
-            messages,
-            sessionId,
-            getPlace(agentSessionId = sessionId) {
-              const session = getSessions().store.rawRecord(sessionId)
-              // Its agents end behind its deletion.
-              if (!session) return undefined
-              return placeOf({ ...session, workspaceRoot: findCopy(agentSessionId) ?? session.workspaceRoot })
-            },
-          }),
-        },
-      ],
-    }),
+    extensions: (sessionId) => [
+      {
+        name: 'tarvo-hooks',
+        hooks: createHookConfigFileHooks({
+          ...base,
+          lifecycle,
+          messages,
+          sessionId,
+          getPlace(agentSessionId = sessionId) {
+            const session = getSessions().store.rawRecord(sessionId)
+            // Its agents end behind its deletion.
+            if (!session) return undefined
+            return placeOf({ ...session, workspaceRoot: findCopy(agentSessionId) ?? session.workspaceRoot })
+          },
+        }),
+      },
+    ],
     close: (sessionId, reason) => (reason === 'deleted' ? lifecycle.forget(sessionId) : undefined),
     dispose: () => lifecycle.dispose(),
   }

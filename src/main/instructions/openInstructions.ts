@@ -63,29 +63,28 @@ export function openInstructions({ config, homeDir, log, getSessions }: Needs) {
           return typedText
         }
       },
-      extensions: [
-        ...(sessionConfig.extensions ?? []),
-        {
-          name: 'tarvo-user-instructions',
-          // Written anew for each turn, since the files change at any time.
-          setup(api) {
-            api.registerRule({
-              id: 'tarvo-user-instructions:rules',
-              content: () => writeRulesPrompt(rules.list(findFolder(sessionId)), config.get(globalInstructions)),
-            })
-            api.registerRule({
-              id: 'tarvo-user-instructions:skills',
-              content: () => writeSkillsPrompt(commands.list(findFolder(sessionId)).commands),
-            })
-            api.registerRule({
-              id: 'tarvo-user-instructions:style',
-              content: () => writeStylePrompt(getSessions(), sessionId),
-            })
-            api.registerCommand(createStyleCommand(getSessions, sessionId, () => config.get(language) ?? 'es'))
-          },
-        },
-      ],
     }),
+    extensions: (sessionId) => [
+      {
+        name: 'tarvo-user-instructions',
+        // Written anew for each turn, since the files change at any time.
+        setup(api) {
+          api.registerRule({
+            id: 'tarvo-user-instructions:rules',
+            content: () => writeRulesPrompt(rules.list(findFolder(sessionId)), config.get(globalInstructions)),
+          })
+          api.registerRule({
+            id: 'tarvo-user-instructions:skills',
+            content: () => writeSkillsPrompt(commands.list(findFolder(sessionId)).commands),
+          })
+          api.registerRule({
+            id: 'tarvo-user-instructions:style',
+            content: () => writeStylePrompt(getSessions(), sessionId),
+          })
+          api.registerCommand(createStyleCommand(getSessions, sessionId, () => config.get(language) ?? 'es'))
+        },
+      },
+    ],
     tools: (sessionId) => ({
       identity: 'skills',
       category: 'workspace',

@@ -58,22 +58,18 @@ export function openProjects(needs: Needs) {
     tools: (sessionId) =>
       createProjectTools({ ...common, resolveOrganizationId: () => config.get(activeOrganization) }, sessionId),
     lateTools: (sessionId) => [checklists.describeTools(sessionId)],
-    extendConfig: (sessionId, sessionConfig) => ({
-      ...sessionConfig,
-      extensions: [
-        ...(sessionConfig.extensions ?? []),
-        {
-          name: 'projects',
-          setup(api) {
-            // Written anew for each turn, since conversations join projects and leave them.
-            api.registerRule({
-              id: 'projects:membership',
-              content: () => describeMembership(sessions.store.rawRecord(sessionId)?.projectId),
-            })
-          },
+    extensions: (sessionId) => [
+      {
+        name: 'projects',
+        setup(api) {
+          // Written anew for each turn, since conversations join projects and leave them.
+          api.registerRule({
+            id: 'projects:membership',
+            content: () => describeMembership(sessions.store.rawRecord(sessionId)?.projectId),
+          })
         },
-      ],
-    }),
+      },
+    ],
   }
   return {
     service,

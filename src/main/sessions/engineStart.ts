@@ -83,7 +83,11 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
     // Asked at each call, so that a folder opened in the middle of a turn counts at once.
     executorOptions: resolveExecutorOptions({ scope: () => needs.approvals.buildSessionScope(sessionId) }),
   }
-  for (const module of needs.modules) config = (await module.extendConfig?.(sessionId, config)) ?? config
+  for (const module of needs.modules) {
+    config = (await module.extendConfig?.(sessionId, config)) ?? config
+    const added = module.extensions?.(sessionId) ?? []
+    config = { ...config, extensions: [...(config.extensions ?? []), ...added] }
+  }
   return config
 }
 

@@ -1,4 +1,10 @@
-import type { ApplicationPrompt, LateToolFamily, SessionConfig, SessionToolFamily } from '@loomdesk/engine-core'
+import type {
+  ApplicationPrompt,
+  LateToolFamily,
+  SessionConfig,
+  SessionExtension,
+  SessionToolFamily,
+} from '@loomdesk/engine-core'
 import type { CoreSessionEvent, ProviderMessage } from '@loomdesk/engine-shared'
 import type { ChannelRequest } from '@loomdesk/ipc'
 import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
@@ -27,7 +33,9 @@ export interface SessionModule {
   readNotes?(sessionId: string, isFromPerson: boolean): SessionNote | undefined | Promise<SessionNote | undefined>
   /** What has ended outside of any turn, for people: the conversation tells of it in lines of their own. */
   listNotices?(sessionId: string): readonly SessionNotice[]
-  /** Adds its part to the configuration with which the engine runs the session. */
+  /** What follows the session's agents at work, or gives them rules and commands. */
+  extensions?(sessionId: string): readonly SessionExtension[]
+  /** Changes the rest of the configuration with which the engine runs the session. */
   extendConfig?(sessionId: string, config: SessionConfig): SessionConfig | Promise<SessionConfig>
   /**
    * The tools that it has for the agent. They are asked for once and outlive the engine, so what they remember lasts, and
