@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import { CoreSessionService, TarvoCore } from '@loomdesk/engine-core'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
+import { DEFAULT_MEMORY_RUNTIME_SETTINGS } from '@loomdesk/ipc/areas/memory'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { contracts } from '../../test/support/contracts.ts'
@@ -221,4 +222,37 @@ test('after a long turn, the account of a session goes before the summary of its
   await say('What now?', 2)
   const request = JSON.stringify(server.requests.findLast(({ body }) => body.tools)?.body.messages)
   expect(request).toMatch(/Historical session continuity .*The shop is open\..*Context summary:.*What now\?/)
+})
+
+test('no word of a session reaches another provider than its own, whatever was chosen elsewhere or is gone', async () => {
+  await using own = await startModelServer()
+  await using cloud = await startModelServer()
+  const modelId = 'pretend-large'
+  const provider = { type: 'openai-compatible', models: [modelId] }
+  const [cloudModel, removedModel] = [
+    { providerId: 'cloud', modelId },
+    { providerId: 'gone', modelId },
+  ]
+  const { base, invoke } = await open({
+    providers: [
+      { ...provider, id: 'own', name: 'Own', baseUrl: own.url },
+      { ...provider, id: 'cloud', name: 'Cloud', baseUrl: cloud.url },
+    ],
+    'chat.lastModel': cloudModel,
+    'models.primaryAgent': { mode: 'fixed', ...cloudModel },
+    'models.auxiliaryAgent': { mode: 'fixed', ...removedModel },
+    'memory.runtime': { ...DEFAULT_MEMORY_RUNTIME_SETTINGS, automaticRecall: true, model: removedModel },
+  })
+  for (const server of [own, cloud]) server.play(Array.from({ length: 9 }, () => answerOrSumUp))
+  const session = { projectPath: base.root, environmentId: 'local', providerId: 'own', modelId }
+  const { id: sessionId } = (await invoke('session:create', session)) as SessionSummary
+  await invoke('memory:write', { sessionId, fileName: 'door.md', description: 'The door sticks', text: 'Push.' })
+  await invoke('session:send', { sessionId, text: 'Open the shop' })
+  await expect.poll(() => base.events.some(({ kind }) => kind === 'session-turn')).toBe(true)
+  expect(await invoke('session:compact', { sessionId })).toMatchObject({ compacted: true })
+
+  const asked = JSON.stringify(own.requests.map(({ body }) => body))
+  const works = ['Write a title', 'The door sticks', 'You keep the account', 'Sum up this part']
+  expect(works.filter((work) => !asked.includes(work))).toEqual([])
+  expect(cloud.requests).toEqual([])
 })

@@ -90,8 +90,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     listProjectFolders,
     getSession: (sessionId) => sessions.manager.store.requireRecord(sessionId),
     listSessions: () => sessions.manager.store.records(),
-    readAuxiliaryModel: providers.readAuxiliaryModel,
-    askOnce: providers.askOnce,
+    askHelper: providers.askHelper,
     charge: (sessionId, use) => sessions.manager.changes.charge(sessionId, use),
     renewEngines: () => sessions.manager.engines.listStarted().forEach((id) => sessions.manager.engines.renew(id)),
   })

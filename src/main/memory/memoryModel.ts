@@ -15,8 +15,11 @@ interface Question {
 
 export interface MemoryModelNeeds {
   getSession: (sessionId: string) => RememberingSession
-  readAuxiliaryModel: () => ModelPair | undefined
-  askOnce: (question: Question & ModelPair & { thinking: false }) => Promise<{ text: string; use: TokenUse }>
+  /** Asks the model that the question names, or one that the person has chosen for such work. */
+  askHelper: (
+    question: Question & ModelPair & { thinking: false },
+    chosen?: ModelPair | null,
+  ) => Promise<{ text: string; use: TokenUse }>
   /** Adds to what the session has cost. */
   charge: (sessionId: string, use: TokenUse) => Promise<void>
 }
@@ -25,15 +28,10 @@ export interface MemoryModelNeeds {
 export type AskForSession = (sessionId: string, question: Question, chosen?: ModelPair | null) => Promise<string>
 
 /** Without a chosen model it is the auxiliary one, else the session's own. */
-export function createMemoryModel({
-  getSession,
-  readAuxiliaryModel,
-  askOnce,
-  charge,
-}: MemoryModelNeeds): AskForSession {
+export function createMemoryModel({ getSession, askHelper, charge }: MemoryModelNeeds): AskForSession {
   return async (sessionId, question, chosen) => {
-    const { providerId = '', modelId = '' } = chosen ?? readAuxiliaryModel() ?? getSession(sessionId)
-    const { text, use } = await askOnce({ ...question, providerId, modelId, thinking: false })
+    const { providerId = '', modelId = '' } = getSession(sessionId)
+    const { text, use } = await askHelper({ ...question, providerId, modelId, thinking: false }, chosen)
     await charge(sessionId, use)
     return text
   }

@@ -29,8 +29,7 @@ function open({ settings, answer = async () => '' }: Options = {}) {
     getSession: () => session,
     listSessions: () => [session],
     renewEngines() {},
-    readAuxiliaryModel: () => undefined,
-    askOnce: async (question) => ({ text: await answer(question), use }),
+    askHelper: async (question) => ({ text: await answer(question), use }),
     charge: async () => {},
   })
   onTestFinished(memory.dispose)

@@ -9,11 +9,11 @@ import {
 import type { SecretStore } from '../secrets/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { askOnce, type Question } from './askOnce.ts'
-import { readAuxiliaryModel, readChosenAuxiliaryModel } from './auxiliaryModel.ts'
+import { readAuxiliaryModel } from './auxiliaryModel.ts'
 import { CatalogLoader } from './catalogLoader.ts'
 import { ModelRefresher } from './modelRefresher.ts'
 import { buildProviderHandlers } from './providerHandlers.ts'
-import { ProviderStore } from './providerStore.ts'
+import { type ModelChoice, ProviderStore } from './providerStore.ts'
 
 interface Needs extends ServiceBase {
   /** Keeps the keys. */
@@ -30,9 +30,11 @@ export function openProviders({ secrets, ...base }: Needs) {
     store,
     refresher,
     askOnce: (question: Question) => askOnce(store, question),
-    readAuxiliaryModel: () => readAuxiliaryModel(base.config),
-    /** For what concerns one session, whose own model the question names. */
-    askHelper: (question: Question) => askOnce(store, { ...question, ...readChosenAuxiliaryModel(base.config) }),
+    /** For what concerns one session, whose own model the question names. One chosen for such work answers in its place. */
+    askHelper(question: Question, chosen?: ModelChoice | null) {
+      const helper = store.findChosen(chosen) ?? store.findChosen(readAuxiliaryModel(base.config))
+      return askOnce(store, { ...question, ...helper })
+    },
     settings: [lastModel, primaryAgent, auxiliaryAgent, olderAuxiliaryAgent, visionAuxiliaryAgent, modelCatalogUrl],
     channels: buildProviderHandlers({ providers: store, refresher, catalog }),
     start() {

@@ -32,7 +32,7 @@ import { refuse } from './refuse.ts'
 const DEFAULT_MAX_SUBAGENTS = 4
 
 /** A model and the provider record that pays for it. */
-interface ModelChoice {
+export interface ModelChoice {
   providerId: string
   modelId: string
   /** In place of the model's own. */
@@ -157,9 +157,19 @@ export class ProviderStore {
       capabilities: [
         ...this.resolveModelCapabilities(id, modelId).capabilities,
         // Another model describes them to one that takes none.
-        ...(this.#config.get(visionAuxiliaryAgent) ? ['images'] : []),
+        ...(this.visionHelper ? ['images'] : []),
       ],
     }
+  }
+
+  /** A model that somebody has chosen in the settings, unless its provider was removed since. */
+  findChosen(choice: ModelChoice | null | undefined): ModelChoice | undefined {
+    return choice && this.getProviderRecord(choice.providerId) ? choice : undefined
+  }
+
+  /** Describes pictures to the models that take none. */
+  get visionHelper(): ModelChoice | undefined {
+    return this.findChosen(this.#config.get(visionAuxiliaryAgent))
   }
 
   /** Who serves a provider's models, as the engine calls it: "groq". Unknown for a provider that is no longer there. */

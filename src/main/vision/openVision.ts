@@ -6,7 +6,6 @@ import {
   IMAGE_OMITTED_PLACEHOLDER,
   validateAndReserveImageMedia,
 } from '@loomdesk/engine-shared'
-import { visionAuxiliaryAgent } from '@loomdesk/ipc/areas/provider'
 import { language } from '@loomdesk/ipc/areas/system'
 import type { openProviders } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
@@ -58,7 +57,7 @@ export function openVision({ config, dataDir, providers, sessions }: Needs) {
   })
 
   function requireHelper() {
-    const helper = config.get(visionAuxiliaryAgent)
+    const helper = providers.store.visionHelper
     if (!helper) throw refusal('missing')
     const { known, capabilities } = providers.store.resolveModelCapabilities(helper.providerId, helper.modelId)
     if (!known) throw refusal('unknown')
@@ -72,7 +71,7 @@ export function openVision({ config, dataDir, providers, sessions }: Needs) {
     needsWords({ accountId = '', modelId }) {
       const { known, capabilities } = providers.store.resolveModelCapabilities(accountId, modelId)
       // Of a model that nobody knows, the person may know that it takes pictures.
-      return !capabilities.includes('images') && (known || config.get(visionAuxiliaryAgent) !== null)
+      return !capabilities.includes('images') && (known || providers.store.visionHelper !== undefined)
     },
     async describe(sessionId, picture, signal) {
       requireHelper()
@@ -86,7 +85,7 @@ export function openVision({ config, dataDir, providers, sessions }: Needs) {
   const sessionModule: SessionModule = {
     /** A message is refused while the person still has it, and an image nowhere else. */
     preflight({ sessionId, images = [] }) {
-      if (images.length === 0 || config.get(visionAuxiliaryAgent)) return
+      if (images.length === 0 || providers.store.visionHelper) return
       const { providerId = '', modelId = '' } = sessions.store.requireRecord(sessionId)
       const { known, capabilities } = providers.store.resolveModelCapabilities(providerId, modelId)
       if (known && !capabilities.includes('images')) throw refusal('missing')

@@ -80,9 +80,12 @@ test('a model that takes no pictures reads what they show, and each is looked at
   expect((await readConversation()).split(picture)).toHaveLength(3)
 })
 
-test('a picture for which there is no eye is refused while the person still has it', async () => {
+test.each([
+  ['no other model', null],
+  ['one whose provider is gone', { providerId: 'gone', modelId: 'm' }],
+])('with %s, a picture is refused while the person still has it', async (_, choice) => {
   const { config, send, readConversation } = await openWorld()
-  await config.set(visionAuxiliaryAgent, null)
+  await config.set(visionAuxiliaryAgent, choice)
   await expect(send('Look', { images })).rejects.toThrow('there is no auxiliary agent with vision')
   expect(await readConversation()).toBe('[]')
 })

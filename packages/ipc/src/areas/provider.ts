@@ -169,7 +169,7 @@ export const lastModel = setting('chat.lastModel', { schema: ModelChoice })
 const missingPair = (key: string) =>
   `"${key}" is missing providerId or modelId — choose the auxiliary model again in Settings.`
 
-/** The model that the application asks on its own account. With "session" it is the one of new sessions. */
+/** The model that the application asks on its own account. With "session" each session asks its own. */
 export const auxiliaryAgent = setting('models.auxiliaryAgent', {
   schema: z
     .union(
