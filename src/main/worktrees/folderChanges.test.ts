@@ -20,13 +20,13 @@ beforeEach(async () => {
   world.server.play({ where: [{ call: 'run_commands', input: { commands: ['pwd'] } }, 'There.'] })
 })
 
-const createInCopy = () =>
+const createInCopy = (worktreeBranch = 'loom/work-1') =>
   worktrees.copies.createSession({
     projectPath: world.project,
     kind: 'session',
     environmentId: 'local',
     mode: 'yolo',
-    worktreeBranch: 'loom/work-1',
+    worktreeBranch,
   })
 const get = (sessionId: string) => world.invoke('session:get', { sessionId })
 /** The folder in which the agent's last command ran, and all that it was asked. */
@@ -62,21 +62,36 @@ test('A copy stays as long as an agent is at work in it', async () => {
   expect(existsSync(path)).toBe(false)
 })
 
-test('A copy on a drive that is missing is none that was deleted', async () => {
-  const drive = join(world.root, 'drive')
-  mkdirSync(drive)
-  await world.config.set(worktreesRoot, drive)
+test.each(['a drive', 'the data directory'])('A copy that is missing with all others in %s was not deleted', async (place) => {
+  const storage = place === 'a drive' ? join(world.root, 'drive') : join(world.dataDir, 'worktrees')
+  if (place === 'a drive') {
+    mkdirSync(storage)
+    await world.config.set(worktreesRoot, storage)
+  }
   const { id, worktreePath = '' } = await createInCopy()
-  renameSync(drive, `${drive}-elsewhere`)
-  mkdirSync(drive)
-  await expect(world.invoke('session:send', { sessionId: id, text: 'where' })).rejects.toThrow('is not there')
+  const moved = await createInCopy('loom/work-2')
+  renameSync(storage, `${storage}-elsewhere`)
+  // Its mount point stays.
+  if (place === 'a drive') mkdirSync(storage)
+  const send = () => world.invoke('session:send', { sessionId: id, text: 'where' })
+  await expect(send()).rejects.toThrow('is not there')
+  await createInCopy('loom/work-3')
+  await expect(send()).rejects.toThrow('is not there')
   await worktrees.start()
   expect(await get(id)).toMatchObject({ worktreePath, workspaceRoot: worktreePath })
 
-  // The person can still choose another folder for it.
-  expect(await world.invoke('session:changeWorkspace', { sessionId: id, path: world.project })).toMatchObject({
-    workspaceRoot: world.project,
-  })
+  // The person can still choose another folder.
+  const choice = { sessionId: moved.id, path: world.project }
+  expect(await world.invoke('session:changeWorkspace', choice)).toMatchObject({ workspaceRoot: world.project })
+
+  // Back in its place, it can be deleted like any other.
+  renameSync(storage, `${storage}-new`)
+  renameSync(`${storage}-elsewhere`, storage)
+  await world.ask(id, 'where')
+  expect(readLastRequest().folder).toContain(worktreePath)
+  rmSync(worktreePath, { recursive: true })
+  await world.ask(id, 'where')
+  expect(readLastRequest().folder).toContain(world.project)
 })
 
 test('A session changes only into a repository with commits, and not out of its own copy', async () => {

@@ -17,6 +17,9 @@ interface Needs extends Pick<ServiceBase, 'log'> {
 /** Where the agent worked before, as long as it has not been told. */
 const PREVIOUS_FOLDER = 'previousFolder'
 
+/** Its copy was missing together with all others, so that nobody has deleted it. */
+const MISSING_COPY = 'missingCopy'
+
 /** Moves sessions to other folders. Their projects stay the same. */
 export class FolderChanges {
   readonly #needs: Needs
@@ -64,10 +67,14 @@ export class FolderChanges {
   async returnFromLostCopy(sessionId: string): Promise<boolean> {
     const { sessions, folders, log } = this.#needs
     const record = sessions.store.rawRecord(sessionId)
-    const { worktreePath, projectPath, environmentId } = record ?? {}
+    const { worktreePath, projectPath, environmentId, metadata } = record ?? {}
     if (!record || !worktreePath || !projectPath || environmentId !== 'local') return false
-    if (existsSync(worktreePath) || isActive(record.state)) return false
-    if (!folders.isStorageThere(worktreePath)) {
+    if (existsSync(worktreePath)) {
+      if (metadata?.[MISSING_COPY] !== undefined) this.#setMissing(sessionId, undefined)
+      return false
+    }
+    if (isActive(record.state)) return false
+    if (metadata?.[MISSING_COPY] !== undefined || !folders.isStorageThere(worktreePath)) {
       const message = `The folder with the copy of this session is not there: ${worktreePath}`
       throw localizedError(message, 'folderChange.storageMissing', { path: worktreePath })
     }
@@ -78,6 +85,16 @@ export class FolderChanges {
     this.#move(record, resolveRealPath(projectPath))
     log.info({ sessionId, worktreePath, projectPath }, 'copia de la sesión borrada: vuelve al checkout principal')
     return true
+  }
+
+  /** Remembers whose copies are missing with their storage, also when that is made anew for others. */
+  noteMissingCopies(): void {
+    const { store } = this.#needs.sessions
+    store.refreshSessionsFromDisk()
+    for (const { id, worktreePath, environmentId, metadata } of store.records()) {
+      if (worktreePath === undefined || environmentId !== 'local' || metadata?.[MISSING_COPY] !== undefined) continue
+      if (!existsSync(worktreePath) && !this.#needs.folders.isStorageThere(worktreePath)) this.#setMissing(id, true)
+    }
   }
 
   /** The same for all sessions, after copies were removed. For archived ones it is soon enough with their next message. */
@@ -124,6 +141,11 @@ export class FolderChanges {
     return resolveRealPath(folder)
   }
 
+  #setMissing(sessionId: string, isMissing: true | undefined): void {
+    const { store } = this.#needs.sessions
+    store.update(sessionId, ({ metadata }) => ({ metadata: { ...metadata, [MISSING_COPY]: isMissing } }))
+  }
+
   /** The next turn starts a new engine there, with the conversation as it is. */
   #move({ id, workspaceRoot, metadata, updatedAt }: SessionRecord, folder: string): void {
     const { changes, engines } = this.#needs.sessions
@@ -131,7 +153,8 @@ export class FolderChanges {
     const known = metadata?.[PREVIOUS_FOLDER] ?? workspaceRoot
     const previous = known === folder ? undefined : known
     // The session keeps its place in the list.
-    changes.set(id, { ...placeSession(id, folder), metadata: { ...metadata, [PREVIOUS_FOLDER]: previous }, updatedAt })
+    const fields = { [PREVIOUS_FOLDER]: previous, [MISSING_COPY]: undefined }
+    changes.set(id, { ...placeSession(id, folder), metadata: { ...metadata, ...fields }, updatedAt })
     engines.renew(id)
     this.#needs.log.info({ sessionId: id, previous: workspaceRoot, folder }, 'carpeta de la sesión cambiada')
   }

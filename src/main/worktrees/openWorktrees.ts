@@ -35,7 +35,8 @@ function requireRest({ store, activity }: SessionManager, folder: string): void 
 /** Opens the copies of projects in which sessions work apart from the person's own files. */
 export function openWorktrees(needs: Needs) {
   const { sessions } = needs
-  const folders = new WorktreeFolders(needs)
+  const folders = new WorktreeFolders({ ...needs, onMaking: () => folderChanges.noteMissingCopies() })
+  const folderChanges = new FolderChanges({ ...needs, folders })
   const manager = new WorktreeManager({ ...needs, folders })
   const unfinished = new UnfinishedCopies(needs)
   const copies = new SessionCopies({ ...needs, manager, unfinished })
@@ -44,7 +45,6 @@ export function openWorktrees(needs: Needs) {
     unfinished,
     getSession: (sessionId) => sessions.store.requireRecord(sessionId),
   })
-  const folderChanges = new FolderChanges({ ...needs, folders })
   const purge = new ProjectPurge({
     ...needs,
     manager,
@@ -108,7 +108,10 @@ export function openWorktrees(needs: Needs) {
       ...serve(projectPurgeChannels, {
         'project:purgePreview': ({ projectId }) => purge.preview(projectId),
         'project:purgeApply': (request) => purge.apply(request),
-        'project:purgeRestore': ({ operationId }) => purge.restore(operationId),
+        'project:purgeRestore'({ operationId }) {
+          folderChanges.noteMissingCopies()
+          return purge.restore(operationId)
+        },
       }),
     },
     async start(): Promise<void> {

@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { resolveRealPath } from '@loomdesk/engine-core'
 import { isPathInside } from '@loomdesk/engine-shared'
@@ -9,6 +9,8 @@ import type { ServiceBase } from '../service/index.ts'
 
 export interface WorktreeFoldersNeeds extends Pick<ServiceBase, 'config' | 'dataDir'> {
   folders: Pick<FolderStore, 'list'>
+  /** Called before a folder for new worktrees is made. A storage that was missing looks as if it were there from then on. */
+  onMaking?(): void
 }
 
 /** Knows the folders below which the application keeps worktrees. It deletes none that lies elsewhere. */
@@ -31,6 +33,7 @@ export class WorktreeFolders {
     if (own !== undefined) requireAvailable(dirname(own))
     else if (configured !== undefined) requireAvailable(configured)
     const folder = own ?? join(configured ?? this.defaultRoot, nameOf(projectPath))
+    this.#needs.onMaking?.()
     mkdirSync(folder, { recursive: true })
     return folder
   }
@@ -49,10 +52,7 @@ export class WorktreeFolders {
 
   /** Whether the folder in which a worktree lay can be looked into, so that a missing worktree was really deleted. */
   isStorageThere(worktreePath: string): boolean {
-    if (isPathInside(this.defaultRoot, worktreePath)) {
-      // Where it is a link, that may lead to a drive.
-      return existsSync(this.defaultRoot) || !lstatSync(this.defaultRoot, { throwIfNoEntry: false })
-    }
+    if (isPathInside(this.defaultRoot, worktreePath)) return existsSync(this.defaultRoot)
     const folder = dirname(worktreePath)
     // Without its drive, the place of that is an empty folder.
     return existsSync(folder) && readdirSync(folder).length > 0
