@@ -84,7 +84,7 @@ export { findRipgrep, isPartOfRepository } from './ripgrep/index.ts'
 export { executableCandidates, isExecutableFile, getUserEnvironment, prepareProcessLaunch } from './sandbox/index.ts'
 export type { SandboxMode } from './sandbox/index.ts'
 export { createGlobExecutor, createReadFilter, createSearchExecutor, withinTime } from './search/index.ts'
-export { CoreSessionService, isCompactionSummary, isContextMessage } from './sessions/index.ts'
+export { CoreSessionService, isCompactionSummary, isContextMessage, isRequestToAgent } from './sessions/index.ts'
 export {
   createRollingCollector,
   createShellExecutor,

@@ -1,4 +1,5 @@
 export { MessageBuilder } from './messageBuilder.ts'
 export { getMessageBuilderOptionsFromEnv } from './messageBuilderOptions.ts'
+export { rewriteTexts } from './messageTexts.ts'
 export { rewriteImages } from './requestImages.ts'
 export type { MessageBuilderOptions } from './messageBuilderOptions.ts'

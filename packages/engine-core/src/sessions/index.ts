@@ -1,4 +1,10 @@
 export { CoreSessionService } from './coreSessionService.ts'
 export { type CoreSessionEventListener, RuntimeHostEventBus, type SubscribeOptions } from './eventBus.ts'
-export { isCompactionSummary, isContextMessage, mergeTranscriptMessages } from './mergeTranscript.ts'
+export {
+  isCompactionSummary,
+  isContextMessage,
+  isKeptCopy,
+  isRequestToAgent,
+  mergeTranscriptMessages,
+} from './mergeTranscript.ts'
 export type * from './types.ts'

@@ -34,3 +34,18 @@ const CONTEXT_KINDS: readonly unknown[] = [
 export function isContextMessage({ metadata }: ProviderMessage): boolean {
   return CONTEXT_KINDS.includes(metadata?.kind)
 }
+
+/**
+ * Whether the message asks the agent for something, be it as a person wrote it or as the copy that a compaction has kept.
+ * Results of tools, reminders and summaries have the same role.
+ */
+export function isRequestToAgent(message: ProviderMessage): boolean {
+  const { role, content, metadata } = message
+  if (role !== 'user' || metadata?.internal || metadata?.kind === 'recovery_notice') return false
+  if (isContextMessage(message) && !isKeptCopy(message)) return false
+  return typeof content === 'string' || content.every(({ type }) => type !== 'tool_result')
+}
+
+export function isKeptCopy({ metadata }: ProviderMessage): boolean {
+  return metadata?.kind === 'compaction_prompt'
+}

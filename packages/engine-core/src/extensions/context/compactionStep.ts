@@ -40,6 +40,9 @@ interface CompactionStepOptions extends Omit<FoldingOptions, 'summarizer'> {
 /** So many failures in a row, and compaction rests until the next message. */
 const MAX_FAILURES = 3
 
+/** What the agent is asked for stays readable in the smallest window. */
+const MIN_REQUEST_TOKENS = 1_000
+
 /** Of a model about which nobody knows anything. */
 const UNKNOWN_WINDOW = 128_000
 
@@ -103,8 +106,13 @@ class CompactionStep {
     const historyTokens = Math.min(budgets.historyTargetTokens, estimateRequestInputTokens({ messages }) / 4)
     const overhead = estimateContextTokens({ ...turn, messages: [] })
     const room = resolveTriggerTokens(budgets, this.#settings) - overhead
-    const newestTokens = forceCompaction ? historyTokens : room - budgets.targetTokens
-    const divided = divideConversation(messages, { openingMessageId, historyTokens, newestTokens })
+    const wordTokens = room - budgets.targetTokens
+    const divided = divideConversation(messages, {
+      openingMessageId,
+      requestTokens: Math.max(MIN_REQUEST_TOKENS, wordTokens / 2),
+      historyTokens,
+      newestTokens: forceCompaction ? historyTokens : wordTokens,
+    })
     // What stays would fill the window by itself, so that each further request would be summed up anew.
     const isUseless = !forceCompaction && divided && estimateRequestInputTokens({ messages: divided.kept }) >= room
     if (!divided || isUseless) return undefined

@@ -1,5 +1,6 @@
 import type { ProviderMessage, ToolResultBlock } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
+import { divideConversation } from './divideConversation.ts'
 import { extractFileOps } from './fileOperations.ts'
 import { extractKeepOpenFiles } from './fileReinjection.ts'
 import { microcompactText } from './microcompaction.ts'
@@ -91,4 +92,32 @@ test.each([
   const quality = assessSummaryQuality(summary)
   expect(quality.reason).toBe(reason)
   expect(quality.usable).toBe(reason !== 'too-short' && reason !== 'degenerate')
+})
+
+test('a conversation that an overlong message has filled gets room again, though there is nothing new to sum up', () => {
+  const summary = buildSummaryMessage({
+    summary: 'Earlier.',
+    fileOps: { readFiles: [], modifiedFiles: [] },
+    tokensBefore: 1,
+  })
+  const copy: ProviderMessage = {
+    id: 'copy',
+    role: 'user',
+    content: `Sum this up: ${'a line '.repeat(40_000)}`,
+    metadata: { kind: 'compaction_prompt', copyOf: 'paste' },
+  }
+  const call: ProviderMessage = { role: 'assistant', content: [{ type: 'tool_use', id: '1', name: 'look', input: {} }] }
+  const answer: ProviderMessage = { role: 'assistant', content: 'It is a log.' }
+  const hello: ProviderMessage = { id: 'hello', role: 'user', content: 'Hello' }
+  const room = { requestTokens: 1_000, historyTokens: 4_000, newestTokens: 0 }
+
+  const exchange = [call, answer, hello]
+  expect(divideConversation([summary, copy, ...exchange], { openingMessageId: 'hello', ...room })).toEqual({
+    folded: [summary],
+    kept: exchange,
+  })
+  const { kept = [] } = divideConversation([summary, copy], { openingMessageId: 'copy', ...room }) ?? {}
+  expect(kept).toMatchObject([{ content: expect.stringMatching(/^Sum this up/), metadata: { copyOf: 'paste' } }])
+  expect(JSON.stringify(kept).length).toBeLessThan(4_500)
+  expect(divideConversation([summary, ...kept], { openingMessageId: 'paste', ...room })).toBeUndefined()
 })
