@@ -59,6 +59,36 @@ test('a turn of sixty tool calls fits into a small window, and people keep every
   expect(requests.filter((request) => !textOf(request).includes('Read them all, please'))).toEqual([])
 })
 
+test('all that is said during a long turn holds over many summaries and a stop of the application', async () => {
+  const { server, project, start, restart } = await prepareWorld({ strict: true, contextWindow: 32_000 })
+  const files = Array.from({ length: 90 }, (_, index) => `file-${index}.txt`)
+  for (const path of files) writeFileSync(join(project, path), `${path} `.repeat(400))
+  const first = await start()
+  const { id: sessionId } = first.create(project, { mode: 'yolo' })
+  const remarks = ['use pnpm', 'leave the tests alone', 'write it in Spanish']
+  const beforeStop = files.slice(0, 45).map((path, index) => () => {
+    const text = remarks[index / 15]
+    if (text) void first.sessions.delivery.send({ sessionId, text, delivery: 'steer' })
+    return read(path)
+  })
+  server.play(inOrder([...beforeStop, { wait: Infinity }]))
+  await first.sessions.settings.setContextWindow(sessionId, 32_000)
+  const paste = `Sum this up: ${'a long line of a log\n'.repeat(15_000)}`
+  await first.sessions.delivery.send({ sessionId, text: paste })
+  await expect.poll(() => server.requests.filter((request) => !isSummaryRequest(request)).length).toBe(46)
+
+  const second = await restart(first)
+  server.play(inOrder([...files.slice(45).map(read), 'All read.']))
+  await second.sessions.delivery.send({ sessionId, text: 'Go on' })
+  await second.event(isTurnEnd)
+  const requests = server.requests.filter((request) => !isSummaryRequest(request)).slice(-46)
+  for (const text of ['Sum this up', ...remarks, 'Go on']) {
+    expect(requests.filter((request) => textOf(request).split(text).length !== 2)).toEqual([])
+  }
+  await expect(second.readTexts(sessionId)).resolves.toEqual([paste.trim(), ...remarks, 'Go on', 'All read.'])
+  expect((await second.sessions.readSnapshot(sessionId)).compactions.length).toBeGreaterThan(6)
+})
+
 test('a conversation that a person has summed up begins with the summary, also after a crash', async () => {
   const { dataDir, server, project, start } = await prepareWorld()
   server.play(inOrder(['One.', 'Two.']))
@@ -153,6 +183,9 @@ test('where nothing else helps, people can remove the oldest messages', async ()
   await event(isTurnEnd, 3)
   expect(textOf(server.requests.at(-1)!)).not.toContain('A long story')
   await expect(readTexts(sessionId)).resolves.toEqual(['Go on', 'Two.', 'And then?', 'Three.'])
+  // However little room there is, the last question stays.
+  await sessions.compactions.pruneHistory(sessionId, 1)
+  await expect(readTexts(sessionId)).resolves.toEqual(['And then?', 'Three.'])
 })
 
 test('where nobody knows how much the model takes, the agent reads less after the oldest messages were removed', async () => {

@@ -1,16 +1,17 @@
-import { isCompactionSummary } from '@loomdesk/engine-core'
+import { isCompactionSummary, isRequestToAgent } from '@loomdesk/engine-core'
 import { estimateRequestInputTokens, type ProviderMessage } from '@loomdesk/engine-shared'
 
 /**
  * Leaves out the oldest messages until the rest fits. It begins with what a person has said, behind the last summary where
- * there is one.
+ * there is one. The last thing that they have said stays, however long it is.
  */
 export function truncateEngineHistory(messages: readonly ProviderMessage[], targetTokens: number): ProviderMessage[] {
   const summary = messages.findLastIndex(isCompactionSummary)
+  const lastRequest = messages.findLastIndex(isRequestToAgent)
   const head = summary === -1 ? [] : messages.slice(summary, summary + 1)
   let start = summary + 1
   let tokens = estimateRequestInputTokens({ messages: [...head, ...messages.slice(start)] })
-  while (start < messages.length - 1 && (tokens > targetTokens || !isFromPerson(messages[start]))) {
+  while (start < lastRequest && (tokens > targetTokens || !isRequestToAgent(messages[start]!))) {
     tokens -= estimateRequestInputTokens({ messages: messages.slice(start, start + 1) })
     start += 1
   }
@@ -19,10 +20,6 @@ export function truncateEngineHistory(messages: readonly ProviderMessage[], targ
     throw new Error('Cannot truncate history without breaking a tool call/result pair.')
   }
   return [...head, ...messages.slice(start)]
-}
-
-function isFromPerson(message: ProviderMessage | undefined): boolean {
-  return message?.role === 'user' && !holdsToolResult(message)
 }
 
 function holdsToolResult({ content }: ProviderMessage): boolean {
