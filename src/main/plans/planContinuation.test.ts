@@ -47,8 +47,9 @@ test('after a restart, tasks are worked off in their order, and what a person wr
   expect(await invoke('session:planGet', { sessionId })).toMatchObject({ auto: { mode: 'auto', cycle: 1 } })
 })
 
-test('an attempt that was cut counts for nothing, also when news from the background has the first turn after the restart', async () => {
-  const session = { id: 's', state: 'idle', metadata: { planAuto: { mode: 'auto' } } }
+/** A session whose agent goes on by itself, and what opens its plan in another process. */
+function prepareAuto({ isElsewhere = false } = {}) {
+  const session = { id: 's', state: 'idle', metadata: { planAuto: { mode: 'auto' as const } } }
   const items = [{ id: 'a', title: 'A', status: 'pending', type: 'task' }]
   const open = () =>
     new PlanContinuation({
@@ -57,6 +58,9 @@ test('an attempt that was cut counts for nothing, also when news from the backgr
       sessions: {
         startup: { waitUntilReady: async () => {} },
         activity: { isBusy: () => false },
+        changes: { update() {} },
+        engines: { isElsewhere: () => isElsewhere },
+        delivery: { startTurn: () => Promise.reject(new Error('The engine is owned by a live process.')) },
         store: {
           records: () => [session],
           rawRecord: () => session,
@@ -64,9 +68,14 @@ test('an attempt that was cut counts for nothing, also when news from the backgr
           update: (_: string, change: (newest: object) => object) => Object.assign(session, change(session)),
         },
       },
-      log: { info() {} },
+      log: { info() {}, warn() {} },
       now: () => 0,
     } as never)
+  return { session, open }
+}
+
+test('an attempt that was cut counts for nothing, also when news from the background has the first turn after the restart', async () => {
+  const { session, open } = prepareAuto()
   const turn = { end: 'done' } as TurnStamp
   expect(open().followTurnEnd('s', turn)?.prompt).toContain(ready('a'))
   session.state = 'running'
@@ -74,6 +83,18 @@ test('an attempt that was cut counts for nothing, also when news from the backgr
   await restarted.start()
   expect(restarted.followTurnEnd('s', turn)?.prompt).toContain(ready('a'))
   expect(restarted.followTurnEnd('s', turn)).toBeUndefined()
+})
+
+test('a plan that another process works on is left to it, also when a person has the agent go on here', async () => {
+  const { session, open } = prepareAuto({ isElsewhere: true })
+  open().followTurnEnd('s', { end: 'done' } as TurnStamp)
+  const before = session.metadata
+  const second = open()
+  await second.start()
+  expect(session.metadata).toBe(before)
+  second.setMode('s', { mode: 'auto' })
+  await expect.poll(() => second.read('s')).toMatchObject({ mode: 'auto', cycle: 0 })
+  expect(second.read('s').lastStopReason).toBeUndefined()
 })
 
 test.each<[string, PlanEdit[], { maxCycles?: number; goal?: string }, number]>([

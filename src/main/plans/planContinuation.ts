@@ -23,7 +23,7 @@ import { writeContinuation } from './writeContinuation.ts'
 
 interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
   store: PlanStore
-  sessions: Pick<SessionManager, 'activity' | 'changes' | 'delivery' | 'startup' | 'store'>
+  sessions: Pick<SessionManager, 'activity' | 'changes' | 'delivery' | 'engines' | 'startup' | 'store'>
   providers: Pick<ProviderStore, 'connect' | 'resolveModelCapabilities'>
   views: PlanViews
 }
@@ -121,10 +121,10 @@ export class PlanContinuation {
 
   /** Goes on where the application was closed. */
   async start(): Promise<void> {
-    const { startup, store } = this.#needs.sessions
+    const { engines, startup, store } = this.#needs.sessions
     await startup.waitUntilReady()
     for (const { id, state } of store.records()) {
-      if (this.read(id).mode !== 'auto' || state === 'error') continue
+      if (this.read(id).mode !== 'auto' || state === 'error' || engines.isElsewhere(id)) continue
       // The last attempt may have been cut.
       this.#change(id, { tried: undefined })
       // Where news from the background has begun a turn, the plan goes on after it.
@@ -228,11 +228,18 @@ export class PlanContinuation {
   }
 
   async #wake(sessionId: string): Promise<void> {
+    const { cycle, tried } = this.read(sessionId)
+    const { engines, startup } = this.#needs.sessions
     try {
       const next = this.#findNext(sessionId)
       if (next) await this.#startTurn(sessionId, next)
     } catch (error) {
-      if (this.#needs.sessions.startup.isEnding) return
+      if (startup.isEnding) return
+      if (engines.isElsewhere(sessionId)) {
+        // The agents that work for it there have the plan go on when they end.
+        this.#change(sessionId, { cycle, tried })
+        return
+      }
       this.#needs.log.warn({ err: error, sessionId }, 'A plan could not go on')
       this.#stop(sessionId, 'turn_error')
     }

@@ -26,6 +26,11 @@ export class SessionEngines {
     return this.#runtimes.has(sessionId)
   }
 
+  /** Whether another living process has the session, and goes on with it by itself. */
+  isElsewhere(sessionId: string): boolean {
+    return this.#needs.sessionSurfaceRegistration.engines.isElsewhere(sessionId)
+  }
+
   listStarted(): string[] {
     return [...this.#runtimes.keys()]
   }

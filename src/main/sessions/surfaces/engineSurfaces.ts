@@ -15,19 +15,23 @@ export class EngineSurfaces {
     this.#markers = markers
   }
 
+  /** Whether another living process has the engine. */
+  isElsewhere(sessionId: string): boolean {
+    return isOwnedByOther(this.#context, this.#markers.read(sessionId)?.engineOwner)
+  }
+
   /**
    * Asks the process that has the engine, if another one has it, to let go of the session. Resolves when it has, when it
    * refuses, or when it does not answer in time.
    */
   async requestEngine(sessionId: string, request: EngineRequest): Promise<void> {
-    const isElsewhere = () => isOwnedByOther(this.#context, this.#markers.read(sessionId)?.engineOwner)
-    if (!isElsewhere()) return
+    if (!this.isElsewhere(sessionId)) return
     this.#markers.changeRegistered(sessionId, (marker) => ({
       ...marker,
       engineRequest: marker.engineRequest === 'stop' ? 'stop' : request,
     }))
     const deadline = Date.now() + this.#context.requestTimeoutMs
-    while (isElsewhere() && this.readRequest(sessionId) && Date.now() < deadline) await sleep(50)
+    while (this.isElsewhere(sessionId) && this.readRequest(sessionId) && Date.now() < deadline) await sleep(50)
   }
 
   /** For the owner. */
