@@ -45,6 +45,8 @@ const continuation: ApplicationPrompt = { prompt: '', label: 'jobs.agentWentOn' 
  */
 export class BackgroundNotices {
   readonly sessionModule = {
+    // What has ended in the background comes before the next task of a plan.
+    turnOrder: 1,
     readNotes: (sessionId: string) => this.#readNotes(sessionId),
     onTurnAtRest: (sessionId: string, turn: TurnStamp) => this.#followTurnEnd(sessionId, turn),
     dispose: () => this.#dispose(),

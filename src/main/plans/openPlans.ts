@@ -96,6 +96,7 @@ export function openPlans(needs: Needs) {
   }
 
   const sessionModule: SessionModule = {
+    turnOrder: 2,
     tools() {
       const family = createPlanTools({
         store,

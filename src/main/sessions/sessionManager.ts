@@ -28,6 +28,7 @@ import { SubjectTools } from './subjectTools.ts'
 import { SessionTitles } from './sessionTitles.ts'
 import { Transcripts } from './transcripts.ts'
 import { TurnLog } from './turnLog.ts'
+import { inTurnOrder } from './turnParticipants.ts'
 import { TurnRest } from './turnRest.ts'
 import { TurnSettings } from './turnSettings.ts'
 import { WaitingMessages } from './waitingMessages.ts'
@@ -109,7 +110,7 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     join: (participants: readonly SessionModule[]) => void modules.push(...participants),
     /** For the approvals. */
     answerInstead(request: RequestEvent): StandInAnswer | undefined {
-      for (const module of modules) {
+      for (const module of inTurnOrder(modules)) {
         const answer = module.answerInstead?.(request)
         if (answer) return answer
       }

@@ -87,6 +87,26 @@ test('a module takes part in a session from its first message to its deletion', 
   ])
 })
 
+test('modules begin turns in the order that they name, after all that only follow the last one', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play(['One.', 'Two.', 'Three.'])
+  const followed: number[] = []
+  const { create, sessions, readTexts } = await start({
+    modules: [
+      {
+        turnOrder: 2,
+        onTurnAtRest: (_, turn) => (turn.messageCount < 6 ? { ...goOn, prompt: 'Next task.' } : undefined),
+      },
+      { turnOrder: 1, onTurnAtRest: (_, turn) => (turn.messageCount < 4 ? { ...goOn, prompt: 'News.' } : undefined) },
+      { onTurnAtRest: (_, turn) => void followed.push(turn.messageCount) },
+    ],
+  })
+  const { id: sessionId } = create(project)
+  await sessions.delivery.send({ sessionId, text: 'Hello' })
+  await expect.poll(() => followed).toEqual([2, 4, 6])
+  expect(await readTexts(sessionId)).toEqual(['Hello', 'One.', 'News.', 'Two.', 'Next task.', 'Three.'])
+})
+
 test('whoever starts a turn waits behind people, learns how that turn went, and can end it alone', async () => {
   const { server, project, start } = await prepareWorld()
   server.play([HARMLESS_COMMAND, 'One.', 'Two.', 'Three.', 'Four.', ['Well', { wait: Infinity }]])

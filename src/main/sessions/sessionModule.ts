@@ -14,10 +14,15 @@ import type { TokenUse } from '../providers/index.ts'
 import type { SessionRecord } from './sessionRecord.ts'
 
 /**
- * Something that takes part in the life of sessions, such as plans or background jobs. Modules are called in their order,
- * one after the other. They get ids, because a record is out of date after the first wait.
+ * Something that takes part in the life of sessions, such as plans or background jobs. Modules are called one after the
+ * other. They get ids, because a record is out of date after the first wait.
  */
 export interface SessionModule {
+  /**
+   * Its place among those that begin a session's next turn, keep one open or answer in the person's place, where one that
+   * does so keeps the others from being asked. The lowest comes first. Without a number it comes before them all.
+   */
+  turnOrder?: number
   /** Finishes what a crash has interrupted, before anybody can use a session. A failure is logged. */
   recover?(): Promise<void>
   /** Runs around the writing of a new session, and throws when there cannot be one. */
@@ -49,7 +54,7 @@ export interface SessionModule {
   /**
    * Asked after the agent's last word. A promise keeps the turn open, and the agent goes on with what it brings. It has to
    * settle at once when the signal is aborted: a person has written something, which the agent gets first, or has stopped
-   * the turn. The first module with a promise is the one that is waited for.
+   * the turn. The first promise is the one that is waited for.
    */
   keepTurnOpen?(sessionId: string, signal: AbortSignal): Promise<ApplicationPrompt | undefined> | undefined
   /**
@@ -64,15 +69,15 @@ export interface SessionModule {
   onTurnCut?(sessionId: string): void | Promise<void>
   /**
    * The session rests after this turn. The answer begins the next one, unless a person has stopped the session, and the
-   * modules behind are asked after that.
+   * other modules are asked after that.
    */
   onTurnAtRest?(
     sessionId: string,
     turn: TurnStamp,
   ): ApplicationPrompt | undefined | void | Promise<ApplicationPrompt | undefined | void>
   /**
-   * Answers an agent in the person's place, where nobody is there to ask. Nothing leaves it to the person, or to the
-   * modules behind.
+   * Answers an agent in the person's place, where nobody is there to ask. Nothing leaves it to the person, or to another
+   * module.
    */
   answerInstead?(request: RequestEvent): StandInAnswer | undefined
   /** What stood behind these messages was taken back, from a time on, and the agent must not hear of it any more. */

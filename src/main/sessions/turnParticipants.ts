@@ -36,13 +36,18 @@ export async function readTurnNotes(
   }
 }
 
+/** For what only one module can do. */
+export function inTurnOrder(modules: readonly SessionModule[]): SessionModule[] {
+  return modules.toSorted((a, b) => (a.turnOrder ?? 0) - (b.turnOrder ?? 0))
+}
+
 /** Nothing when no module has a reason to keep the turn open. */
 export function keepTurnOpen(
   { modules, log }: Pick<SessionServices, 'log' | 'modules'>,
   sessionId: string,
   signal: AbortSignal,
 ): Promise<ApplicationPrompt | undefined> | undefined {
-  for (const module of modules) {
+  for (const module of inTurnOrder(modules)) {
     const continuation = module.keepTurnOpen?.(sessionId, signal)
     if (!continuation) continue
     return continuation.catch((error: unknown) => {

@@ -10,6 +10,7 @@ import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import { withoutContextMessages } from './transcripts.ts'
 import type { TurnLog } from './turnLog.ts'
+import { inTurnOrder } from './turnParticipants.ts'
 
 interface Needs extends Pick<SessionServices, 'broadcast' | 'engine' | 'log' | 'modules' | 'now' | 'providers'> {
   store: SessionStore
@@ -132,7 +133,7 @@ export class TurnRest {
     // What waits behind a failed turn waits for the person.
     if (end !== 'failed') await delivery.goOnAnew(sessionId)
     if (!stamp) return
-    for (const module of modules) {
+    for (const module of inTurnOrder(modules)) {
       // Somebody's next message may have had its turn already.
       if (activity.hasTurn(sessionId)) return
       const failure = 'A session module failed after a turn'
