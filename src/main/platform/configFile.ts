@@ -1,6 +1,7 @@
-import { readFileSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { isRecord, type JsonObject } from '@loomdesk/engine-shared'
-import { type JsonCorruption, readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { type JsonCorruption, StoredFile } from '@loomdesk/engine-shared/storage'
+import { z } from 'zod'
 import { CONFIG_VERSION_KEY, CURRENT_CONFIG_VERSION, migrateConfig } from './configMigrations.ts'
 
 interface Copy {
@@ -10,16 +11,28 @@ interface Copy {
   config: JsonObject
 }
 
-/**
- * The settings on the disk, which other processes read and write, too. The logger reads its level here before there is a log,
- * so nothing in here may log.
- */
+/** The settings on the disk, which people and other processes read and write, too. */
 export class ConfigFile {
   readonly #path: string
+  readonly #file: StoredFile<Record<string, unknown>>
   #copy: Copy | undefined
+  #lostPath: string | undefined
 
   constructor(path: string) {
     this.#path = path
+    this.#file = new StoredFile(path, {
+      schema: z.custom<Record<string, unknown>>(isRecord).transform((config) => {
+        refuseForeignVersion(path, config)
+        return migrateConfig(config)
+      }),
+      empty: migrateConfig({}),
+      onDamage: (corruption) => this.#reportDamage(corruption),
+    })
+  }
+
+  /** Where the settings are that could not be read when they were needed first, so that none of them holds. */
+  get lostPath(): string | undefined {
+    return this.#lostPath
   }
 
   /** Frozen, and the same object until the file changes. It is parsed only then. */
@@ -28,7 +41,7 @@ export class ConfigFile {
     const { mtimeMs, size, ino } = file ?? { mtimeMs: 0, size: 0, ino: 0 }
     const copy = this.#copy
     if (copy?.mtimeMs === mtimeMs && copy.size === size && copy.ino === ino) return copy.config
-    const config = deepFreeze(this.#parse())
+    const config = deepFreeze(this.#file.read())
     this.#copy = { mtimeMs, size, ino, config }
     return config
   }
@@ -38,50 +51,43 @@ export class ConfigFile {
    * nothing is written.
    */
   async mutate(mutation: (config: Record<string, unknown>) => void | Promise<void>): Promise<void> {
-    await withFileLock(this.#path, async () => {
-      refuseFutureVersion(this.#path)
-      // Not the copy: two quick writes of another process can leave a file that looks like the one it was read from.
-      const config = this.#parse()
+    await this.#file.change(async (config) => {
       await mutation(config)
-      writeJsonAtomic(this.#path, { ...config, [CONFIG_VERSION_KEY]: CURRENT_CONFIG_VERSION }, 2)
+      return config
     })
   }
 
-  #parse(): Record<string, unknown> {
-    const content = readJsonFile(this.#path, { fallback: {}, validate: isRecord, onCorrupt: warnOfCorruption })
-    return migrateConfig(content)
+  #reportDamage({ preservedPath }: JsonCorruption): void {
+    // A file that could not be kept makes the reading itself fail.
+    if (preservedPath === null) return
+    if (this.#copy === undefined) this.#lostPath = preservedPath
+    const outcome = this.#copy === undefined ? 'start anew' : 'go on as they were'
+    process.emitWarning(`The settings were damaged and ${outcome}. What the file held is kept in ${preservedPath}.`)
   }
 }
 
 /** Throws when a newer build wrote the file: this one would lose what it doesn't understand. */
-function refuseFutureVersion(file: string): void {
-  const { [CONFIG_VERSION_KEY]: version, language } = readAnyVersion(file)
-  if (Number.isInteger(version) && Number(version) > CURRENT_CONFIG_VERSION) {
-    if (language === 'en') {
-      throw new Error(`${file} was written by a newer LoomDesk, and stays as it is. Update this copy before you go on.`)
-    }
+function refuseForeignVersion(file: string, config: JsonObject): void {
+  const { [CONFIG_VERSION_KEY]: version = CURRENT_CONFIG_VERSION, language } = config
+  const isEnglish = language === 'en'
+  if (!Number.isInteger(version) || Number(version) < 1) {
+    const [line, current] = [`"${CONFIG_VERSION_KEY}": ${JSON.stringify(version)}`, CURRENT_CONFIG_VERSION]
     throw new Error(
-      `${file} fue escrito por una version mas nueva de loomdesk (esquema ${String(version)}; esta copia solo entiende ` +
-        `hasta ${CURRENT_CONFIG_VERSION}). No se toca el fichero. Actualiza esta instalacion antes de seguir — si ` +
-        'tienes una copia empaquetada vieja en /Applications conviviendo con una de desarrollo mas nueva, esa es la ' +
-        'causa mas probable.',
+      isEnglish
+        ? `${file} says ${line}, which is no version. Write ${current} in its place, and start again.`
+        : `${file} dice ${line}, que no es una versión. Escribe ${current} en su lugar y vuelve a empezar.`,
     )
   }
-}
-
-function readAnyVersion(file: string): Record<string, unknown> {
-  try {
-    const content: unknown = JSON.parse(readFileSync(file, 'utf8'))
-    return isRecord(content) ? content : {}
-  } catch {
-    return {}
+  if (Number(version) <= CURRENT_CONFIG_VERSION) return
+  if (isEnglish) {
+    throw new Error(`${file} was written by a newer LoomDesk, and stays as it is. Update this copy before you go on.`)
   }
-}
-
-function warnOfCorruption({ preservedPath }: JsonCorruption): void {
-  // A file that could not be kept makes the reading itself fail.
-  if (preservedPath === null) return
-  process.emitWarning(`The settings were damaged and start anew. What the file held is kept in ${preservedPath}.`)
+  throw new Error(
+    `${file} fue escrito por una version mas nueva de loomdesk (esquema ${String(version)}; esta copia solo entiende ` +
+      `hasta ${CURRENT_CONFIG_VERSION}). No se toca el fichero. Actualiza esta instalacion antes de seguir — si ` +
+      'tienes una copia empaquetada vieja en /Applications conviviendo con una de desarrollo mas nueva, esa es la ' +
+      'causa mas probable.',
+  )
 }
 
 export function deepFreeze<T>(value: T): T {

@@ -100,14 +100,42 @@ test('nobody changes the shared configuration by accident', async () => {
   expect(() => config.get(rules).pop()).toThrow(TypeError)
 })
 
-test('the file of a newer build is neither written nor read as empty', async () => {
-  const content = '{"__loomdeskConfigVersion":3,"rules":["rm"]}'
+test.each([
+  ['3', 'fue escrito por una version mas nueva de loomdesk (esquema 3; esta copia solo entiende hasta 2). No se toca'],
+  ['3,"language":"en"', 'was written by a newer LoomDesk, and stays as it is.'],
+  ['"2"', 'dice "__loomdeskConfigVersion": "2", que no es una versión.'],
+  ['0,"language":"en"', 'says "__loomdeskConfigVersion": 0, which is no version.'],
+])('a file of version %s is neither written nor read as empty', async (version, reason) => {
+  const content = `{"rules":["rm"],"__loomdeskConfigVersion":${version}}`
   writeFileSync(file, content)
-  expect(() => config.get(rules)).toThrow('config schema version 3 is newer than supported 2')
-  await expect(config.set(language, 'es')).rejects.toThrow(
-    `${file} fue escrito por una version mas nueva de loomdesk (esquema 3; esta copia solo entiende hasta 2). No se toca`,
-  )
+  expect(() => config.get(rules)).toThrow(`${file} ${reason}`)
+  await expect(config.set(language, 'es')).rejects.toThrow(`${file} ${reason}`)
   expect(readFileSync(file, 'utf8')).toBe(content)
+})
+
+test('all settings hold while a person saves the file by hand, with a mistake at first', async () => {
+  const warn = vi.spyOn(process, 'emitWarning').mockReturnValue()
+  await config.set(rules, ['rm'])
+  const typed = '{"rules":["rm","git push"],}'
+  for (const content of ['', typed, '[]']) {
+    writeFileSync(file, content)
+    expect(config.get(rules)).toEqual(['rm'])
+  }
+  renameSync(file, `${file}~`)
+  expect(config.get(rules)).toEqual(['rm'])
+  await config.set(language, 'es')
+  expect(stored()).toMatchObject({ rules: ['rm'], language: 'es' })
+
+  writeFileSync(file, typed)
+  await config.set(uiZoom, 1.5)
+  expect(stored()).toMatchObject({ rules: ['rm'], language: 'es', 'ui.zoom': 1.5 })
+  expect(readFileSync(`${file}.corrupt-0`, 'utf8')).toBe(typed)
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining('go on as they were'))
+  expect(config.lostPath).toBeUndefined()
+
+  writeFileSync(file, '{"rules":["rm","git push"]}')
+  expect(config.get(rules)).toEqual(['rm', 'git push'])
+  warn.mockRestore()
 })
 
 test.each(['{"language":', '[]'])('a file that holds %s is kept aside, and the person is told', (content) => {
@@ -117,5 +145,6 @@ test.each(['{"language":', '[]'])('a file that holds %s is kept aside, and the p
   expect(readdirSync(folder)).toEqual(['config.json.corrupt-0'])
   expect(readFileSync(`${file}.corrupt-0`, 'utf8')).toBe(content)
   expect(warn).toHaveBeenCalledWith(expect.stringContaining(`${file}.corrupt-0`))
+  expect(config.lostPath).toBe(`${file}.corrupt-0`)
   warn.mockRestore()
 })

@@ -30,6 +30,11 @@ export class ConfigStore {
     this.#file = new ConfigFile(path)
   }
 
+  /** Where the settings are that could not be read when the application started. It goes on without any. */
+  get lostPath(): string | undefined {
+    return this.#file.lostPath
+  }
+
   /** What holds at this moment, whoever wrote it. Lists and objects are frozen, because all callers share them. */
   get<Value>(setting: Setting<string, Value>): Value {
     const config = this.#file.read()

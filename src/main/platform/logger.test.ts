@@ -48,14 +48,13 @@ test.each([
   expect((await startLogger()).isLevelEnabled('debug')).toBe(debugging)
 })
 
-test('the log works when the configuration is of a newer build, and says so', async () => {
+test('the log works when the configuration cannot be opened, and says so', async () => {
   const warn = vi.spyOn(process, 'emitWarning').mockReturnValue()
-  writeFileSync(join(folder, 'config.json'), '{"__loomdeskConfigVersion":3}')
+  mkdirSync(join(folder, 'config.json'))
   const logger = await startLogger()
   logger.info({}, 'Started')
-  const message = 'config schema version 3 is newer than supported 2'
-  expect(loggedEntries()).toMatchObject([{ level: 'error', err: { message } }, { msg: 'Started' }])
-  expect(warn).toHaveBeenCalledWith(expect.stringContaining(message))
+  expect(loggedEntries()).toMatchObject([{ level: 'error', err: { code: 'EISDIR' } }, { msg: 'Started' }])
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining('EISDIR'))
 })
 
 test('an error is told with its cause but without what a library hung on it', async () => {

@@ -2,9 +2,9 @@
 
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { isRecord } from '@loomdesk/engine-shared'
+import { hasErrorCode, readJsonInPlace } from '@loomdesk/engine-shared/storage'
 import { logLevel } from '@loomdesk/ipc/areas/system'
-import { ConfigFile } from './configFile.ts'
 import { getDataPath } from '../dataDir/index.ts'
 
 const severity = { debug: 0, info: 1, warn: 2, error: 3 }
@@ -36,7 +36,7 @@ threshold = chooseLevel()
 
 function chooseLevel(): LogSeverity {
   try {
-    const chosen = process.env.LOOMDESK_LOG_LEVEL || new ConfigFile(getDataPath('config.json')).read()[logLevel.key]
+    const chosen = process.env.LOOMDESK_LOG_LEVEL || readStoredLevel()
     if (typeof chosen === 'string' && Object.hasOwn(severity, chosen)) return chosen as LogSeverity
     if (chosen) logger.warn({ logLevel: chosen }, 'Unknown log level; "info" is used')
   } catch (error) {
@@ -45,6 +45,12 @@ function chooseLevel(): LogSeverity {
     process.emitWarning(`The configuration cannot be read: ${String(error)}`)
   }
   return 'info'
+}
+
+/** Whoever needs the settings deals with a damaged file, and tells the person. */
+function readStoredLevel(): unknown {
+  const reading = readJsonInPlace(getDataPath('config.json'), isRecord)
+  return reading.state === 'read' && isRecord(reading.value) ? reading.value[logLevel.key] : undefined
 }
 
 function write(level: LogSeverity, context: object, message: string): void {

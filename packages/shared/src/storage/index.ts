@@ -3,6 +3,7 @@ export {
   type JsonReading,
   openIfPresent,
   preserveCorruptFile,
+  readJsonInPlace,
   readJsonPreservingCorrupt,
 } from './corruptFile.ts'
 export {

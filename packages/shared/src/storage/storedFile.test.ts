@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { z } from 'zod'
@@ -61,7 +61,7 @@ test('an entry that cannot be read is left out and stays in the file, as do fiel
 })
 
 test.each(['{"version":2,"notes":[', '{"version":2}'])(
-  'a damaged file is kept aside, and goes on as it was known last: %s',
+  'a damaged file is kept aside, and goes on as it was known last, as does a lost one: %s',
   async (damaged) => {
     const file = open()
     await file.change(add('a'))
@@ -73,6 +73,11 @@ test.each(['{"version":2,"notes":[', '{"version":2}'])(
     await file.change(add('b'))
     expect(listTexts()).toEqual(['a', 'b'])
     expect(readFileSync(`${path}.corrupt-0`, 'utf8')).toBe(damaged)
+
+    rmSync(path)
+    expect(listTexts(file)).toEqual(['a', 'b'])
+    await file.change((notes) => notes)
+    expect(listTexts()).toEqual(['a', 'b'])
 
     writeFileSync(path, damaged)
     expect(listTexts()).toEqual([])

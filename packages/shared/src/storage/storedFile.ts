@@ -44,7 +44,8 @@ interface SkippedEntry {
  * A small JSON file that several processes read and change.
  *
  * An entry of a list that the schema refuses is left out, and stays in the file. A file that is damaged as a whole is moved
- * aside, and goes on as this object has read it last, or else empty. One that another program is writing is not damaged.
+ * aside. Like a missing one it goes on as this object knew it last, or else empty: many programs empty, rename or remove a file
+ * before they write it.
  */
 export class StoredFile<T> {
   readonly #path: string
@@ -79,7 +80,7 @@ export class StoredFile<T> {
   }
 
   #load(isToChange = false): Contents<T> {
-    const { empty, onDamage } = this.#options
+    const { empty, mode, onDamage } = this.#options
     let contents: Contents<T> = { value: structuredClone(empty), skipped: [] }
     const isSound = (stored: unknown) => {
       const parsed = this.#parse(stored)
@@ -91,16 +92,18 @@ export class StoredFile<T> {
     const reading = isPatient
       ? readJsonPreservingCorrupt(this.#path, isSound, this.#text)
       : readJsonInPlace(this.#path, isSound)
-    if (reading.state !== 'corrupt') {
-      this.#text = reading.state === 'read' ? reading.text : undefined
+    if (reading.state === 'read') {
+      this.#text = reading.text
       return contents
     }
-    if (isPatient) {
+    if (reading.state === 'corrupt' && isPatient) {
       const { error, preservedPath } = reading
       onDamage?.({ error, preservedPath })
       if (preservedPath === null) throw new CorruptFileError(this.#path, null, error)
     }
-    if (this.#text !== undefined) isSound(JSON.parse(this.#text))
+    if (this.#text === undefined) return contents
+    if (reading.state === 'missing' && isToChange) writeFileAtomic(this.#path, this.#text, { mode })
+    isSound(JSON.parse(this.#text))
     return contents
   }
 
